@@ -110,7 +110,7 @@ class own_statements {
  public:
   own_statements() : is_nested_(!statements.stack.empty()) {
     exchange();
-    il.curr_object_lifetime = il.header.primary_scope->object_lifetimes;
+    il.curr_object_lifetime = il.header.primary_scope->object_lifetime;
   }
   ~own_statements() {
     exchange();

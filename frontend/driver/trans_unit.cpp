@@ -22,6 +22,7 @@
 #include "frontend/lexer/pp_output.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lowering/inlining.h"
+#include "frontend/lowering/lowering.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
@@ -130,21 +131,26 @@ void process_translation_unit(const char* file_name) {
   if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
 }
 
-static void finish_il(il_scope* file_scope) {
+static void finish_il(il_scope* file_scope, const run_request& request) {
   check_il(il_form::parsed);
+  if (request.parsed) request.parsed(request.client);
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
+  if (is_cplusplus() && !opt.no_code_gen) {
+    lower_cplusplus(file_scope);
+    if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
+  }
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
-  check_il(is_cplusplus() ? il_form::parsed : il_form::lowered);           // nothing lowers C++ yet
+  check_il(is_cplusplus() && opt.no_code_gen ? il_form::parsed : il_form::lowered);
 }
 
-void fe_wrapup() {
+void fe_wrapup(const run_request& request) {
   traced t(1, "fe_wrapup");
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   resolve_aliases();
   if (!opt.preprocessing_only) wrapup_file_scope();
-  if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope);
+  if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope, request);
   if (is_traced("source_file_for_seq_info")) db_seq_number_lookup_entries();
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);

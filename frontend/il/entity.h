@@ -47,6 +47,7 @@ struct il_variable : source_corresp {
   bool is_multiply_used : 1;
   bool is_handler_parameter : 1;
   bool is_this : 1;
+  bool holds_address : 1;            // lowered: a parameter that was an object, and now is a pointer to it
   bool is_partially_initialized : 1;
   bool is_anon_parent_object : 1;    // the unnamed object that holds an anonymous union
   bool is_member_constant : 1;       // initialised by a constant
@@ -265,6 +266,7 @@ struct il_base_class {
   uint64_t offset;
   uint64_t vbase_pointer_offset;
   il_base_class* vbase_pointer_holder; // the base whose object has the pointer to this virtual one; null: the class itself
+  il_field* field;                   // of the derived class: the base's object, once lowering has made it
   const il_base_class* origin;       // of an indirect base: its record in the list of the class that names it
   il_base_class_derivation* derivations;
   il_overriding_virtual_function* overriding_functions;

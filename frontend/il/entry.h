@@ -24,7 +24,7 @@ struct il_entry_prefix {
   bool is_secondary : 1;             // belongs to a secondary translation unit
   bool walk_mark : 1;                // visited, when equal to the IL walker's current toggle
   bool made_while_lowering : 1;
-  bool keep_in_il : 1;               // needed: survives the removal of unneeded entries
+  uint8_t needed_by : 2;             // the last marking that found it needed (il/needed.h)
 };
 static_assert(sizeof(il_entry_prefix) == 2 * sizeof(void*));
 inline il_entry_prefix& prefix_of(const void* entry) {

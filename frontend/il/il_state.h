@@ -12,6 +12,7 @@ struct il_state {
   int32_t file_scope_region_number = 1;
   bool is_primary_trans_unit = true;
   bool new_entries_are_lowered = false;  // set while a region is being lowered
+  uint8_t marking = 0;                   // of what is needed: the last one (il/needed.h)
   orphaned_list orphaned_file_scope_il_entries[iek_last] = {};
   il_object_lifetime* curr_object_lifetime = nullptr;
   il_template_arg* avail_template_args = nullptr;

@@ -14,18 +14,14 @@ il_object_lifetime** binding_of(const il_object_lifetime* lifetime) {
     case iek_dynamic_init: return &static_cast<il_dynamic_init*>(lifetime->assoc)->object_lifetime;
     case iek_scope: {
       auto* scope = static_cast<il_scope*>(lifetime->assoc);
-      return lifetime->kind == olk_function_static ? &scope->body_lifetime : &scope->object_lifetimes.first;
+      return lifetime->kind == olk_function_static ? &scope->body_lifetime : &scope->object_lifetime;
     }
     default: return nullptr;
   }
 }
 
 void set_binding(il_object_lifetime* lifetime, il_object_lifetime* value) {
-  il_object_lifetime** place = binding_of(lifetime);
-  if (!place) return;
-  *place = value;
-  if (lifetime->assoc_kind == iek_scope && lifetime->kind != olk_function_static)
-    static_cast<il_scope*>(lifetime->assoc)->object_lifetimes.last = value;
+  if (il_object_lifetime** place = binding_of(lifetime)) *place = value;
 }
 
 bool is_of_function(const il_object_lifetime* lifetime) {
@@ -60,7 +56,7 @@ il_object_lifetime* innermost_block_lifetime(il_object_lifetime* lifetime) {
 // Of the static objects of the open function, or of all those of the file.
 il_object_lifetime* static_lifetime() {
   il_scope* function = scopes.curr_function_il_scope;
-  if (!function) return il.header.primary_scope->object_lifetimes;
+  if (!function) return il.header.primary_scope->object_lifetime;
   if (!function->body_lifetime) {
     il_object_lifetime* current = il.curr_object_lifetime;
     push_object_lifetime(olk_function_static, iek_scope, function);

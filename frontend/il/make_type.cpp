@@ -5,6 +5,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/needed.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -169,7 +170,7 @@ void add_to_based_type_list(il_type* base, derivation_kind kind, il_type* derive
   member->type = derived;
   member->next = base->based_types;
   base->based_types = member;
-  prefix_of(derived).keep_in_il |= prefix_of(base).keep_in_il;
+  if (is_marked_as_needed(base)) prefix_of(derived).needed_by = il.marking;
 }
 
 il_type* make_pointer_type(il_type* base, pointer_modifier modifier) {

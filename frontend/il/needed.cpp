@@ -22,8 +22,6 @@
 namespace fe {
 namespace {
 
-bool is_kept(const void* entry) { return prefix_of(entry).keep_in_il; }
-
 void trace_mark(const source_corresp* entity, il_entry_kind kind) {
   if (!debug_flag_is_set_for_entity("needed_flags", entity, kind)) return;
   il_display line;
@@ -40,8 +38,8 @@ void trace_mark(const source_corresp* entity, il_entry_kind kind) {
 }
 
 template <class Entry> bool mark(Entry* entry, il_entry_kind kind) { // true: for the first time
-  if (is_kept(entry)) return false;
-  prefix_of(entry).keep_in_il = true;
+  if (is_marked_as_needed(entry)) return false;
+  prefix_of(entry).needed_by = il.marking;
   if (trace.debug_tracing) trace_mark(entry, kind);
   return true;
 }
@@ -80,8 +78,8 @@ class marker {
     if (!whole && !is_cplusplus()) return;               // whose classes stay as they are
     type = skip_typerefs(type);
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
-    if (!is_class_kind(type->kind) || type->keep_definition) return;
-    type->keep_definition = true;
+    if (!is_class_kind(type->kind) || type->definition_needed_by == il.marking) return;
+    type->definition_needed_by = il.marking;
     if (debug_flag_is_set_for_entity("needed_flags", type, iek_type)) {
       il_display line;
       line.text = "Setting keep_definition_in_il on ";
@@ -287,7 +285,7 @@ void keep_needed(il_list<Entry>& list, const char* what, il_entry_kind kind, Dro
   il_list<Entry> kept{};
   for (Entry *entry = list, *next; entry; entry = next) {
     next = entry->next;
-    bool stays = is_kept(entry);
+    bool stays = is_marked_as_needed(entry);
     trace_removal(what, entry, kind, !stays);
     if (stays) {
       kept.append(entry);
@@ -306,10 +304,10 @@ template <class Entry, class Kept> void filter(Entry*& list, const Kept& kept) {
 }
 
 void forget_unneeded_friends(il_class_type_supplement& of) {
-  const auto has_kept_class = [](const il_class_list_entry& entry) { return is_kept(entry.class_type); };
+  const auto has_kept_class = [](const il_class_list_entry& entry) { return is_marked_as_needed(entry.class_type); };
   filter(of.friend_classes, has_kept_class);
   filter(of.befriending_classes, has_kept_class);
-  filter(of.friend_routines, [](const il_routine_list_entry& entry) { return is_kept(entry.routine); });
+  filter(of.friend_routines, [](const il_routine_list_entry& entry) { return is_marked_as_needed(entry.routine); });
 }
 
 void remove_body(il_routine* routine) {
@@ -328,6 +326,7 @@ void mark_needed_entities(il_scope* file_scope) {
     fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   const bool traces_flags = is_traced("needed_flags");
   if (traces_flags) fputs("Start of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
+  ++il.marking;
   marker needed;
   visit_scopes(file_scope, [&](il_scope* scope) {
     for (il_variable* variable = scope->variables; variable; variable = variable->next)
@@ -348,7 +347,7 @@ void remove_unneeded_entities(il_scope* file_scope) {
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)
       if (is_class_kind(type->kind) && type->class_supplement) forget_unneeded_friends(*type->class_supplement);
     for (il_type* type = scope->types; type && !is_cplusplus(); type = type->next)
-      if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
+      if (is_class_kind(type->kind) && !type->is_incomplete && type->definition_needed_by != il.marking)
         turn_class_definition_into_declaration(type);
   });
   keep_needed(il.header.types, "type", iek_type, [](il_type*) {});

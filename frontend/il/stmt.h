@@ -129,7 +129,7 @@ struct il_scope {
 
   il_statement* statement;           // opens the scope; of a function: its body
   // Lists in order of declaration; il/entity_list.h appends to them.
-  il_list<il_object_lifetime> object_lifetimes;
+  il_object_lifetime* object_lifetime;    // of its automatic objects; of a file scope, of the static ones
   il_list<il_constant> constants;
   il_list<il_type> types;
   il_list<il_variable> variables;         // static and external ones; in file scopes all

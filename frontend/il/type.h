@@ -130,7 +130,7 @@ struct il_type : source_corresp {
       bool is_prototype_instantiation : 1;
       bool is_specialization : 1;
       bool is_old_style_specialization : 1;
-      bool keep_definition : 1;      // its members are needed (il/needed.h)
+      uint8_t definition_needed_by : 2; // the last marking that found its members needed (il/needed.h)
       bool is_empty_class : 1;
       bool has_non_class_data : 1;
       bool has_flexible_array_member : 1;
@@ -230,6 +230,7 @@ struct il_class_type_supplement {
   bool is_novtable : 1;
   bool is_lambda_closure : 1;
   bool has_too_many_bases : 1;       // an error: it has none now
+  bool has_generated_fields : 1;     // for its bases and tables: lowering makes them
   const char* guid;                  // of Microsoft's "uuid"; null: none
   uint8_t ptr_to_member_kind;        // written for Microsoft's compiler: 1 single inheritance, 2 multiple, 3 virtual
   il_field* anonymous_field;         // owns an anonymous member

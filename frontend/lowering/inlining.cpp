@@ -489,7 +489,7 @@ class inliner {
   void unmark_fully_inlined_routines() {
     for (auto& [routine, function] : functions_)
       if (!function.references && !routine->is_address_taken && !is_needed_by_others(routine))
-        prefix_of(routine).keep_in_il = false;
+        prefix_of(routine).needed_by = 0;
   }
 
  private:
@@ -555,7 +555,7 @@ void expand_inline_calls(il_scope* file_scope) {
   std::vector<il_routine*> routines;
   inline_functions functions;
   for (il_routine* routine = file_scope->routines; routine; routine = routine->next) {
-    if (!routine->body_region || (opt.remove_unneeded_entities && !prefix_of(routine).keep_in_il)) continue;
+    if (!routine->body_region || !is_marked_as_needed(routine)) continue;
     routines.push_back(routine);
     if (routine->is_inline) functions.add(routine);
   }

@@ -5,6 +5,7 @@
 namespace fe {
 
 struct lowering_state {                // of a translation unit
+  uint32_t unnamed_types = 0;            // that have got a name
 };
 extern thread_local lowering_state& lowering;
 

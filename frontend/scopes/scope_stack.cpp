@@ -124,8 +124,7 @@ static void dump_lists(const il_scope* scope) {
     lines.text += "Object lifetime for ";
     lines.scope(scope);
     lines.text += ":\n";
-    if (!scope->object_lifetimes) lines.lifetime(nullptr, 0);
-    for (const il_object_lifetime* l = scope->object_lifetimes; l; l = l->next) lines.lifetime(l, 0);
+    lines.lifetime(scope->object_lifetime, 0);
   }
   db_write(lines);
 }

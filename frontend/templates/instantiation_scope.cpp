@@ -20,7 +20,7 @@ instantiation_scope::instantiation_scope()
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
   push_scope({sck_instantiation_context});
   scopes.instantiation_context = scopes.scope_depth;
-  il.curr_object_lifetime = il.header.primary_scope->object_lifetimes;
+  il.curr_object_lifetime = il.header.primary_scope->object_lifetime;
 }
 
 instantiation_scope::~instantiation_scope() {

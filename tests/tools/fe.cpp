@@ -6,6 +6,7 @@
 // fe --builtins [options]     lists the built-in functions: name, external name, type
 // fe --il [options] file      prints the program as the translator gets it, a line for each statement
 // fe --il-tree [options] file ... and a line for each node of an expression, with its type
+// fe --il-read, --il-read-tree    ... as it was read: with classes, references and lifetimes
 //
 // A program whose intermediate language isn't sound is an internal error: the result is 4.
 #include <cstdlib>
@@ -46,6 +47,10 @@ int main(int argc, char** argv) {
       request.back_end = [](void*) { print_il(false); };
     } else if (i < argc && !strcmp(argv[i], "--il-tree")) {
       request.back_end = [](void*) { print_il(true); };
+    } else if (i < argc && !strncmp(argv[i], "--il-read", 9)) {
+      if (argv[i][9]) request.parsed = [](void*) { print_il(true); };
+      else request.parsed = [](void*) { print_il(false); };
+      arguments.push_back("--no_code_gen");
     } else if (i < argc && strcmp(argv[i], "--then") != 0) {
       arguments.push_back(argv[i]);
     } else {

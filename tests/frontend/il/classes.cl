@@ -1,5 +1,5 @@
 // Classes, their bases and members, and namespaces.
-// RUN: %fe --opencl=0 --c++ --il %s | FileCheck %s
+// RUN: %fe --opencl=0 --c++ --il-read %s | FileCheck %s
 
 // CHECK: type struct B {
 // CHECK-NEXT: field "b", type = array [2] of char, offset = 0

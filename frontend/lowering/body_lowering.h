@@ -1,0 +1,119 @@
+// One function body, rewritten from C++ to C.
+//
+// Objects end where their lifetimes do. So the body is gone through in its order, and `live_` holds the objects whose
+// destructors are still to run, the last one on top. The end of a block runs those that the block has added; a jump or
+// a return runs all that it leaves, without taking them off:
+//
+//     { A a; if (x) return f(); B b; }        A a;  __ct__1AFv(&a);
+//                                             if (x) { r = f();  __dt__1AFv(&a, 2);  return r; }
+//                                             B b;  __ct__1BFv(&b);  __dt__1BFv(&b, 2);  __dt__1AFv(&a, 2);
+//
+// Temporaries do the same inside an expression, with commas for semicolons. One that only a part of `x ? f(A()) : 0`
+// makes has a flag that tells whether it was made.
+#pragma once
+#include <functional>
+#include <unordered_map>
+#include <vector>
+#include "frontend/il/entity.h"
+#include "frontend/il/expr.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+#include "frontend/lowering/cplusplus.h"
+
+namespace fe {
+
+// What a destructor is to destroy, its second parameter.
+enum destructor_parts { destruct_base = 0, destruct_and_free = 1, destruct_all = 2 };
+
+class body_lowering {
+ public:
+  explicit body_lowering(il_scope* function);
+  void run();
+
+ private:
+  using statements = il_list<il_statement>;
+
+  struct live_object {
+    il_expr_node* object;              // an lvalue that can be evaluated again
+    il_routine* destructor;
+    const il_object_lifetime* lifetime;
+    il_variable* flag;                 // null: it is there
+    int parts;                         // destruct_all, or destruct_base for a base
+  };
+  struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first
+
+  // --- Statements (statements.cpp) ---
+
+  void lower_list(il_statement* first, statements& out);
+  void lower_statement(il_statement* s, statements& out);
+  void lower_branch(il_statement*& s); // one that isn't in a list
+  void lower_block(il_statement* s);
+  void lower_if(il_statement* s);
+  void lower_loop(il_statement* s, statements& out);
+  void lower_goto(il_statement* s, statements& out);
+  void lower_return(il_statement* s, statements& out);
+  void lower_init(il_statement* s, statements& out);
+  il_expr_node* lower_condition(il_expr_node* condition);  // what it declares stays in live_
+  void add_constructor_inits(statements& out);
+  void note_members_to_destroy();      // the destructor's own part: they end as local objects do
+  void add_work(il_expr_node* expr, statements& out);      // null: none
+  void note_parameters();
+  void end_objects(size_t first, statements& out);         // of a block; they stay in live_
+
+  // --- Objects (objects.cpp): how one begins and ends. An object is an lvalue without side effects; it is copied ---
+
+  il_expr_node* initialize(il_dynamic_init* init, il_expr_node* object);   // null: nothing is to be done
+  il_expr_node* initialize_from(il_expr_node* value, il_expr_node* object);
+  il_expr_node* construct(il_dynamic_init* init, il_expr_node* object);
+  // A loop as an expression. `body` gets the element and its number, each a tree of its own.
+  using element_body = std::function<il_expr_node*(il_expr_node* element, il_expr_node* index)>;
+  il_expr_node* for_each_element(il_variable* first, il_expr_node* count, bool backwards, const element_body& body);
+  il_expr_node* for_each_element(il_expr_node* array, bool backwards, const element_body& body);
+  void take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later);
+  il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
+  il_expr_node* destroy(const live_object& object);
+  void note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction);
+  // `expr`, and behind it the end of the temporaries made since. What lives longer stays in live_.
+  il_expr_node* end_temporaries(il_expr_node* expr, size_t first, const il_object_lifetime* lifetime);
+
+  il_expr_node* lower_temporary(il_expr_node* node);
+  il_expr_node* lower_new(il_expr_node* node);
+  il_expr_node* lower_delete(il_expr_node* node);
+
+  // --- Expressions (expressions.cpp) ---
+
+  il_expr_node* lower_full(il_expr_node* expr);            // one that is no part of another
+  il_expr_node* lower(il_expr_node* expr);                 // gives what takes its place, without `next`
+  il_expr_node* lower_leaf(il_expr_node* node);
+  il_expr_node* lower_operation(il_expr_node* node);       // whose operands are lowered
+  il_expr_node* lower_call(il_expr_node* node, il_expr_node* result);      // result: the address for an object, or null
+  il_expr_node* cast_to_base(il_expr_node* node);
+  il_expr_node* cast_to_derived(il_expr_node* node);
+  il_expr_node* as_lvalue(il_expr_node* node);             // of C: (a = b) as an object is (a = b, a)
+
+  il_expr_node* address_of(il_expr_node* object);          // a temporary gets a place
+  il_variable* make_temporary(il_type* type);
+
+  il_scope* function_;
+  il_routine* routine_;
+  il_variable* this_ = nullptr;
+  il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
+  std::vector<live_object> live_;
+  std::unordered_map<const il_label*, size_t> live_at_label_;              // of labels that came before
+  std::unordered_map<const il_dynamic_init*, il_variable*> temporaries_;   // by what makes them
+  std::vector<pending_operation> spine_;
+  std::vector<il_variable*> flags_;    // to be cleared in front of the expression at hand
+  int conditional_ = 0;                // inside what may not be evaluated
+};
+
+// --- Small trees ---
+
+il_expr_node* again(const il_expr_node* expr);             // a copy, for another evaluation
+il_expr_node* sequence(il_expr_node* first, il_expr_node* second);         // one of them may be null
+il_expr_node* assignment(il_expr_node* object, il_expr_node* value);
+il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> arguments);
+il_expr_node* as_void(il_expr_node* value);
+il_expr_node* variable_object(il_variable* variable);
+il_statement* as_statement(il_list<il_statement>& list);   // one, or a block of several
+
+} // namespace fe

@@ -1,0 +1,53 @@
+#include <cassert>
+#include <cstring>
+#include <string>
+
+#include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lowering/cplusplus.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+bool is_passed_by_address(const il_type* type) {
+  type = skip_typerefs(type);
+  if (!is_class_kind(type->kind) || !type->symbol || !type->symbol->class_supplement) return false;
+  const class_symbol_supplement& marks = *type->symbol->class_supplement;
+  return marks.needs_copy_constructor || marks.needs_destruction;
+}
+
+static il_field* insert_field_by_offset(const std::string& name, il_type* type, uint64_t offset, il_type* class_type) {
+  il_field* field = alloc_field();
+  field->name = copy_string_to_il(true, name.c_str());
+  field->type = type;
+  field->offset = offset;
+  field->is_class_member = true;
+  field->parent_scope = class_type->class_supplement->class_scope;
+  il_field** link = &class_type->first_field;
+  while (*link && (*link)->offset <= offset) link = &(*link)->next;
+  field->next = *link;
+  *link = field;
+  return field;
+}
+
+static std::string prefixed(const char* prefix, const il_type* base) { return std::string(prefix) + (base->name ? base->name : ""); }
+
+void make_class_generated_fields(il_type* class_type) {
+  il_class_type_supplement& supplement = *class_type->class_supplement;
+  if (supplement.has_generated_fields) return;
+  supplement.has_generated_fields = true;
+  for (il_base_class* base = supplement.base_classes; base; base = base->next) {
+    make_class_generated_fields(base->type);
+    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty)
+      base->field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type);
+  }
+}
+
+il_field* base_field(const il_base_class* base) {
+  make_class_generated_fields(base->derived_class);
+  return base->field;
+}
+
+} // namespace fe

@@ -1,0 +1,46 @@
+// What the files that rewrite C++ tell each other about classes, functions and names.
+#pragma once
+#include <string>
+#include "frontend/il/entity.h"
+#include "frontend/il/expr.h"
+#include "frontend/il/region.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+
+namespace fe {
+
+// Every function body that there is.
+template <class Visit> void for_each_body(const Visit& visit) {
+  for (size_t region = 2; region < regions.table.size(); ++region)
+    if (il_scope* body = regions.table[region].scope) visit(body);
+}
+
+// --- Classes (class_fields.cpp) ---
+
+// An object of a class that can't be copied bit by bit is passed by its address; who calls makes and destroys it.
+bool is_passed_by_address(const il_type* type);
+
+// The parts of an object that no source names become fields: "__b_A" for the base A.
+void make_class_generated_fields(il_type* class_type);
+il_field* base_field(const il_base_class* base);         // null: an empty base, which has no place of its own
+
+// --- Functions (types.cpp) ---
+
+inline const il_routine_type_supplement& routine_supplement_of(const il_routine* routine) {
+  const il_type* type = routine->type;
+  while (type->kind == tk_typeref) type = type->referenced_type;
+  return *type->routine_supplement;
+}
+il_type* this_parameter_type(const il_routine_type_supplement& type);
+il_type* lowered_parameter_type(il_type* type);
+void lower_types(il_scope* file_scope);                  // behind the last body
+
+// --- Names (names.cpp) ---
+
+void name_entities(il_scope* file_scope);                // while classes and namespaces still hold their members
+
+// --- Promotion (promotion.cpp) ---
+
+void promote_members(il_scope* file_scope);
+
+} // namespace fe

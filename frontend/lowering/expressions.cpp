@@ -1,0 +1,380 @@
+#include "frontend/il/alloc.h"
+#include "frontend/il/copy.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+// --- Small trees ---
+
+il_expr_node* again(const il_expr_node* expr) {
+  il_copy_control control;
+  return copy_il_subtree_with_remap(expr, control);
+}
+
+il_expr_node* as_void(il_expr_node* value) {
+  return is_void_type(value->type) ? value : make_cast_operation(value, void_type());
+}
+
+il_expr_node* sequence(il_expr_node* first, il_expr_node* second) {
+  if (!first || !second) return first ? first : second;
+  return make_comma_operation(as_void(first), second);
+}
+
+il_expr_node* assignment(il_expr_node* object, il_expr_node* value) {
+  il_type* type = rvalue_type_of(object->type);
+  if (!is_class_type(type)) value = make_cast_if_needed(value, type);
+  object->next = value;
+  value->next = nullptr;
+  return make_operation(eok_assign, type, object);
+}
+
+il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> arguments) {
+  il_expr_node *callee = make_routine_address_operand(routine), *last = callee;
+  for (il_expr_node* a : arguments)
+    if (a) last = last->next = a;
+  last->next = nullptr;
+  return make_operation(eok_call, void_type(), callee);
+}
+
+il_expr_node* variable_object(il_variable* variable) { return make_variable_lvalue_operand(variable); }
+
+// --- Operands ---
+
+namespace {
+
+bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
+
+bool is_assignment_like(expr_operator_kind op) {
+  return (op >= eok_assign && op <= eok_bassign) || op == eok_pre_incr || op == eok_pre_decr;
+}
+
+bool is_call(expr_operator_kind op) {
+  return op == eok_call || (op >= eok_dot_member_call && op <= eok_points_to_pm_call);
+}
+
+il_type* called_type(const il_expr_node* callee) {
+  il_type* type = skip_typerefs(callee->type);
+  if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
+  if (type->kind == tk_ptr_to_member) type = skip_typerefs(type->member_type);
+  return type;
+}
+
+} // namespace
+
+il_variable* body_lowering::make_temporary(il_type* type) {
+  il_variable* variable = alloc_variable(sc_auto);
+  variable->type = type;
+  variable->is_local = true;
+  variable->parent_scope = function_;
+  variable->enclosing_routine = routine_;
+  function_->variables_2.append(variable);
+  return variable;
+}
+
+il_expr_node* body_lowering::address_of(il_expr_node* object) {
+  if (has_op(object, eok_comma)) {
+    il_expr_node *first = object->operands, *second = first->next;
+    first->next = nullptr;
+    return sequence(first, address_of(second));
+  }
+  if (!object->is_lvalue && is_class_type(object->type)) {
+    const bool designates = object->kind == enk_variable || has_op(object, eok_indirect) || has_op(object, eok_subscript) ||
+                            has_op(object, eok_points_to_field);
+    if (designates) {
+      object->is_lvalue = true;
+    } else if (has_op(object, eok_dot_field)) {
+      il_expr_node *base = object->operands, *field = base->next;
+      base->next = nullptr;
+      return make_address_of_operation(make_field_selection(address_of(base), field->field));
+    }
+  }
+  if (object->is_lvalue) return make_address_of_operation(as_lvalue(object));
+  il_variable* kept = make_temporary(rvalue_type_of(object->type));
+  return sequence(assignment(variable_object(kept), object), make_variable_address_operand(kept));
+}
+
+il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
+  if (node->kind != enk_operation) return node;
+  if (has_op(node, eok_comma)) {
+    node->operands->next = as_lvalue(node->operands->next);
+    return node;
+  }
+  if (has_op(node, eok_question)) {
+    il_expr_node *condition = node->operands, *yes = condition->next, *no = yes->next;
+    condition->next = yes->next = nullptr;
+    yes = address_of(yes);
+    no = address_of(no);
+    condition->next = yes;
+    yes->next = no;
+    return make_indirection_operation(make_operation(eok_question, make_pointer_type(node->type), condition));
+  }
+  if (!is_assignment_like(node->op)) return node;
+  il_expr_node *object = node->operands, *value = object->next;
+  object->next = nullptr;
+  if (object->kind != enk_variable) {
+    il_variable* place = make_temporary(make_pointer_type(object->type));
+    il_expr_node* where = assignment(variable_object(place), address_of(object));
+    object = make_indirection_operation(make_variable_operand(place));
+    node->operands = again(object);
+    node->operands->next = value;
+    node->is_lvalue = false;
+    return sequence(where, sequence(node, object));
+  }
+  il_expr_node* result = again(object);
+  object->next = value;
+  node->is_lvalue = false;
+  return sequence(node, result);
+}
+
+// --- The walk. A sum of ten thousand terms is a tree that deep on its left side: that side is a loop ---
+
+il_expr_node* body_lowering::lower_full(il_expr_node* expr) {
+  if (!expr) return nullptr;
+  std::vector<il_variable*> outer;
+  outer.swap(flags_);
+  const int conditional = conditional_;
+  conditional_ = 0;
+  const bool is_discarded = expr->is_value_discarded;
+  expr = lower(expr);
+  for (il_variable* flag : flags_)
+    expr = sequence(assignment(variable_object(flag), make_integer_operand(0, ik_int)), expr);
+  if (is_discarded) mark_expr_value_discarded(expr);
+  conditional_ = conditional;
+  flags_.swap(outer);
+  return expr;
+}
+
+il_expr_node* body_lowering::lower(il_expr_node* expr) {
+  const size_t bottom = spine_.size();
+  for (; expr->kind == enk_operation && expr->operands; expr = expr->operands) spine_.push_back({expr, expr->operands->next});
+  il_expr_node* result = expr->kind == enk_operation ? expr : lower_leaf(expr);
+  result->next = nullptr;
+  while (spine_.size() > bottom) {
+    auto [node, rest] = spine_.back();
+    spine_.pop_back();
+    il_expr_node* last = node->operands = result;
+    const bool may_be_skipped = node->op == eok_land || node->op == eok_lor || node->op == eok_question;
+    conditional_ += may_be_skipped;
+    while (rest) {
+      il_expr_node* next = rest->next;
+      rest->next = nullptr;
+      last = last->next = lower(rest);
+      rest = next;
+    }
+    conditional_ -= may_be_skipped;
+    result = lower_operation(node);
+    result->next = nullptr;
+  }
+  return result;
+}
+
+il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
+  il_expr_node *first = node->operands, *second = first ? first->next : nullptr;
+  const auto detach = [&] { first->next = nullptr; };
+  switch (node->op) {
+    case eok_reference_to: {
+      il_expr_node* address = address_of(first);
+      return make_cast_if_needed(address, node->type);
+    }
+    case eok_ref_indirect:
+      node->op = eok_indirect;
+      return node;
+    case eok_ref_cast:
+      return make_indirection_operation(make_cast_operation(address_of(first), make_pointer_type(node->type)));
+    case eok_base_class_cast: return cast_to_base(node);
+    case eok_derived_class_cast: return cast_to_derived(node);
+    case eok_dot_static: case eok_points_to_static:
+      detach();
+      return walk_expr_for_side_effects(first) ? sequence(first, second) : second;
+    case eok_dot_vacuous_destructor_call: case eok_points_to_vacuous_destructor_call: return as_void(first);
+    case eok_address_of:
+      detach();
+      if (first->kind == enk_operation && (is_assignment_like(first->op) || first->op == eok_question || first->op == eok_comma))
+        return address_of(first);
+      return node;
+    default: break;
+  }
+  if (is_call(node->op)) return lower_call(node, nullptr);
+  if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question)) return as_lvalue(node);
+  if (is_assignment_like(node->op)) node->is_lvalue = false;
+  return node;
+}
+
+il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {
+  switch (node->kind) {
+    case enk_variable:                 // a parameter that is passed by address
+      if (node->variable->holds_address) {
+        il_expr_node* object = make_indirection_operation(make_variable_operand(node->variable));
+        object->is_lvalue = node->is_lvalue;
+        object->type = node->type;
+        return object;
+      }
+      return node;
+    case enk_temp_init: return lower_temporary(node);
+    case enk_reuse_value: {
+      auto made = temporaries_.find(node->dynamic_init);
+      if (made == temporaries_.end()) return node;
+      il_expr_node* value = variable_object(made->second);
+      value->is_lvalue = node->is_lvalue;
+      value->type = node->type;
+      return value;
+    }
+    case enk_object_lifetime: {
+      const size_t first = live_.size();
+      const bool is_discarded = node->is_value_discarded;
+      const il_object_lifetime* lifetime = node->object_lifetime;
+      il_expr_node* expr = lower(node->lifetime_expr);
+      if (is_discarded) expr = as_void(expr);
+      return end_temporaries(expr, first, lifetime);
+    }
+    case enk_new_delete: return node->new_delete->is_new ? lower_new(node) : lower_delete(node);
+    case enk_statement: {
+      statements list{};
+      lower_statement(node->statement, list);
+      node->statement = as_statement(list);
+      return node;
+    }
+    case enk_sizeof:
+      if (!node->operand_is_type && node->expr_operand) node->expr_operand = lower_full(node->expr_operand);
+      return node;
+    case enk_builtin_operation:
+      for (il_expr_node** link = &node->builtin_operands; *link; link = &(*link)->next) {
+        il_expr_node* next = (*link)->next;
+        *link = lower(*link);
+        (*link)->next = next;
+      }
+      return node;
+    case enk_throw: not_supported("throw"); return node;
+    case enk_typeid: not_supported("typeid"); return node;
+    default: return node;
+  }
+}
+
+// --- Calls ---
+
+il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result) {
+  il_expr_node *callee = node->operands, *object = nullptr, *argument = callee->next;
+  const il_type* type = callee->kind == enk_routine ? skip_typerefs(callee->routine->type) : called_type(callee);
+  if (node->op != eok_call) {
+    object = argument;
+    argument = object->next;
+    object->next = nullptr;
+    if (!is_pointer_type(object->type)) object = address_of(object);
+  }
+  il_routine* routine = routine_of_call_operand(callee);
+  if (node->op == eok_dot_pm_call || node->op == eok_points_to_pm_call) not_supported("calls through pointers to members");
+  if (node->is_virtual_call) not_supported("calls of virtual functions");
+  if (callee->kind == enk_routine) {
+    callee->type = make_pointer_type(callee->routine->type);
+    callee->is_lvalue = false;
+  }
+
+  il_expr_node* last = callee;
+  if (object) last = last->next = make_cast_if_needed(object, this_parameter_type(*type->routine_supplement));
+  il_variable* built = nullptr;
+  if (is_passed_by_address(type->return_type)) {
+    if (!result) result = make_variable_address_operand(built = make_temporary(rvalue_type_of(type->return_type)));
+    last = last->next = result;
+    node->type = void_type();
+  }
+  if (routine && routine->special_kind == sfk_destructor) last = last->next = make_integer_operand(destruct_all, ik_int);
+  const il_param_type* param = type->routine_supplement->param_types;
+  while (argument) {
+    il_expr_node* next = argument->next;
+    argument->next = nullptr;
+    if (is_passed_by_address(argument->type) && (!param || !is_reference_type(param->type))) argument = address_of(argument);
+    last = last->next = argument;
+    if (param) param = param->next;
+    argument = next;
+  }
+  last->next = nullptr;
+  node->op = eok_call;
+  node->is_virtual_call = false;
+  if (built) return sequence(node, variable_object(built));
+  return node;
+}
+
+// --- Bases ---
+
+// The base whose object a cast selects, step by step.
+static const il_base_class* selected_base(const il_type* derived, const il_type* base) {
+  derived = skip_typerefs(derived);
+  base = skip_typerefs(base);
+  for (const il_base_class* b = derived->class_supplement->base_classes; b; b = b->next)
+    if (b->type == base && (b->is_direct || b->is_virtual)) return b;
+  return nullptr;
+}
+
+static il_expr_node* move_pointer(il_expr_node* pointer, int64_t bytes, il_type* type) {
+  if (!bytes) return make_cast_if_needed(pointer, type);
+  il_type* byte = type_with_qualifiers_of(integer_type(ik_char), skip_typerefs(pointer->type)->pointed_type);
+  pointer = make_cast_operation(pointer, make_pointer_type(byte));
+  pointer->next = make_integer_operand(bytes < 0 ? -bytes : bytes, ik_long);
+  return make_cast_operation(make_operation(bytes < 0 ? eok_psubtract : eok_padd, pointer->type, pointer), type);
+}
+
+static bool is_known_nonnull(const il_expr_node* pointer) {
+  while (has_op(pointer, eok_cast)) pointer = pointer->operands;
+  return has_op(pointer, eok_address_of) || (pointer->kind == enk_variable && pointer->variable->is_this);
+}
+
+// A null pointer stays one.
+static il_expr_node* unless_null(il_expr_node* test, il_expr_node* moved) {
+  test->next = moved;
+  moved->next = make_cast_operation(make_integer_operand(0, ik_int), moved->type);
+  return make_operation(eok_question, moved->type, test);
+}
+
+il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
+  il_expr_node* object = node->operands;
+  const bool through_pointer = is_pointer_type(node->type);
+  if (!through_pointer) object = address_of(object);
+  il_type* type = through_pointer ? node->type : make_pointer_type(node->type);
+  const il_base_class* base =
+      selected_base(skip_typerefs(object->type)->pointed_type, skip_typerefs(type)->pointed_type);
+  if (!base) return node;
+  if (base->is_virtual) not_supported("virtual base classes");
+  const bool must_test = through_pointer && base->offset && !is_known_nonnull(object);
+  il_expr_node *test = nullptr, *kept = nullptr;
+  if (must_test) {
+    il_variable* pointer = make_temporary(object->type);
+    kept = assignment(variable_object(pointer), object);
+    object = make_variable_operand(pointer);
+    test = make_variable_operand(pointer);
+  }
+  il_field* field = base_field(base);
+  il_expr_node* selected = field ? make_cast_if_needed(make_address_of_operation(make_field_selection(object, field)), type)
+                                 : move_pointer(object, int64_t(base->offset), type);
+  if (must_test) selected = sequence(kept, unless_null(test, selected));
+  if (through_pointer) return selected;
+  il_expr_node* result = make_indirection_operation(selected);
+  result->is_lvalue = node->is_lvalue;
+  return result;
+}
+
+il_expr_node* body_lowering::cast_to_derived(il_expr_node* node) {
+  il_expr_node* object = node->operands;
+  const bool through_pointer = is_pointer_type(node->type);
+  if (!through_pointer) object = address_of(object);
+  il_type* type = through_pointer ? node->type : make_pointer_type(node->type);
+  const il_base_class* base =
+      selected_base(skip_typerefs(type)->pointed_type, skip_typerefs(object->type)->pointed_type);
+  if (!base) return node;
+  il_expr_node* result;
+  if (through_pointer && base->offset && !is_known_nonnull(object)) {
+    il_variable* pointer = make_temporary(object->type);
+    il_expr_node* kept = assignment(variable_object(pointer), object);
+    result = sequence(kept, unless_null(make_variable_operand(pointer),
+                                        move_pointer(make_variable_operand(pointer), -int64_t(base->offset), type)));
+  } else {
+    result = move_pointer(object, -int64_t(base->offset), type);
+  }
+  return through_pointer ? result : make_indirection_operation(result);
+}
+
+} // namespace fe

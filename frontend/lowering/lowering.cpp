@@ -1,0 +1,29 @@
+#include "frontend/lowering/lowering.h"
+
+#include "frontend/base/trace.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/needed.h"
+#include "frontend/il/region.h"
+#include "frontend/lowering/body_lowering.h"
+
+namespace fe {
+
+void lower_cplusplus(il_scope* file_scope) {
+  traced t(1, "lower_il_memory_region");
+  const int32_t region = il.curr_il_region;
+  const stdc_pragma_state fenv_access = il.curr_fenv_access_state;
+  il.new_entries_are_lowered = true;
+  name_entities(file_scope);
+  for_each_body([](il_scope* body) {
+    if (!is_marked_as_needed(body->assoc_routine)) return;
+    set_curr_il_region(body->assoc_routine->body_region);
+    body_lowering(body).run();
+  });
+  set_curr_il_region(region);
+  promote_members(file_scope);
+  lower_types(file_scope);
+  il.new_entries_are_lowered = false;
+  il.curr_fenv_access_state = fenv_access;
+}
+
+} // namespace fe

@@ -1,0 +1,353 @@
+#include "frontend/base/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
+
+// The value of an initialisation that C knows, too.
+il_expr_node* value_of(il_dynamic_init* init, il_type* type) {
+  il_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = rvalue_type_of(type);
+  node->dynamic_init = alloc_dynamic_init(init->kind);
+  node->dynamic_init->constant_or_expr = init->constant_or_expr;
+  return node;
+}
+
+il_expr_node* store(il_expr_node* object, il_expr_node* value) {
+  if (!is_array_type(object->type)) return assignment(object, value);
+  object->next = value;
+  value->next = nullptr;
+  return make_operation(eok_bassign, void_type(), object);
+}
+
+il_expr_node* size_operand(uint64_t value) { return make_integer_operand(int64_t(value), target.size_t_int_kind); }
+
+} // namespace
+
+// --- Arrays ---
+
+il_expr_node* body_lowering::for_each_element(il_variable* first, il_expr_node* count, bool backwards,
+                                              const element_body& body) {
+  il_variable* i = make_temporary(integer_type(target.size_t_int_kind));
+  const auto operation = [&](expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right) {
+    left->next = right;
+    return make_operation(op, type, left);
+  };
+  il_statement* loop = alloc_statement(backwards ? stmk_while : stmk_for);
+  const auto element = [&] {
+    return make_indirection_operation(
+        operation(eok_padd, rvalue_type_of(first->type), make_variable_operand(first), make_variable_operand(i)));
+  };
+  il_expr_node* work = body(element(), make_variable_operand(i));
+  if (!work) return nullptr;
+  il_statement* start = make_expression_statement(assignment(variable_object(i), backwards ? count : size_operand(0)));
+  loop->body = make_expression_statement(work);
+  if (backwards) {                     // while (i) { --i; ... }
+    loop->expr = operation(eok_ne, integer_type(ik_int), make_variable_operand(i), size_operand(0));
+    il_statement *step = make_expression_statement(make_operation(eok_pre_decr, i->type, variable_object(i))), *last = loop->body;
+    loop->body = alloc_statement(stmk_block);
+    loop->body->body = step;
+    step->next = last;
+  } else {
+    loop->expr = operation(eok_lt, integer_type(ik_int), make_variable_operand(i), count);
+    loop->for_loop->increment = make_operation(eok_pre_incr, i->type, variable_object(i));
+    mark_expr_value_discarded(loop->for_loop->increment);
+  }
+  start->next = loop;
+  il_expr_node* node = alloc_expr_node(enk_statement);
+  node->type = void_type();
+  node->statement = alloc_statement(stmk_block);
+  node->statement->body = start;
+  return node;
+}
+
+il_expr_node* body_lowering::for_each_element(il_expr_node* array, bool backwards, const element_body& body) {
+  il_type* element = innermost_array_element_type(array->type);
+  const uint64_t count = skip_typerefs(array->type)->size / skip_typerefs(element)->size;
+  il_variable* first = make_temporary(make_pointer_type(element));
+  il_expr_node* loop = for_each_element(first, size_operand(count), backwards, body);
+  if (!loop) return nullptr;
+  return sequence(assignment(variable_object(first), make_cast_operation(address_of(again(array)), first->type)), loop);
+}
+
+// --- The beginning ---
+
+il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* object) {
+  const size_t first = live_.size();
+  il_expr_node* work = nullptr;
+  switch (init->kind) {
+    case dik_none: break;
+    case dik_constructor: work = construct(init, object); break;
+    case dik_expression: case dik_call_returning_class_via_cctor: case dik_bitwise_copy:
+      work = initialize_from(init->expr, object);
+      break;
+    case dik_constant: case dik_nonconstant_aggregate: {
+      std::vector<il_expr_node*> later;
+      take_out_objects(init->constant, object, later);
+      work = store(again(object), value_of(init, object->type));
+      for (il_expr_node* part : later) work = sequence(work, part);
+      break;
+    }
+    case dik_zero: work = store(again(object), value_of(init, object->type)); break;
+  }
+  if (init->object_lifetime) work = end_temporaries(work ? as_void(work) : make_cast_operation(make_integer_operand(0, ik_int), void_type()), first, init->object_lifetime);
+  return work;
+}
+
+il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* object) {
+  const bool is_object = is_class_type(object->type);
+  if (value->kind == enk_object_lifetime) {
+    const size_t first = live_.size();
+    il_expr_node* work = initialize_from(value->lifetime_expr, object);
+    return end_temporaries(as_void(work), first, value->object_lifetime);
+  }
+  if (is_object && value->kind == enk_temp_init && !value->is_lvalue) {   // the object is made in its place
+    temporaries_.erase(value->dynamic_init);
+    return initialize(value->dynamic_init, object);
+  }
+  if (is_object && has_op(value, eok_question) && !value->is_lvalue) {
+    il_expr_node *condition = value->operands, *yes = condition->next, *no = yes->next;
+    condition->next = yes->next = nullptr;
+    condition = lower(condition);
+    ++conditional_;
+    const auto branch = [&](il_expr_node* from) {
+      il_expr_node* work = initialize_from(from, object);
+      return work ? as_void(work) : as_void(make_integer_operand(0, ik_int));
+    };
+    yes = branch(yes);
+    no = branch(no);
+    --conditional_;
+    condition->next = yes;
+    yes->next = no;
+    return make_operation(eok_question, void_type(), condition);
+  }
+  if (is_object && has_op(value, eok_comma) && !value->is_lvalue) {
+    il_expr_node *before = value->operands, *last = before->next;
+    before->next = nullptr;
+    before = lower(before);
+    return sequence(before, initialize_from(last, object));
+  }
+  if (value->kind == enk_operation && is_passed_by_address(value->type) && value->op >= eok_call && value->op <= eok_points_to_pm_call) {
+    // Its operands first, as for every operation.
+    il_expr_node* last = nullptr;
+    for (il_expr_node *a = value->operands, *next; a; a = next) {
+      next = a->next;
+      a->next = nullptr;
+      a = lower(a);
+      (last ? last->next : value->operands) = a;
+      last = a;
+    }
+    return lower_call(value, make_address_of_operation(again(object)));
+  }
+  return store(again(object), lower(value));
+}
+
+il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* object) {
+  il_routine* constructor = init->constructor;
+  std::vector<il_expr_node*> arguments;
+  const il_param_type* param = routine_supplement_of(constructor).param_types;
+  for (il_expr_node *a = init->ctor_args, *next; a; a = next) {
+    next = a->next;
+    a->next = nullptr;
+    a = lower(a);
+    if (is_passed_by_address(a->type) && (!param || !is_reference_type(param->type))) a = address_of(a);
+    arguments.push_back(a);
+    if (param) param = param->next;
+  }
+  il_type* this_type = this_parameter_type(routine_supplement_of(constructor));
+  const auto call = [&](il_expr_node* at, il_expr_node* index) {
+    il_expr_node *callee = make_routine_address_operand(constructor), *last = callee;
+    last = last->next = make_cast_if_needed(make_address_of_operation(at), this_type);
+    for (il_expr_node* a : arguments) {
+      il_expr_node* value = index ? again(a) : a;
+      if (index && a == arguments.front() &&
+          is_copy_constructor(constructor, routine_supplement_of(constructor).this_class, nullptr, true, false)) {
+        value->next = index;             // the element of the same number
+        value = make_operation(eok_padd, value->type, value);
+      }
+      last = last->next = value;
+    }
+    last->next = nullptr;
+    return make_operation(eok_call, void_type(), callee);
+  };
+  if (!is_array_type(object->type)) return call(again(object), nullptr);
+  return for_each_element(object, false, call);
+}
+
+// Elements of an aggregate that are objects with constructors, or values of such classes: they are made behind the rest.
+void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later) {
+  if (constant->kind != ck_aggregate) return;
+  il_type* type = skip_typerefs(object->type);
+  const bool is_class = is_class_kind(type->kind);
+  il_field* field = is_class ? skip_unnamed_fields(type->first_field) : nullptr;
+  uint64_t index = 0;
+  for (il_constant* c = constant->first_element; c; c = c->next) {
+    if (c->kind == ck_designator) {
+      if (is_class) field = c->designated_field;
+      else index = c->designated_index;
+      continue;
+    }
+    if (is_class && !field) return;
+    const auto part = [&]() -> il_expr_node* {
+      if (is_class) return make_field_selection(again(object), field);
+      il_expr_node* first = make_operation(eok_array_to_pointer, make_pointer_type(type->element_type), again(object));
+      first->next = size_operand(index);
+      return make_indirection_operation(make_operation(eok_padd, first->type, first));
+    };
+    il_constant* element = c->kind == ck_init_repeat ? c->repeated_constant : c;
+    if (element->kind == ck_aggregate && type->kind != tk_vector) take_out_objects(element, part(), later);
+    if (element->kind == ck_dynamic_init) {
+      il_dynamic_init* init = element->dynamic_init;
+      if (is_class_type(element->type) || init->kind == dik_constructor) {
+        if (il_expr_node* work = initialize(init, part())) later.push_back(work);
+        set_dynamic_init_kind(init, dik_none);
+      } else if (init->kind == dik_expression) {
+        init->expr = lower(init->expr);
+      }
+    }
+    if (is_class) field = skip_unnamed_fields(field->next);
+    else index += c->kind == ck_init_repeat ? c->repeat_count : 1;
+  }
+}
+
+// --- The end ---
+
+il_expr_node* body_lowering::destroy(il_routine* destructor, il_expr_node* object, int parts) {
+  il_type* this_type = this_parameter_type(routine_supplement_of(destructor));
+  const auto call = [&](il_expr_node* at, il_expr_node*) {
+    return call_of(destructor, {make_cast_if_needed(make_address_of_operation(at), this_type), make_integer_operand(parts, ik_int)});
+  };
+  return is_array_type(object->type) ? for_each_element(object, true, call) : call(again(object), nullptr);
+}
+
+il_expr_node* body_lowering::destroy(const live_object& object) {
+  il_expr_node* work = destroy(object.destructor, object.object, object.parts);
+  if (!object.flag) return work;
+  il_expr_node* condition = make_variable_operand(object.flag);
+  condition->next = work;
+  work->next = as_void(make_integer_operand(0, ik_int));
+  return make_operation(eok_question, void_type(), condition);
+}
+
+void body_lowering::note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction) {
+  if (!init->destructor || !init->destruction_lifetime) return;
+  il_variable* flag = nullptr;
+  if (conditional_) {
+    flag = make_temporary(integer_type(ik_int));
+    flags_.push_back(flag);
+    construction = sequence(construction, assignment(variable_object(flag), make_integer_operand(1, ik_int)));
+  }
+  live_.push_back({again(object), init->destructor, init->destruction_lifetime, flag, destruct_all});
+}
+
+il_expr_node* body_lowering::end_temporaries(il_expr_node* expr, size_t first, const il_object_lifetime* lifetime) {
+  il_expr_node* ends = nullptr;
+  for (size_t i = live_.size(); i-- > first;) {
+    if (live_[i].lifetime != lifetime) continue;
+    ends = sequence(ends, destroy(live_[i]));
+    live_.erase(live_.begin() + ptrdiff_t(i));
+  }
+  if (!ends) return expr;
+  if (is_void_type(expr->type)) return sequence(expr, ends);
+  if (expr->is_lvalue || is_class_type(expr->type)) {
+    il_type* type = expr->type;
+    const bool is_lvalue = expr->is_lvalue;
+    il_expr_node* address = address_of(expr);
+    il_variable* kept = make_temporary(rvalue_type_of(address->type));
+    il_expr_node* object = make_indirection_operation(make_variable_operand(kept));
+    object->type = type;
+    object->is_lvalue = is_lvalue;
+    return sequence(assignment(variable_object(kept), address), sequence(ends, object));
+  }
+  il_variable* kept = make_temporary(rvalue_type_of(expr->type));
+  return sequence(assignment(variable_object(kept), expr), sequence(ends, make_variable_operand(kept)));
+}
+
+// --- Temporaries ---
+
+il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
+  il_dynamic_init* init = node->dynamic_init;
+  const bool is_value = init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor;
+  if (!is_class_type(node->type) && !is_array_type(node->type)) {
+    if (is_value) init->expr = lower(init->expr);
+    return node;
+  }
+  if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime) return lower(init->expr);
+  il_variable* variable = make_temporary(rvalue_type_of(node->type));
+  il_expr_node* work = initialize(init, variable_object(variable));
+  note_live(init, variable_object(variable), work);
+  temporaries_[init] = variable;
+  il_expr_node* result = variable_object(variable);
+  result->type = node->type;
+  result->is_lvalue = node->is_lvalue;
+  return sequence(work, result);
+}
+
+// --- new and delete ---
+
+// With an OpenCL level, the built-in functions only hand the place on.
+static bool only_gives_place(const il_routine* routine) { return opt.opencl_level && !routine->is_defined && routine->has_external_name; }
+
+il_expr_node* body_lowering::lower_new(il_expr_node* node) {
+  il_new_delete_supplement& allocation = *node->new_delete;
+  il_expr_node *size = allocation.args, *places = size->next;
+  size->next = nullptr;
+  il_expr_node *callee = make_routine_address_operand(allocation.routine), *last = callee->next = lower(size);
+  for (il_expr_node *a = places, *next; a; a = next) {
+    next = a->next;
+    a->next = nullptr;
+    last = last->next = lower(a);
+  }
+  il_expr_node* memory;
+  const bool gives_place = only_gives_place(allocation.routine) && places;
+  if (gives_place) memory = callee->next->next;
+  else memory = make_operation(eok_call, skip_typerefs(allocation.routine->type)->return_type, callee);
+  memory = make_cast_if_needed(memory, node->type);
+  il_dynamic_init* init = allocation.dynamic_init;
+  if (!init || (init->kind == dik_none && !init->object_lifetime)) return memory;
+  if (is_array_type(allocation.type)) not_supported("new for arrays");
+  il_variable* pointer = make_temporary(rvalue_type_of(node->type));
+  memory = assignment(variable_object(pointer), memory);
+  ++conditional_;
+  il_expr_node* work = initialize(init, make_indirection_operation(make_variable_operand(pointer)));
+  --conditional_;
+  if (!work) return memory;
+  if (!gives_place) {
+    il_expr_node* condition = make_variable_operand(pointer);
+    condition->next = as_void(work);
+    condition->next->next = as_void(make_integer_operand(0, ik_int));
+    work = make_operation(eok_question, void_type(), condition);
+  }
+  return sequence(memory, sequence(work, make_variable_operand(pointer)));
+}
+
+il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
+  il_new_delete_supplement& end = *node->new_delete;
+  il_expr_node* pointer = lower(end.args);
+  il_routine* destructor = end.dynamic_init ? end.dynamic_init->destructor : nullptr;
+  if (is_array_type(end.type) && destructor) not_supported("delete for arrays");
+  const bool frees = !only_gives_place(end.routine);
+  if (!destructor && !frees) return as_void(pointer);
+  il_variable* kept = make_temporary(rvalue_type_of(pointer->type));
+  il_expr_node* work = destructor ? destroy(destructor, make_indirection_operation(make_variable_operand(kept)), destruct_all) : nullptr;
+  if (frees) {
+    il_type* memory = routine_supplement_of(end.routine).param_types->type;
+    work = sequence(work, call_of(end.routine, {make_cast_if_needed(make_variable_operand(kept), memory)}));
+  }
+  il_expr_node* condition = make_variable_operand(kept);
+  condition->next = work;
+  work->next = as_void(make_integer_operand(0, ik_int));
+  return sequence(assignment(variable_object(kept), pointer), make_operation(eok_question, void_type(), condition));
+}
+
+} // namespace fe

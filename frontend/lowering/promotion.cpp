@@ -1,0 +1,63 @@
+// C knows only the file scope and blocks: what lies in classes and namespaces moves to the file scope.
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/lowering/cplusplus.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+template <class Entry> void move_list(il_list<Entry>& from, il_list<Entry>& to) {
+  for (Entry *entry = from, *next; entry; entry = next) {
+    next = entry->next;
+    to.append(entry);
+  }
+  from = {};
+}
+
+class promotion {
+ public:
+  explicit promotion(il_scope* file_scope) : to_(*file_scope) {}
+
+  void empty_scope(il_scope* scope) {
+    if (scope != &to_) {
+      move_list(scope->variables, to_.variables);
+      move_list(scope->routines, to_.routines);
+      move_list(scope->types, to_.types);
+      move_list(scope->constants, to_.constants);
+      scope->using_decls = {};
+    }
+    for (il_namespace* space = scope->namespaces; space; space = space->next)
+      if (!space->is_alias) empty_scope(space->scope);
+    scope->namespaces = {};
+  }
+
+  void empty_classes(il_type* first) {
+    for (il_type* type = first; type; type = type->next)     // those that move come behind
+      if (is_class_kind(type->kind) && type->class_supplement->class_scope) empty_scope(type->class_supplement->class_scope);
+  }
+
+  void clean_body(il_scope* scope) {
+    empty_classes(scope->types);
+    scope->object_lifetime = scope->body_lifetime = nullptr;
+    scope->using_decls = {};
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) clean_body(nested);
+  }
+
+ private:
+  il_scope& to_;
+};
+
+} // namespace
+
+void promote_members(il_scope* file_scope) {
+  promotion all(file_scope);
+  all.empty_scope(file_scope);
+  file_scope->using_decls = {};
+  file_scope->object_lifetime = nullptr;
+  all.empty_classes(file_scope->types);
+  for_each_body([&](il_scope* body) { all.clean_body(body); });
+  all.empty_classes(file_scope->types);
+}
+
+} // namespace fe

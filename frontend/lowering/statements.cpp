@@ -1,0 +1,302 @@
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+il_statement* as_statement(il_list<il_statement>& list) {
+  if (list.first && !list.first->next) return list.first;
+  il_statement* block = alloc_statement(list.first ? stmk_block : stmk_empty);
+  if (!list.first) return block;
+  block->position = list.first->position;
+  block->end_position = block->block->end_position = list.last->end_position;
+  block->body = list.first;
+  return block;
+}
+
+// Does control reach what follows the list?
+static bool control_goes_on(const il_list<il_statement>& list) {
+  return !list.last || (list.last->kind != stmk_goto && list.last->kind != stmk_return);
+}
+
+static bool encloses(const il_object_lifetime* outer, const il_object_lifetime* inner) {
+  while (inner && inner != outer) inner = inner->parent_lifetime;
+  return inner;
+}
+
+body_lowering::body_lowering(il_scope* function) : function_(function), routine_(function->assoc_routine) {}
+
+// --- The function ---
+
+// `this`, the place of the result, and what a destructor is told stand in front of the parameters.
+void body_lowering::note_parameters() {
+  for (il_variable* p = function_->parameters; p; p = p->next)
+    if (is_passed_by_address(p->type)) {
+      p->type = make_pointer_type(p->type);
+      p->holds_address = true;
+    }
+  const auto add = [&](il_type* type) {
+    il_variable* variable = alloc_variable(sc_auto);
+    variable->type = type;
+    variable->is_local = true;
+    function_->parameters.push_front(variable);
+    return variable;
+  };
+  const il_type* type = skip_typerefs(routine_->type);
+  if (routine_->special_kind == sfk_destructor) add(integer_type(ik_int));
+  if (is_passed_by_address(type->return_type)) result_ = add(make_pointer_type(type->return_type));
+  if (function_->this_variable) {
+    this_ = function_->this_variable;
+    function_->this_variable = nullptr;
+    function_->parameters.push_front(this_);
+  }
+}
+
+void body_lowering::run() {
+  note_parameters();
+  statements body{};
+  if (routine_->special_kind == sfk_constructor) add_constructor_inits(body);
+  if (routine_->special_kind == sfk_destructor) note_members_to_destroy();
+  function_->constructor_inits = {};
+  lower_list(function_->statement->body, body);
+  if (control_goes_on(body)) end_objects(0, body);
+  function_->statement->body = body.first;
+  if (function_->statement->block) function_->statement->block->object_lifetime = nullptr;
+}
+
+static il_expr_node* part_of_object(il_variable* object, const il_constructor_init* part) {
+  if (part->kind == 2) return make_field_selection(make_variable_operand(object), part->field);
+  il_type* type = type_with_qualifiers_of(part->base_class->type, skip_typerefs(object->type)->pointed_type);
+  return make_operation(eok_base_class_cast, make_pointer_type(type), make_variable_operand(object));
+}
+
+void body_lowering::add_constructor_inits(statements& out) {
+  for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
+    il_expr_node* object = part_of_object(this_, part);
+    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
+    add_work(initialize(part->dynamic_init, object), out);
+  }
+}
+
+void body_lowering::note_members_to_destroy() {
+  for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
+    il_expr_node* object = part_of_object(this_, part);
+    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
+    live_.insert(live_.begin(), {object, part->dynamic_init->destructor, nullptr, nullptr, part->kind == 2 ? destruct_all : destruct_base});
+  }
+}
+
+// --- Lists and blocks ---
+
+void body_lowering::add_work(il_expr_node* expr, statements& out) {
+  for (il_variable* flag : flags_)
+    out.append(make_expression_statement(assignment(variable_object(flag), make_integer_operand(0, ik_int))));
+  flags_.clear();
+  if (!expr) return;
+  il_statement* s = make_expression_statement(expr);
+  s->position = s->end_position = error_position;
+  out.append(s);
+}
+
+void body_lowering::end_objects(size_t first, statements& out) {
+  for (size_t i = live_.size(); i-- > first;) add_work(destroy(live_[i]), out);
+}
+
+void body_lowering::lower_list(il_statement* first, statements& out) {
+  for (il_statement *s = first, *next; s; s = next) {
+    next = s->next;
+    s->next = nullptr;
+    if (s->position) error_position = s->position;
+    lower_statement(s, out);
+  }
+}
+
+void body_lowering::lower_branch(il_statement*& s) {
+  if (!s) return;
+  const size_t first = live_.size();
+  statements list{};
+  lower_list(s, list);
+  if (control_goes_on(list)) end_objects(first, list);
+  live_.resize(first);
+  s = as_statement(list);
+}
+
+void body_lowering::lower_block(il_statement* s) {
+  const size_t first = live_.size();
+  statements list{};
+  lower_list(s->body, list);
+  if (control_goes_on(list)) end_objects(first, list);
+  live_.resize(first);
+  s->body = list.first;
+  s->block->object_lifetime = nullptr;
+}
+
+void body_lowering::lower_statement(il_statement* s, statements& out) {
+  switch (s->kind) {
+    case stmk_expr: s->expr = lower_full(s->expr); break;
+    case stmk_if: case stmk_switch: {
+      const size_t first = live_.size();
+      statements list{};
+      if (s->kind == stmk_if) {
+        lower_if(s);
+      } else {
+        s->expr = lower_condition(s->expr);
+        lower_branch(s->body);
+      }
+      list.append(s);
+      end_objects(first, list);
+      live_.resize(first);
+      s = as_statement(list);
+      break;
+    }
+    case stmk_while: case stmk_for: return lower_loop(s, out);
+    case stmk_end_test_while:
+      lower_branch(s->body);
+      s->expr = lower_full(s->expr);
+      break;
+    case stmk_switch_case: lower_branch(s->body); break;
+    case stmk_block: lower_block(s); break;
+    case stmk_label:
+      live_at_label_[s->label] = live_.size();
+      s->object_lifetime = nullptr;
+      break;
+    case stmk_goto: return lower_goto(s, out);
+    case stmk_return: return lower_return(s, out);
+    case stmk_init: return lower_init(s, out);
+    case stmk_try_block: not_supported("exceptions"); break;
+    default: break;
+  }
+  out.append(s);
+}
+
+// --- Conditions and loops ---
+
+// `if (A *a = f())`
+il_expr_node* body_lowering::lower_condition(il_expr_node* condition) {
+  if (!condition || condition->kind != enk_condition) return lower_full(condition);
+  const il_condition_supplement& declaration = *condition->condition;
+  il_dynamic_init* init = declaration.dynamic_init;
+  il_variable* variable = init->variable;
+  variable->init_kind = initk_none;
+  variable->dynamic_initializer = nullptr;
+  il_expr_node* work = initialize(init, variable_object(variable));
+  note_live(init, variable_object(variable), work);
+  il_expr_node* value = sequence(work, lower(declaration.expr));
+  for (il_variable* flag : flags_)
+    value = sequence(assignment(variable_object(flag), make_integer_operand(0, ik_int)), value);
+  flags_.clear();
+  return value;
+}
+
+// A long chain of "else if" is a loop.
+void body_lowering::lower_if(il_statement* s) {
+  for (;;) {
+    s->expr = lower_condition(s->expr);
+    lower_branch(s->body);
+    il_statement* other = s->else_statement;
+    if (!other || other->kind != stmk_if || other->next || (other->expr && other->expr->kind == enk_condition)) break;
+    s = other;
+  }
+  lower_branch(s->else_statement);
+}
+
+void body_lowering::lower_loop(il_statement* s, statements& out) {
+  if (s->kind == stmk_for) {
+    lower_branch(s->for_loop->init_statement);
+    s->for_loop->increment = lower_full(s->for_loop->increment);
+  }
+  const size_t first = live_.size();
+  s->expr = lower_condition(s->expr);
+  if (live_.size() == first) {
+    lower_branch(s->body);
+    return out.append(s);
+  }
+  // while (A a = f()) BODY          while (1) { if (!(a = f(), a)) { ~a; goto end; }  BODY  ~a; }  end: ;
+  il_label* end = alloc_label();
+  end->statement = alloc_statement(stmk_label);
+  end->statement->label = end;
+  end->parent_scope = function_;
+  end->enclosing_routine = routine_;
+  function_->labels.append(end);
+  statements leave{}, body{};
+  end_objects(first, leave);
+  il_statement* jump = alloc_statement(stmk_goto);
+  jump->label = end;
+  leave.append(jump);
+  il_statement *test = alloc_statement(stmk_if), *rest = s->body;
+  test->expr = make_operation(eok_not, integer_type(ik_int), s->expr);
+  test->body = as_statement(leave);
+  body.append(test);
+  lower_branch(rest);
+  body.append(rest);
+  end_objects(first, body);
+  live_.resize(first);
+  s->expr = make_integer_operand(1, ik_int);
+  s->body = as_statement(body);
+  out.append(s);
+  out.append(end->statement);
+}
+
+// --- Jumps ---
+
+void body_lowering::lower_goto(il_statement* s, statements& out) {
+  auto label = live_at_label_.find(s->label);
+  const size_t before = label == live_at_label_.end() ? live_.size() : label->second;
+  for (size_t i = live_.size(); i-- > 0;) {
+    const bool stays = !live_[i].lifetime || !s->object_lifetime || encloses(live_[i].lifetime, s->object_lifetime);
+    if (!stays || i >= before) add_work(destroy(live_[i]), out);
+  }
+  s->object_lifetime = nullptr;
+  out.append(s);
+}
+
+void body_lowering::lower_return(il_statement* s, statements& out) {
+  if (il_dynamic_init* init = s->dynamic_init) {
+    il_type* type = skip_typerefs(routine_->type)->return_type;
+    s->dynamic_init = nullptr;
+    if (result_) {
+      add_work(initialize(init, make_indirection_operation(make_variable_operand(result_))), out);
+    } else if (init->kind == dik_expression && !init->object_lifetime) {
+      s->expr = lower_full(init->expr);
+    } else {
+      il_variable* value = make_temporary(rvalue_type_of(type));
+      add_work(initialize(init, variable_object(value)), out);
+      s->expr = make_variable_operand(value);
+    }
+  } else if (s->expr) {
+    s->expr = lower_full(s->expr);
+  }
+  if (!live_.empty() && s->expr && s->expr->kind != enk_constant) {
+    il_variable* value = make_temporary(rvalue_type_of(s->expr->type));
+    add_work(assignment(variable_object(value), s->expr), out);
+    s->expr = make_variable_operand(value);
+  }
+  end_objects(0, out);
+  out.append(s);
+}
+
+// --- Local variables ---
+
+void body_lowering::lower_init(il_statement* s, statements& out) {
+  il_dynamic_init* init = s->dynamic_init;
+  il_variable* variable = init->variable;
+  const bool is_object = is_class_type(innermost_array_element_type(variable->type));
+  const bool is_plain = !init->destructor && !init->object_lifetime &&
+                        (init->kind == dik_zero || init->kind == dik_constant || (init->kind == dik_expression && !is_object));
+  if (is_plain) {                      // C's own
+    if (init->kind == dik_expression) init->expr = lower_full(init->expr);
+    return out.append(s);
+  }
+  variable->init_kind = initk_none;
+  variable->dynamic_initializer = nullptr;
+  il_expr_node* work = initialize(init, variable_object(variable));
+  note_live(init, variable_object(variable), work);
+  add_work(work, out);
+}
+
+} // namespace fe

@@ -1,0 +1,25 @@
+// Objects begin and end in the order of the language: digits of constructors, and of destructors 5 more.
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:127616,12349876
+struct Named {
+  int *log, d;
+  Named(int *l, int x) : log(l), d(x) { *log = *log * 10 + d; }
+  ~Named() { *log = *log * 10 + d + 5; }
+};
+struct A : Named { A(int *l) : Named(l, 1) {} };
+struct B : Named { B(int *l) : Named(l, 2) {} };
+struct M : Named { M(int *l) : Named(l, 3) {} };
+struct D : A, B {
+  M m;
+  int *log;
+  D(int *l) : A(l), B(l), m(l), log(l) { *log = *log * 10 + 4; }
+  ~D() { *log = *log * 10 + 9; }
+};
+kernel void k(global int *out) {
+  int log = 0;
+  for (int i = 0; i < 2; ++i) { Named a(&log, 1); if (i) break; Named b(&log, 2); }
+  out[0] = log;
+  log = 0;
+  { D d(&log); }
+  out[1] = log;
+}
