@@ -74,18 +74,64 @@ class Text {
   uint32_t last_ = 0;
 };
 
+// Values that a loop carries from round to round. Many begin alike; some stay so, and some part in a later round.
+std::string Loop(uint32_t seed) {
+  std::mt19937 random(seed);
+  constexpr uint32_t kCount = 5;
+  constexpr const char* kStarts[] = {"0", "0", "0", "1", "200", "v0"};
+  constexpr const char* kOperations[] = {"V_ADD_U32", "V_MUL_LO_U32", "V_XOR_B32", "V_AND_B32", "V_MIN_U32", "V_LSHR_B32"};
+  constexpr const char* kNumbers[] = {"1", "1", "7", "31", "255", "4294967295"};
+  const auto pick = [&random](const auto& all) { return std::string(all[random() % std::size(all)]); };
+  const auto value = [](char kind, uint32_t i) { return "v" + std::to_string(10 * (kind - 'a' + 1) + i); };
+  std::string text =
+      "func main b0 b7\nloop r1 b1 b7 latch b6 in main\nbreak r2 b2 b4 in r1\n\nb0 in main:\n  v[0]:4 = INPUT_REGISTER\n"
+      "  s[8]:16 = INPUT_REGISTER\n  s[12] = INPUT_REGISTER\n  %21.0 = INPUT_VALUE\n  v0 = V_LSHL_B32 v[0], 5\n  -> b1\n\nb1 in r1 from b0, b6:\n";
+  for (uint32_t i = 0; i < kCount; ++i) text += "  " + value('a', i) + " = PHI " + pick(kStarts) + ", " + value('b', i) + "\n";
+  text += "  v1 = PHI 0, v2\n  -> b2\n\nb2 in r2 from b1:\n  p0 = V_CMP_U32 v1, " + std::to_string(1 + random() % 9) +
+          " {condition=4}\n  IF_TRUE p0\n  -> b3, b4\n\nb3 in r2 from b2:\n  -> b7\n\nb4 in r2 from b2:\n  v2 = V_ADD_U32 v1, 1\n";
+  const std::string common = pick(kOperations), number = pick(kNumbers);
+  for (uint32_t i = 0; i < kCount; ++i) {
+    const bool own = random() % 3 == 0;
+    const std::string from = value('a', random() % 4 ? i : random() % kCount);
+    const std::string other = own && random() % 2 ? value('a', random() % kCount) : own ? pick(kNumbers) : number;
+    text += "  " + value('c', i) + " = " + (own ? pick(kOperations) : common) + " " + from + ", " + other + "\n";
+    text += "  " + value('b', i) + " = V_ADD_U32 " + value('c', i) + ", " + (random() % 8 ? "3" : "v1") + "\n";
+  }
+  text += "  -> b6\n\nb6 in r1 from b4:\n  -> b1\n\nb7 in r1 from b3:\n";
+  for (uint32_t i = 0; i < kCount; ++i)
+    text += "  %21.0'" + std::to_string(i + 1) + " = BUFFER_STORE_DWORD v0, 0, " + value('a', i) + ", s[8], %21.0" +
+            (i ? "'" + std::to_string(i) : "") + " {immOffset=" + std::to_string(4 * i) + "}\n";
+  return text + "  S_ENDPGM\n";
+}
+
+std::function<void(sc::Compiler*)> Reader(const std::string& text) {
+  return [&text](sc::Compiler* c) {
+    std::string error;
+    c->cfg = sc::ReadCFG(c, text, &error);
+    ASSERT_TRUE(c->cfg) << error << "\n" << text;
+  };
+}
+
 }  // namespace
+
+TEST(KnownValues, OfLoops) {
+  for (uint32_t seed : RandomCases(500)) {
+    const std::string text = Loop(seed);
+    const uint32_t family = 1 + seed % 7;
+    const Outcome without = Judged(family, Reader(text), StepsWith({})).Run();
+    ASSERT_EQ("", without.problem) << "seed " << seed << "\n" << text;
+    for (const char* step : {"number values in loops", "reuse values of dominators"})
+      ASSERT_EQ("", Judged(family, Reader(text), StepsWith({step})).Run().DifferenceTo(without))
+          << "seed " << seed << ", " << step << "\n" << text;
+  }
+}
 
 TEST(KnownValues, AreWhatTheChipComputes) {
   uint32_t changed = 0;
   const RandomCases cases(1500);
   for (uint32_t seed : cases) {
     const Text program(seed);
-    auto make = [&](sc::Compiler* c) {
-      std::string error;
-      c->cfg = sc::ReadCFG(c, program.text(), &error);
-      ASSERT_TRUE(c->cfg) << error << "\n" << program.text();
-    };
+    const auto make = Reader(program.text());
     const uint32_t family = 1 + seed % 7;
     const Judged plain(family, make, StepsWith({}));
     const Outcome without = plain.Run();
