@@ -281,6 +281,8 @@ Value SCValueFacts::EvaluateRange(const SCInst* inst) const {
       return (a.high | b.high) >> 24 ? Value::Any() : FromWide(uint64_t(a.low) * b.low, uint64_t(a.high) * b.high);
     case V_MUL_HI_U32: case S_MUL_HI_U32:
       return Value::Number(uint64_t(a.low) * b.low >> 32, uint64_t(a.high) * b.high >> 32);
+    case V_DIV_U32: return constant && b.low ? Value::Number(a.low / b.low, a.high / b.low) : Value::Any();
+    case V_MOD_U32: return constant && b.low ? Value::Number(0, std::min(a.high, b.low - 1)) : Value::Any();
     case V_AND_B32: case S_AND_B32: return Value::Number(0, std::min(a.high, b.high));
     case V_OR_B32: case S_OR_B32: return Value::Number(std::max(a.low, b.low), BitsUpTo(a.high | b.high));
     case V_XOR_B32: case S_XOR_B32:

@@ -173,7 +173,7 @@ class Simplifier {
     NoteChoice(inst);
     const int32_t same = SourceThatStays(inst);
     if (same >= 0) ReplaceByMove(inst, same);
-    else NarrowMultiply(inst);
+    else if (!SubtractInstead(inst)) NarrowMultiply(inst);
   }
 
   bool BecomeConstant(SCInst* inst) {
@@ -309,6 +309,22 @@ class Simplifier {
     if (source.size != 4 || inst->GetSrcNeg(i) || inst->GetSrcAbs(i)) return;
     if (!toVector && !source.opnd->IsImm() && !source.opnd->IsScalarRegister()) return;
     Put(inst, Build(compiler_, toVector ? V_MOV_B32 : S_MOV_B32, To(inst), SrcOf(inst, i)));
+  }
+
+  // a + (0 - b)
+  bool SubtractInstead(SCInst* inst) {
+    if (inst->opcode != V_ADD_U32 && inst->opcode != V_ADD_I32) return false;
+    for (uint32_t i : {0, 1}) {
+      const SCInst* difference = inst->GetSrcDefInst(i);
+      if (!difference || (difference->opcode != V_SUB_U32 && difference->opcode != V_SUB_I32)) continue;
+      const SCSource& source = inst->src(i);
+      if (source.size != 4 || difference->AsVectorAlu()->clamp || difference->dstWidth != 4) continue;
+      const Value zero = facts_.RangeOf(difference, 0);
+      if (zero.state != Value::Constant || zero.low || difference->src(1).size != 4) continue;
+      Put(inst, Build(compiler_, difference->opcode, To(inst), SrcOf(inst, 1 - i), SrcOf(difference, 1)));
+      return true;
+    }
+    return false;
   }
 
   // A product of 24-bit factors takes a quarter of the time.
