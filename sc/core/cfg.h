@@ -26,12 +26,15 @@ class ScratchGlobalObjectDescriptor;
 // Registers that the hardware fills, and values made from them.
 enum SCHwValue : uint8_t {
   HwWaveCount = 0,
-  HwRingDescriptor = 1,
+  HwRingDescriptor = 1,          // where the wave's part of the ring begins
+  HwTessFactors = 2,             // likewise, of the tessellation factors
+  HwOffChip = 3,                 // … and of a hull program's results outside of local memory
   HwParameters = 5,              // of a pixel wave: what M0 must hold for interpolation
   HwMergedWaveInfo = 6,
   HwLiveLanes = 14,              // of a pixel wave: lanes that have a pixel
   HwParameterRegion = 15,        // of a vertex wave: where its parameters lie in memory
   HwLdsLimit = 25,               // M0 with the size of local memory
+  HwMessageWave = 24,            // M0 with the wave that sends messages
   HwGroupSize = 27,
   HwGroupIds = 28,
 };

@@ -158,6 +158,7 @@ void Compiler::ResetState() {
   targetTransform = nullptr;
   shaderInfo = nullptr;
   shaderInterface = nullptr;
+  copied = nullptr;
   hasRegisters = false;
   isClean = false;
   scheduler = nullptr;

@@ -31,6 +31,17 @@ struct SCFacts {
   struct SCLoopFacts* loops = nullptr;     // counters, and how often loops run
 };
 
+// What a program that copies a geometry program's vertices must know of that one. Registers of its IL are those of the
+// stream that is drawn; those of the other streams come behind them, each with kRegisters.
+struct SCVertexCopy {
+  static constexpr uint32_t kRegisters = 48;
+  uint32_t mostVertices;
+  uint32_t drawn;                          // the stream; 4: none
+  uint32_t streams;                        // a bit each
+  uint32_t StreamOf(uint32_t reg) const { return (drawn + reg / kRegisters) % 4; }
+  bool hasSeveral() const { return streams & (streams - 1); }
+};
+
 // Thrown to leave an attempt; no one but the guard catches it.
 struct CompileAborted {};
 
@@ -82,7 +93,7 @@ class Compiler {
   void* AllocZeroed(uint32_t size);              // for the client to keep; null without that callback
 
   enum ArenaSlot { kCompileArena, kPassArena, kAllocationArena, kBlockArena, kFactsArena, kOldIrArena,
-                   kTranslationArena, kOldIrBlockArena, kArenaCount };
+                   kTranslationArena, kOldIrBlockArena, kCopyArena, kArenaCount };
   Arena* arenas[kArenaCount] = {};
   Arena* EnsureArena(uint32_t slot) {
     return arenas[slot] ? arenas[slot] : arenas[slot] = Arena::Create(this);
@@ -123,6 +134,7 @@ class Compiler {
   uint32_t programCount = 0;
   uint32_t programIndex = 0;
   bool groupCompile = false;                     // several stages in one run
+  const SCVertexCopy* copied = nullptr;          // the program copies what a geometry program has emitted
   bool stageWritten[4] = {};                     // by GetHwStageIndex: one half of a merged stage has its results there
   uint32_t GetHwStageIndex(uint32_t hwStageMode) const;   // 0 outside of group compiles
 
@@ -185,6 +197,7 @@ class Compiler {
  private:
   uint32_t RunAttempts();
   void CompileFunctions();
+  void CompileCopyProgram();
   void AdjustStageDescription();
 };
 

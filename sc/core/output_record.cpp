@@ -182,7 +182,7 @@ uint32_t SCShaderInfoVS::CountPositionExports() const {
 }
 
 uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
-  if (!IsHardwareVertexStage() || UsesMergedStage()) compiler->MissingStep("output record of stages in front of others");
+  if (IsLocalVertexShader() || UsesMergedStage()) compiler->MissingStep("output record of stages in front of tessellation");
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
   const SCTargetInfo* target = compiler->targetInfo;
@@ -193,6 +193,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   vertex->SPI_VS_OUT_CONFIG =
       SCTargetInfo::PackVsOutConfig(UsesParamSlots() ? 1 : paramExportCount ? paramExportCount - 1 : 0);
   vertex->vgprCompCnt = vgprCompCnt;
+  vertex->esGsRingItemSize = esGsRingItemSize;
   vertex->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(CountPositionExports());
   vertex->exportVertexSize = 4 * maxExportIndex + 4;
   vertex->keepReuseWithVPAI = keepReuseWithVPAI;
@@ -306,9 +307,39 @@ void SCShaderInfoPS::WriteInterfaceMappings() {
   SortMapping(pixel->inputMapping, count);
 }
 
-uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record of geometry stages"); }
+// The program that copies its vertices has a record of its own inside, and fills it itself.
+uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
+  if (compiler->family == 7) compiler->MissingStep("output record of merged stages");
+  if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
+  SCShaderOutputGS* whole = static_cast<SCShaderOutputGS*>(record);
+  whole->size = sizeof *whole;
+  SCGeometryPart& part = whole->geometry;
+  bool uniqueTypes = false;
+  for (uint32_t stream = 1; stream < 4; ++stream)
+    uniqueTypes |= streamMask >> stream & 1 && streamPrimType[stream] != streamPrimType[0];
+  part.SPI_SHADER_PGM_RSRC2_GS = compiler->targetInfo->PackGsResources(whole->ScratchSize != 0, userSgprCount, 0, false);
+  part.VGT_GS_OUT_PRIM_TYPE = SCTargetInfo::PackGsOutPrimType(this, uniqueTypes);
+  part.VGT_GS_INSTANCE_CNT = SCTargetInfo::PackGsInstanceCount(instanceCount);
+  part.vgprCompCnt = gsVgprCompCnt;
+  part.maxOutputVertexCount = maxOutputVertexCount;
+  for (uint32_t stream = 0; stream < 4; ++stream)
+    part.streamVertexSize[stream] = streamMask >> stream & 1 ? 4 * streamMaxExportIndex[stream] + 4 : 0;
+  part.gsVsRingItemSize = gsVsRingItemSize;
+  part.keepReuseWithVPAI = keepReuseWithVPAI;
+  part.gsUseInstanceID = gsUseInstanceID;
+  WriteInterfaceMappings();
+  return SCFatalNone;
+}
+
 uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record of tessellation stages"); }
-void SCShaderInfoGS::WriteInterfaceMappings() { compiler->MissingStep("output record of geometry stages"); }
+void SCShaderInfoGS::WriteInterfaceMappings() {
+  SCUsageList<1024>& list = static_cast<SCShaderOutputGS*>(output)->geometry.inputs;
+  list.unknown = readsAnyInput;
+  list.count = 0;
+  for (uint32_t vertex = 0; vertex < 6; ++vertex)
+    for (uint32_t element = 0; element < 32; ++element)
+      if (const uint32_t mask = inputsRead[vertex][element]) list.entries[list.count++] = vertex | element << 8 | mask << 16;
+}
 void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("output record of tessellation stages"); }
 
 }  // namespace sc

@@ -200,6 +200,8 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   bool gsUseInstanceID = false;
   uint32_t gsVgprCompCnt = 0;
   uint32_t gsVsRingItemSize = 0;
+  uint8_t inputsRead[6][32] = {};        // channels, by vertex and register
+  bool readsAnyInput = false;            // a register chooses
   // By stream
   bool perStreamExports = false;
   uint32_t streamMask = 0;               // streams that have outputs

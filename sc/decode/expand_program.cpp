@@ -6,8 +6,9 @@ using namespace il;
 
 ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
     : compiler(owner), cfg(owner->oldIr), decoder(state), inst(state->inst), preInsts(cfg->arena), postInsts(cfg->arena),
-      prevBlock(cfg->entryBlock), functions_(cfg->arena, 16), loopStack_(cfg->arena), ifStack_(cfg->arena),
-      switchStack_(cfg->arena), waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena), gdsDecls_(cfg->arena) {
+      prevBlock(cfg->entryBlock), ringStores_(cfg->arena), functions_(cfg->arena, 16), loopStack_(cfg->arena),
+      ifStack_(cfg->arena), switchStack_(cfg->arena), waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena),
+      gdsDecls_(cfg->arena) {
   OpenBodyBlock();
 }
 
@@ -15,6 +16,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
+  info.ScanGeometryProgram();
   while (decoder->NextInstruction()) {
     info.cfg->curLine = decoder->line;
     info.cfg->curColumn = decoder->position;
@@ -29,10 +31,10 @@ void ExpansionInfo::ExpandInstruction() {
     preciseMask = inst.token >> 16 & 15;
     return;
   }
-  if (ExpandDeclaration() || ExpandStageDeclaration()) return;
+  if (ExpandGeometryDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
   const bool forLivePixels = OpenForLivePixels();
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
-      !ExpandInterpolation() && !ExpandFunctionLevelInst())
+      !ExpandInterpolation() && !ExpandEmit() && !ExpandFunctionLevelInst())
     compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
   if (forLivePixels) CloseIf();
   preciseMask = 0;

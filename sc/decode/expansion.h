@@ -222,6 +222,7 @@ class ExpansionInfo {
   void DeclareRange();
   StageInput& InputOf(uint32_t type, int32_t number);
   StageOutput& OutputOf(uint32_t type, int32_t number);
+  StageOutput& DeclaredOutput(const ILOperand& operand);
   bool IsStageInput(const ILOperand& operand) const;
   bool IsStageOutput(const ILOperand& operand) const;
   VRegInfo* OutputRegister(const ILOperand& operand);
@@ -237,6 +238,7 @@ class ExpansionInfo {
   VRegInfo* LoadSamplePosition(VRegInfo* place, VRegInfo* sample);
   IRInst* Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written);
   void ExportOutputs();
+  void ExportToRing();
   void ExportVertex();
   void ExportPixel();
   VRegInfo* inputArrays_[reg::vDim + 1] = {};  // inputs of a type as a private array, once an index is known at run time only
@@ -244,6 +246,17 @@ class ExpansionInfo {
   // further on.
   bool movesPosition_ = false, invertsPosition_ = false, centersPosition_ = false;
   VRegInfo* position_ = nullptr;
+
+  // Geometry programs (geometry.cpp)
+  bool ExpandGeometryDeclaration();
+  IRSource VertexPlace(const ILOperand& vertex);
+  IRSource ReadVertex(const ILOperand& operand);
+  void ScanGeometryProgram();
+  bool WantsStream(uint32_t stream) const;
+  bool ExpandEmit();
+  void FinishGeometry();
+  VRegInfo* emitted_[4] = {};                        // vertices so far, by stream
+  Vector<IRInst*> ringStores_;
 
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);

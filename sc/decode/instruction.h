@@ -16,7 +16,7 @@ namespace sc {
 namespace reg {
 enum : uint32_t {
   b = 0, c = 1, i = 2, a = 3, r = 4, v = 5,
-  oVertex = 11, vPixIn = 12, oPointSize = 13, oPos = 14,
+  vPrimIndex = 9, oVertex = 11, vPixIn = 12, oPointSize = 13, oPos = 14,
   vInterp = 15, vFog = 16, vT = 17, vPriColor = 18, vSecColor = 19,   // of a vertex program, outputs
   vFace = 21, vWinCoord = 22, oC = 25, oDepth = 26, oStencil = 27,
   x = 30, cb = 31, l = 32, vDim = 33, o = 34, icb = 35, oMask = 36, g = 38, cbr = 39,
@@ -34,6 +34,7 @@ enum ILError : uint32_t {
   SCFatalIntConstant = 9,
   SCFatalAddressing = 15,
   SCFatalLocalMemory = 20,
+  SCFatalStream = 22,
   SCFatalUndefinedLiteral = 25,
   SCFatalUndefinedLabel = 26,
   SCFatalSecondFunction = 27,

@@ -18,11 +18,12 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kMostInputs = 32;
+constexpr uint32_t kMostInputs = 32, kMostOutputs = 64;
 
 bool IsInput(uint32_t stage, uint32_t type) {
   switch (type) {
     case reg::v: case reg::vDim: return true;
+    case reg::vPrimIndex: case reg::vInstance: return stage == SCStageGS;
     case reg::vPixIn: case reg::vInterp: case reg::vT: case reg::vPriColor: case reg::vSecColor: case reg::vFog:
       return stage == SCStagePS;
   }
@@ -137,7 +138,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     case IL_dcl_output: {
       const ILOperand& operand = inst.dst[0];
       if (!IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
-      StageOutput& output = OutputOf(operand.type, operand.number);
+      StageOutput& output = DeclaredOutput(operand);
       output.usage = Usage(inst.token >> 16 & 31);
       output.isHalf = inst.token >> 21 & 1;
       if (output.isHalf && compiler->stage() != SCStagePS) NeedHalves();
@@ -230,13 +231,30 @@ StageInput& ExpansionInfo::InputOf(uint32_t type, int32_t number) {
 }
 
 StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
-  constexpr uint32_t kMostOutputs = 32, kColors = 8;
+  constexpr uint32_t kColors = 8;
   for (StageOutput& output : cfg->outputs)
     if (output.type == type && output.number == number) return output;
   const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
   if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
     compiler->FatalError(SCFatalProgram);
-  cfg->outputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false});
+  cfg->outputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false, 0});
+  return cfg->outputs.back();
+}
+
+// Each stream may give the register another meaning.
+StageOutput& ExpansionInfo::DeclaredOutput(const ILOperand& operand) {
+  const uint8_t stream = std::max(cfg->geometry.stream, 0);
+  const bool isNew = std::none_of(cfg->outputs.begin(), cfg->outputs.end(), [&](const StageOutput& output) {
+    return output.type == operand.type && output.number == operand.number;
+  });
+  StageOutput& first = OutputOf(operand.type, operand.number);
+  if (isNew) first.stream = stream;
+  for (StageOutput& output : cfg->outputs)
+    if (output.type == operand.type && output.number == operand.number && output.stream == stream) return output;
+  if (cfg->outputs.size() == kMostOutputs) compiler->FatalError(SCFatalProgram);
+  StageOutput other = first;
+  other.stream = stream, other.clips = other.culls = 0;
+  cfg->outputs.PushBack(other);
   return cfg->outputs.back();
 }
 
@@ -250,9 +268,10 @@ bool ExpansionInfo::IsStageOutput(const ILOperand& operand) const {
 }
 
 VRegInfo* ExpansionInfo::OutputRegister(const ILOperand& operand) {
-  StageOutput& output = OutputOf(operand.type, operand.number);
-  for (uint32_t c = 0; c < 4; ++c) output.written |= (operand.writeCode(c) != 0) << c;
-  return output.value;
+  VRegInfo* value = OutputOf(operand.type, operand.number).value;
+  for (StageOutput& output : cfg->outputs)
+    for (uint32_t c = 0; c < 4; ++c) output.written |= (output.value == value && operand.writeCode(c) != 0) << c;
+  return value;
 }
 
 // o[r0.x + 1]: each output takes the result, or keeps what it has.
@@ -299,6 +318,13 @@ VRegInfo* ExpansionInfo::WindowPosition() {
 }
 
 IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
+  if (compiler->stage() == SCStageGS) {
+    constexpr uint32_t kPrimitive = 0, kInstance = 15;
+    if (operand.type == reg::vPrimIndex) return IRSource(cfg->LoadInput(kPrimitive), kSwizzleX);
+    if (operand.type == reg::vInstance) return IRSource(cfg->LoadInput(kInstance), kSwizzleX);
+    if (!operand.second) compiler->FatalError(SCFatalProgram);
+    return ReadVertex(operand);
+  }
   if (operand.second) compiler->FatalError(SCFatalProgram);
   if (operand.relative != Relative::None) {
     VRegInfo* value = NewTemp();
@@ -445,8 +471,17 @@ IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uin
 
 void ExpansionInfo::ExportOutputs() {
   curBlock = cfg->exitBlock;
-  if (compiler->stage() == SCStageVS) ExportVertex();
+  const uint32_t stage = compiler->stage();
+  if (stage == SCStageGS) FinishGeometry();
+  else if (compiler->limits->IsExportVertexStage()) ExportToRing();
+  else if (stage == SCStageVS) ExportVertex();
   if (compiler->stage() == SCStagePS) ExportPixel();
+}
+
+// A stage behind reads them by the numbers of their registers.
+void ExpansionInfo::ExportToRing() {
+  for (uint32_t i = 0; i < cfg->outputs.size(); ++i)
+    if (cfg->outputs[i].written) EmitInst(Export(ExportTo::Ring, i, cfg->outputs[i].value, cfg->outputs[i].written));
 }
 
 void ExpansionInfo::ExportVertex() {
@@ -456,8 +491,12 @@ void ExpansionInfo::ExportVertex() {
   VRegInfo *misc = NewTemp(), *viewport = nullptr;
   uint32_t miscWritten = 0, distances = 0;
   bool hasLayer = false;
+  // A copy program also has outputs of streams that aren't drawn.
+  auto isDrawn = [this](const StageOutput& output) {
+    return output.written && (!compiler->copied || output.number < int32_t(SCVertexCopy::kRegisters));
+  };
   for (const StageOutput& output : cfg->outputs) {
-    if (!output.written) continue;
+    if (!isDrawn(output)) continue;
     const IRSource first = IRSource(output.value)[__builtin_ctz(output.written)];
     auto put = [&](uint32_t c) { Emit(IrMovFloat, misc, SingleChannelMask(c), {first}), miscWritten |= 1 << c; };
     if (output.type == reg::oEdgeFlag) put(1);
@@ -489,7 +528,7 @@ void ExpansionInfo::ExportVertex() {
   EmitInst(Export(ExportTo::Position, 0, position, 15));
   if (miscWritten) EmitInst(Export(ExportTo::Position, kMiscPosition, misc, miscWritten));
   for (StageOutput& output : cfg->outputs) {
-    if (!(output.clips | output.culls) || !output.written) continue;
+    if (!(output.clips | output.culls) || !isDrawn(output)) continue;
     if (distances == 2) compiler->FatalError(SCFatalProgram);
     EmitInst(Export(ExportTo::Position, kMiscPosition + 1 + distances++, output.value, output.clips | output.culls));
   }
@@ -500,7 +539,7 @@ void ExpansionInfo::ExportVertex() {
       case Usage::TargetIndex: case Usage::ViewportIndex: continue;
       default: break;
     }
-    if (output.written && output.type != reg::oEdgeFlag)
+    if (isDrawn(output) && output.type != reg::oEdgeFlag)
       EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
   }
   // What the client wants to have in memory
@@ -510,9 +549,12 @@ void ExpansionInfo::ExportVertex() {
   if (count > std::size(stage->streamOutDecls)) compiler->FatalError(SCFatalProgram);
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
     const StageOutput& output = cfg->outputs[i];
+    const SCVertexCopy* copied = compiler->copied;
+    const uint32_t stream = copied ? copied->StreamOf(output.number) : 0,
+                   number = copied ? output.number % SCVertexCopy::kRegisters : output.number;
     uint32_t wanted = 0;
     for (const SCStreamOutDecl* d = stage->streamOutDecls; d < stage->streamOutDecls + count; ++d)
-      if (!d->stream && d->outputIndex == uint32_t(output.number)) wanted |= d->componentMask & 15;
+      if (d->stream == stream && d->outputIndex == number) wanted |= d->componentMask & 15;
     if (output.type == reg::o && wanted) EmitInst(Export(ExportTo::Memory, i, output.value, wanted));
   }
 }

@@ -75,7 +75,7 @@ bool samplesMove(Compiler* c) {
          c->switches.ifConversionMode != 3;
 }
 bool limitsEmits(Compiler* c) {
-  return geometry(c) && c->IsSwitchOn(Switch::LimitEmits) && !c->IsSwitchOn(Switch::AnalyseEmits);
+  return geometry(c) && (c->IsSwitchOn(Switch::LimitEmits) || c->IsSwitchOn(Switch::AnalyseEmits));
 }
 bool marksOutputsAgain(Compiler* c) { return vertexLike(c) && c->IsSwitchOn(Switch::MarkOutputsAgain); }
 bool unrollsLoops(Compiler* c) {
@@ -191,7 +191,7 @@ const PipelineStep kPipeline[] = {
     {"move samples around branches",           all<pixel, no<on<Switch::KeepSamplesInBranches>>>, true, MoveSamples},
     {"remove empty ifs",                       on<Switch::RemoveEmptyConstructs>,    true,  RemoveEmptyConstructs},
     {"mark outputs to keep exact",             all<vertexLike, no<on<Switch::MarkOutputsAgain>>>, false, MarkExactOutputs},
-    {"drop vertices beyond the maximum",       limitsEmits,                          false, missing},
+    {"drop vertices beyond the maximum",       limitsEmits,                          true,  DropEmits},
 
     // Old IR to the chip's instructions, each on one value.
     {"begin machine-level code",               always,                               false, BeginMachineCode},
@@ -226,7 +226,6 @@ const PipelineStep kPipeline[] = {
     {"find uniform exports",                   vertex,                               true,  FindUniformExports},
     {"copy uniform image results to scalars",  always,                               true,  CopyImageResults},
     {"reduce before local atomics",            always,                               false, ReduceBeforeLocalAtomics},
-    {"drop emits beyond the maximum",          all<on<Switch::AnalyseEmits>, geometry>, true,  missing},
     {"lower calls of a transform shader",      all<on<Switch::BatchOfVertices>, compute>, false, missing},
     {"order pixels that overlap",              orderedPixels,                        false, missing},
     {"sink values to their users",             sinksValues,                          true,  leftOut},

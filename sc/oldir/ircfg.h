@@ -84,6 +84,15 @@ class IRCFG {
   bool killsPixels = false;
   bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 
+  struct Geometry {
+    uint32_t primitive = 2;          // that comes in: points, lines, triangles, lines and triangles with neighbours
+    uint32_t mostVertices = 0;       // that go out
+    uint32_t topology[4] = {2, 2, 2, 2};   // by stream: points, line strips, triangle strips
+    uint32_t instances = 0;
+    int32_t stream = -1;             // that is being declared; -1: the program tells none apart
+    uint32_t streams = 0;            // a bit for each that gets vertices
+  } geometry;
+
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself

@@ -10,8 +10,14 @@ class ExactOutputs {
   explicit ExactOutputs(IRCFG* cfg) : cfg_(cfg), seen_(cfg->compiler->passArena()), queue_(cfg->compiler->passArena()) {}
 
   void Run() {
-    for (IRInst* inst : cfg_->exitBlock->insts)
-      if (inst->opcode() == IrExportFloat && ExportTo(inst->opData[5]) == ExportTo::Position) Follow(inst);
+    const bool isLast = !cfg_->compiler->limits->IsExportVertexStage();     // others may compute positions of all outputs
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        if (inst->opcode() != IrExportFloat) continue;
+        const ExportTo to = ExportTo(inst->opData[5]);
+        const bool isRing = to == ExportTo::Ring && (!isLast || cfg_->outputs[inst->opData[6]].usage == Usage::Position);
+        if (to == ExportTo::Position || isRing) Follow(inst);
+      }
     while (!queue_.empty()) Follow(queue_.PopBack());
   }
 

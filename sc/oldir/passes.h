@@ -14,6 +14,7 @@ void DropUnread(Compiler* compiler);                // channels and instructions
 void PairHalves(Compiler* compiler);                // arithmetic on halves: two channels at a time
 void RemoveEmptyConstructs(Compiler* compiler);     // ifs that do nothing
 void MoveSamples(Compiler* compiler);               // of pixels, out of ifs that their neighbours may not enter
+void DropEmits(Compiler* compiler);                 // of vertices for which there is no room
 void MarkExactOutputs(Compiler* compiler);          // what positions are computed from
 
 }  // namespace sc

@@ -40,11 +40,15 @@ struct StageOutput {
   bool isHalf;
   uint8_t numericKind;               // of halves: 0 float, 1 unsigned, 2 signed
   bool isDefined;                    // from the program's start on
+  uint8_t stream;                    // of a geometry program's vertices
 };
 
 // Where an export goes: word 5 of its instruction. Word 6 has its number there.
 // Nowhere: it only tells which pixels are left.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere };
+// Ring: to the stage behind this one; source 2 is the place of a vertex there, if the program emits several.
+// Message: no data but what happens in stream word 6: word 4 tells it, as of the machine's own message.
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message };
+constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;
 

@@ -20,8 +20,7 @@ SCInst* SCTargetInfo::EmitLdsLimitInit() {
 }
 
 void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
-  if (mode != kVertexMode && mode != kPixelMode && mode != kComputeMode)
-    compiler_->MissingStep("prologue of geometry and tessellation stages");
+  if (mode == kLocalMode || mode == kHullMode) compiler_->MissingStep("prologue of tessellation stages");
   bool throughOldIr = compiler_->retry->Has(CompileRetryState::OldIrRoute);   // its translation does this when needed
   if (!throughOldIr && NeedsLdsLimitInit()) EmitLdsLimitInit();
 }
@@ -42,7 +41,16 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       if (!from[HwParameters]) liveIns.Skip(1);
       return append({from[HwParameters], from[HwWaveCount], known.scratchOffset});
     case kComputeMode: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
-    default: compiler_->MissingStep("prologue of geometry and tessellation stages");
+    case kExportMode:
+      if (!from[HwRingDescriptor]) liveIns.Skip(1);
+      return append({from[HwRingDescriptor], known.scratchOffset});
+    case kGeometryMode:
+      if (!from[HwRingDescriptor]) liveIns.Skip(1);
+      append({from[HwRingDescriptor]});
+      if (from[HwMessageWave]) liveIns.Append(from[HwMessageWave]->GetSrcDefInst(0));
+      else liveIns.Skip(1);
+      return append({known.scratchOffset});
+    default: compiler_->MissingStep("prologue of tessellation stages");
   }
 }
 

@@ -250,7 +250,8 @@ class SCTargetInfo : public SCTargetConstants {
 
   // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
   // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
-  static constexpr uint32_t kVertexMode = 4, kPixelMode = 5, kComputeMode = 6;
+  static constexpr uint32_t kLocalMode = 0, kHullMode = 1, kExportMode = 2, kGeometryMode = 3, kVertexMode = 4,
+                            kPixelMode = 5, kComputeMode = 6;
   void CreatePrologue(uint32_t mode, InstList& definitions);
   void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);
   SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit

@@ -26,7 +26,10 @@ void IRTranslator::DescribeStage() {
     return;
   }
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  if (compiler->stage() == SCStageGS || info->IsExportVertexShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (compiler->stage() == SCStageGS) return DescribeGeometry();
   if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);
+  if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
   for (const IRInst* inst : ir->entryBlock->insts) info->usesFetchShader |= inst->opcode() == IrLoad;
   if (!info->usesFetchShader) return;
   interface->NeedTable(SCElementKind::FetchShader);
@@ -42,6 +45,7 @@ SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t marker
 }
 
 void IRTranslator::VertexInput(IRInst* inst) {
+  if (compiler->copied) return CopyVertex(inst);
   constexpr uint32_t kFirst = 4, kFetched = 47;
   const sc::StageInput& input = ir->inputs[inst->opData[0]];
   SCShaderInfo* info = compiler->shaderInfo;
@@ -53,6 +57,11 @@ void IRTranslator::VertexInput(IRInst* inst) {
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
   const uint32_t slot = inst->opData[0];
+  if (compiler->stage() == SCStageGS) {
+    SCOperand* value = GeometryInput(slot);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
+    return;
+  }
   if (compiler->stage() != SCStagePS) {
     constexpr uint32_t kVertex = 3, kInstance = 6;
     const bool isVertex = slot == uint32_t(Usage::VertexId);
@@ -196,6 +205,8 @@ void IRTranslator::Export(IRInst* inst) {
   const ExportTo to = ExportTo(inst->opData[5]);
   const uint32_t number = inst->opData[6];
   if (to == ExportTo::Memory) return StreamOut(inst);
+  if (to == ExportTo::Ring) return StoreToRing(inst);
+  if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
   if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
     const StageOutput& output = ir->outputs[number];
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
@@ -257,7 +268,9 @@ SCInst* IRTranslator::StreamOutInput(uint32_t which) {
 // buffers, where nothing is stored.
 void IRTranslator::StreamOut(IRInst* inst) {
   const SCShaderDescription* stage = compiler->description();
-  const uint32_t output = ir->outputs[inst->opData[6]].number;
+  const SCVertexCopy* copied = compiler->copied;
+  const uint32_t number = ir->outputs[inst->opData[6]].number;
+  const uint32_t output = copied ? number % SCVertexCopy::kRegisters : number, stream = copied ? copied->StreamOf(number) : 0;
   // What lies side by side in the output and in the buffer is one store.
   struct Run {
     uint32_t buffer, offset, channel, count;
@@ -265,7 +278,7 @@ void IRTranslator::StreamOut(IRInst* inst) {
   Vector<Run> runs(compiler->passArena());
   for (uint32_t i = 0; i < stage->streamOutDeclCount; ++i) {
     const SCStreamOutDecl& declared = stage->streamOutDecls[i];
-    if (declared.stream || declared.outputIndex != output) continue;
+    if (declared.stream != stream || declared.outputIndex != output) continue;
     if (declared.buffer > 3 || declared.dwordOffset > 512) compiler->FatalError(SCFatalProgram);
     uint32_t offset = declared.dwordOffset;
     for (uint32_t c = 0; c < 4; ++c) {
@@ -280,6 +293,11 @@ void IRTranslator::StreamOut(IRInst* inst) {
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   SCInst* room = Emit(op::S_BFE_U32, ScalarTemp(), StreamOutInput(HwStreamOutInfo), 0x70010);
   SCInst* hasRoom = Emit(op::V_CMP_U32, MaskTemp(), Emit(op::LANE_ID, VectorTemp()), room, CondLess);
+  if (copied && copied->hasSeveral()) {                  // a wave's vertices are of one stream
+    SCInst* own = Emit(op::S_BFE_U32, ScalarTemp(), StreamOutInput(HwStreamOutInfo), 0x20018);
+    SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), own, stream, CondEqual);
+    hasRoom = Emit(op::S_AND_B64, MaskTemp(), hasRoom, isIt);
+  }
   SCInst* first = Emit(op::V_MOV_B32, VectorTemp(), StreamOutInput(HwStreamOutIndex));
   SCInst* index = Emit(op::V_CNDMASK_B32, VectorTemp(), 0 - stage->waveSize, first, hasRoom);
   for (const Run& run : runs) {
@@ -317,7 +335,7 @@ void IRTranslator::DescribeOutputs() {
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   uint32_t distances = 0;
   for (const StageOutput& output : ir->outputs) {
-    if (!output.written) continue;
+    if (!output.written || (compiler->copied && output.number >= int32_t(SCVertexCopy::kRegisters))) continue;
     info->writesPointSize |= output.usage == Usage::PointSize;
     info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
@@ -333,6 +351,12 @@ void IRTranslator::DescribeOutputs() {
 
 // When all is translated, the hardware's inputs are known.
 void IRTranslator::FinishStage() {
+  if (compiler->stage() == SCStageGS) {
+    constexpr uint32_t kDone = 1;
+    block = cfg->GetMainExitBlock();
+    return SendMessage(kDone, 0);
+  }
+  if (compiler->shaderInfo->IsExportVertexShader()) return;
   DescribeOutputs();
   if (compiler->stage() != SCStagePS) {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);

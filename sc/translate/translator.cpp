@@ -21,6 +21,7 @@ constexpr Row kRows[] = {
     {IrLoadConst, IrLoadConst, &T::RecordConstants},  // literals are read where they are used
     {IrLoadTemp, IrLoadTemp, &T::Input},
     {IrLoad, IrLoad, &T::VertexInput},
+    {IrFetchVertex, IrFetchVertex, &T::FetchVertex},
     {IrInterpXY, IrInterpLoadP0, &T::Interpolate},
     {IrExportFloat, IrExportFloat, &T::Export},
     {IrUndefined, IrUndefined, &T::Ignore},
@@ -113,8 +114,8 @@ IRTranslator::IRTranslator(Compiler* c)
 }
 
 void IRTranslator::Run() {
-  if (compiler->stage() != SCStageCS && compiler->stage() != SCStageVS && compiler->stage() != SCStagePS)
-    compiler->MissingStep("translation of geometry and tessellation stages");
+  if (compiler->stage() == SCStageHS || compiler->stage() == SCStageDS)
+    compiler->MissingStep("translation of tessellation stages");
   MakeBlocks();
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();

@@ -16,6 +16,7 @@
 //     inputs.cpp      what the driver and the hardware give
 //     stages.cpp      what graphics stages take and hand on
 //     parameters.cpp  the same through memory
+//     rings.cpp       to and from geometry programs
 #pragma once
 
 #include "sc/core/build.h"
@@ -115,6 +116,7 @@ class IRTranslator {
   void VertexInput(IRInst* inst);
   void Interpolate(IRInst* inst);
   void Export(IRInst* inst);
+  void FetchVertex(IRInst* inst);
 
  private:
   class AddressVector;
@@ -165,6 +167,15 @@ class IRTranslator {
   void FindParameterPlace();
   void StoreParameter(IRInst* inst, uint32_t number, uint32_t slot);
   SCInst* LoadParameter(IRInst* inst, uint32_t corner);
+
+  // ---- rings.cpp
+  SCInst* RingOffset();
+  SCOperand* GeometryInput(uint32_t index);
+  void CopyVertex(IRInst* inst);
+  void StoreToRing(IRInst* inst);
+  void SendMessage(uint32_t kind, uint32_t stream);
+  void DescribeGeometry();
+  bool HasOneViewport() const;
   void FinishStage();
 
   // ---- values.cpp
@@ -225,6 +236,7 @@ class IRTranslator {
   Vector<SCInst*> attributes_;       // by the input's place and channel
   Vector<uint32_t> attributeOf_;     // by the input's place: its number in hardware, + 1
   SCInst* parameters_ = nullptr;     // M0 for interpolation
+  SCInst *copiedPlace_ = nullptr, *copiedRing_ = nullptr;   // of a vertex that a geometry program has emitted
   SCInst* parameterPlace_ = nullptr; // where a vertex stores its own, if they go through memory
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };

@@ -465,6 +465,17 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
       for (uint32_t c = 0; c < 3 && target_->BarrierWaitsImplicitly(); ++c) WaitFor(w, c, 0);
       w.atBarrier = true;
       return;
+    case hw::s_sendmsg: {
+      const uint32_t id = HwGet(family_, fld::MESSAGE_id, simm16);
+      constexpr uint32_t kGeometry = 2, kGeometryDone = 3;
+      if (id != kGeometry && id != kGeometryDone) Fail("another message");
+      CheckRead(w, kScalar + kM0, 1);
+      if (w.scalar[kM0] != messageWord) Fail("M0 doesn't tell which wave sends the message");
+      if (id == kGeometryDone && !w.counters[0].empty()) Fail("stores are still on their way");
+      if (id == kGeometryDone) messages.push_back({0, 0, ~uint64_t(0)});
+      else messages.push_back({HwGet(family_, fld::MESSAGE_gs_op, simm16), HwGet(family_, fld::MESSAGE_stream, simm16), Exec(w)});
+      return;
+    }
     case hw::s_set_gpr_idx_off: w.indexMode = 0; return;
     case hw::s_set_gpr_idx_mode: w.indexMode = simm16; return;
     case hw::s_sleep: case hw::s_setprio: case hw::s_wakeup: case hw::s_incperflevel: case hw::s_decperflevel: return;
@@ -1306,7 +1317,18 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
                  bytes = work->format ? work->format->TexelBytes() : Bytes(row, row.store ? row.sources[0] : row.result);
   const bool counted = stride && !target_->UsesByteRecordCount();
   work->scattered = privateMemory && base == privateMemory;
+  // A ring: so many lanes have their dwords side by side.
+  const uint32_t together = w.scalar[srsrc + 1] >> 31 && !work->scattered ? 8u << (w.scalar[srsrc + 3] >> 21 & 3) : 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (together) {
+      const uint32_t offset = FIELD(offset) + (offen ? w.vector[vaddr][lane] : 0);
+      constexpr uint32_t kOutside = 0xFFF00000;
+      work->addresses[lane] = base + soffset + uint64_t(lane / together) * together * stride +
+                              uint64_t(offset & -4u) * together + 4 * (lane % together);
+      work->inside[lane] = offset + bytes <= stride;
+      if (!work->inside[lane] && offset < kOutside && Exec(w) >> lane & 1) Fail("outside of the ring");
+      continue;
+    }
     const bool addsLane = !work->scattered && w.scalar[srsrc + 3] >> 23 & 1;
     const uint32_t index = (idxen ? w.vector[vaddr][lane] : 0) + (addsLane ? lane : 0),
                    offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);

@@ -114,6 +114,13 @@ class Executor {
     uint32_t values[4][kLanes];
   };
   std::vector<Export> exports;                         // of all waves, in order
+  // To the hardware that puts vertices together: what happens to a lane's stream. 0 at the end, 1 a cut, 2 a vertex, 3 both.
+  struct Message {
+    uint32_t operation, stream;
+    uint64_t lanes;
+  };
+  std::vector<Message> messages;
+  uint32_t messageWord = 0;                            // that M0 must hold
   // A wave of pixels: lanes that read their neighbours need all of the quad. Attributes have three values for each
   // channel, one a corner; those of a triangle follow each other. M0 must hold this word when they are read: bits 16 to
   // 30 tell which of the quads 1 to 15 begin another triangle.

@@ -15,8 +15,10 @@ namespace {
 
 constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
-                   kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32;
+                   kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32,
+                   kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32;   // one a stream
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
+constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
@@ -43,9 +45,14 @@ float FloatOfHalf(uint32_t bits) {
 
 }  // namespace
 
+constexpr const char* kStages[] = {"vertex", "hull", "vertex", "geometry", "vertex", "pixel"};   // by the hardware's
+
 // One program as a client has it.
 struct Drawing::Program {
-  sctest::Client client;
+  struct Client : sctest::Client {
+    std::vector<uint32_t> copyCode;              // of a geometry program's second program
+    const void* ownCode = nullptr;
+  } client;
   std::vector<SCShaderDescription> description = std::vector<SCShaderDescription>(1);
   std::vector<UserDataElement> elements = std::vector<UserDataElement>(1024);
   SC_SRCSHADER source = {};
@@ -53,8 +60,17 @@ struct Drawing::Program {
   union Record {
     SCShaderOutputVS vertex;
     SCShaderOutputPS pixel;
+    SCShaderOutputGS geometry;
     Record() { memset(this, 0, sizeof *this); }
   } record;
+
+  // The one that copies what a geometry program has emitted.
+  explicit Program(const Program& geometry) {
+    record.vertex = geometry.record.geometry.geometry.copyShader;
+    client.code = geometry.client.copyCode;
+    description = geometry.description;
+    elements.assign(record.vertex.userElements.ptr, record.vertex.userElements.ptr + record.vertex.userElementCount);
+  }
 
   Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings) {
     IlTranslation il(text);
@@ -70,14 +86,14 @@ struct Drawing::Program {
     stage.numUserDataAvailable = 16;
     stage.hwStageMode = mode;
     stage.stageFlags = settings.stageFlags;
-    if (mode == 4 && !settings.streamOut.empty()) {
+    if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
       stage.streamOutDeclCount = settings.streamOut.size();
       std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
       stage.streamOutStrides[0] = settings.streamOutStride;
     }
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
-    stage.constantsBufferId = mode == 4 ? 19 : 20;
+    stage.constantsBufferId = mode == 5 ? 20 : 19;
     stage.intConstBufferId = 21;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
@@ -91,7 +107,7 @@ struct Drawing::Program {
     source.ilSize = 4 * il.words.size();
     std::copy(std::begin(settings.switches.options), std::end(settings.switches.options), source.u32SCOptions);
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
-    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 ? 6 | i << 8 : 0;
+    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 ? 6 | i << 8 : 0;
     source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
     record.vertex.internalConstCapacity[0] = fromDriver.size();
     record.vertex.internalConsts[0] = fromDriver.data();
@@ -106,6 +122,13 @@ struct Drawing::Program {
     info.closeFile = [](void*, void*) { return true; };
     info.writeFile = [](void*, void*, const void*, uint32_t, uint32_t) { return 0u; };
     info.readFile = [](void*, void*, void*, uint32_t) { return 0u; };
+    client.ownCode = &record.vertex.code;
+    info.allocateCode = [](void* self, uint32_t size, void* slot) -> void* {
+      Client* client = static_cast<Client*>(static_cast<sctest::Client*>(self));
+      std::vector<uint32_t>& code = slot == client->ownCode ? client->code : client->copyCode;
+      code.resize(size / 4);
+      return code.data();
+    };
     client.failAt = settings.failAt;
     void* handle = table.SCCreate(&info, this, 0);
     if (!handle && client.live) throw std::runtime_error("memory isn't returned");
@@ -121,7 +144,7 @@ struct Drawing::Program {
     if (client.live) throw std::runtime_error("memory isn't returned");
     if (getenv("PRINT_AFTER")) fputs(client.printed.c_str(), stderr);
     if (error)
-      throw std::runtime_error(client.printed + "the " + (mode == 4 ? "vertex" : "pixel") + " program doesn't compile: " +
+      throw std::runtime_error(client.printed + "the " + kStages[mode] + " program doesn't compile: " +
                                table.SCGetErrorString(error) + " (" + std::to_string(internal) + " in \"" + step + "\")");
     elements.resize(record.vertex.userElementCount);
   }
@@ -129,14 +152,21 @@ struct Drawing::Program {
 
 Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& settings)
     : family_(family), settings_(settings) {
-  const size_t first = ilText.find("il_vs"), second = ilText.find("il_ps");
-  if (first == ilText.npos || second == ilText.npos || second < first)
-    throw std::runtime_error("there must be a vertex program and, behind it, a pixel program");
-  const std::string vertexText = ilText.substr(first, second - first);
+  const size_t first = ilText.find("il_vs"), second = ilText.find("il_gs"), third = ilText.find("il_ps");
+  if (first == ilText.npos || third == ilText.npos || third < first || (second != ilText.npos && (second < first || third < second)))
+    throw std::runtime_error("there must be a vertex program, perhaps others, and a pixel program, one behind the other");
+  const bool hasGeometry = second != ilText.npos;
+  const std::string vertexText = ilText.substr(first, std::min(second, third) - first);
   for (const char* declaration : {"dcl_input", "dclv_"})
     for (size_t at = 0; (at = vertexText.find(declaration, at)) != vertexText.npos; ++at) ++inputCount_;
-  vertex_ = std::make_unique<Program>(family, vertexText, 4, settings);
-  pixel_ = std::make_unique<Program>(family, ilText.substr(second), 5, settings);
+  Settings own = settings;
+  if (hasGeometry) own.streamOut.clear();
+  vertex_ = std::make_unique<Program>(family, vertexText, hasGeometry ? 2 : 4, own);
+  if (hasGeometry) {
+    geometry_ = std::make_unique<Program>(family, ilText.substr(second, third - second), 3, settings);
+    copy_ = std::make_unique<Program>(*geometry_);
+  }
+  pixel_ = std::make_unique<Program>(family, ilText.substr(third), 5, settings);
   if (!settings.patchesLater) return;
   const SCShaderOutputPS& record = pixelRecord();
   for (uint32_t table = 0; table < 2; ++table)
@@ -147,16 +177,20 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
 }
 Drawing::~Drawing() = default;
 
-const SCShaderOutputVS& Drawing::vertexRecord() const { return vertex_->record.vertex; }
+const SCShaderOutputVS& Drawing::vertexRecord() const { return (copy_ ? copy_ : vertex_)->record.vertex; }
+const SCShaderOutputGS& Drawing::geometryRecord() const { return geometry_->record.geometry; }
 const SCShaderOutputPS& Drawing::pixelRecord() const { return pixel_->record.pixel; }
 
 std::string Drawing::listing() const {
   std::string text;
-  for (const Program* program : {vertex_.get(), pixel_.get()}) {
+  const std::pair<const Program*, const char*> programs[] = {
+      {vertex_.get(), "vertex"}, {geometry_.get(), "geometry"}, {copy_.get(), "copy"}, {pixel_.get(), "pixel"}};
+  for (const auto& [program, name] : programs) {
+    if (!program) continue;
     const std::vector<uint32_t>& words = program->client.code;
     const sc::tk4_code code = {words.data(), uint32_t(words.size()), 0};
-    text += sc::tk4_disasm(sc::tk4_context(family_), code, program == vertex_.get() ? "vertex" : "pixel", sc::tk4_no_type,
-                           nullptr, sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
+    text += sc::tk4_disasm(sc::tk4_context(family_), code, name, sc::tk4_no_type, nullptr,
+                           sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
   }
   return text;
 }
@@ -208,8 +242,9 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
     const std::vector<uint32_t> data = userData(program, element);
     for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
   }
-  const uint32_t resources = &program == vertex_.get() ? program.record.vertex.SPI_SHADER_PGM_RSRC2_VS
-                                                       : program.record.pixel.SPI_SHADER_PGM_RSRC2_PS;
+  const uint32_t resources = &program == pixel_.get()      ? program.record.pixel.SPI_SHADER_PGM_RSRC2_PS
+                             : &program == geometry_.get() ? geometryRecord().geometry.SPI_SHADER_PGM_RSRC2_GS
+                                                           : program.record.vertex.SPI_SHADER_PGM_RSRC2_VS;
   if (record.ScratchSize) {
     executor.memory.Map(kPrivate, record.ScratchSize * 4 * kLanes);
     executor.privateMemory = kPrivate;
@@ -225,7 +260,7 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
     if (element.dataClass == VertexBufferTable) table = element.start;
   }
   std::string text;
-  const SCShaderOutputVS& record = vertexRecord();
+  const SCShaderOutputVS& record = program.record.vertex;
   for (uint32_t i = 0; i < record.inputCount; ++i) {
     const uint32_t word = record.inputMapping[i], descriptor = 40 + 4 * (i % 12);
     text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
@@ -240,35 +275,39 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
 
 // ---- Vertices
 
-std::vector<Drawing::Vertex> Drawing::runVertices(uint32_t count) {
-  std::vector<uint32_t> code = vertex_->client.code;
-  if (vertexRecord().inputCount) {
-    const std::vector<uint32_t> fetch = fetchCode(*vertex_);
+// With places, they have been emitted, and lie there.
+std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places,
+                                                  uint32_t stream) {
+  const SCShaderOutputVS& record = program.record.vertex;
+  std::vector<uint32_t> code = program.client.code;
+  if (record.inputCount) {
+    const std::vector<uint32_t> fetch = fetchCode(program);
     code.insert(code.end(), fetch.begin(), fetch.end());
   }
   std::vector<Vertex> vertices(count);
   for (uint32_t first = 0; first < count; first += kLanes) {
     sctest::Executor executor(family_, code);
     executor.memory = std::move(memory_);
-    uint32_t next = start(*vertex_, executor);
+    uint32_t next = start(program, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     const uint32_t left = std::min(count - first, kLanes);
-    if (const uint32_t resources = vertexRecord().SPI_SHADER_PGM_RSRC2_VS; resources >> 12 & 1 && resources >> 8 & 15) {
-      wave.scalar[next++] = left << 16;
+    if (const uint32_t resources = record.SPI_SHADER_PGM_RSRC2_VS; resources >> 12 & 1 && resources >> 8 & 15) {
+      wave.scalar[next++] = left << 16 | stream << 24;
       wave.scalar[next++] = first;
       for (uint32_t buffer = 0; buffer < 4; ++buffer)
         if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
     }
+    if (geometry_ && &program == vertex_.get()) wave.scalar[next++] = first * 4 * record.esGsRingItemSize;
     const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
       if (family_ == 7) wave.scalar[next++] = region;
     }
-    if (vertexRecord().ScratchSize) wave.scalar[next] = 0;
+    if (record.ScratchSize) wave.scalar[next] = 0;
     const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
-      wave.vector[0][lane] = first + lane, wave.vector[3][lane] = 0;
+      wave.vector[0][lane] = places.empty() ? first + lane : places[first + lane], wave.vector[3][lane] = 0;
       if (executor.hardwareId) wave.vector[1][lane] = 0xE000 | (first + lane);
       vertices[first + lane].region = region + lane * 512;
     }
@@ -290,6 +329,70 @@ std::vector<Drawing::Vertex> Drawing::runVertices(uint32_t count) {
       }
   }
   return vertices;
+}
+
+// ---- Primitives that a geometry program makes of others
+
+std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
+  const SCGeometryPart& record = geometryRecord().geometry;
+  const uint32_t itemBytes = 4 * vertex_->record.vertex.esGsRingItemSize, most = record.maxOutputVertexCount;
+  const uint32_t instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
+  std::vector<uint32_t> places[4];                 // of the vertices of whole triangles, by stream
+  for (uint32_t first = 0; first < triangles * instances; first += kLanes) {
+    sctest::Executor executor(family_, geometry_->client.code);
+    executor.memory = std::move(memory_);
+    uint32_t next = start(*geometry_, executor);
+    sctest::Executor::Wave& wave = executor.waves[0];
+    const uint32_t left = std::min(triangles * instances - first, kLanes);
+    // Each wave has its part of the rings; here, as much of each.
+    const uint32_t part = first * kGeometryItem;
+    wave.scalar[next++] = part;
+    wave.scalar[next++] = executor.messageWord = 77 + first;
+    if (geometryRecord().ScratchSize) wave.scalar[next] = 0;
+    const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
+    wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+    for (uint32_t lane = 0; lane < left; ++lane) {
+      const uint32_t triangle = (first + lane) / instances;
+      constexpr uint32_t kPlaces[3] = {0, 1, 3}, kPrimitive = 2, kInstance = 7;
+      for (uint32_t i = 0; i < 3; ++i) {
+        const uint32_t vertex = 3 * triangle + i;
+        wave.vector[kPlaces[i]][lane] = vertex / kLanes * kLanes * itemBytes / 4 + vertex % kLanes;
+      }
+      wave.vector[kPrimitive][lane] = triangle, wave.vector[kInstance][lane] = (first + lane) % instances;
+    }
+    const std::string problem = executor.Run(10000000);
+    memory_ = std::move(executor.memory);
+    if (!problem.empty()) throw std::runtime_error("primitives: " + problem);
+    if (executor.messages.empty() || executor.messages.back().operation) throw std::runtime_error("the wave doesn't say that it's done");
+    for (uint32_t lane = 0; lane < left; ++lane) {
+      std::vector<uint32_t> strip[4];
+      uint32_t emitted[4] = {}, all = 0;
+      for (const sctest::Executor::Message& message : executor.messages) {
+        constexpr uint32_t kCuts = 1, kEmits = 2;
+        if (!(message.lanes >> lane & 1)) continue;
+        std::vector<uint32_t>& own = strip[message.stream];
+        if (message.operation & kEmits && all < most) {
+          ++all;
+          const uint32_t stride = record.streamVertexSize[message.stream] * most;
+          own.push_back(part / 4 + lane / 16 * 16 * stride + 16 * emitted[message.stream]++ + lane % 16);
+          const size_t n = own.size();
+          if (n > 2) {                             // every second one goes round the other way
+            const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
+            for (size_t corner : corners) places[message.stream].push_back(own[corner]);
+          }
+        }
+        if (message.operation & kCuts) own.clear();
+      }
+    }
+  }
+  std::vector<Vertex> drawn;
+  for (uint32_t stream = 0; stream < 4; ++stream) {
+    for (uint32_t& place : places[stream]) place += stream * uint32_t(kGeometryRoom / 4);
+    if (places[stream].empty()) continue;
+    const std::vector<Vertex> vertices = runVertices(*copy_, places[stream].size(), places[stream], stream);
+    if (!stream) drawn = vertices;
+  }
+  return drawn;
 }
 
 // ---- Pixels
@@ -451,6 +554,25 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
 
 // ---- A drawing
 
+// Writers see rings whose lanes lie side by side, readers plain memory.
+void Drawing::mapRings(uint32_t vertices) {
+  const SCGeometryPart& record = geometryRecord().geometry;
+  const uint32_t itemBytes = 4 * vertex_->record.vertex.esGsRingItemSize, room = (vertices + kLanes - 1) / kLanes * kLanes * itemBytes;
+  memory_.Map(kVertexRing, room);
+  constexpr uint32_t kSideBySide = 1u << 31, k64Lanes = 7u << 21, k16Lanes = 5u << 21;
+  auto describe = [&](uint32_t dword, uint64_t base, uint32_t stride, uint32_t size, uint32_t lanes) {
+    const uint32_t words[4] = {uint32_t(base), uint32_t(base >> 32) | stride << 16 | (lanes ? kSideBySide : 0), size, 0x24FAC | lanes};
+    memcpy(memory_.At(kTables + 5 * kRoom + 4 * dword, 16), words, 16);
+  };
+  describe(8, kVertexRing, itemBytes, room, k64Lanes);
+  describe(12, kVertexRing, 0, room, 0);
+  memory_.Map(kGeometryRing, 4 * kGeometryRoom);
+  for (uint32_t stream = 0; stream < 4; ++stream)
+    describe(16 + 4 * stream, kGeometryRing + stream * kGeometryRoom, 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount,
+             kGeometryRoom, k16Lanes);
+  describe(32, kGeometryRing, 0, 4 * kGeometryRoom, 0);
+}
+
 std::string Drawing::draw(std::vector<Argument>& arguments) {
   memory_ = {};
   buffers_.clear(), images_.clear(), vertexExports.clear(), pixelExports.clear();
@@ -507,7 +629,9 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   const uint32_t bytes = count * stride, records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : count;
   const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records, 0x74FAC | addsLane};
   memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
-  const std::vector<Vertex> vertices = runVertices(count);
+  if (geometry_) mapRings(count);
+  std::vector<Vertex> vertices = runVertices(*vertex_, count);
+  if (geometry_) vertices = runGeometry(count / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
   picture_.assign(settings_.width * settings_.height, {});
   std::vector<Quad> quads;
@@ -515,7 +639,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     if (!quads.empty()) runPixels(vertices, quads);
     quads.clear();
   };
-  for (uint32_t triangle = 0; triangle < count / 3; ++triangle) {
+  for (uint32_t triangle = 0; triangle < vertices.size() / 3; ++triangle) {
     double corners[3][4];
     for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * triangle + i].position, 4, corners[i]);
     const Planes planes(corners);

@@ -39,7 +39,8 @@ class Drawing {
   std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
   std::vector<float> streamOut;                  // as the vertices left it
 
-  const SCShaderOutputVS& vertexRecord() const;
+  const SCShaderOutputVS& vertexRecord() const;  // of the program in front of the pixels
+  const SCShaderOutputGS& geometryRecord() const;
   const SCShaderOutputPS& pixelRecord() const;
 
  private:
@@ -59,14 +60,17 @@ class Drawing {
   std::vector<uint32_t> userData(const Program& program, const UserDataElement& element) const;
   uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
-  std::vector<Vertex> runVertices(uint32_t count);
+  std::vector<Vertex> runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places = {},
+                                  uint32_t stream = 0);
+  std::vector<Vertex> runGeometry(uint32_t triangles);
+  void mapRings(uint32_t vertices);
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
   std::vector<uint32_t> bufferWords(size_t argument) const;
 
   uint32_t family_;
   Settings settings_;
-  std::unique_ptr<Program> vertex_, pixel_;
+  std::unique_ptr<Program> vertex_, geometry_, copy_, pixel_;
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;

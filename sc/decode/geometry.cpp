@@ -1,0 +1,176 @@
+// Geometry programs: they see whole primitives, and emit vertices of new ones.
+//
+//     mov r0, v[1][0]      T = IrFetchVertex (place of vertex 1), register 0      from the ring that the stage before fills
+//     mov o0, r0           O0 = IrMovFloat T                                      outputs are temporaries …
+//     emit                 IrExportFloat O0, place                                … that each emit stores to the next ring
+//                          message: a vertex; place += 4
+//
+// There is room for as many vertices as the program has declared. One more gets a place that lies outside, where nothing is
+// stored, and the hardware doesn't count it.
+#include <algorithm>
+
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+constexpr uint32_t kStreams = 4;
+constexpr uint32_t kMostVertices = 1024;
+enum Message : uint32_t { Emitted = 2, Cut = 3, EmittedAndCut = 4 };
+
+Message MessageOf(uint32_t opcode) {
+  return opcode == IL_emit || opcode == IL_emit_stream ? Emitted : opcode == IL_cut || opcode == IL_cut_stream ? Cut : EmittedAndCut;
+}
+bool HasStream(uint32_t opcode) {
+  return opcode == IL_emit_stream || opcode == IL_cut_stream || opcode == IL_emit_cut_sream;
+}
+bool IsEmit(uint32_t opcode) {
+  return HasStream(opcode) || opcode == IL_emit || opcode == IL_cut || opcode == IL_emitcut;
+}
+
+}  // namespace
+
+bool ExpansionInfo::ExpandGeometryDeclaration() {
+  if (compiler->stage() != SCStageGS) return false;
+  IRCFG::Geometry& geometry = cfg->geometry;
+  const uint32_t control = inst.control();
+  switch (inst.opcode) {
+    case IL_dcl_input_primitive:
+      if (control > 4) compiler->FatalError(SCFatalProgram);    // patches come with tessellation
+      geometry.primitive = control;
+      return true;
+    case IL_dcl_max_output_vertex_count:
+      if (control > kMostVertices) compiler->FatalError(SCFatalProgram);
+      geometry.mostVertices = control;
+      return true;
+    case IL_dcl_output_topology:
+      for (uint32_t stream = 0; stream < kStreams; ++stream)
+        if (geometry.stream < 0 || uint32_t(geometry.stream) == stream) geometry.topology[stream] = control;
+      return true;
+    case IL_dcl_num_instances:
+      geometry.instances = inst.words.data ? inst.data[0] : control;
+      return true;
+    case IL_dcl_stream:
+      if (control >= kStreams || (geometry.stream < 0 && !cfg->outputs.empty())) compiler->FatalError(SCFatalStream);
+      geometry.stream = control;
+      return true;
+  }
+  return false;
+}
+
+// ---- What comes in
+
+// Where the vertex lies in the ring: dwords.
+IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
+  constexpr uint32_t kVertices[5] = {1, 2, 3, 4, 6}, kFirst = 9;
+  const uint32_t count = kVertices[cfg->geometry.primitive];
+  auto place = [&](uint32_t i) { return IRSource(cfg->LoadInput(kFirst + i), kSwizzleX); };
+  if (vertex.relative == Relative::None) {
+    if (uint32_t(vertex.number) >= count) compiler->FatalError(SCFatalProgram);
+    return place(vertex.number);
+  }
+  const IRSource index = ElementIndex(vertex, 1);
+  VRegInfo *chosen = NewTemp(), *other = NewTemp();
+  QueuePreInst(BuildInst(IrMovFloat, chosen, kWriteX, {place(0)}));
+  for (uint32_t i = 1; i < count; ++i) {
+    QueuePreInst(BuildInst(IrSetNEInt, other, kWriteX, {index, IRSource::Int(i)}));
+    QueuePreInst(BuildInst(IrCndEInt, chosen, kWriteX, {IRSource(other, kSwizzleX), place(i), IRSource(chosen, kSwizzleX)}));
+  }
+  return IRSource(chosen, kSwizzleX);
+}
+
+IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {
+  constexpr uint32_t kRegisterBits = 10, kMostRegisters = 32;     // 16 bytes for each of 64 lanes
+  const ILOperand& element = *operand.second;
+  VRegInfo *place = NewTemp(), *value = NewTemp();
+  const IRSource x(place, kSwizzleX);
+  QueuePreInst(BuildInst(IrLshlInt, place, kWriteX, {VertexPlace(operand), IRSource::Int(2)}));
+  uint32_t number = 0;
+  if (element.relative == Relative::None) {
+    number = element.number;
+    if (number >= kMostRegisters) compiler->FatalError(SCFatalProgram);
+  } else {
+    VRegInfo* offset = NewTemp();
+    QueuePreInst(BuildInst(IrLshlInt, offset, kWriteX, {ElementIndex(element, 1), IRSource::Int(kRegisterBits)}));
+    QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {x, IRSource(offset, kSwizzleX)}));
+  }
+  IRInst* fetch = BuildInst(IrFetchVertex, value, kWriteAll, {x});
+  fetch->opData[0] = number;
+  fetch->opData[1] = operand.relative == Relative::None && element.relative == Relative::None ? operand.number : ~0u;
+  QueuePreInst(fetch);
+  return IRSource(value);
+}
+
+// ---- What goes out
+
+void ExpansionInfo::ScanGeometryProgram() {
+  if (compiler->stage() != SCStageGS) return;
+  for (const uint32_t *at = decoder->begin(), *end = decoder->end(); at && at < end; at = SkipInstruction(at, end)) {
+    const uint32_t opcode = OpcodeOf(*at);
+    if (opcode >= kOpcodeCount) break;
+    const uint32_t stream = HasStream(opcode) ? ControlOf(*at) : 0;
+    if (stream >= kStreams) compiler->FatalError(SCFatalProgram);
+    if (IsEmit(opcode) && WantsStream(stream)) cfg->geometry.streams |= 1 << stream;
+  }
+  for (uint32_t stream = 0; stream < kStreams; ++stream) {
+    if (!(cfg->geometry.streams >> stream & 1)) continue;
+    emitted_[stream] = NewTemp();
+    EmitAtEntry(BuildInst(IrMovFloat, emitted_[stream], kWriteX, {IRSource::Int(0)}));
+  }
+}
+
+// Others are neither drawn nor written to memory.
+bool ExpansionInfo::WantsStream(uint32_t stream) const {
+  const HwLimits* limits = compiler->limits;
+  if (limits->IsStreamMaskMode()) return limits->GetSelectedStreamWord() >> stream & 1;
+  return !stream || (limits->UsesStreamSelection() && limits->streamMaxIndex[stream] >= 0);
+}
+
+bool ExpansionInfo::ExpandEmit() {
+  if (!IsEmit(inst.opcode)) return false;
+  if (compiler->stage() != SCStageGS) compiler->FatalError(SCFatalProgram);
+  const uint32_t stream = HasStream(inst.opcode) ? inst.control() : 0;
+  if (!WantsStream(stream)) return true;
+  const Message message = MessageOf(inst.opcode);
+  VRegInfo* isInside = NewTemp();
+  Emit(IrMovFloat, isInside, kWriteX, {IRSource::Int(~0u)});
+  if (message != Cut) {
+    const IRSource count(emitted_[stream], kSwizzleX), inside(isInside, kSwizzleX);
+    VRegInfo *all = NewTemp(), *place = NewTemp();
+    Emit(IrMovFloat, all, kWriteX, {count});
+    for (uint32_t other = 0; other < kStreams; ++other)          // the limit is that of all streams together
+      if (emitted_[other] && other != stream)
+        Emit(IrAddInt, all, kWriteX, {IRSource(all, kSwizzleX), IRSource(emitted_[other], kSwizzleX)});
+    Emit(IrSetGTUint, isInside, kWriteX, {IRSource::Int(cfg->geometry.mostVertices), IRSource(all, kSwizzleX)});
+    Emit(IrLshlInt, place, kWriteX, {count, IRSource::Int(2)});
+    Emit(IrCndEInt, place, kWriteX, {inside, IRSource::Int(kOutsideRing), IRSource(place, kSwizzleX)});
+    for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
+      if (cfg->outputs[i].stream != stream) continue;
+      IRInst* store = Export(ExportTo::Ring, i, cfg->outputs[i].value, 15);
+      SetSource(store, 2, IRSource(place, kSwizzleX));
+      store->srcCount = 2;
+      EmitInst(store);
+      ringStores_.PushBack(store);
+    }
+    Emit(IrAddInt, emitted_[stream], kWriteX, {count, IRSource::Int(1)});
+  }
+  IRInst* sent = Export(ExportTo::Message, stream, isInside, 1);
+  sent->opData[4] = message;
+  EmitInst(sent);
+  return true;
+}
+
+// Now it is known which channels the program writes.
+void ExpansionInfo::FinishGeometry() {
+  for (IRInst* store : ringStores_) {
+    uint32_t mask = kWriteNone;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (cfg->outputs[store->opData[6]].written >> c & 1) mask = WithChannel(mask, c, 'w');
+    store->SetDstMask(mask);
+  }
+}
+
+}  // namespace sc

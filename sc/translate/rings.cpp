@@ -1,0 +1,185 @@
+// Rings: memory through which a geometry program gets vertices, and hands on those that it emits. The lanes of a wave have
+// their dwords side by side, so that they write and read whole lines:
+//
+//     vertices → geometry program     channel c of register r of lane l: 256 · (4r + c) + 4l bytes into the wave's part
+//     geometry program → copy program the n-th vertex of lane l: 64 · ((4r + c) · most vertices + n) + 4l, 16 lanes a part
+//
+// The driver's descriptors say so; a program counts bytes of its own lane.
+#include <algorithm>
+
+#include "sc/core/shader_info.h"
+#include "sc/oldir/ircfg.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+namespace {
+
+enum RingDescriptor : uint32_t { FromVertices = 8, IntoGeometry = 12, FromGeometry = 16, Copied = 32 };   // of four dwords; the third ones: for each stream
+constexpr uint32_t kOffsetLimit = 4096;                // of a buffer access
+
+}  // namespace
+
+// Where the wave's part begins.
+SCInst* IRTranslator::RingOffset() {
+  SCInst*& offset = cfg->known.fromHardware[HwRingDescriptor];
+  if (!offset) {
+    offset = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(offset);
+  }
+  return offset;
+}
+
+SCOperand* IRTranslator::GeometryInput(uint32_t index) {
+  const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
+  SCInst* input = VectorInput(place.reg, 1, 0, 0);
+  if (place.width == 32) return input->GetDst();
+  SCInst* part = Build(compiler, op::V_BFE_U32, VectorTemp(), input, place.offset, place.width);
+  cfg->GetMainEntryBlock()->InsertAfter(input, part);
+  return part->GetDst();
+}
+
+void IRTranslator::FetchVertex(IRInst* inst) {
+  SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
+  SCInst* ring = interface->LoadGlobalDescriptor(IntoGeometry, block);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* load = New(op::BUFFER_LOAD_DWORD, inst);
+    NewResult(load, inst, c);
+    SetSource(load, 0, inst, 1, 0);
+    load->SetSrc(1, Emit(op::S_MOV_B32, ScalarTemp(), 256 * (4 * inst->opData[0] + c))->GetDst());
+    load->SetSrc(2, ring->GetDst());
+    SCInstMemBuf* access = load->As<SCInstMemBuf>();
+    access->idxen = 0, access->offen = access->glc = 1;
+    access->slc = (compiler->description()->word(21) & 12) != 8;
+    Place(load);
+    if (inst->opData[1] < 6) info->inputsRead[inst->opData[1]][inst->opData[0]] |= 1 << c;
+    else info->readsAnyInput = true;
+  }
+}
+
+// The copy program's data. Register 0 has the vertex's place.
+void IRTranslator::CopyVertex(IRInst* inst) {
+  const SCVertexCopy* copied = compiler->copied;
+  if (!copiedPlace_) {
+    SCInst* place = VectorInput(0, 1, 0, 0);
+    copiedPlace_ = Build(compiler, op::V_LSHL_B32, VectorTemp(), place, 2);
+    cfg->GetMainEntryBlock()->Append(copiedPlace_);
+    copiedRing_ = interface->LoadGlobalDescriptor(Copied, cfg->GetMainEntryBlock());
+  }
+  const uint32_t slot = ir->inputs[inst->opData[0]].number % SCVertexCopy::kRegisters;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    const uint32_t offset = 64 * copied->mostVertices * (4 * slot + c), far = offset & -kOffsetLimit;
+    SCInst* load = New(op::BUFFER_LOAD_DWORD, inst);
+    NewResult(load, inst, c);
+    load->SetSrc(0, copiedPlace_->GetDst());
+    if (far) load->SetSrc(1, Emit(op::S_MOV_B32, ScalarTemp(), far)->GetDst());
+    else load->SetSrcImm(1, 0);
+    load->SetSrc(2, copiedRing_->GetDst());
+    SCInstMemBuf* access = load->As<SCInstMemBuf>();
+    access->idxen = 0, access->offen = access->glc = 1;
+    access->slc = (compiler->description()->word(21) & 0x30) != 0x20;
+    access->immOffset = offset - far;
+    Place(load);
+  }
+}
+
+void IRTranslator::StoreToRing(IRInst* inst) {
+  const StageOutput& output = ir->outputs[inst->opData[6]];
+  const bool fromGeometry = compiler->stage() == SCStageGS;
+  const uint32_t vertices = fromGeometry ? ir->geometry.mostVertices : 1;
+  SCInst* ring = interface->LoadGlobalDescriptor(fromGeometry ? FromGeometry + 4 * output.stream : FromVertices, block);
+  uint32_t known = 0;
+  const bool isKnown = !fromGeometry || (GetMovedLiteral(inst, 2, &known) && known < kOutsideRing);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    const uint32_t offset = 4 * vertices * (4 * output.number + c) + (isKnown ? known : 0), far = offset & -kOffsetLimit;
+    SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
+    SCInstMemBuf* access = store->As<SCInstMemBuf>();
+    access->idxen = 0, access->addTid = access->glc = access->offen = 1;
+    access->slc = (compiler->description()->word(21) & (fromGeometry ? 0x30 : 12)) != (fromGeometry ? 0x20 : 8);
+    access->immOffset = offset - far;
+    if (isKnown) {
+      access->offen = far != 0;
+      if (far) store->SetSrc(0, Emit(op::V_MOV_B32, VectorTemp(), far)->GetDst());
+      else store->SetSrcImm(0, 0);
+    } else {
+      SetSource(store, 0, inst, 2, 0);
+      if (far) store->SetSrc(0, Emit(op::V_ADD_U32, VectorTemp(), SrcOf(store, 0), far)->GetDst());
+    }
+    store->SetSrc(1, RingOffset()->GetDst());
+    SetSource(store, 2, inst, 1, c);
+    store->SetSrc(3, ring->GetDst());
+    store->SetDstRegSized(0, kind::BufferState, 0, 4);
+    Place(store);
+  }
+  if (!fromGeometry) {
+    SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+    info->maxExportIndex = std::max(info->maxExportIndex, output.number);
+    info->esGsRingItemSize = 4 * info->maxExportIndex + 4;
+  }
+}
+
+// M0 tells the hardware which wave sends it.
+void IRTranslator::SendMessage(uint32_t kind, uint32_t stream) {
+  SCInst*& wave = cfg->known.fromHardware[HwMessageWave];
+  if (!wave) {
+    SCBlock* entry = cfg->GetMainEntryBlock();
+    SCInst* id = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    entry->InsertAfterPhisAndMarkers(id);
+    wave = Build(compiler, op::S_MOV_B32, Register{kind::M0Temp}, id);
+    wave->flags |= SCFlagSetUp;
+    entry->InsertAfter(id, wave);
+  }
+  SCInst* message = Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, wave);
+  message->As<SCInstScalarOppMisc>()->mode = kind;
+  message->As<SCInstScalarOppMisc>()->stream = stream;
+}
+
+// Whether all vertices are sent to the same one.
+bool IRTranslator::HasOneViewport() const {
+  const IRInst* first = nullptr;
+  for (Block* block : ir->blocks)
+    for (IRInst* inst : block->insts) {
+      if (!inst->IsValid() || inst->opcode() != IrExportFloat || ExportTo(inst->opData[5]) != ExportTo::Ring) continue;
+      if (ir->outputs[inst->opData[6]].usage != Usage::ViewportIndex) continue;
+      if (!first) first = inst;
+      uint32_t a, b;
+      const bool isKnown = first->GetSrcLiteral(1, 0, &a);
+      if (isKnown != inst->GetSrcLiteral(1, 0, &b) || (isKnown && a != b)) return false;
+      const Definition one = FindDefinition(first, 1, 0), other = FindDefinition(inst, 1, 0);
+      if (!isKnown && (one.inst != other.inst || one.channel != other.channel)) return false;
+    }
+  return first != nullptr;
+}
+
+void IRTranslator::DescribeGeometry() {
+  SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
+  const IRCFG::Geometry& geometry = ir->geometry;
+  info->maxOutputVertexCount = geometry.mostVertices;
+  info->instanceCount = geometry.instances;
+  info->gsUseInstanceID = ir->inputLoads[15] && ir->inputLoads[15]->IsValid();
+  info->gsVgprCompCnt = compiler->targetInfo->GetInputVgprCount() - 1;
+  info->takesTriangles = geometry.primitive == 2 || geometry.primitive == 4;
+  info->takesAdjacency = geometry.primitive > 2;
+  info->perStreamExports = geometry.streams > 1;
+  info->streamMask = geometry.streams;
+  info->rasterStream = compiler->limits->HasStreamSelection() ? int32_t(compiler->limits->GetSelectedStreamWord()) : 0;
+  std::copy(std::begin(geometry.topology), std::end(geometry.topology), info->streamPrimType);
+  for (const StageOutput& output : ir->outputs) {
+    if (!output.written || !(geometry.streams >> output.stream & 1)) continue;
+    info->MarkStreamExport(output.stream, output.number);
+    info->maxExportIndex = std::max(info->maxExportIndex, output.number);
+    uint32_t& count = info->streamOutputCount[output.stream];
+    if (count == std::size(info->streamOutputs[0])) compiler->FatalError(SCFatalProgram);
+    InterfaceEntry& entry = info->streamOutputs[output.stream][count++];
+    entry.usage = uint32_t(output.usage), entry.usageIndex = output.index, entry.exportIndex = output.number;
+    entry.mask = output.written, entry.valid = true;
+  }
+  info->keepReuseWithVPAI = HasOneViewport();
+  uint32_t dwords = 0;
+  for (uint32_t stream = 0; stream < 4; ++stream) dwords += 4 * (info->streamMaxExportIndex[stream] + 1);
+  info->gsVsRingItemSize = dwords * geometry.mostVertices;
+}
+
+}  // namespace sc
