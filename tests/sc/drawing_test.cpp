@@ -168,6 +168,75 @@ TEST(Drawing, ViewportInOneChannel) {
   }
 }
 
+// ---- Geometry programs
+
+const std::string kOneInput = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n";
+std::string Geometry(const std::string& body, uint32_t most) {
+  return kOneInput + "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                     "dcl_max_output_vertex_count(" + std::to_string(most) + ")\n" + body + "end\n" + kPixel;
+}
+
+TEST(Drawing, WhatTheClientLearnsOfGeometry) {
+  for (uint32_t family = 1; family <= 6; ++family) {
+    const Drawing drawing(family, Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o0, v[1][3]\nmov o1, v[1][3]\n"
+                                           "emit\n", 8), {});
+    const SCGeometryPart& record = drawing.geometryRecord().geometry;
+    EXPECT_EQ(0x02020202u, record.VGT_GS_OUT_PRIM_TYPE);
+    EXPECT_EQ(64u, record.gsVsRingItemSize);
+    EXPECT_EQ(8u, record.streamVertexSize[0]);
+    ASSERT_EQ(1u, record.inputs.count);
+    EXPECT_EQ(0x000F0301u, record.inputs.entries[0]);
+  }
+}
+
+// Six vertices where there is room for four: the last ones cost nothing.
+TEST(Drawing, EmitsBeyondTheMaximum) {
+  std::string body = "dcl_output_position o0\n";
+  for (int i = 0; i < 6; ++i) body += "mov o0, v[" + std::to_string(i % 3) + "][0]\nemit\n";
+  for (const char* option : {"", "AnalyseEmits"}) {
+    Drawing::Settings settings;
+    settings.level = *option ? 0 : 2;
+    if (*option) settings.switches.TurnOn(option);
+    const std::string text = Drawing(5, Geometry(body, 4), settings).listing();
+    uint32_t emits = 0, stores = 0;
+    for (size_t at = 0; (at = text.find("gs, emit", at)) != text.npos; ++at) ++emits;
+    for (size_t at = text.find("shader geometry"); (at = text.find("buffer_store", at)) != text.npos; ++at) ++stores;
+    EXPECT_EQ(4u, emits) << option;
+    EXPECT_EQ(16u, stores) << option;
+  }
+}
+
+// The second stream goes to memory while the first one is drawn.
+TEST(Drawing, Streams) {
+  for (uint32_t family = 1; family <= 6; ++family)
+    for (uint32_t level : {0, 2}) {
+      Drawing::Settings settings;
+      settings.level = level;
+      settings.streamOut = {{2, 0, 0, 0, 3, 1, 0}};
+      settings.streamOutStride = 2;
+      std::vector<Argument> arguments = Triangle();
+      arguments.pop_back();
+      Drawing drawing(family, Geometry("dcl_stream 0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_stream 1\n"
+                                       "dcl_output_generic o2\ndcl_literal l0, 1.0, 2.0, 3.0, 4.0\n"
+                                       "mov o0, v[0][0]\nmov o1, l0\nemit_stream 0\nmov o2, l0\nemit_stream 1\n"
+                                       "mov o0, v[1][0]\nmov o1, l0\nemit_stream 0\nmov o2, l0.yzwx\nemit_stream 1\n"
+                                       "mov o0, v[2][0]\nmov o1, l0\nemit_stream 0\nmov o2, l0.zwxy\nemit_stream 1\n", 6), settings);
+      EXPECT_EQ("color0\n1,2,3,4 1,2,3,4", drawing.draw(arguments).substr(0, 22)) << family;
+      EXPECT_EQ((std::vector<float>{1, 2, 2, 3, 3, 4}), drawing.streamOut) << family;
+    }
+}
+
+TEST(Drawing, GeometryWithoutOutputs) {
+  std::vector<Argument> arguments = Triangle();
+  arguments.pop_back();
+  Drawing drawing(4, Geometry("emit\nemit\nemit\n", 3), {});
+  drawing.draw(arguments);
+  ASSERT_EQ(2u, drawing.vertexExports.size());
+  EXPECT_EQ(12u, drawing.vertexExports[0].target);
+  EXPECT_EQ(0x3F800000u, drawing.vertexExports[0].values[3][0]);
+  EXPECT_EQ(32u, drawing.vertexExports[1].target);
+}
+
 // Random programs, in both stages, export their registers. What these hold is known.
 TEST(Drawing, RandomPrograms) {
   constexpr uint32_t kParameters = 32;
