@@ -103,7 +103,7 @@ void Compiler::CompileFunctions() {
     limits->ResetForCompile();
     if (!retry->Has(CompileRetryState::OldIrRoute)) MissingStep("direct route");   // no switch leads there
     RunSteps(this, pipeline);
-    if (stage() == SCStageGS) CompileCopyProgram();
+    if (stage() == SCStageGS && shaderInfo) CompileCopyProgram();
     compileArena()->ReleaseAll();
     passArena()->ReleaseAll();
   }
