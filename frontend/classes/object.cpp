@@ -16,6 +16,7 @@
 #include "frontend/names/access.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/overload.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
@@ -87,6 +88,23 @@ il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_ope
   return init;
 }
 
+// `S s(t);`, and S has constructors, but none that copies.
+static bool copies_bytes(const il_type* class_type, const arg_operand_list& arguments) {
+  if (!arguments.first || arguments.first->next || !is_class_type(arguments.first->operand.type)) return false;
+  const il_type* given = skip_typerefs(arguments.first->operand.type);
+  return (given == class_type || base_class_of_type(given, class_type)) && !has_copy_constructor(class_type);
+}
+
+static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type) {
+  operand value = arguments.first->operand;
+  const bool is_valid = prep_initializer_operand(value, type, msg_bad_initializer_type);
+  free_arg_operand_list(arguments);
+  if (!is_valid) return nullptr;
+  il_dynamic_init* init = take_temporary(value);
+  init->destructor = destructor_of(type);
+  return init;
+}
+
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range) {
   traced t(4, "construct_object");
   il_type* class_type = class_of_objects(type);
@@ -100,6 +118,7 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
     error_in_expr_at(msg_no_converting_constructor, range.start, arguments.first->operand.type, type);
     return error_init(arguments);
   }
+  if (copies_bytes(class_type, arguments)) return copy_object(arguments, type);
   symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
                              : select_default_constructor(class_type, range.start);

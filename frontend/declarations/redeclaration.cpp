@@ -45,7 +45,9 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
   result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
-  symbol* found = visible_symbol(name);
+  symbol* declared = visible_declaration(name);
+  const bool is_brought_in = declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
+  symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(found->kind)) result.earlier = found;
   symbol* earlier = result.earlier && is_same_category(result.earlier, is_routine)

@@ -95,7 +95,19 @@ struct earlier_routine {
   symbol* others = nullptr;            // of its name, which it joins
 };
 
+// void f(long), beside "using ::f;"
+earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const locator& name) {
+  symbol* target = underlying_symbol(brought_in);
+  const bool is_routine = target->kind == sk_routine;
+  if (is_routine && types_agree(target->routine, state.declared_type) && target->routine->linkage == lk_c) return {target};
+  const bool is_same = is_routine && equivalent_param_type_lists(target->routine->type, state.declared_type, 0, nullptr);
+  if (!is_same && (is_routine || target->kind == sk_function_template)) return {nullptr, false, brought_in};
+  error_at(msg_id_already_declared, name.position, name.header->name);
+  return {nullptr, true};
+}
+
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
+  if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   if (found->kind == sk_overloaded_function && is_cplusplus() && !is_builtin(underlying_symbol(found->overloads))) {
     symbol* same = function_with_params(found, state.declared_type);
     if (!same) return {nullptr, false, found};

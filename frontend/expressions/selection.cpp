@@ -121,9 +121,10 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
   node->is_implicit = false;
   if (!is_object) {
     node->is_lvalue = false;
-    node->type = rvalue_type_of(node->type);
+    if (!is_reference_type(node->type)) node->type = rvalue_type_of(node->type);
   }
   replace_operand(op, node);
+  if (is_reference_type(op.type)) dereference_reference_operand(op);
 }
 
 // --- Members as C++ has them: of bases, too, and functions ---

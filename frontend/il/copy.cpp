@@ -3,6 +3,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/operation.h"
 
 namespace fe {
@@ -33,6 +34,11 @@ static void copy_parts(il_expr_node* copy, il_copy_control& control) {
     case enk_sizeof:
       if (!copy->operand_is_type) copy->expr_operand = copy_il_subtree_with_remap(copy->expr_operand, control);
       return;
+    case enk_object_lifetime: {        // the temporaries go with those of the expression around the copy
+      il_expr_node* value = copy_il_subtree_with_remap(copy->lifetime_expr, control);
+      overwrite_expr_node(copy, value);
+      return;
+    }
     case enk_error: case enk_variable: case enk_field: case enk_routine: case enk_type_operand: case enk_operation:
     case enk_address_of_ellipsis: case enk_param_ref:
       return;
@@ -84,9 +90,13 @@ il_dynamic_init* copy_dynamic_init_with_remap(const il_dynamic_init* init, il_co
         copy->constant = copy_constant_with_remap(init->constant, control);
       break;
     case dik_expression: copy->expr = copy_il_subtree_with_remap(init->expr, control); break;
+    case dik_constructor: copy->ctor_args = copy_expr_list_with_remap(init->ctor_args, control); break;
+    case dik_call_returning_class_via_cctor: copy->expr = copy_il_subtree_with_remap(init->expr, control); break;
     case dik_none: case dik_zero: break;
     default: not_supported("copying this initialisation"); break;
   }
+  copy->object_lifetime = copy->destruction_lifetime = nullptr;
+  record_end_of_lifetime_destruction(copy, false, false);
   return copy;
 }
 

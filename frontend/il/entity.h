@@ -159,6 +159,7 @@ struct il_routine : source_corresp {
 struct il_namespace : source_corresp {
   il_namespace* next;
   bool is_alias;
+  bool is_inline;
   union {
     il_scope* scope;
     il_namespace* aliased_namespace; // is_alias

@@ -61,6 +61,7 @@ class marker {
 
   void need_variable(il_variable* variable) {
     if (!mark(variable, iek_variable)) return;
+    need_class_around(variable);
     need_type(variable->type, true);
     if (variable->init_kind == initk_static) walk_constant_tree(variable->initializer, control_);
     if (variable->init_kind == initk_dynamic) walk_dynamic_init_tree(variable->dynamic_initializer, control_);
@@ -69,12 +70,17 @@ class marker {
   }
 
   void need_routine(il_routine* routine) {
-    if (mark(routine, iek_routine)) routines_.push_back(routine);
+    if (!mark(routine, iek_routine)) return;
+    routines_.push_back(routine);
+    need_class_around(routine);
   }
 
   // `whole`: the size of such an object matters.
   void need_type(il_type* type, bool whole) {
-    if (mark(type, iek_type)) types_.push_back(type);
+    if (mark(type, iek_type)) {
+      types_.push_back(type);
+      need_class_around(type);
+    }
     if (!whole && !is_cplusplus()) return;               // whose classes stay as they are
     type = skip_typerefs(type);
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
@@ -97,8 +103,10 @@ class marker {
         follow_type(take(types_));
       } else if (!definitions_.empty()) {
         il_type* type = take(definitions_);
-        for (il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+        for (il_base_class* base = type->class_supplement->base_classes; base; base = base->next) {
           need_type(base->type, true);
+          if (base->type_as_written) need_type(base->type_as_written, true);
+        }
         for (il_field* field = type->first_field; field; field = field->next) need_type(field->type, true);
         need_template_args(type->class_supplement->template_args);
         need_virtual_functions(type);
@@ -142,6 +150,8 @@ class marker {
         need_type(type->return_type, true);
         for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
           need_type(param->type, true);
+        if (const il_exception_spec* thrown = type->routine_supplement->exception_spec)
+          for (il_exception_spec_type* one = thrown->types; one; one = one->next) need_type(one->type, true);
         return;
       default: return;
     }
@@ -178,7 +188,7 @@ class marker {
     switch (node->kind) {
       case enk_variable: return need_variable(node->variable);
       case enk_routine: return need_routine(node->routine);
-      case enk_field: return need_class_of(node->field);
+      case enk_field: return need_class_around(node->field);
       case enk_new_delete: return need_routine(node->new_delete->routine);
       case enk_sizeof: case enk_type_operand:
         if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
@@ -202,17 +212,17 @@ class marker {
     }
   }
 
-  void need_class_of(const il_field* field) {
-    const il_scope* members = field->parent_scope;
+  void need_class_around(const source_corresp* member) {
+    const il_scope* members = member->parent_scope;
     if (members && members->assoc_type) need_type(members->assoc_type, true);
   }
 
   void note_constant(il_constant* constant) {
     if (constant->type) need_type(constant->type, true);
-    if (constant->kind == ck_designator && constant->designated_field) need_class_of(constant->designated_field);
+    if (constant->kind == ck_designator && constant->designated_field) need_class_around(constant->designated_field);
     if (constant->kind == ck_ptr_to_member && constant->ptm_field) {
       if (constant->ptm_is_routine) need_routine(constant->ptm_routine);
-      else need_class_of(constant->ptm_field);
+      else need_class_around(constant->ptm_field);
     }
     if (constant->kind != ck_address) return;
     if (constant->address_base_kind == abk_variable) need_variable(constant->address_variable);

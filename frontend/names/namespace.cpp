@@ -82,6 +82,7 @@ void namespace_definition(locator& name, bool is_inline) {
     known = enter_namespace(name, opening.assoc_namespace);
   }
   record_symbol_declaration(su_definition, known, name.position);
+  opening.assoc_namespace->is_inline |= is_inline;
   if (is_inline || name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
   scan_body(opening);
 }

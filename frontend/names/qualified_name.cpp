@@ -79,6 +79,10 @@ class name_reader {
       if (made) enter_symbol_found(made);
       else enter(component);
       get_token();
+      if (names_parameter_ && next_token() != tok_star) { // T::*, but nothing else is known of it
+        error_here(msg_name_before_colons_not_a_scope);
+        name_.is_error = true;
+      }
       get_token();
       match_token(tok_template);
     }
@@ -132,6 +136,9 @@ class name_reader {
       is_incomplete_type(name_.qualifier_class);         // an instance gets its members
       name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
       if (name_.is_error && !is_failed_instance(name_.qualifier_class)) error_here(msg_incomplete_type_not_allowed);
+    } else if (is_type_name_kind(s->kind) && skip_typerefs(s->type)->kind == tk_template_param) {
+      name_.is_class_qualified = names_parameter_ = true;
+      name_.qualifier_class = skip_typerefs(s->type);
     } else {
       if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;
@@ -158,7 +165,9 @@ class name_reader {
   void read_last() {
     if (lex.curr_token == tok_star && name_.is_class_qualified) {
       name_.header = error_symbol_header();
-    } else if (lex.curr_token == tok_tilde) {
+      return;
+    }
+    if (lex.curr_token == tok_tilde) {
       get_token();
       name_.is_destructor_name = true;
       const symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
@@ -183,6 +192,7 @@ class name_reader {
   }
 
   locator name_ = null_locator;
+  bool names_parameter_ = false;       // the qualifier is a template's parameter
 };
 
 } // namespace

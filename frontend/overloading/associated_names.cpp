@@ -13,7 +13,9 @@
 namespace fe {
 namespace {
 
-bool is_function_symbol(const symbol* s) { return s->kind == sk_routine || s->kind == sk_overloaded_function; }
+bool is_function_symbol(const symbol* s) {
+  return s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
+}
 
 class associated_namespaces {
  public:
@@ -39,6 +41,7 @@ class associated_namespaces {
  private:
   void add(il_namespace* space) {
     if (std::find(all_.begin(), all_.end(), space) == all_.end()) all_.push_back(space);
+    if (space && space->is_inline) add(space->symbol->parent_namespace);
   }
 
   std::vector<il_namespace*> all_;     // null: the file scope
