@@ -228,7 +228,7 @@ const PipelineStep kPipeline[] = {
     {"reduce before local atomics",            always,                               false, ReduceBeforeLocalAtomics},
     {"lower calls of a transform shader",      all<on<Switch::BatchOfVertices>, compute>, false, missing},
     {"order pixels that overlap",              orderedPixels,                        false, missing},
-    {"sink values to their users",             sinksValues,                          true,  leftOut},
+    {"sink values to their users",             sinksValues,                          true,  SinkValues},
 
     // Operations that no chip has become several that it has; memory gets its addresses.
     {"expand early",                           always,                               true,  ExpandEarly},
@@ -243,19 +243,19 @@ const PipelineStep kPipeline[] = {
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},
     {"check bounds of private memory",         on<Switch::BoundsCheckScratch>,       false, CheckScratchGlobalBounds},
     {"move invariants out of loops",           always,                               true,  MoveInvariants},
-    {"turn uniform selects to branches",       on<Switch::UniformBranches>,          true,  leftOut},
+    {"turn uniform selects to branches",       on<Switch::UniformBranches>,          true,  BranchForSelects},
     {"merge ifs on the same condition",        always,                               false, MergeSameConditionIfs},
     {"number values again",                    always,                               false, RunValueNumbering, 0, kNumberValues},
     {"flush denormals of float results",       on<Switch::FlushMinMaxDenorms>,       true,  CanonicalizeFloatResults},
     {"pack float operations to halves",        on<Switch::PackFloatOperations>,      true,  leftOut},
     {"pair accesses to local memory",          on<Switch::CombineLds>,               true,  PairLocalAccesses, RemovesStores},
     {"close gaps in inputs and outputs",       no<compute>,                          false, CloseGapsInNumbers},
-    {"recompute values under pressure",        on<Switch::RematerialiseAggressively>, true,  leftOut},
+    {"recompute values under pressure",        on<Switch::RematerialiseAggressively>, true,  RecomputeValues},
 
     // Every operand becomes one that its instruction can encode.
     {"legalise operands",                      always,                               true,  LegalizeOperands},
     {"count bytes loaded for exports",         vertexLike,                           true,  CountExportLoadBytes},
-    {"hoist scalar loads",                     on<Switch::SinkInstructions>,         false, leftOut},
+    {"hoist scalar loads",                     on<Switch::SinkInstructions>,         true,  HoistScalarLoads},
     {"move work between inputs and exports",   all<on<Switch::Schedule>, vertexOrDomain>, true,  EmptyEnds},
     {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
     {"read uniform inputs once",               all<hestel, domain>,                  false, leftOut},
@@ -280,7 +280,7 @@ const PipelineStep kPipeline[] = {
     {"remove branches",                        on<Switch::RemoveBranches>,           true,  leftOut},
     {"hoist above branches on no lanes",       on<Switch::HoistAboveExecBranches>,   true,  leftOut},
     {"remove moves",                           on<Switch::RemoveMoves>,              true,  RemoveMoves},
-    {"raise priority until loads are done",    on<Switch::RaisePriority>,            true,  leftOut},
+    {"raise priority until loads are done",    on<Switch::RaisePriority>,            true,  RaisePriority},
 
     // Machine code, and what the client must know about it.
     {"assemble",                               always,                               true,  Assemble},

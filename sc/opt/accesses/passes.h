@@ -11,5 +11,6 @@ void CopyImageResults(Compiler* compiler);          // that are the same in all 
 void ReduceBeforeLocalAtomics(Compiler* compiler);  // one lane brings what a wave adds
 void MergeMemoryOperations(Compiler* compiler);  // neighbouring loads and stores through one address
 void PairLocalAccesses(Compiler* compiler);      // two addresses for one instruction
+void HoistScalarLoads(Compiler* compiler);          // to others of the same base
 
 }  // namespace sc

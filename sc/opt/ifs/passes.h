@@ -10,5 +10,6 @@ void FoldIfBranchConditions(Compiler* compiler);    // a branch on (c ? ~0 : 0) 
 void IfConvert(Compiler* compiler);                 // short ifs become selects
 void MergeBlocks(Compiler* compiler);               // blocks in a row become one
 void MergeSameConditionIfs(Compiler* compiler);     // two ifs in a row on the same condition become one
+void BranchForSelects(Compiler* compiler);          // between long computations
 
 }  // namespace sc

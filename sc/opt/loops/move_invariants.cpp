@@ -164,7 +164,7 @@ class SCLoopInvariant {
       if (source.opnd && !source.opnd->IsConstant() && source.opnd->uses.size() == 1 &&
           (scalar ? source.opnd->kind == kind::ScalarTemp : source.opnd->kind == kind::VectorTemp))
         added -= (source.opnd->size + 3) / 4;
-    if (added > 0) {
+    if (added > 0 && !compiler_->IsSwitchOn(Switch::HoistAggressively)) {
       if (room_[scalar].empty()) MeasureRoom(scalar);  // few programs ask for it
       int32_t& room = room_[scalar][OutermostLoop(target)->entry->id];
       if (added > room) return;

@@ -6,5 +6,6 @@
 namespace sc {
 
 void SCSchedulePreRA(Compiler* compiler);    // each block gets the best order that the registers allow
+void RaisePriority(Compiler* compiler);      // until the first loads are on their way
 
 }  // namespace sc

@@ -12,5 +12,7 @@ void ReuseDominatingValues(Compiler* compiler);     // what a dominator has comp
 void MoveCode(Compiler* compiler);                  // scalar code leaves loops that repeat it
 void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value
 void RemoveMoves(Compiler* compiler);    // between hardware registers
+void SinkValues(Compiler* compiler);                // to the only block that reads them
+void RecomputeValues(Compiler* compiler);           // instead of keeping them in registers that are needed
 
 }  // namespace sc
