@@ -168,7 +168,7 @@ constexpr struct {
 };
 
 constexpr StringLiteral kPrefixes[] = {"", "native_", "half_", "hsail_", "zoril_", "qel_"};
-constexpr char kSpaces[] = "pgclGC";  // by address space
+constexpr char kSpaces[] = "pgclrC";  // by address space; older names have "G" for "r"
 
 bool consumeAny(StringRef& text, ArrayRef<StringRef> words) {
   return any_of(words, [&](StringRef word) { return text.consume_front(word); });
@@ -256,7 +256,7 @@ bool LibFuncDescriptor::parseUnderscore(StringRef text) {
     LibFuncParam lead;
     const auto parseLead = [&] {
       if (!text.consume_front("_") || text.empty()) return false;
-      if (const char* space = strchr(kSpaces, text[0])) {
+      if (const char* space = strchr(kSpaces, text[0] == 'G' ? 'r' : text[0])) {
         lead.qualifiers = space - kSpaces + 1;
         text = text.drop_front();
       }

@@ -83,9 +83,10 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
         sameName, llvm::PointerType::get(type, variableAddressSpace(variable->type)));
     return;
   }
+  const bool isConstant = opt.emit_spir && isDefined(variable) && type_qualifiers(variable->type, true) & tq_const;
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
-        module, valueType, false, linkageOf(variable->storage_class, variable->is_weak, isDefined(variable)),
+        module, valueType, isConstant, linkageOf(variable->storage_class, variable->is_weak, isDefined(variable)),
         nullptr, variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal,
         variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));

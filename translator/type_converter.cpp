@@ -3,6 +3,7 @@
 #include <llvm/IR/DataLayout.h>
 #include <llvm/IR/Module.h>
 
+#include "frontend/base/settings.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -44,7 +45,9 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
   llvm::LLVMContext& context = translator->context;
   switch (type->kind) {
     case tk_void: return llvm::Type::getVoidTy(context);
-    case tk_integer: return llvm::IntegerType::get(context, unsigned(type->size) * 8);
+    case tk_integer:
+      if (opt.emit_spir && type->is_bool) return llvm::Type::getInt1Ty(context);
+      return llvm::IntegerType::get(context, unsigned(type->size) * 8);
     case tk_float: case tk_imaginary:
       switch (type->float_kind) {
         case fk_half: return llvm::Type::getHalfTy(context);

@@ -116,6 +116,8 @@ std::string OCLFrontend::commonOptions() {
   line += isX86Target(binary->target) ? "-D__CPU__=1 " : "-D__GPU__=1 ";
   if (isZorilTarget(binary->target) && chip.hwFamily == 81)
     line += "-Dcl_zor_vec3=1 -Dcl_zor_printf=1 --opencl=1.0";  // the first generation; the last level counts
+  if (!form.empty())  // noted in the module
+    line += " --zor-options-begin " + options->optionText + " --zor-options-end";
   return line + options->frontEndOptions;
 }
 
