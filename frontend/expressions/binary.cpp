@@ -333,7 +333,9 @@ void build_assignment(const operator_use& use) {
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
   if (!prep_initializer_operand(op.right, type, msg_bad_assigned_type)) return op.fail();
+  il_type* object = op.left.type;
   make_binary_operation_operand(eok_assign, op.left, op.right, type, op.left);
+  designate_changed_object(op.left, object);
   mark_runtime_value(op.left);
 }
 
@@ -375,7 +377,9 @@ void build_compound_assignment(const operator_use& use) {
       }
     }
   }
+  il_type* object = left.type;
   make_binary_operation_operand(kind, left, right, type, left);
+  designate_changed_object(left, object);
   mark_runtime_value(left);
 }
 

@@ -39,7 +39,9 @@ static void count_operand(operand& op, expr_operator_kind kind, const source_pos
   if (!is_countable(op) || !require_modifiable_lvalue(op)) return convert_operand_to_error(op);
   mark_operand_modified(op, true);
   ref_entry* references = op.references;
+  il_type* object = op.type;
   make_unary_operation_operand(kind, op, rvalue_type_of(op.type), op);
+  if (kind == eok_pre_incr || kind == eok_pre_decr) designate_changed_object(op, object);
   op.references = references;
   mark_runtime_value(op);
 }

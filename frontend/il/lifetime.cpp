@@ -59,6 +59,8 @@ il_object_lifetime* static_lifetime() {
   if (!function) return il.header.primary_scope->object_lifetime;
   if (!function->body_lifetime) {
     il_object_lifetime* current = il.curr_object_lifetime;
+    il.curr_object_lifetime = il.header.primary_scope->object_lifetime;    // which outlives those of the function
+    il.curr_object_lifetime->has_destructions = true;
     push_object_lifetime(olk_function_static, iek_scope, function);
     il.curr_object_lifetime = current;
   }

@@ -133,7 +133,7 @@ il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* ba
 
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field) {
   bool replaceable = is_operation(object, eok_address_of) ? is_class_type(object->operands->type)
-                   : is_operation(object, eok_indirect) && is_pointer_type(object->operands->type);
+                   : is_operation(object, eok_indirect) && is_class_type(object->type);
   if (il.new_entries_are_lowered && replaceable && object->is_implicit) object = object->operands;
   bool through_pointer = is_pointer_type(object->type);
   il_type* object_type = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;

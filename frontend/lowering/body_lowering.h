@@ -12,6 +12,7 @@
 // makes has a flag that tells whether it was made.
 #pragma once
 #include <functional>
+#include <string>
 #include <unordered_map>
 #include <vector>
 #include "frontend/il/entity.h"
@@ -30,8 +31,13 @@ class body_lowering {
   explicit body_lowering(il_scope* function);
   void run();
 
- private:
+  // For functions that lowering makes itself (static_objects.cpp).
   using statements = il_list<il_statement>;
+  void add_work(il_expr_node* expr, statements& out);      // null: none
+  void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out);
+  il_variable* make_temporary(il_type* type);
+
+ private:
 
   struct live_object {
     il_expr_node* object;              // an lvalue that can be evaluated again
@@ -55,9 +61,12 @@ class body_lowering {
   void lower_init(il_statement* s, statements& out);
   il_expr_node* lower_condition(il_expr_node* condition);  // what it declares stays in live_
   void add_constructor_inits(statements& out);
+  void set_table_pointers(statements& out);
+  void set_virtual_base_pointers(statements& out);
   void note_members_to_destroy();      // the destructor's own part: they end as local objects do
-  void add_work(il_expr_node* expr, statements& out);      // null: none
   void note_parameters();
+  void lower_local_static(il_variable* variable, statements& out);
+  void note_static_object(il_variable* object, il_routine* destructor, statements& out);
   void end_objects(size_t first, statements& out);         // of a block; they stay in live_
 
   // --- Objects (objects.cpp): how one begins and ends. An object is an lvalue without side effects; it is copied ---
@@ -78,6 +87,7 @@ class body_lowering {
 
   il_expr_node* lower_temporary(il_expr_node* node);
   il_expr_node* lower_new(il_expr_node* node);
+  il_expr_node* lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element, il_expr_node* count, uint64_t prefix);
   il_expr_node* lower_delete(il_expr_node* node);
 
   // --- Expressions (expressions.cpp) ---
@@ -87,16 +97,23 @@ class body_lowering {
   il_expr_node* lower_leaf(il_expr_node* node);
   il_expr_node* lower_operation(il_expr_node* node);       // whose operands are lowered
   il_expr_node* lower_call(il_expr_node* node, il_expr_node* result);      // result: the address for an object, or null
+  il_expr_node* virtual_function(il_routine* routine, il_expr_node*& object, il_expr_node*& before);
+  il_expr_node* function_behind_member_pointer(il_expr_node* pointer, il_expr_node*& object, il_expr_node*& before);
+  il_expr_node* keep(il_expr_node* value, il_expr_node*& before);          // in a temporary, which is given
+  il_expr_node* lower_member_pointer_operation(il_expr_node* node);        // null: it is none
+  il_expr_node* lower_typeid(il_expr_node* node);
+  il_expr_node* lower_dynamic_cast(il_expr_node* node);
   il_expr_node* cast_to_base(il_expr_node* node);
   il_expr_node* cast_to_derived(il_expr_node* node);
   il_expr_node* as_lvalue(il_expr_node* node);             // of C: (a = b) as an object is (a = b, a)
 
   il_expr_node* address_of(il_expr_node* object);          // a temporary gets a place
-  il_variable* make_temporary(il_type* type);
 
   il_scope* function_;
   il_routine* routine_;
   il_variable* this_ = nullptr;
+  il_variable* parts_ = nullptr;       // what a destructor is told; in a constructor, whether it makes a whole object
+  bool makes_base_ = false;            // inside the construction of a base
   il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
   std::vector<live_object> live_;
   std::unordered_map<const il_label*, size_t> live_at_label_;              // of labels that came before
@@ -106,6 +123,11 @@ class body_lowering {
   int conditional_ = 0;                // inside what may not be evaluated
 };
 
+// A function without parameters; `body` gets the list of its statements.
+il_routine* make_generated_routine(const std::string& name, storage_class storage,
+                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body);
+void make_static_init_routine();           // of the file scope's objects, and what calls it
+
 // --- Small trees ---
 
 il_expr_node* again(const il_expr_node* expr);             // a copy, for another evaluation
@@ -114,6 +136,11 @@ il_expr_node* assignment(il_expr_node* object, il_expr_node* value);
 il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> arguments);
 il_expr_node* as_void(il_expr_node* value);
 il_expr_node* variable_object(il_variable* variable);
+il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right);
+il_expr_node* moved_by(il_expr_node* pointer, il_expr_node* bytes, il_type* type);
+il_expr_node* at_offset(il_expr_node* pointer, int64_t bytes, il_type* type);
+// Where the object that a pointer leads to has the pointer to its table.
+il_expr_node* table_pointer(il_expr_node* object, uint64_t offset);
 il_statement* as_statement(il_list<il_statement>& list);   // one, or a block of several
 
 } // namespace fe

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cassert>
 #include <cstring>
 #include <string>
@@ -7,6 +8,8 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -40,9 +43,35 @@ void make_class_generated_fields(il_type* class_type) {
   supplement.has_generated_fields = true;
   for (il_base_class* base = supplement.base_classes; base; base = base->next) {
     make_class_generated_fields(base->type);
-    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty)
+    // What has virtual bases is shorter as a base. Its place stays without a name.
+    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty && !base->type->has_virtual_bases)
       base->field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type);
+    if (base->is_virtual && !base->vbase_pointer_holder)
+      insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset, class_type);
   }
+  if (class_type->has_virtual_functions && !supplement.primary_base)
+    insert_field_by_offset("__vptr", make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),
+                           supplement.vtbl_pointer_offset, class_type);
+}
+
+il_type* make_generated_class(std::initializer_list<generated_field> fields) {
+  il_type* type = alloc_type(tk_struct);
+  il_scope* members = alloc_scope(sck_class, 0, type);
+  type->class_supplement->class_scope = members;
+  members->parent = type->parent_scope = il.header.primary_scope;
+  uint64_t offset = 0;
+  for (const generated_field& f : fields) {
+    const uint64_t alignment = type_alignment(f.type);
+    offset = (offset + alignment - 1) / alignment * alignment;
+    insert_field_by_offset(f.name, f.type, offset, type);
+    offset += skip_typerefs(f.type)->size;
+    type->alignment = std::max(type->alignment, uint8_t(alignment));
+  }
+  type->size = (offset + type->alignment - 1) / type->alignment * type->alignment;
+  type->is_incomplete = false;
+  type->class_supplement->has_generated_fields = true;
+  il.header.primary_scope->types.push_front(type);
+  return type;
 }
 
 il_field* base_field(const il_base_class* base) {

@@ -22,7 +22,25 @@ bool is_passed_by_address(const il_type* type);
 
 // The parts of an object that no source names become fields: "__b_A" for the base A.
 void make_class_generated_fields(il_type* class_type);
+struct generated_field { const char* name; il_type* type; };
+il_type* make_generated_class(std::initializer_list<generated_field> fields);  // laid out as C does
 il_field* base_field(const il_base_class* base);         // null: an empty base, which has no place of its own
+
+// --- Virtual functions (virtual_functions.cpp) ---
+
+// An entry of a table, and a pointer to a member function: {d, i, f}.
+enum table_entry_part { entry_adjustment, entry_number, entry_function };
+il_type* table_entry_type();
+il_field* table_entry_field(table_entry_part part);
+il_variable* virtual_table(il_type* class_type, const il_base_class* base);    // null: the class's own
+bool needs_own_table(const il_base_class* base);
+bool is_behind_virtual_base(const il_base_class* base);                        // or one itself
+void lower_member_pointer(il_constant* constant);
+
+// --- Types at run time (type_info.cpp) ---
+
+il_variable* type_info_variable(il_type* type);
+void lower_type_info_address(il_constant* constant);
 
 // --- Functions (types.cpp) ---
 
@@ -37,6 +55,7 @@ void lower_types(il_scope* file_scope);                  // behind the last body
 
 // --- Names (names.cpp) ---
 
+std::string type_code(const il_type* type);                                    // "PCi": const int *
 void name_entities(il_scope* file_scope);                // while classes and namespaces still hold their members
 
 // --- Promotion (promotion.cpp) ---

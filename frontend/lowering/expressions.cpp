@@ -43,6 +43,35 @@ il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> 
 
 il_expr_node* variable_object(il_variable* variable) { return make_variable_lvalue_operand(variable); }
 
+il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right) {
+  left->next = right;
+  right->next = nullptr;
+  return make_operation(op, type, left);
+}
+
+static il_expr_node* as_bytes(il_expr_node* pointer) {
+  il_type* byte = type_with_qualifiers_of(integer_type(ik_char), skip_typerefs(pointer->type)->pointed_type);
+  return make_cast_operation(pointer, make_pointer_type(byte));
+}
+
+il_expr_node* moved_by(il_expr_node* pointer, il_expr_node* bytes, il_type* type) {
+  pointer = as_bytes(pointer);
+  return make_cast_operation(binary(eok_padd, pointer->type, pointer, bytes), type);
+}
+
+il_expr_node* at_offset(il_expr_node* pointer, int64_t bytes, il_type* type) {
+  if (!bytes) return make_cast_if_needed(pointer, type);
+  pointer = as_bytes(pointer);
+  il_expr_node* count = make_integer_operand(bytes < 0 ? -bytes : bytes, ik_long);
+  return make_cast_operation(binary(bytes < 0 ? eok_psubtract : eok_padd, pointer->type, pointer, count), type);
+}
+
+il_expr_node* body_lowering::keep(il_expr_node* value, il_expr_node*& before) {
+  il_variable* kept = make_temporary(rvalue_type_of(value->type));
+  before = sequence(before, assignment(variable_object(kept), value));
+  return make_variable_operand(kept);
+}
+
 // --- Operands ---
 
 namespace {
@@ -186,6 +215,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
       return node;
     case eok_ref_cast:
       return make_indirection_operation(make_cast_operation(address_of(first), make_pointer_type(node->type)));
+    case eok_dynamic_cast: case eok_ref_dynamic_cast: return lower_dynamic_cast(node);
     case eok_base_class_cast: return cast_to_base(node);
     case eok_derived_class_cast: return cast_to_derived(node);
     case eok_dot_static: case eok_points_to_static:
@@ -200,6 +230,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     default: break;
   }
   if (is_call(node->op)) return lower_call(node, nullptr);
+  if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
   if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question)) return as_lvalue(node);
   if (is_assignment_like(node->op)) node->is_lvalue = false;
   return node;
@@ -250,7 +281,7 @@ il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {
       }
       return node;
     case enk_throw: not_supported("throw"); return node;
-    case enk_typeid: not_supported("typeid"); return node;
+    case enk_typeid: return lower_typeid(node);
     default: return node;
   }
 }
@@ -267,9 +298,12 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
     if (!is_pointer_type(object->type)) object = address_of(object);
   }
   il_routine* routine = routine_of_call_operand(callee);
-  if (node->op == eok_dot_pm_call || node->op == eok_points_to_pm_call) not_supported("calls through pointers to members");
-  if (node->is_virtual_call) not_supported("calls of virtual functions");
-  if (callee->kind == enk_routine) {
+  il_expr_node* before = nullptr;
+  if (node->op == eok_dot_pm_call || node->op == eok_points_to_pm_call) {
+    callee = function_behind_member_pointer(callee, object, before);
+  } else if (node->is_virtual_call && routine) {
+    callee = virtual_function(routine, object, before);
+  } else if (callee->kind == enk_routine) {
     callee->type = make_pointer_type(callee->routine->type);
     callee->is_lvalue = false;
   }
@@ -293,10 +327,10 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
     argument = next;
   }
   last->next = nullptr;
+  node->operands = callee;
   node->op = eok_call;
   node->is_virtual_call = false;
-  if (built) return sequence(node, variable_object(built));
-  return node;
+  return sequence(before, built ? sequence(node, variable_object(built)) : node);
 }
 
 // --- Bases ---
@@ -308,14 +342,6 @@ static const il_base_class* selected_base(const il_type* derived, const il_type*
   for (const il_base_class* b = derived->class_supplement->base_classes; b; b = b->next)
     if (b->type == base && (b->is_direct || b->is_virtual)) return b;
   return nullptr;
-}
-
-static il_expr_node* move_pointer(il_expr_node* pointer, int64_t bytes, il_type* type) {
-  if (!bytes) return make_cast_if_needed(pointer, type);
-  il_type* byte = type_with_qualifiers_of(integer_type(ik_char), skip_typerefs(pointer->type)->pointed_type);
-  pointer = make_cast_operation(pointer, make_pointer_type(byte));
-  pointer->next = make_integer_operand(bytes < 0 ? -bytes : bytes, ik_long);
-  return make_cast_operation(make_operation(bytes < 0 ? eok_psubtract : eok_padd, pointer->type, pointer), type);
 }
 
 static bool is_known_nonnull(const il_expr_node* pointer) {
@@ -330,6 +356,20 @@ static il_expr_node* unless_null(il_expr_node* test, il_expr_node* moved) {
   return make_operation(eok_question, moved->type, test);
 }
 
+// Its place depends on the whole object, so a pointer in the derived one's leads there.
+static il_expr_node* pointer_to_virtual_base(il_expr_node* object, const il_base_class* base, il_type* type) {
+  if (const il_base_class* holder = base->vbase_pointer_holder) {
+    il_type* holder_type = make_pointer_type(holder->type);
+    object = holder->is_virtual ? pointer_to_virtual_base(object, holder, holder_type)
+                                : at_offset(object, int64_t(holder->offset), holder_type);
+    for (const il_base_class* b = holder->type->class_supplement->base_classes; b; b = b->next)
+      if (b->is_virtual && b->type == base->type) return pointer_to_virtual_base(object, b, type);
+  }
+  return make_cast_if_needed(
+      make_indirection_operation(at_offset(object, int64_t(base->vbase_pointer_offset), make_pointer_type(make_pointer_type(base->type)))),
+      type);
+}
+
 il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
   il_expr_node* object = node->operands;
   const bool through_pointer = is_pointer_type(node->type);
@@ -338,8 +378,7 @@ il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
   const il_base_class* base =
       selected_base(skip_typerefs(object->type)->pointed_type, skip_typerefs(type)->pointed_type);
   if (!base) return node;
-  if (base->is_virtual) not_supported("virtual base classes");
-  const bool must_test = through_pointer && base->offset && !is_known_nonnull(object);
+  const bool must_test = through_pointer && (base->offset || base->is_virtual) && !is_known_nonnull(object);
   il_expr_node *test = nullptr, *kept = nullptr;
   if (must_test) {
     il_variable* pointer = make_temporary(object->type);
@@ -348,8 +387,9 @@ il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
     test = make_variable_operand(pointer);
   }
   il_field* field = base_field(base);
-  il_expr_node* selected = field ? make_cast_if_needed(make_address_of_operation(make_field_selection(object, field)), type)
-                                 : move_pointer(object, int64_t(base->offset), type);
+  il_expr_node* selected = base->is_virtual ? pointer_to_virtual_base(object, base, type)
+                           : field ? make_cast_if_needed(make_address_of_operation(make_field_selection(object, field)), type)
+                                 : at_offset(object, int64_t(base->offset), type);
   if (must_test) selected = sequence(kept, unless_null(test, selected));
   if (through_pointer) return selected;
   il_expr_node* result = make_indirection_operation(selected);
@@ -370,9 +410,9 @@ il_expr_node* body_lowering::cast_to_derived(il_expr_node* node) {
     il_variable* pointer = make_temporary(object->type);
     il_expr_node* kept = assignment(variable_object(pointer), object);
     result = sequence(kept, unless_null(make_variable_operand(pointer),
-                                        move_pointer(make_variable_operand(pointer), -int64_t(base->offset), type)));
+                                        at_offset(make_variable_operand(pointer), -int64_t(base->offset), type)));
   } else {
-    result = move_pointer(object, -int64_t(base->offset), type);
+    result = at_offset(object, -int64_t(base->offset), type);
   }
   return through_pointer ? result : make_indirection_operation(result);
 }

@@ -14,11 +14,15 @@ void lower_cplusplus(il_scope* file_scope) {
   const stdc_pragma_state fenv_access = il.curr_fenv_access_state;
   il.new_entries_are_lowered = true;
   name_entities(file_scope);
-  for_each_body([](il_scope* body) {
-    if (!is_marked_as_needed(body->assoc_routine)) return;
+  std::vector<il_scope*> bodies;       // lowering adds functions of its own
+  for_each_body([&](il_scope* body) {
+    if (is_marked_as_needed(body->assoc_routine)) bodies.push_back(body);
+  });
+  for (il_scope* body : bodies) {
     set_curr_il_region(body->assoc_routine->body_region);
     body_lowering(body).run();
-  });
+  }
+  make_static_init_routine();
   set_curr_il_region(region);
   promote_members(file_scope);
   lower_types(file_scope);

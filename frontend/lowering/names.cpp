@@ -59,8 +59,6 @@ std::string qualifier_code(type_qualifier_set q) {
   }
 }
 
-std::string type_code(const il_type* type);
-
 std::string parameter_codes(const il_type* routine_type) {
   std::vector<il_type*> types;
   for (const il_param_type* p = routine_type->routine_supplement->param_types; p; p = p->next) types.push_back(p->type);
@@ -118,11 +116,15 @@ std::string unqualified_type_code(const il_type* type) {
   }
 }
 
+} // namespace
+
 std::string type_code(const il_type* type) {
   type_qualifier_set qualifiers = 0;
   for (; type->kind == tk_typeref; type = type->referenced_type) qualifiers |= type->qualifiers;
   return qualifier_code(qualifiers) + unqualified_type_code(type);
 }
+
+namespace {
 
 // --- Template arguments ---
 

@@ -5,6 +5,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -28,6 +29,13 @@ il_expr_node* store(il_expr_node* object, il_expr_node* value) {
   object->next = value;
   value->next = nullptr;
   return make_operation(eok_bassign, void_type(), object);
+}
+
+constexpr uint64_t kArrayPrefix = 16;  // bytes
+
+bool has_destructor(const il_type* type) {
+  type = skip_typerefs(type);
+  return is_class_kind(type->kind) && type->symbol && type->symbol->class_supplement->destructor;
 }
 
 il_expr_node* size_operand(uint64_t value) { return make_integer_operand(int64_t(value), target.size_t_int_kind); }
@@ -154,6 +162,8 @@ il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* 
 
 il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* object) {
   il_routine* constructor = init->constructor;
+  const int is_whole = !makes_base_;
+  makes_base_ = false;                 // what the arguments make is whole
   std::vector<il_expr_node*> arguments;
   const il_param_type* param = routine_supplement_of(constructor).param_types;
   for (il_expr_node *a = init->ctor_args, *next; a; a = next) {
@@ -164,10 +174,12 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
     arguments.push_back(a);
     if (param) param = param->next;
   }
+  const bool has_virtual_bases = routine_supplement_of(constructor).this_class->has_virtual_bases;
   il_type* this_type = this_parameter_type(routine_supplement_of(constructor));
   const auto call = [&](il_expr_node* at, il_expr_node* index) {
     il_expr_node *callee = make_routine_address_operand(constructor), *last = callee;
     last = last->next = make_cast_if_needed(make_address_of_operation(at), this_type);
+    if (has_virtual_bases) last = last->next = make_integer_operand(is_whole, ik_int);
     for (il_expr_node* a : arguments) {
       il_expr_node* value = index ? again(a) : a;
       if (index && a == arguments.front() &&
@@ -302,7 +314,18 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   il_new_delete_supplement& allocation = *node->new_delete;
   il_expr_node *size = allocation.args, *places = size->next;
   size->next = nullptr;
-  il_expr_node *callee = make_routine_address_operand(allocation.routine), *last = callee->next = lower(size);
+  size = lower(size);
+  // An array of objects with a destructor has its count in front: "delete" asks for it.
+  il_type* element = is_array_type(allocation.type) ? innermost_array_element_type(allocation.type) : nullptr;
+  const uint64_t prefix = element && has_destructor(element) ? kArrayPrefix : 0;
+  il_expr_node *before = nullptr, *count = nullptr;
+  if (element) {
+    size = keep(size, before);
+    count = binary(eok_divide, size->type, again(size), make_cast_if_needed(size_operand(skip_typerefs(element)->size), size->type));
+    count = keep(count, before);
+    if (prefix) size = binary(eok_add, size->type, size, make_cast_if_needed(size_operand(prefix), size->type));
+  }
+  il_expr_node *callee = make_routine_address_operand(allocation.routine), *last = callee->next = size;
   for (il_expr_node *a = places, *next; a; a = next) {
     next = a->next;
     a->next = nullptr;
@@ -314,8 +337,8 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   else memory = make_operation(eok_call, skip_typerefs(allocation.routine->type)->return_type, callee);
   memory = make_cast_if_needed(memory, node->type);
   il_dynamic_init* init = allocation.dynamic_init;
+  if (element) return sequence(before, lower_new_array(memory, init, element, count, prefix));
   if (!init || (init->kind == dik_none && !init->object_lifetime)) return memory;
-  if (is_array_type(allocation.type)) not_supported("new for arrays");
   il_variable* pointer = make_temporary(rvalue_type_of(node->type));
   memory = assignment(variable_object(pointer), memory);
   ++conditional_;
@@ -331,18 +354,62 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   return sequence(memory, sequence(work, make_variable_operand(pointer)));
 }
 
+il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element,
+                                             il_expr_node* count, uint64_t prefix) {
+  const bool makes_objects = init && init->kind == dik_constructor, clears = init && init->kind == dik_zero;
+  if (!prefix && !makes_objects && !clears) return memory;
+  il_type* type = memory->type;
+  il_expr_node *before = nullptr, *start = keep(memory, before), *work = nullptr;
+  if (prefix) {
+    il_expr_node* place = make_indirection_operation(make_cast_operation(again(start), make_pointer_type(count->type)));
+    work = sequence(assignment(place, again(count)),
+                    assignment(variable_object(start->variable), at_offset(again(start), int64_t(prefix), type)));
+  }
+  if (makes_objects || clears) {
+    il_variable* first = make_temporary(make_pointer_type(element));
+    work = sequence(work, assignment(variable_object(first), make_cast_operation(again(start), first->type)));
+    work = sequence(work, for_each_element(first, again(count), false, [&](il_expr_node* object, il_expr_node*) {
+      return clears ? store(object, value_of(init, object->type)) : construct(init, object);
+    }));
+  }
+  il_expr_node* condition = again(start);
+  condition->next = as_void(work);
+  condition->next->next = as_void(make_integer_operand(0, ik_int));
+  return sequence(before, sequence(make_operation(eok_question, void_type(), condition), start));
+}
+
 il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   il_new_delete_supplement& end = *node->new_delete;
   il_expr_node* pointer = lower(end.args);
   il_routine* destructor = end.dynamic_init ? end.dynamic_init->destructor : nullptr;
-  if (is_array_type(end.type) && destructor) not_supported("delete for arrays");
   const bool frees = !only_gives_place(end.routine);
   if (!destructor && !frees) return as_void(pointer);
   il_variable* kept = make_temporary(rvalue_type_of(pointer->type));
-  il_expr_node* work = destructor ? destroy(destructor, make_indirection_operation(make_variable_operand(kept)), destruct_all) : nullptr;
+  const auto object = [&] { return make_variable_operand(kept); };
+  il_expr_node *work = nullptr, *memory = object();
+  if (destructor && is_array_type(end.type)) {
+    memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
+    il_expr_node* count = make_indirection_operation(make_cast_operation(again(memory), make_pointer_type(integer_type(target.size_t_int_kind))));
+    count->is_lvalue = false;
+    work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) { return destroy(destructor, at, destruct_all); }));
+  } else if (destructor && destructor->is_virtual) {
+    // The whole object begins where the first entry of its table says.
+    const il_type* class_type = skip_typerefs(skip_typerefs(pointer->type)->pointed_type);
+    il_expr_node* table = table_pointer(object(), class_type->class_supplement->vtbl_pointer_offset);
+    table->is_lvalue = false;
+    il_expr_node* offset = make_cast_operation(make_field_selection_rvalue(table, table_entry_field(entry_adjustment)), integer_type(ik_long));
+    memory = keep(moved_by(memory, make_operation(eok_negate, offset->type, offset), memory->type), work);
+    il_expr_node *at = object(), *callee = virtual_function(destructor, at, work);
+    callee->next = at;
+    at->next = make_integer_operand(destruct_all, ik_int);
+    work = sequence(work, make_operation(eok_call, void_type(), callee));
+  } else if (destructor) {
+    work = destroy(destructor, make_indirection_operation(object()), destruct_all);
+  }
   if (frees) {
-    il_type* memory = routine_supplement_of(end.routine).param_types->type;
-    work = sequence(work, call_of(end.routine, {make_cast_if_needed(make_variable_operand(kept), memory)}));
+    const il_param_type* params = routine_supplement_of(end.routine).param_types;
+    il_expr_node* size = !params->next ? nullptr : make_cast_if_needed(size_operand(skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size), params->next->type);
+    work = sequence(work, call_of(end.routine, {make_cast_if_needed(memory, params->type), size}));
   }
   il_expr_node* condition = make_variable_operand(kept);
   condition->next = work;

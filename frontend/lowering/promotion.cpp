@@ -7,20 +7,13 @@
 namespace fe {
 namespace {
 
-template <class Entry> void move_list(il_list<Entry>& from, il_list<Entry>& to) {
-  for (Entry *entry = from, *next; entry; entry = next) {
-    next = entry->next;
-    to.append(entry);
-  }
-  from = {};
-}
-
 class promotion {
  public:
   explicit promotion(il_scope* file_scope) : to_(*file_scope) {}
 
   void empty_scope(il_scope* scope) {
     if (scope != &to_) {
+      scope->parent = &to_;
       move_list(scope->variables, to_.variables);
       move_list(scope->routines, to_.routines);
       move_list(scope->types, to_.types);
@@ -45,6 +38,16 @@ class promotion {
   }
 
  private:
+  template <class Entry> void move_list(il_list<Entry>& from, il_list<Entry>& to) {
+    for (Entry *entry = from, *next; entry; entry = next) {
+      next = entry->next;
+      entry->parent_scope = &to_;
+      entry->is_class_member = false;
+      to.append(entry);
+    }
+    from = {};
+  }
+
   il_scope& to_;
 };
 
@@ -56,7 +59,10 @@ void promote_members(il_scope* file_scope) {
   file_scope->using_decls = {};
   file_scope->object_lifetime = nullptr;
   all.empty_classes(file_scope->types);
-  for_each_body([&](il_scope* body) { all.clean_body(body); });
+  for_each_body([&](il_scope* body) {
+    body->parent = file_scope;
+    all.clean_body(body);
+  });
   all.empty_classes(file_scope->types);
 }
 

@@ -1,11 +1,21 @@
 // What lowering keeps while it rewrites a program to what the translator takes.
 #pragma once
+#include <map>
+#include <string>
+#include <utility>
 #include "frontend/fe.h"
 
 namespace fe {
 
 struct lowering_state {                // of a translation unit
   uint32_t unnamed_types = 0;            // that have got a name
+  il_variable* last_static_object = nullptr; // the start of the list of those with destructors
+  uint32_t static_objects = 0;           // that have a guard or an entry in that list
+  il_type *type_info_type = nullptr, *base_entry_type = nullptr; // records of lowering/type_info.cpp
+  std::map<std::string, il_variable*> type_infos; // by the type's code
+  il_routine* dynamic_cast_routines[2] = {};      // for pointers, for references
+  il_type* table_entry_type = nullptr;   // {d, i, f}, see lowering/virtual_functions.cpp
+  std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> tables;
 };
 extern thread_local lowering_state& lowering;
 

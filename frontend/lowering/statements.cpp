@@ -48,7 +48,9 @@ void body_lowering::note_parameters() {
     return variable;
   };
   const il_type* type = skip_typerefs(routine_->type);
-  if (routine_->special_kind == sfk_destructor) add(integer_type(ik_int));
+  const bool is_constructor = routine_->special_kind == sfk_constructor;
+  if (routine_->special_kind == sfk_destructor || (is_constructor && type->routine_supplement->this_class->has_virtual_bases))
+    parts_ = add(integer_type(ik_int));
   if (is_passed_by_address(type->return_type)) result_ = add(make_pointer_type(type->return_type));
   if (function_->this_variable) {
     this_ = function_->this_variable;
@@ -61,7 +63,10 @@ void body_lowering::run() {
   note_parameters();
   statements body{};
   if (routine_->special_kind == sfk_constructor) add_constructor_inits(body);
-  if (routine_->special_kind == sfk_destructor) note_members_to_destroy();
+  if (routine_->special_kind == sfk_destructor) {
+    set_table_pointers(body);
+    note_members_to_destroy();
+  }
   function_->constructor_inits = {};
   lower_list(function_->statement->body, body);
   if (control_goes_on(body)) end_objects(0, body);
@@ -76,18 +81,34 @@ static il_expr_node* part_of_object(il_variable* object, const il_constructor_in
 }
 
 void body_lowering::add_constructor_inits(statements& out) {
-  for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
+  set_virtual_base_pointers(out);
+  il_constructor_init* part = function_->constructor_inits;
+  const auto make = [&](statements& list) {
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
-    add_work(initialize(part->dynamic_init, object), out);
+    makes_base_ = part->kind != 2;
+    add_work(initialize(part->dynamic_init, object), list);
+    makes_base_ = false;
+  };
+  statements virtual_bases{};
+  for (; part && part->kind == 1; part = part->next) make(virtual_bases);
+  if (virtual_bases.first) {
+    il_statement* s = alloc_statement(stmk_if);
+    s->expr = make_variable_operand(parts_);
+    s->body = as_statement(virtual_bases);
+    out.append(s);
   }
+  for (; part && part->kind == 0; part = part->next) make(out);
+  set_table_pointers(out);
+  for (; part; part = part->next) make(out);
 }
 
 void body_lowering::note_members_to_destroy() {
   for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
-    live_.insert(live_.begin(), {object, part->dynamic_init->destructor, nullptr, nullptr, part->kind == 2 ? destruct_all : destruct_base});
+    live_.insert(live_.begin(), {object, part->dynamic_init->destructor, nullptr, part->kind == 1 ? parts_ : nullptr,
+                                 part->kind == 2 ? destruct_all : destruct_base});
   }
 }
 
@@ -168,6 +189,11 @@ void body_lowering::lower_statement(il_statement* s, statements& out) {
     case stmk_goto: return lower_goto(s, out);
     case stmk_return: return lower_return(s, out);
     case stmk_init: return lower_init(s, out);
+    case stmk_decl:
+      out.append(s);
+      for (const il_entity_list_entry* e = s->entities; e; e = e->next)
+        if (e->kind == iek_variable) lower_local_static(static_cast<il_variable*>(e->entity), out);
+      return;
     case stmk_try_block: not_supported("exceptions"); break;
     default: break;
   }

@@ -1,3 +1,4 @@
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -6,12 +7,13 @@
 #include "frontend/il/region.h"
 #include "frontend/il/tree_walk.h"
 #include "frontend/lowering/cplusplus.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
 
-void lower_routine_type(il_type* type, bool is_destructor) {
+void lower_routine_type(il_type* type, special_function_kind special) {
   il_routine_type_supplement& supplement = *type->routine_supplement;
   for (il_param_type* p = supplement.param_types; p; p = p->next) {
     p->type = lowered_parameter_type(p->type);
@@ -23,7 +25,8 @@ void lower_routine_type(il_type* type, bool is_destructor) {
     added->next = supplement.param_types;
     supplement.param_types = added;
   };
-  if (is_destructor) add(integer_type(ik_int));
+  if (special == sfk_destructor || (special == sfk_constructor && supplement.this_class->has_virtual_bases))
+    add(integer_type(ik_int));
   if (is_passed_by_address(type->return_type)) {
     add(make_pointer_type(type->return_type));
     type->return_type = void_type();
@@ -44,6 +47,16 @@ void lower_type(il_type* type) {
       type->class_supplement->base_classes = nullptr;
       type->class_supplement->primary_base = nullptr;
       break;
+    case tk_ptr_to_member: {
+      il_type* as = is_function_type(type->member_type) ? table_entry_type() : integer_type(target.ptrdiff_t_int_kind);
+      set_type_kind(type, tk_typeref);
+      type->referenced_type = as;
+      break;
+    }
+    case tk_nullptr:
+      set_type_kind(type, tk_typeref);
+      type->referenced_type = make_pointer_type(void_type());
+      break;
     default: break;
   }
 }
@@ -59,21 +72,32 @@ il_type* lowered_parameter_type(il_type* type) { return is_passed_by_address(typ
 
 void lower_types(il_scope* file_scope) {
   std::vector<il_type*> types;
-  std::unordered_set<const il_type*> of_destructors;
+  std::unordered_map<const il_type*, special_function_kind> special;
+  std::vector<il_constant*> constants;
+  std::unordered_set<const void*> seen;
   il_walk_control control;
+  control.filter_callback = [&](void* entry, il_entry_kind) { return !seen.insert(entry).second; };
   control.post_callback = [&](void* entry, il_entry_kind kind) {
     if (kind == iek_type) types.push_back(static_cast<il_type*>(entry));
-    if (kind != iek_routine) return;
-    const auto* routine = static_cast<il_routine*>(entry);
-    if (routine->special_kind == sfk_destructor) of_destructors.insert(skip_typerefs(routine->type));
+    if (kind == iek_constant) constants.push_back(static_cast<il_constant*>(entry));
+    if (kind == iek_routine) {
+      const auto* routine = static_cast<il_routine*>(entry);
+      special[skip_typerefs(routine->type)] = routine->special_kind;
+    }
   };
   walk_file_scope_il(control);
   for (size_t region = 2; region < regions.table.size(); ++region)
     if (regions.table[region].scope) walk_routine_scope_il(int32_t(region), control);
   for (il_type* type : types)
     if (is_class_kind(type->kind) && !type->is_incomplete) make_class_generated_fields(type);
+  for (il_constant* constant : constants)
+    if (constant->kind == ck_ptr_to_member) lower_member_pointer(constant);
+    else if (constant->kind == ck_address && constant->address_base_kind == abk_typeid) lower_type_info_address(constant);
   for (il_type* type : types)
-    if (type->kind == tk_routine) lower_routine_type(type, of_destructors.count(type));
+    if (type->kind == tk_routine) {
+      auto known = special.find(type);
+      lower_routine_type(type, known == special.end() ? sfk_none : known->second);
+    }
   for (il_type* type : types) lower_type(type);
 }
 

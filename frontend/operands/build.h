@@ -30,4 +30,7 @@ void copy_operand_for_reuse(operand& op, operand& copy);
 // f().x with a static x: f is called all the same.
 void combine_object_with_static_member(il_expr_node* object, operand& member);
 
+// In C++ the value of `a = b`, `a += b` and `++a` is the object a.
+void designate_changed_object(operand& op, il_type* object);
+
 } // namespace fe

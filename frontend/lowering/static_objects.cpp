@@ -1,0 +1,201 @@
+// Objects that last as long as the program.
+//
+//     S s(1);                            void __sti__ID(void) { __ct__1SFi(&s, 1); r.next = last; last = &r; }
+//     void f() { static S t(2); }        void f__Fv(void) { if (!guard) { guard = 1; ... } }
+//
+// `_main` runs the first kind, once; the program's main function begins with it, and other hosts call it by name. What has
+// a destructor is noted in a list, the last object first; `__destroy_static_objects` goes through it.
+#include <cstring>
+#include <string>
+
+#include "frontend/base/file_name.h"
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
+#include "frontend/il/operation.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/state.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+il_scope& file_scope() { return *il.header.primary_scope; }
+
+il_variable* make_static_variable(const char* name, il_type* type, storage_class storage) {
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_variable* variable = alloc_variable(storage);
+  variable->type = type;
+  variable->name = copy_string_to_il(true, name);
+  variable->parent_scope = &file_scope();
+  variable->init_kind = initk_zero;
+  variable->linkage = storage == sc_static ? lk_internal : lk_c;
+  file_scope().variables.append(variable);
+  switch_to_il_region(region);
+  return variable;
+}
+
+// An array of two pointers: the entry that was made before, and the function that destroys the object.
+il_type* list_entry_type() {
+  il_type* type = make_array_type(make_pointer_type(void_type()), 2);
+  set_type_size(type);
+  return type;
+}
+
+il_expr_node* part_of_entry(il_expr_node* entry, int part) {
+  il_expr_node* place = binary(eok_padd, entry->type, entry, make_integer_operand(part, ik_int));
+  return make_indirection_operation(place);
+}
+
+il_expr_node* first_part(il_variable* entry) {
+  return make_operation(eok_array_to_pointer, make_pointer_type(skip_typerefs(entry->type)->element_type), variable_object(entry));
+}
+
+il_variable* last_static_object() {
+  if (!lowering.last_static_object) {
+    lowering.last_static_object = make_static_variable("__last_static_object", make_pointer_type(void_type()), sc_unspecified);
+    lowering.last_static_object->is_weak = true;
+  }
+  return lowering.last_static_object;
+}
+
+} // namespace
+
+il_routine* make_generated_routine(const std::string& name, storage_class storage,
+                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body) {
+  const int32_t outside = il.curr_il_region;
+  set_curr_il_region(il.file_scope_region_number);
+  il_routine* routine = alloc_routine();
+  routine->name = copy_string_to_il(true, name.c_str());
+  routine->type = make_routine_type(void_type());
+  routine->type->routine_supplement->is_prototyped = true;
+  routine->storage_class = storage;
+  routine->linkage = storage == sc_static ? lk_internal : lk_c;
+  routine->parent_scope = &file_scope();
+  routine->is_defined = routine->is_compiler_generated = true;
+  routine->is_used = storage != sc_static;
+  file_scope().routines.append(routine);
+  il_scope* scope = new_il_scope_in_region(true, sck_function, routine);
+  routine->body_region = il.curr_il_region;
+  scope->parent = &file_scope();
+  scope->statement = alloc_statement(stmk_block);
+  scope->statement->block->scope = nullptr;
+  il_list<il_statement> list{};
+  body_lowering lowering(scope);
+  body(lowering, list);
+  list.append(alloc_statement(stmk_return));
+  scope->statement->body = list.first;
+  prefix_of(routine).needed_by = il.marking;
+  set_curr_il_region(outside);
+  return routine;
+}
+
+// Behind its construction.
+void body_lowering::note_static_object(il_variable* object, il_routine* destructor, statements& out) {
+  il_routine* end = make_generated_routine("__end__" + std::to_string(++fe::lowering.static_objects), sc_static,
+                                           [&](body_lowering& body, statements& list) {
+                                             body.add_work(body.destroy(destructor, variable_object(object), destruct_all), list);
+                                           });
+  il_variable* entry = make_static_variable(("__entry__" + std::to_string(fe::lowering.static_objects)).c_str(), list_entry_type(), sc_static);
+  il_type* pointer = make_pointer_type(void_type());
+  il_variable* last = last_static_object();
+  add_work(assignment(part_of_entry(first_part(entry), 0), make_variable_operand(last)), out);
+  add_work(assignment(part_of_entry(first_part(entry), 1), make_cast_operation(make_routine_operand_marked(end), pointer)), out);
+  add_work(assignment(variable_object(last), make_cast_operation(first_part(entry), pointer)), out);
+}
+
+void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out) {
+  variable->init_kind = initk_zero;
+  variable->dynamic_initializer = nullptr;
+  add_work(initialize(init, variable_object(variable)), out);
+  if (init->destructor && !opt.opencl_level) note_static_object(variable, init->destructor, out);
+}
+
+// The declaration of a local one.
+void body_lowering::lower_local_static(il_variable* variable, statements& out) {
+  il_local_static_variable_init* init = nullptr;
+  for (il_local_static_variable_init* i = function_->local_static_variable_inits; i; i = i->next)
+    if (i->variable == variable && i->is_dynamic) init = i;
+  if (!init) return;
+  function_->local_static_variable_inits.remove(init);
+  il_variable* guard = make_static_variable(("__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects)).c_str(), integer_type(ik_int), sc_static);
+  statements list{};
+  add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
+  make_static_object(init->dynamic_init, variable, list);
+  il_statement* s = alloc_statement(stmk_if);
+  s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(guard));
+  s->body = as_statement(list);
+  out.append(s);
+}
+
+void make_static_init_routine() {
+  const il_list<il_dynamic_init> inits = file_scope().dynamic_inits;
+  file_scope().dynamic_inits = {};
+  il_routine* start = nullptr;
+  if (inits.first)
+    start = make_generated_routine(std::string("__sti__") + make_module_id(), sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+      for (il_dynamic_init *init = inits, *next; init; init = next) {
+        next = init->next;
+        init->next = nullptr;
+        if (il_variable* variable = init->variable; is_marked_as_needed(variable)) body.make_static_object(init, variable, list);
+      }
+      if (opt.opencl_level && list.first) {        // nobody would call it
+        error_position = inits.first->variable->decl_position;
+        not_supported("constructors of objects at file scope");
+      }
+    });
+  if (opt.opencl_level || (!start && !lowering.last_static_object)) return;
+
+  // static int is_done;  void _main(void) { if (!is_done) { is_done = 1; __sti__ID(); } }
+  il_routine* all = make_generated_routine("_main", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+    if (!start) return;
+    il_variable* is_done = make_static_variable("__sti__is_done", integer_type(ik_int), sc_static);
+    il_list<il_statement> once{};
+    body.add_work(assignment(variable_object(is_done), make_integer_operand(1, ik_int)), once);
+    body.add_work(call_of(start, {}), once);
+    il_statement* s = alloc_statement(stmk_if);
+    s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(is_done));
+    s->body = as_statement(once);
+    list.append(s);
+  });
+  all->is_weak = true;
+  for (il_routine* routine = file_scope().routines; routine; routine = routine->next) {
+    il_scope* main = routine->name && !strcmp(routine->name, "main") ? function_scope_of_routine(routine) : nullptr;
+    if (!main) continue;
+    set_curr_il_region(routine->body_region);
+    il_statement* call = make_expression_statement(call_of(all, {}));
+    call->next = main->statement->body;
+    main->statement->body = call;
+  }
+
+  // void __destroy_static_objects(void) { while (last) { void **e = last;  last = e[0];  ((void (*)(void))e[1])(); } }
+  if (!lowering.last_static_object) return;
+  il_routine* end = make_generated_routine("__destroy_static_objects", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+    il_variable* last = last_static_object();
+    il_variable* entry = body.make_temporary(make_pointer_type(make_pointer_type(void_type())));
+    il_statement* loop = alloc_statement(stmk_while);
+    loop->expr = make_operation(eok_bool_cast, bool_type(), make_variable_operand(last));
+    il_list<il_statement> step{};
+    body.add_work(assignment(variable_object(entry), make_variable_operand(last)), step);
+    il_expr_node* next = part_of_entry(make_variable_operand(entry), 0);
+    next->is_lvalue = false;
+    body.add_work(assignment(variable_object(last), next), step);
+    il_expr_node* function = part_of_entry(make_variable_operand(entry), 1);
+    function->is_lvalue = false;
+    il_type* type = make_routine_type(void_type());
+    type->routine_supplement->is_prototyped = true;
+    body.add_work(make_operation(eok_call, void_type(), make_cast_operation(function, make_pointer_type(type))), step);
+    loop->body = as_statement(step);
+    list.append(loop);
+  });
+  end->is_weak = true;
+}
+
+} // namespace fe

@@ -1,0 +1,200 @@
+// What a running program knows of its types: an object for each that "typeid", a cast or an exception asks for.
+//
+//     struct { { __vptr } base; const char *name; char *id; const base_class_entry *bc; }
+//
+// `id` is the same address in all units that know the type. `bc` names the bases: {type, offset, flags}.
+#include <string>
+#include <utility>
+
+#include "frontend/base/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/il/text.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/state.h"
+#include "frontend/types/base_classes.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+enum base_class_flag { bcf_virtual = 1, bcf_last = 2, bcf_public = 4, bcf_ambiguous = 8, bcf_direct = 16 };
+
+il_type* record_type() {
+  il_type*& type = lowering.type_info_type;
+  if (type) return type;
+  il_type *pointer = make_pointer_type(void_type()), *text = make_pointer_type(make_qualified_type(integer_type(ik_char), tq_const));
+  type = make_generated_class({{"__vptr", pointer}, {"name", text}, {"id", make_pointer_type(integer_type(ik_char))}, {"bc", pointer}});
+  return type;
+}
+
+il_type* base_entry_type() {
+  il_type*& type = lowering.base_entry_type;
+  if (!type) type = make_generated_class({{"tinfo", make_pointer_type(record_type())}, {"offset", integer_type(ik_short)}, {"flags", integer_type(ik_unsigned_char)}});
+  return type;
+}
+
+il_constant* number(int64_t value, integer_kind kind) {
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  set_integer_constant(constant, value, kind);
+  return constant;
+}
+
+il_constant* address_of(il_variable* variable, il_type* type) {
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  if (variable) make_variable_address_constant(variable, constant, true);
+  constant->type = type;
+  return constant;
+}
+
+il_constant* aggregate(il_type* type, std::initializer_list<il_constant*> elements) {
+  il_constant* constant = alloc_file_scope_constant(ck_aggregate);
+  constant->type = type;
+  il_list<il_constant> list{};
+  for (il_constant* e : elements) list.append(e);
+  constant->first_element = list.first;
+  constant->last_element = list.last;
+  return constant;
+}
+
+il_variable* static_variable(il_type* type, const std::string& name, storage_class storage) {
+  il_variable* variable = alloc_variable(storage);
+  variable->type = type;
+  variable->name = copy_string_to_il(true, name.c_str());
+  variable->parent_scope = il.header.primary_scope;
+  variable->linkage = storage == sc_static ? lk_internal : lk_c;
+  il.header.primary_scope->variables.append(variable);
+  return variable;
+}
+
+void set_value(il_variable* variable, il_constant* value) {
+  variable->init_kind = initk_static;
+  variable->initializer = value;
+}
+
+il_constant* text_constant(const std::string& text, il_type* pointer) {
+  il_constant* literal = alloc_file_scope_constant(ck_string);
+  literal->string_length = text.size() + 1;
+  literal->string_text = copy_counted_string_to_il(true, text.c_str(), text.size() + 1);
+  literal->type = string_literal_type(text.size() + 1);
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  make_constant_address_constant(literal, constant);
+  constant->type = pointer;
+  return constant;
+}
+
+il_variable* base_class_table(const il_type* class_type, const std::string& name) {
+  il_constant* table = aggregate(nullptr, {});
+  il_list<il_constant> entries{};
+  uint64_t count = 0;
+  for (il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) {
+    if (!b->is_direct && !b->is_virtual && !b->is_ambiguous) continue;
+    const int flags = (b->is_virtual ? bcf_virtual : 0) | (b->is_direct ? bcf_direct : 0) | (b->is_ambiguous ? bcf_ambiguous : 0) |
+                      (access_on_way(preferred_path(b)) == ak_public ? bcf_public : 0);
+    entries.append(aggregate(base_entry_type(), {address_of(type_info_variable(b->type), base_entry_type()->first_field->type),
+                                                 number(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short),
+                                                 number(flags, ik_unsigned_char)}));
+    ++count;
+  }
+  if (!count) return nullptr;
+  entries.last->last_element->integer_value |= bcf_last;
+  table->first_element = entries.first;
+  table->last_element = entries.last;
+  table->type = make_array_type(base_entry_type(), count);
+  set_type_size(table->type);
+  il_variable* variable = static_variable(table->type, name, sc_static);
+  set_value(variable, table);
+  return variable;
+}
+
+} // namespace
+
+il_variable* type_info_variable(il_type* type) {
+  type = skip_typerefs(type);
+  const std::string code = type_code(type);
+  il_variable*& info = lowering.type_infos[code];
+  if (info) return info;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_variable* made = info = static_variable(record_type(), "__T_" + code, sc_static);
+  il_variable* id = static_variable(integer_type(ik_char), "__TID_" + code, sc_unspecified);
+  id->is_weak = true;
+  id->init_kind = initk_zero;
+  text_output_control name;
+  type_to_text(type, name);
+  il_variable* bases = is_class_type(type) && type->class_supplement->base_classes ? base_class_table(type, "__BC_" + code) : nullptr;
+  const il_field* field = record_type()->first_field;
+  const auto next = [&] { return std::exchange(field, field->next)->type; };
+  il_type *vptr = next(), *text = next(), *id_type = next(), *bc = next();
+  set_value(made, aggregate(made->type, {address_of(nullptr, vptr), text_constant(name.text, text), address_of(id, id_type), address_of(bases, bc)}));
+  switch_to_il_region(region);
+  return made;
+}
+
+// The address that "typeid" of a type stands for.
+void lower_type_info_address(il_constant* constant) {
+  il_type* type = constant->type;
+  make_variable_address_constant(type_info_variable(constant->address_type), constant, true);
+  constant->type = type;
+}
+
+static il_expr_node* info_operand(il_type* type) {
+  return make_cast_operation(make_variable_address_operand(type_info_variable(type)), make_pointer_type(void_type()));
+}
+
+il_expr_node* body_lowering::lower_typeid(il_expr_node* node) {
+  if (!node->expr_operand) return make_indirection_operation(make_cast_operation(info_operand(node->type_operand), make_pointer_type(node->type)));
+  il_expr_node* object = address_of(lower(node->expr_operand));
+  const il_type* class_type = skip_typerefs(node->type_operand);
+  il_expr_node* table = table_pointer(object, class_type->class_supplement->vtbl_pointer_offset);
+  table->is_lvalue = false;
+  il_expr_node* info = make_field_selection_rvalue(table, table_entry_field(entry_function));
+  return make_indirection_operation(make_cast_operation(info, make_pointer_type(node->type)));
+}
+
+// __dynamic_cast(object, its table, the type wanted, object, its type)
+il_expr_node* body_lowering::lower_dynamic_cast(il_expr_node* node) {
+  const bool is_reference = node->op == eok_ref_dynamic_cast;
+  il_expr_node *object = node->operands, *before = nullptr;
+  if (is_reference) object = address_of(object);
+  il_type* result = is_reference ? make_pointer_type(node->type) : node->type;
+  il_type* target = skip_typerefs(skip_typerefs(result)->pointed_type);
+  il_type* source = skip_typerefs(skip_typerefs(object->type)->pointed_type);
+  object = keep(object, before);
+  il_type* pointer = make_pointer_type(void_type());
+  il_routine*& routine = lowering.dynamic_cast_routines[is_reference];
+  if (!routine) {
+    int32_t region;
+    switch_to_file_scope_il_region(region);
+    routine = alloc_routine();
+    routine->name = copy_string_to_il(true, is_reference ? "__dynamic_cast_ref" : "__dynamic_cast");
+    routine->type = make_routine_type(pointer, {pointer, pointer, pointer, pointer, pointer});
+    routine->type->routine_supplement->is_prototyped = true;
+    routine->storage_class = sc_extern;
+    routine->linkage = lk_c;
+    routine->parent_scope = il.header.primary_scope;
+    il.header.primary_scope->routines.append(routine);
+    switch_to_il_region(region);
+  }
+  il_expr_node* table = table_pointer(again(object), source->class_supplement->vtbl_pointer_offset);
+  table->is_lvalue = false;
+  const auto as_pointer = [&](il_expr_node* e) { return make_cast_operation(e, pointer); };
+  il_expr_node* wanted = is_void_type(target) ? as_pointer(make_integer_operand(0, ik_int)) : info_operand(target);
+  il_expr_node* call = call_of(routine, {as_pointer(again(object)), as_pointer(table), wanted, as_pointer(again(object)), info_operand(source)});
+  call->type = pointer;
+  il_expr_node* condition = again(object);
+  condition->next = make_cast_operation(call, result);
+  condition->next->next = make_cast_operation(make_integer_operand(0, ik_int), result);
+  il_expr_node* value = sequence(before, make_operation(eok_question, result, condition));
+  if (!is_reference) return value;
+  value = make_indirection_operation(value);
+  value->is_lvalue = node->is_lvalue;
+  return value;
+}
+
+} // namespace fe

@@ -1,0 +1,380 @@
+// Virtual functions and pointers to member functions. Both are entries of the same kind: what is to be added to the
+// object's address, a number, and a function.
+//
+//     struct A { virtual void f(); int a; };  struct B { virtual void g(); };  struct C : A, B { void g(); };
+//
+//     C's table      {0, 0, type}  {0, 0, f}              shared with A, whose object lies in front
+//     that of its B  {16, 0, type} {-16, 0, C's g}        a B * that leads to a C becomes a C * again
+//
+//     &B::g          {0, 1, 0}     number 1 in the table to which the pointer at byte 0 of a B leads
+//     &D::h          {0, -1, h}    not virtual
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/state.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+il_type* table_entry_type() {
+  il_type*& type = lowering.table_entry_type;
+  if (type) return type;
+  il_type* function = make_pointer_type(make_routine_type(void_type()));
+  type = make_generated_class({{"d", integer_type(ik_short)}, {"i", integer_type(ik_short)}, {"f", function}});
+  return type;
+}
+
+il_field* table_entry_field(table_entry_part part) {
+  il_field* field = table_entry_type()->first_field;
+  for (int i = 0; i < part; ++i) field = field->next;
+  return field;
+}
+
+// --- Tables ---
+
+bool needs_own_table(const il_base_class* base) { return base->type->has_virtual_functions && !base->shares_vtbl_pointer; }
+
+bool is_behind_virtual_base(const il_base_class* base) {
+  if (base->is_virtual) return true;
+  for (const il_base_class_derivation* d = base->derivations; d; d = d->next)
+    for (const il_derivation_step* step = d->path; step; step = step->next)
+      if (step->base_class->is_virtual) return true;
+  return false;
+}
+
+namespace {
+
+il_constant* integer_constant(int64_t value, integer_kind kind) {
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  set_integer_constant(constant, value, kind);
+  return constant;
+}
+
+il_constant* function_constant(il_routine* routine) {
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  if (routine) make_routine_address_constant(routine, constant, true);
+  constant->type = table_entry_field(entry_function)->type;
+  return constant;
+}
+
+void fill_entry(il_constant* entry, int64_t d, int64_t i, il_constant* f) {
+  set_constant_kind(entry, ck_aggregate);
+  il_list<il_constant> parts{};
+  parts.append(integer_constant(d, ik_short));
+  parts.append(integer_constant(i, ik_short));
+  parts.append(f);
+  entry->first_element = parts.first;
+  entry->last_element = parts.last;
+}
+
+class table_builder {
+ public:
+  explicit table_builder(il_type* class_type) : class_(class_type) {}
+
+  il_constant* build(const il_base_class* base) {
+    add(base ? int64_t(base->offset) : 0, nullptr);
+    if (opt.rtti) {
+      il_constant* type = entries_.first->last_element;
+      il_type* function = type->type;
+      make_variable_address_constant(type_info_variable(class_), type, true);
+      type->type = function;
+    }
+    add_functions(base, base ? base->type : class_);
+    il_constant* table = alloc_file_scope_constant(ck_aggregate);
+    table->first_element = entries_.first;
+    table->last_element = entries_.last;
+    return table;
+  }
+  uint64_t count() const { return count_; }
+
+ private:
+  void add(int64_t adjustment, il_routine* function) {
+    if (adjustment != int16_t(adjustment)) {
+      error_position = class_->decl_position;
+      error_at(msg_internal_overflow_for_type, error_position, class_);
+    }
+    il_constant* entry = alloc_file_scope_constant(ck_aggregate);
+    entry->type = table_entry_type();
+    fill_entry(entry, adjustment, 0, function_constant(function));
+    entries_.append(entry);
+    ++count_;
+  }
+
+  // The same base, as the whole class knows it.
+  const il_base_class* counterpart(const il_base_class* within, const il_base_class* base) const {
+    if (!within) return base;
+    const uint64_t offset = within->offset + base->offset;
+    for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next)
+      if (b->type == base->type && (b->offset == offset || b->is_virtual)) return b;
+    return base;
+  }
+
+  // Of the class `type`, which is the base `base` or the class itself; first those that it shares with a base.
+  uint16_t add_functions(const il_base_class* base, const il_type* type) {
+    uint16_t number = 1;
+    if (const il_base_class* shared = type->class_supplement->primary_base)
+      number = add_functions(counterpart(base, shared), shared->type);
+    for (; number <= type->class_supplement->highest_virtual_function_number; ++number) {
+      il_routine* declared = nullptr;
+      for (il_routine* r = type->class_supplement->class_scope->routines; r; r = r->next)
+        if (r->is_virtual && r->virtual_function_number == number) declared = r;
+      const il_overriding_virtual_function* final = base ? base->overriding_functions : nullptr;
+      while (final && final->overridden != declared) final = final->next;
+      il_routine* function = final ? final->overriding : declared;
+      const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
+      if (function && function->is_pure_virtual) function = nullptr;
+      add(final ? to - int64_t(base->offset) : 0, function);
+    }
+    return number;
+  }
+
+  il_type* class_;
+  il_list<il_constant> entries_{};
+  uint64_t count_ = 0;
+};
+
+} // namespace
+
+il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
+  il_variable*& table = lowering.tables[{class_type, base}];
+  if (table) return table;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  table_builder builder(class_type);
+  il_constant* entries = builder.build(base);
+  table = alloc_variable(sc_static);
+  table->type = make_array_type(make_qualified_type(table_entry_type(), tq_const), builder.count());
+  set_type_size(table->type);
+  entries->type = table->type;
+  std::string name = "__vtbl__";
+  if (base) name += std::to_string(strlen(base->type->name ? base->type->name : "")) + (base->type->name ? base->type->name : "") + "__";
+  name += class_type->name ? class_type->name : "";
+  table->name = copy_string_to_il(true, name.c_str());
+  table->parent_scope = il.header.primary_scope;
+  table->init_kind = initk_static;
+  table->initializer = entries;
+  il.header.primary_scope->variables.append(table);
+  switch_to_il_region(region);
+  return table;
+}
+
+// --- Calls ---
+
+// The table that has the function is that of the base which has brought it: `offset` leads there.
+static const il_type* class_with_table_of(const il_routine* routine, uint64_t& offset) {
+  const il_type* class_type = routine_supplement_of(routine).this_class;
+  while (const il_base_class* shared = class_type->class_supplement->primary_base) {
+    if (routine->virtual_function_number > shared->type->class_supplement->highest_virtual_function_number) break;
+    offset += shared->offset;
+    class_type = shared->type;
+  }
+  return class_type;
+}
+
+il_expr_node* table_pointer(il_expr_node* object, uint64_t offset) {
+  il_type* pointer = make_pointer_type(make_qualified_type(table_entry_type(), tq_const));
+  return make_indirection_operation(at_offset(object, int64_t(offset), make_pointer_type(pointer)));
+}
+
+static il_expr_node* part_of_entry(il_expr_node* entry, table_entry_part part) {
+  return make_field_selection_rvalue(entry, table_entry_field(part));
+}
+
+il_expr_node* body_lowering::virtual_function(il_routine* routine, il_expr_node*& object, il_expr_node*& before) {
+  const il_routine_type_supplement& type = routine_supplement_of(routine);
+  object = make_cast_if_needed(object, this_parameter_type(type));
+  uint64_t offset = 0;
+  const il_type* class_type = class_with_table_of(routine, offset);
+  il_expr_node* start = keep(at_offset(object, int64_t(offset), object->type), before);
+  il_expr_node* table = make_cast_if_needed(table_pointer(start, class_type->class_supplement->vtbl_pointer_offset), make_pointer_type(make_qualified_type(table_entry_type(), tq_const)));
+  table->is_lvalue = false;
+  il_expr_node* entry = keep(binary(eok_padd, rvalue_type_of(table->type), table, make_integer_operand(routine->virtual_function_number, ik_int)), before);
+  object = moved_by(again(start), part_of_entry(again(entry), entry_adjustment), object->type);
+  return make_cast_operation(part_of_entry(entry, entry_function), make_pointer_type(routine->type));
+}
+
+il_expr_node* body_lowering::function_behind_member_pointer(il_expr_node* pointer, il_expr_node*& object, il_expr_node*& before) {
+  il_type* function_type = make_pointer_type(skip_typerefs(pointer->type)->member_type);
+  il_expr_node* to = keep(pointer, before);
+  const auto part = [&](table_entry_part which) { return part_of_entry(variable_object(to->variable), which); };
+  il_type* object_type = object->type;
+  il_expr_node* start = keep(moved_by(object, part(entry_adjustment), object_type), before);
+  // i > 0 ? (entry = *(start + f) + i, start += entry->d, entry->f) : f
+  il_type* entry_pointer = make_pointer_type(make_qualified_type(table_entry_type(), tq_const));
+  il_variable* entry = make_temporary(entry_pointer);
+  il_expr_node* place = moved_by(again(start), make_cast_operation(part(entry_function), integer_type(ik_long)), make_pointer_type(entry_pointer));
+  il_expr_node* table = make_indirection_operation(place);
+  table->is_lvalue = false;
+  il_expr_node* found = assignment(variable_object(entry), binary(eok_padd, entry_pointer, table, make_cast_operation(part(entry_number), integer_type(ik_int))));
+  il_expr_node* moved = assignment(variable_object(start->variable),
+                                   moved_by(again(start), part_of_entry(make_variable_operand(entry), entry_adjustment), object_type));
+  il_expr_node* is_virtual = binary(eok_gt, integer_type(ik_int), make_cast_operation(part(entry_number), integer_type(ik_int)), make_integer_operand(0, ik_int));
+  il_expr_node* chosen = sequence(found, sequence(moved, part_of_entry(make_variable_operand(entry), entry_function)));
+  is_virtual->next = chosen;
+  chosen->next = part(entry_function);
+  il_expr_node* function = keep(make_operation(eok_question, chosen->type, is_virtual), before);
+  object = again(start);
+  return make_cast_operation(function, function_type);
+}
+
+// --- Pointers to members as values ---
+
+static const il_field* anonymous_parent(const il_field* field) {
+  const symbol* s = field->symbol && field->symbol->kind == sk_field ? field->symbol->anonymous_parent : nullptr;
+  return s && s->kind == sk_field ? s->field : nullptr;
+}
+
+void lower_member_pointer(il_constant* constant) {
+  uint64_t base = constant->ptm_base_path ? constant->ptm_base_path->offset : 0;
+  il_type* type = constant->type;
+  if (is_function_type(skip_typerefs(type)->member_type)) {
+    il_routine* routine = constant->ptm_is_routine ? constant->ptm_routine : nullptr;
+    if (!routine) return fill_entry(constant, 0, 0, function_constant(nullptr));
+    if (!routine->is_virtual) return fill_entry(constant, int64_t(base), -1, function_constant(routine));
+    const il_type* class_type = class_with_table_of(routine, base);
+    il_constant* place = integer_constant(int64_t(class_type->class_supplement->vtbl_pointer_offset), ik_long);
+    place->type = table_entry_field(entry_function)->type;
+    return fill_entry(constant, int64_t(base), routine->virtual_function_number, place);
+  }
+  int64_t value = 0;
+  if (const il_field* field = constant->ptm_field) {
+    value = int64_t(field->offset + base) + 1;
+    while ((field = anonymous_parent(field))) value += int64_t(field->offset);
+  }
+  set_constant_kind(constant, ck_integer);
+  constant->integer_value = value;
+}
+
+il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) {
+  il_expr_node *first = node->operands, *second = first ? first->next : nullptr;
+  const auto is_function = [](const il_expr_node* e) {
+    const il_type* type = skip_typerefs(e->type);
+    return type->kind == tk_ptr_to_member && is_function_type(type->member_type);
+  };
+  il_type* offset = integer_type(target.ptrdiff_t_int_kind);
+  il_expr_node* before = nullptr;
+  switch (node->op) {
+    case eok_pm_field: case eok_pm_points_to_field: {
+      const bool is_lvalue = node->is_lvalue;
+      first->next = nullptr;
+      if (!is_pointer_type(first->type)) first = address_of(first);
+      il_expr_node* bytes = binary(eok_subtract, offset, make_cast_operation(second, offset), make_integer_operand(1, target.ptrdiff_t_int_kind));
+      il_expr_node* member = make_indirection_operation(moved_by(first, bytes, make_pointer_type(node->type)));
+      member->is_lvalue = is_lvalue;
+      return member;
+    }
+    case eok_bool_cast: case eok_not:
+      if (!is_function(first)) return nullptr;
+      first = keep(first, before);
+      first = make_cast_operation(part_of_entry(variable_object(first->variable), entry_number), integer_type(ik_int));
+      node->operands = first;
+      return sequence(before, node);
+    case eok_eq: case eok_ne: {          // equal numbers, functions and, but for null, adjustments
+      if (!is_function(first)) return nullptr;
+      first->next = nullptr;
+      il_expr_node *a = keep(first, before), *b = keep(second, before);
+      il_type* truth = integer_type(ik_int);
+      const auto same = [&](table_entry_part part) {
+        return binary(eok_eq, truth, part_of_entry(variable_object(a->variable), part), part_of_entry(variable_object(b->variable), part));
+      };
+      il_expr_node* is_null = binary(eok_eq, truth, make_cast_operation(part_of_entry(variable_object(a->variable), entry_number), truth), make_integer_operand(0, ik_int));
+      il_expr_node* result = binary(eok_land, truth, same(entry_number), same(entry_function));
+      result = binary(eok_land, truth, result, binary(eok_lor, truth, is_null, same(entry_adjustment)));
+      if (node->op == eok_ne) result = make_operation(eok_not, truth, result);
+      return sequence(before, make_cast_if_needed(result, node->type));
+    }
+    case eok_pm_base_class_cast: case eok_pm_derived_class_cast: {
+      // A member of a base lies further on in the derived class.
+      il_type *from = skip_typerefs(first->type)->member_class_type, *to = skip_typerefs(node->type)->member_class_type;
+      const bool to_derived = node->op == eok_pm_derived_class_cast;
+      const il_type *derived = to_derived ? to : from, *base = to_derived ? from : to;
+      int64_t bytes = 0;
+      for (const il_base_class* b = skip_typerefs(derived)->class_supplement->base_classes; b; b = b->next)
+        if (b->type == skip_typerefs(base)) bytes = to_derived ? int64_t(b->offset) : -int64_t(b->offset);
+      il_expr_node* value = keep(first, before);
+      if (is_function(first)) {
+        il_field* d = table_entry_field(entry_adjustment);
+        il_expr_node* sum = binary(eok_add, integer_type(ik_int), make_cast_operation(make_field_selection_rvalue(variable_object(value->variable), d), integer_type(ik_int)), make_integer_operand(bytes, ik_int));
+        before = sequence(before, assignment(make_field_selection(variable_object(value->variable), d), make_cast_operation(sum, d->type)));
+        value->type = node->type;
+        return sequence(before, value);
+      }
+      const auto number = [&] { return make_cast_operation(again(value), offset); };
+      il_expr_node* test = number();
+      test->next = binary(eok_add, offset, number(), make_integer_operand(bytes, target.ptrdiff_t_int_kind));
+      test->next->next = make_integer_operand(0, target.ptrdiff_t_int_kind);
+      return sequence(before, make_cast_operation(make_operation(eok_question, offset, test), node->type));
+    }
+    case eok_cast:
+      if (!is_function(node) || !is_function(first)) return nullptr;
+      first->type = node->type;
+      return first;
+    default: return nullptr;
+  }
+}
+
+// --- Constructors and destructors: while they run, the object is of their class ---
+
+void body_lowering::set_table_pointers(statements& out) {
+  il_type* class_type = routine_supplement_of(routine_).this_class;
+  if (!class_type->has_virtual_functions) return;
+  const auto set = [&](const il_base_class* base, uint64_t offset) {
+    il_expr_node* table = make_operation(eok_array_to_pointer, make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),
+                                         variable_object(virtual_table(class_type, base)));
+    il_expr_node* work = assignment(table_pointer(make_variable_operand(this_), offset), table);
+    if (base && is_behind_virtual_base(base)) {   // of another object's part the places are others
+      il_expr_node* whole = make_variable_operand(parts_);
+      whole->next = as_void(work);
+      whole->next->next = as_void(make_integer_operand(0, ik_int));
+      work = make_operation(eok_question, void_type(), whole);
+    }
+    add_work(work, out);
+  };
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    if (needs_own_table(base)) set(base, base->offset + base->type->class_supplement->vtbl_pointer_offset);
+  set(nullptr, class_type->class_supplement->vtbl_pointer_offset);
+}
+
+// A whole object knows where its virtual bases lie. All parts of it are told before the first one is made.
+void body_lowering::set_virtual_base_pointers(statements& out) {
+  il_type* class_type = routine_supplement_of(routine_).this_class;
+  if (!class_type->has_virtual_bases) return;
+  statements list{};
+  const il_base_class* all = class_type->class_supplement->base_classes;
+  const auto set_in = [&](const il_type* part, uint64_t offset) {
+    for (const il_base_class* b = part->class_supplement->base_classes; b; b = b->next) {
+      if (!b->is_virtual || b->vbase_pointer_holder) continue;
+      for (const il_base_class* place = all; place; place = place->next) {
+        if (!place->is_virtual || place->type != b->type) continue;
+        il_type* type = make_pointer_type(b->type);
+        il_expr_node* pointer = make_indirection_operation(
+            at_offset(make_variable_operand(this_), int64_t(offset + b->vbase_pointer_offset), make_pointer_type(type)));
+        add_work(assignment(pointer, at_offset(make_variable_operand(this_), int64_t(place->offset), type)), list);
+        break;
+      }
+    }
+  };
+  set_in(class_type, 0);
+  for (const il_base_class* base = all; base; base = base->next) set_in(base->type, base->offset);
+  if (!list.first) return;
+  il_statement* s = alloc_statement(stmk_if);
+  s->expr = make_variable_operand(parts_);
+  s->body = as_statement(list);
+  out.append(s);
+}
+
+} // namespace fe

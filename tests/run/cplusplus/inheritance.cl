@@ -1,0 +1,40 @@
+// Plain C++: virtual functions and bases, pointers to members, arrays by new, objects that last as long as the program.
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[17]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,6
+typedef unsigned long size_t;
+namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
+static char heap[4096]; static size_t used;
+void *operator new(size_t n) { void *p = heap + used; used += (n + 15) & ~15ul; return p; }
+void *operator new[](size_t n) { void *p = heap + used; used += (n + 15) & ~15ul; return p; }
+static int freed;
+void operator delete(void *p) { freed += 1; }
+void operator delete[](void *p) { freed += 10; }
+
+struct N { int n; N() : n(3) {} };
+struct A { int a; A() : a(1) {} virtual ~A() { freed += 100; } virtual int f() { return 10 + a; } virtual int g() { return 20; } };
+struct B { int b; B() : b(2) {} virtual int h() { return 30 + b; } virtual int g() { return 40; } };
+struct C : N, A, B { int c; C() : c(5) {} int f() { return 100 + c + a; } int h() { return 300 + b + c; } ~C() { freed += 1000; } virtual int k() { return f() + h(); } };
+struct V { int v; V() : v(7) {} virtual int w() { return v; } };
+struct L : virtual V { int l; L() : l(1) {} int w() { return v * 10 + l; } };
+struct R : virtual V { int r; R() : r(2) {} };
+struct D : L, R { int d; D() : d(3) { v += 1; } int sum() { return v + l + r + d; } };
+struct E : D { int e; E() : e(4) {} };
+static int order;
+struct S { int s; S(int x) : s(x) { order = order * 10 + x; } ~S() { order = order * 10 + s + 5; } };
+S first(1), second(2);
+int local() { static S t(3); return t.s; }
+struct M { int m; M() : m(9) {} ~M() { order += 1; } };
+
+extern "C" void _main(void);
+extern "C" void test(int *out) { _main();
+  A *a = new C; B *b = (C *)a;
+  out[0] = a->f(); out[1] = a->g(); out[2] = b->h(); out[3] = b->g(); out[4] = ((C *)a)->k();
+  int (A::*pf)() = &A::f; int (C::*pc)() = &C::k; int (C::*pn)() = (int (C::*)())&A::g;
+  int C::*pm = &C::c; int C::*pa = (int C::*)&A::a;
+  C &c = *(C *)a;
+  out[5] = (a->*pf)(); out[6] = (c.*pc)() + (c.*pn)(); out[7] = c.*pm * 10 + c.*pa + (pf != 0) * 100 + (pm == pa) * 1000;
+  delete a; out[8] = freed;
+  E e; V *v = &e; R *r = &e; out[9] = e.sum() + e.e; out[10] = v->w(); out[11] = r->v + r->w();
+  out[12] = order; out[13] = local() + local(); out[14] = order;
+  order = 0; freed = 0; M *m = new M[5]; out[15] = m[4].m; delete[] m; out[16] = order + freed;
+}
