@@ -18,7 +18,9 @@ struct Sources {
     const SCOperand* operand = inst->GetSrc(i);
     if (!operand) return false;
     const SCSource& source = inst->src(i);
-    const bool extends = source.size < 4 && inst->GetSrcExtend(i);
+    uint32_t extend = source.size < 4 ? inst->GetSrcExtend(i) : 0;
+    if (source.size < 4 && !extend && !operand->IsImm()) extend = inst->SrcNeedsExtension(i);
+    const bool extends = extend != 0;
     if (operand->IsImm()) {
       *value = source.size == 8 ? operand->imm : source.subloc >= 4 ? operand->immHigh : operand->immLow;
     } else {
@@ -28,7 +30,7 @@ struct Sources {
       if ((source.subloc % 4 && !extends) || !known->GetValue(operand, words)) return false;
       *value = source.size > 4 ? words[word] | uint64_t(words[word + 1]) << 32 : words[word];
     }
-    if (extends) *value = ExtractPart(*value, source.subloc % 4, source.size, inst->GetSrcExtend(i) == 2);
+    if (extends) *value = ExtractPart(*value, source.subloc % 4, source.size, extend == 2);
     return true;
   }
 };

@@ -84,8 +84,8 @@ void SCValueFacts::OpenWays(SCBlock* block) {
   const int32_t way = WayOf(block);
   const SCInst* branch = block->GetBranchInst();
   // A condition that isn't known yet opens none.
-  if (way < 0 && branch && (branch->opcode == IF_TRUE || branch->opcode == IF_FALSE) && block->succs.size() == 2)
-    if (const SCInst* def = branch->GetSrcDefInst(0); def && IsTracked(def->GetDst()) && branch->GetSrc(0) == def->GetDst())
+  for (uint32_t i = 0; way < 0 && branch && branch->IsControlFlow() && block->succs.size() == 2 && i < branch->GetSrcCount(); ++i)
+    if (const SCInst* def = branch->GetSrcDefInst(i); def && IsTracked(def->GetDst()) && branch->GetSrc(i) == def->GetDst())
       if (ValueOf(def).state == Value::NotYet) return;
   for (uint32_t i = 0; i < block->succs.size(); ++i) {
     const uint32_t bit = 1u << std::min(i, kWays);
@@ -101,9 +101,34 @@ void SCValueFacts::OpenWays(SCBlock* block) {
   }
 }
 
+SCValueFacts::Test SCValueFacts::TestOf(const SCBlock* block) {
+  constexpr uint8_t kOpposite[] = {0, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater};
+  const SCInst* branch = block->GetBranchInst();
+  if (!branch || block->succs.size() != 2 || block->succs[0] == block->succs[1]) return {};
+  switch (branch->opcode) {
+    case SIF_CMP_I32: case SIF_CMP_U32:
+      return {branch->GetCondition() <= CondLessEqual ? branch : nullptr, branch->GetCondition(), branch->opcode == SIF_CMP_I32};
+    case IF_TRUE: case IF_FALSE: {
+      const SCInst* compare = branch->GetSrcDefInst(0);
+      if (!compare || (compare->opcode != V_CMP_U32 && compare->opcode != V_CMP_I32)) return {};
+      const uint32_t condition = compare->GetCondition();
+      if (compare->GetDst() != branch->GetSrc(0) || !condition || condition > CondLessEqual) return {};
+      return {compare, branch->opcode == IF_TRUE ? condition : kOpposite[condition], compare->opcode == V_CMP_I32};
+    }
+  }
+  return {};
+}
+
 int32_t SCValueFacts::WayOf(const SCBlock* block) const {
   const SCInst* branch = block->GetBranchInst();
-  if (!branch || (branch->opcode != IF_TRUE && branch->opcode != IF_FALSE) || block->succs.size() != 2) return -1;
+  if (!branch || block->succs.size() != 2) return -1;
+  if (branch->opcode == SIF_CMP_I32 || branch->opcode == SIF_CMP_U32) {
+    const Value a = RangeOf(branch, 0), b = RangeOf(branch, 1);
+    if (a.state == Value::NotYet || b.state == Value::NotYet) return -1;
+    const int32_t holds = Decide(branch->GetCondition(), branch->opcode == SIF_CMP_I32, a, b);
+    return holds < 0 ? -1 : !holds;
+  }
+  if (branch->opcode != IF_TRUE && branch->opcode != IF_FALSE) return -1;
   const SCOperand* mask = branch->GetSrc(0);
   uint32_t words[4];
   if (mask->IsImm()) words[0] = mask->immLow, words[1] = mask->immHigh;
@@ -137,8 +162,10 @@ void SCValueFacts::Visit(SCInst* inst) {
 Value SCValueFacts::RangeOf(const SCInst* inst, uint32_t i) const {
   const SCSource& source = inst->src(i);
   if (!source.opnd || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || source.size > 4) return Value::Any();
-  if (source.size < 4)
-    return inst->GetSrcExtend(i) == 1 ? Value::Number(0, (1u << 8 * source.size) - 1) : Value::Any();
+  if (source.size < 4) {
+    const uint32_t extend = inst->GetSrcExtend(i) ? inst->GetSrcExtend(i) : inst->SrcNeedsExtension(i);
+    return extend == 1 ? Value::Number(0, (1u << 8 * source.size) - 1) : Value::Any();
+  }
   return RangeOfPart(source.opnd, source.subloc);
 }
 

@@ -46,6 +46,13 @@ class SCValueFacts : public SCKnownValues {
 
   // What the source of an integer operation can be. Everything, when it reads only a part or changes it.
   SC_CurrentValue RangeOf(const SCInst* inst, uint32_t i) const;
+  // What a branch asks of two numbers: a compare, or the branch itself. Successor 0 is taken when it holds.
+  struct Test {
+    const SCInst* inst = nullptr;        // that has the numbers as its first sources; null: it asks something else
+    uint32_t condition = 0;
+    bool isSigned = false;
+  };
+  static Test TestOf(const SCBlock* block);
   // The successor that all lanes take, or -1.
   int32_t WayOf(const SCBlock* block) const;
 

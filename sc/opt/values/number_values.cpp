@@ -91,6 +91,7 @@ class Simplifier {
         next = inst->GetNextInst();
         SimplifyInst(inst);
       }
+      DecideBranch(block);
     };
     enter(root);
     while (!path_.empty()) {
@@ -109,31 +110,38 @@ class Simplifier {
 
   void LearnFromTest(SCBlock* block) {
     if (block->preds.size() != 1 || block->IsFuncEntry()) return;
-    const SCBlock* from = block->preds[0];
-    const SCInst* branch = from->GetBranchInst();
-    if (!branch || (branch->opcode != IF_TRUE && branch->opcode != IF_FALSE) || from->succs.size() != 2) return;
-    if (from->succs[0] == from->succs[1]) return;
-    const SCInst* test = branch->GetSrcDefInst(0);
-    if (!test || (test->opcode != V_CMP_U32 && test->opcode != V_CMP_I32) || test->GetDst() != branch->GetSrc(0)) return;
-    const bool holds = (from->succs[0] == block) == (branch->opcode == IF_TRUE);
+    const SCValueFacts::Test test = SCValueFacts::TestOf(block->preds[0]);
+    if (!test.inst) return;
     constexpr uint8_t kOpposite[] = {0, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater},
                       kMirrored[] = {0, CondEqual, CondNotEqual, CondLess, CondLessEqual, CondGreater, CondGreaterEqual};
-    uint32_t condition = test->GetCondition();
-    if (!condition || condition > CondLessEqual) return;
-    if (!holds) condition = kOpposite[condition];
-    const Value a = facts_.RangeOf(test, 0), b = facts_.RangeOf(test, 1);
+    const uint32_t condition = block->preds[0]->succs[0] == block ? test.condition : kOpposite[test.condition];
+    const Value a = facts_.RangeOf(test.inst, 0), b = facts_.RangeOf(test.inst, 1);
     Learn(test, 0, a, condition, b);
     Learn(test, 1, b, kMirrored[condition], a);
   }
 
+  // A branch that always goes one way says so.
+  void DecideBranch(SCBlock* block) {
+    SCInst* branch = block->GetBranchInst();
+    if (!branch || (branch->opcode != SIF_CMP_I32 && branch->opcode != SIF_CMP_U32)) return;
+    const int32_t way = facts_.WayOf(block);
+    if (way < 0) return;
+    SCInst* decided = Build(compiler_, IF_TRUE, Lanes{way == 0});
+    decided->origin = branch->origin;
+    block->InsertBefore(branch, decided);
+    branch->Remove();
+    compiler_->isClean = false;
+  }
+
   // Source i, which was known as `own`, stands so to the other one.
-  void Learn(const SCInst* test, uint32_t i, Value own, uint32_t condition, const Value& other) {
-    const SCInst* def = test->GetSrcDefInst(i);
-    const SCSource& source = test->src(i);
-    if (!def || def->GetDst() != source.opnd || source.opnd->kind != kind::VectorTemp || source.opnd->size != 4) return;
-    if (source.size != 4 || test->GetSrcNeg(i) || test->GetSrcAbs(i) || own.state == Value::Constant) return;
+  void Learn(const SCValueFacts::Test& test, uint32_t i, Value own, uint32_t condition, const Value& other) {
+    const SCInst* def = test.inst->GetSrcDefInst(i);
+    const SCSource& source = test.inst->src(i);
+    if (!def || def->GetDst() != source.opnd || source.opnd->size != 4 || source.size != 4) return;
+    if (source.opnd->kind != kind::VectorTemp && source.opnd->kind != kind::ScalarTemp) return;
+    if (test.inst->GetSrcNeg(i) || test.inst->GetSrcAbs(i) || own.state == Value::Constant) return;
     uint32_t low = 0, high = ~0u;
-    const bool isSigned = test->opcode == V_CMP_I32;
+    const bool isSigned = test.isSigned;
     switch (condition) {
       case CondEqual: low = other.low, high = other.high; break;
       case CondGreater: case CondGreaterEqual:
