@@ -72,7 +72,9 @@ void rename(Function& function, const std::string& name, const LibFuncDescriptor
         types[i] = FixedVectorType::get(types[i], builtin->leads[0].vectorSize);
   auto* type = FunctionType::get(function.getReturnType(), types, function.isVarArg());
   Function* known = function.getParent()->getFunction(name);
-  if (!known && type == function.getFunctionType()) return function.setName(name);
+  // Functions that the table doesn't know may have overloads: LLVM numbers their names.
+  const bool isOther = known && !builtin && known->getFunctionType() != type;
+  if (isOther || (!known && type == function.getFunctionType())) return function.setName(name);
   if (!known) {
     known = Function::Create(type, GlobalValue::ExternalLinkage, name, function.getParent());
     known->setCallingConv(function.getCallingConv());

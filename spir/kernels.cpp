@@ -130,7 +130,7 @@ Nodes nodesOf(const MDNode& list, unsigned first) {
 
 // Our own compiler's SPIR describes arguments in one node, "cl-kernel-arg-info", with numbers in place of words.
 void readOwnArguments(const Nodes& nodes, KernelInfo& info) {
-  static constexpr uint32_t kAccess[] = {ReadOnly, WriteOnly, ReadOnly};
+  static constexpr uint32_t kAccess[] = {ReadOnly, WriteOnly, ReadWrite};  // the last: no qualifier
   for (unsigned i = 0; i < info.arguments.size(); ++i) {
     ArgumentInfo& argument = info.arguments[i];
     argument.type = argument.baseType = textOf(nodes.lookup("arg_type_name"), i + 1).str();

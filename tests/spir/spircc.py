@@ -14,7 +14,7 @@ BITS = "32" if is_narrow else "64"
 LAYOUT = (f"e-p:{BITS}:{BITS}:{BITS}-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-v16:16:16-v24:32:32-"
           "v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024")
 
-command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-fno-discard-value-names",
+command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-ffp-contract=off", "-fno-discard-value-names",
            *([] if "-cl-no-stdinc" in arguments else ["-Xclang", "-finclude-default-header"]), f"--target=spir{'' if is_narrow else '64'}", "-O1", "-S", "-emit-llvm", "-o", "-"]
 done = subprocess.run(command + arguments, stdout=subprocess.PIPE, text=True)
 if done.returncode:
@@ -49,6 +49,7 @@ sub(r"%opencl\.event_t\* addrspace\(4\)\*", "%opencl.event_t**")
 sub(r"addrspacecast (%opencl\.event_t\*\* )", r"bitcast \1")
 
 # Kernels: !opencl.kernels lists them.
+NOTES = r"kernel_arg_\w+|work_group_size_hint|reqd_work_group_size|vec_type_hint"
 nodes = dict(re.findall(r"(?m)^!(\d+) = (?:distinct )?!\{(.*)\}$", text))
 kernels, lists = [], []
 for match in re.finditer(r"(?m)^define [^@\n]*spir_kernel void @([\w.]+)\((.*)\) (?:local_)?.*?((?: !\w+ !\d+)*) \{$", text):
@@ -56,11 +57,11 @@ for match in re.finditer(r"(?m)^define [^@\n]*spir_kernel void @([\w.]+)\((.*)\)
     types = [re.match(r"(?:<[^>]+>|%[\w.\"]+|\w+)(?: addrspace\(\d\))?\**(?: addrspace\(\d\)\*)*", p)[0]
              for p in filter(None, re.split(r", (?![^<(]*[>)])", parameters))]
     operands = [f"void ({', '.join(types)})* @{name}"]
-    for key, node in re.findall(r"!(\w+) !(\d+)", attached):
+    for key, node in re.findall(rf"!({NOTES}) !(\d+)", attached):
         lists.append(f'!{{!"{key}"{", " if nodes[node] else ""}{nodes[node]}}}')
         operands.append(f"!{1000000 + len(lists)}")
     kernels.append("!{" + ", ".join(operands) + "}")
-sub(r"(^define .*spir_kernel .*?)( !\w+ !\d+)* \{$", r"\1 {")
+sub(rf" !({NOTES}) !\d+", "")
 
 # What was two functions or types before may be one now.
 lines, seen = [], set()
