@@ -709,6 +709,15 @@ bool SCInst::IsBranch() const {
   }
 }
 
+bool SCInst::EmitsNoCode() const {
+  switch (opcode) {
+    case op::INPUT_REGISTER: case op::INPUT_VALUE: case op::FUNCTION_ENTRY: case op::RETURN_ADDRESS:
+    case op::MEMORY_MERGE: case op::UNDEFINED: case op::KEEP_ALIVE: case op::NOTE: return true;
+    case op::PHI: case op::MERGE: return compiler()->hasRegisters;   // moves do what they say
+    default: return flags & SCFlagSelfMove;
+  }
+}
+
 bool SCInst::IsWorkGroupBarrier() const {
   const SCInstInternalMisc* misc = As<SCInstInternalMisc>();
   return misc && misc->waits;

@@ -252,6 +252,7 @@ class SCInst : public DListNode {
   bool IsVectorOp3() const { return Has(SCTrait::VectorOp3); }
   bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }
   bool IsBranch() const;
+  bool EmitsNoCode() const;            // markers, and copies of a register to itself
   bool IsWorkGroupBarrier() const;
   bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }
   bool IsVccBranch() const { return opcode == op::S_CBRANCH_VCCNZ || opcode == op::S_CBRANCH_VCCZ; }

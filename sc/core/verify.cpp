@@ -82,7 +82,7 @@ class Verifier {
 
   void Branch(const SCBlock* block) {
     const SCInst* branch = block->GetBranchInst();
-    if (!branch && block->succs.size() > 1 && !block->IsLoopHeader())
+    if (form_ == CodeForm::Ssa && !branch && block->succs.size() > 1 && !block->IsLoopHeader())
       Report(block, "has several ways on and no branch");
     if (block->IsIfHeader() && block->succs.size() != 2) Report(block, "begins an if and has not two ways on");
     const SCOperand* target = branch && branch->IsBranch() ? branch->GetSrc(0) : nullptr;

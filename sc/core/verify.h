@@ -2,7 +2,8 @@
 //
 //   - edges stand in both blocks' lists, once; a phi has a source for each predecessor (in a function's entry
 //     block: for each block that calls it) and stands before everything else
-//   - a block with several successors ends in a branch, but for loop headers, and a branch leads to a successor
+//   - up to register allocation, a block with several successors ends in a branch, but for loop headers
+//   - a branch leads to a successor
 //   - each operand lists the sources that read it, and no others
 //   - an instruction is in the block that it names, has the class of its opcode, and isn't removed
 //   - regions lie in functions, hold their entries and exits, and are entered there

@@ -264,7 +264,7 @@ const PipelineStep kPipeline[] = {
 
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
     {"control lanes by masks",                 always,                               true,  ControlLanesByMasks},
-    {"clean up lane masks",                    always,                               true,  leftOut},
+    {"clean up lane masks",                    always,                               true,  CleanLaneMasks},
     {"go on to the second half",               separateFirstHalf,                    false, missing},
     {"expand lane operations",                 always,                               true,  ExpandLaneOperations},
     {"find branches out of reach",             always,                               true,  FindFarBranches},
@@ -275,10 +275,10 @@ const PipelineStep kPipeline[] = {
     // Hardware registers.
     {"allocate registers",                     always,                               true,  AllocateRegisters},
     {"schedule again",                         schedulesAgain,                       true,  leftOut},
-    {"clean up lane masks again",              always,                               true,  leftOut},
+    {"clean up lane masks again",              always,                               true,  CleanLaneMasks},
     {"keep private memory in registers",       spillsToRegisters,                    true,  leftOut, RemovesStores},
-    {"remove branches",                        on<Switch::RemoveBranches>,           true,  leftOut},
-    {"hoist above branches on no lanes",       on<Switch::HoistAboveExecBranches>,   true,  leftOut},
+    {"remove branches",                        on<Switch::RemoveBranches>,           true,  RemoveBranches},
+    {"hoist above branches on no lanes",       on<Switch::HoistAboveExecBranches>,   true,  HoistAboveExecBranches},
     {"remove moves",                           on<Switch::RemoveMoves>,              true,  RemoveMoves},
     {"raise priority until loads are done",    on<Switch::RaisePriority>,            true,  RaisePriority},
 

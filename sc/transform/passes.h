@@ -12,6 +12,7 @@ void CheckScratchGlobalBounds(Compiler* compiler);    // no access of a private 
 void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is outside of the buffer don't store
 void LegalizeOperands(Compiler* compiler);            // operands that their instructions can encode: legalizer.h
 void ControlLanesByMasks(Compiler* compiler);         // branches that lanes take each for itself narrow EXEC instead
+void CleanLaneMasks(Compiler* compiler);              // changes of EXEC that nobody would miss go, others become one
 void FindFarBranches(Compiler* compiler);             // branches that may not reach get registers for it
 void SetFloatModes(Compiler* compiler);               // writes of the mode register, where instructions differ
 void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there

@@ -11,5 +11,7 @@ void IfConvert(Compiler* compiler);                 // short ifs become selects
 void MergeBlocks(Compiler* compiler);               // blocks in a row become one
 void MergeSameConditionIfs(Compiler* compiler);     // two ifs in a row on the same condition become one
 void BranchForSelects(Compiler* compiler);          // between long computations
+void RemoveBranches(Compiler* compiler);            // at the end: jumps to jumps, and around next to nothing
+void HoistAboveExecBranches(Compiler* compiler);    // vector instructions begin before it is known whether lanes are left
 
 }  // namespace sc

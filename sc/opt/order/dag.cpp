@@ -116,7 +116,7 @@ void SCBlockDAGInfo::BuildDAG(SCBlock* of) {
     SCInstDAGNode node = {};
     node.inst = inst;
     node.index = nodes.size();
-    node.emitsNoCode = EmitsNoCode(inst);
+    node.emitsNoCode = inst->EmitsNoCode();
     node.issueCycles = node.emitsNoCode ? 0 : inst->row().latency;
     nodes.PushBack(node);
     nodeOf_.At(inst->id) = nodes.size();
@@ -388,7 +388,7 @@ bool Touches(const SCInst* inst, bool reads, uint32_t k1, uint32_t k2) {
 }  // namespace
 
 uint32_t GetEdgeLatency(const SCInst* from, const SCInst* to, uint32_t operandKind) {
-  if (EmitsNoCode(from)) return 0;
+  if (from->EmitsNoCode()) return 0;
   const SCTargetInfo* target = from->compiler()->targetInfo;
   const uint32_t base = from->row().latency;
   const bool isVector = operandKind == kind::Vgpr || operandKind == kind::VectorTemp;
@@ -425,29 +425,6 @@ uint32_t GetEdgeLatency(const SCInst* from, const SCInst* to, uint32_t operandKi
       from->GetDst()->kind == kind::PositionTarget && to->GetDst()->kind == kind::ParamTarget)
     return 100;
   return base;
-}
-
-bool EmitsNoCode(const SCInst* inst) {
-  switch (inst->opcode) {
-    case op::INPUT_REGISTER:
-    case op::INPUT_VALUE:
-    case op::FUNCTION_ENTRY:
-    case op::RETURN_ADDRESS:
-    case op::MEMORY_MERGE:
-    case op::UNDEFINED:
-    case op::KEEP_ALIVE:
-    case op::NOTE: return true;
-  }
-  const SCOperand* to = inst->GetDst();
-  if (!to || !to->IsHardwareRegKind()) return false;
-  if (inst->opcode != op::MERGE && !(inst->flags & SCFlagSelfMove)) return false;
-  int32_t dword = 0;
-  for (const SCSource& source : inst->srcs()) {
-    if (!source.opnd || source.opnd->kind != to->kind || source.opnd->reg + source.subloc / 4 != to->reg + dword)
-      return false;
-    dword += (source.size + 3) / 4;
-  }
-  return true;
 }
 
 }  // namespace sc

@@ -146,7 +146,4 @@ class SCBlockDAGInfo {
 // kind.
 uint32_t GetEdgeLatency(const SCInst* from, const SCInst* to, uint32_t operandKind);
 
-// Whether it becomes no machine code: markers, moves of a register to itself.
-bool EmitsNoCode(const SCInst* inst);
-
 }  // namespace sc

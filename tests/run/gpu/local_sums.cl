@@ -2,12 +2,12 @@
 // know the old value brings his own.
 // RUN: %run -t orbeck -v -g 256 -l 256 %s u32[]:0,0,0 | FileCheck --check-prefix=CODE %s
 // RUN: %run -t gpus -g 256 -l 256 %s u32[]:0,0,0 | FileCheck %s
-// CODE:      s_and_saveexec_b64
+// CODE:      s_and_saveexec_b64 {{.*}}, s[
 // CODE-NEXT: ds_add_u32
 // CODE-NEXT: s_mov_b64 exec
-// CODE:      s_and_saveexec_b64
+// CODE:      s_and_saveexec_b64 {{.*}}, s[
 // CODE-NEXT: ds_add_u32
-// CODE-NOT:  s_and_saveexec_b64
+// CODE-NOT:  s_and_saveexec_b64 {{.*}}, s[
 // CODE:      ds_add_rtn_u32
 // CHECK: u32[]:32640,128,256
 kernel void sums(global uint* x) {
