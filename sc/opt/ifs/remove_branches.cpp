@@ -153,23 +153,28 @@ class BranchRemover {
     if (!allInReach_ || !back || back->opcode != op::S_BRANCH || latch->succs.size() != 1) return;
     SCBlock* top = TargetOf(back);
     if (top == latch || latch->succs[0] != top) return;
-    // The test may stand behind empty blocks.
+    // The test may stand in several blocks in a row.
+    SCInst* parts[kMostRepeated];
+    uint32_t count = 0;
     SCBlock* test = top;
-    for (uint32_t hops = 0; hops < kMostHops && !FirstCode(test) && test->succs.size() == 1; ++hops) test = test->succs[0];
+    for (uint32_t hops = 0;; test = test->succs[0]) {
+      for (SCInst* inst : test->insts) {
+        if (inst->EmitsNoCode() || inst == BranchOf(test)) continue;
+        if (!inst->IsAlu() || inst->flags & SCFlagKeep || count == kMostRepeated) return;
+        parts[count++] = inst;
+      }
+      if (BranchOf(test)) break;
+      if (test->succs.size() != 1 || ++hops > kMostHops || SkipEmpty(test->GetNextBlock()) != SkipEmpty(test->succs[0])) return;
+    }
     SCInst* leave = BranchOf(test);
-    if (!leave || leave->opcode == op::S_BRANCH || test->succs.size() != 2 || test == latch) return;
+    if (leave->opcode == op::S_BRANCH || test->succs.size() != 2 || test == latch) return;
     SCBlock *out = TargetOf(leave), *body = test->succs[test->succs[0] == out];
     if (SkipEmpty(latch->GetNextBlock()) != SkipEmpty(out) || !SCBlock::HasEdge(test, out)) return;
     if (SkipEmpty(test->GetNextBlock()) != SkipEmpty(body) || body == out) return;
-    uint32_t count = 0;
-    for (const SCInst* inst : test->insts) {
-      if (inst->EmitsNoCode() || inst == leave) continue;
-      if (!inst->IsAlu() || inst->flags & SCFlagKeep || ++count > kMostRepeated) return;
-    }
     back->Remove();
     SCOperandMap copies(compiler_->passArena(), 16);
-    for (SCInst* inst : test->insts) {
-      if (inst->EmitsNoCode() || inst == leave) continue;
+    for (uint32_t p = 0; p < count; ++p) {
+      const SCInst* inst = parts[p];
       SCInst* copy = inst->CloneSameRegisters(inst->arena);
       for (uint32_t i = 0; i < copy->GetSrcCount(); ++i)
         if (SCOperand* now = copy->GetSrc(i) ? copies.Lookup(copy->GetSrc(i)) : nullptr) copy->ReplaceSrcOperand(i, now);

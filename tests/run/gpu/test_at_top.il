@@ -1,6 +1,6 @@
-; A loop that tests at its start, for 100 rounds and as many more as the lane's number: a round has six instructions.
+; A loop that tests at its start, for 100 rounds and as many more as the lane's number: a round has five instructions.
 ; RUN: %run -c -t hestel -g 64 -l 64 %s i32[64]:0 | FileCheck %s
-; CHECK: instructions: {{9[0-9][0-9]$}}
+; CHECK: instructions: {{8[0-9][0-9]$}}
 ; CHECK: i32[]:0,100,1,103,
 il_cs_2_0
 dcl_num_thread_per_group 64
