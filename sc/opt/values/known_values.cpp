@@ -47,12 +47,14 @@ SCValueFacts::SCValueFacts(SCCFG* cfg)
       reachable_(cfg->compiler->passArena()),
       ways_(cfg->compiler->passArena()),
       open_(cfg->compiler->passArena()),
-      changed_(cfg->compiler->passArena()) {
+      changed_(cfg->compiler->passArena()),
+      isListed_(cfg->compiler->passArena()) {
   const uint32_t threads = cfg->compiler->stage() == SCStageCS ? cfg->compiler->shaderInfo->GetThreadsPerGroup() : 0;
   mostThreads_ = threads;
   values_.Resize(cfg->compiler->nextInstId);
   reachable_.Resize(cfg->blockCount);
   ways_.Resize(cfg->blockCount);
+  isListed_.Resize(cfg->compiler->nextInstId);
 }
 
 void SCValueFacts::Compute() {
@@ -60,10 +62,11 @@ void SCValueFacts::Compute() {
   while (!open_.empty() || !changed_.empty()) {
     if (!changed_.empty()) {
       const SCInst* inst = changed_.PopBack();
+      isListed_[inst->id] = false;
       for (const SCUse& use : inst->GetDst()->uses) {
         if (!reachable_[use.inst->block->id]) continue;
         if (use.inst->IsControlFlow()) OpenWays(use.inst->block);
-        else if (use.inst->opcode == MERGE) changed_.PushBack(use.inst);   // its readers look through it
+        else if (use.inst->opcode == MERGE) List(use.inst);    // its readers look through it
         else Visit(use.inst);
       }
       continue;
@@ -154,6 +157,12 @@ void SCValueFacts::Visit(SCInst* inst) {
   now.changes = old.changes + 1;
   if (now.changes > kMostChanges) now = Value::Any();
   old = now;
+  List(inst);
+}
+
+void SCValueFacts::List(SCInst* inst) {
+  if (isListed_[inst->id]) return;
+  isListed_[inst->id] = true;
   changed_.PushBack(inst);
 }
 

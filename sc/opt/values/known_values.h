@@ -70,6 +70,7 @@ class SCValueFacts : public SCKnownValues {
   SC_CurrentValue EvaluatePhi(const SCInst* phi) const;
   SC_CurrentValue EvaluateRange(const SCInst* inst) const;
   void Visit(SCInst* inst);
+  void List(SCInst* inst);
   void OpenWays(SCBlock* block);
   void Reach(SCBlock* block);
 
@@ -80,7 +81,8 @@ class SCValueFacts : public SCKnownValues {
   Vector<uint8_t> reachable_;          // by block
   Vector<uint32_t> ways_;              // by block: one bit a successor that some lane takes; the last one is for all others
   Vector<SCBlock*> open_;              // blocks to be read
-  Vector<SCInst*> changed_;            // instructions whose readers must be looked at
+  Vector<SCInst*> changed_;            // instructions whose readers must be looked at …
+  Vector<uint8_t> isListed_;           // … by instruction: it stands there
 };
 
 }  // namespace sc
