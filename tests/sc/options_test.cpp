@@ -82,7 +82,7 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_MEMORY_FOR_QUORLAN",
       "SCOption_POST_RA_INSTRUCTION_SCHEDULING",
       "SCOption_USE_GROUPS_FOR_LATENCY_SCHEDULING"}},
-    {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_HOIST", "SCOption_AGGRESSIVE_REMAT"}},
+    {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
     {"nobody asks for its switch yet",
      {"SCOption_CAN_REMOVE_F32_F16_F32",
       "SCOption_CLAUSE_DISREGARDING_COORDS",
