@@ -23,6 +23,7 @@
 #include "sc/oldir/verify.h"
 #include "sc/peephole/passes.h"
 #include "sc/opt/accesses/passes.h"
+#include "sc/opt/halves/passes.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/loops/passes.h"
 #include "sc/opt/order/passes.h"
@@ -270,7 +271,7 @@ const PipelineStep kPipeline[] = {
     {"find branches out of reach",             always,                               true,  FindFarBranches},
     {"set float modes",                        always,                               true,  SetFloatModes},
     {"keep masks in VCC",                      on<Switch::MasksInVcc>,               false, AllocateVcc},
-    {"share registers between small values",   on<Switch::PackRegisters>,            true,  leftOut},
+    {"share registers between small values",   on<Switch::PackRegisters>,            true,  ShareRegisters},
 
     // Hardware registers.
     {"allocate registers",                     always,                               true,  AllocateRegisters},

@@ -1096,9 +1096,13 @@ void Executor::BeginLoad(Wave& w, uint32_t counter, uint32_t cycles, MemoryWork 
   access.stores = std::move(work.stores);
   for (uint32_t i = 0; i < work.dwords; ++i) access.writes.push_back(work.vdst + i);
   if (work.dwords)
-    access.finish = [&w, exec = work.exec, vdst = work.vdst, results = std::move(work.results)] {
-      for (uint32_t i = 0; i < results.size(); ++i)
-        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
+    access.finish = [&w, &row = work.row, exec = work.exec, vdst = work.vdst, results = std::move(work.results)] {
+      for (uint32_t i = 0; i < results.size(); ++i) {
+        if (!(exec >> i % kLanes & 1)) continue;
+        uint32_t& reg = w.vector[vdst + i / kLanes][i % kLanes];
+        const uint32_t half = row.upperHalf ? 2 : 0;  // an older load may have brought the other one by now
+        reg = row.part && row.keepsHalf ? InsertPart(reg, results[i] >> 8 * half, half, 2) : results[i];
+      }
     };
   Begin(w, counter, cycles, std::move(access));
 }

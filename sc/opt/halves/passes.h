@@ -9,4 +9,6 @@ namespace sc {
 // new instruction, or null when nothing was done.
 SCInst* SplitHalfUsedPacked(SCInst* inst);
 
+void ShareRegisters(Compiler* compiler);   // between values of 16 bits that come from memory
+
 }  // namespace sc
