@@ -11,6 +11,7 @@
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -28,6 +29,7 @@ class base_scanner {
     ++stop_count(tok_comma);
     do {
       get_token();
+      if (!expand_packs(tok_lbrace)) break;
       scan_specifier();
     } while (lex.curr_token == tok_comma);
     --stop_count(tok_comma);

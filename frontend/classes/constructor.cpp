@@ -19,6 +19,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -77,6 +78,7 @@ class constructor_initializer {
     ++stop_count(tok_lbrace);
     do {
       get_token();
+      if (!expand_packs(tok_lbrace)) break;
       scan_initializer();
     } while (lex.curr_token == tok_comma);
     --stop_count(tok_lbrace);

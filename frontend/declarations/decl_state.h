@@ -30,6 +30,7 @@ struct decl_parse_state {
   // --- Specifiers, final when decl_specifiers returns ---
   bool has_type_specifier : 1;
   bool is_inline : 1;
+  bool is_pack : 1;                    // "T... t" in a template's declaration
   bool is_kernel : 1;                  // of OpenCL
   bool declares_something : 1;         // a tag; or an error that says enough
   bool defines_type : 1;               // a struct, union or enum with a body

@@ -375,7 +375,8 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
   if (token == tok_rparen) return true;
   if (token == tok_ellipsis || begins_type(token) || (token == tok_identifier && curr_token_type_symbol())) return false;
   while (token == tok_star || token == tok_amp || token == tok_lparen) token = next();
-  if (!named) return token != tok_rparen && !begins_type(token);
+  if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
+  if (!named) return !begins_type(token);
   if (token == tok_operator || token == tok_colon_colon) return false;
   if (token != tok_identifier) return true;
   if (next() != tok_rparen) return lex.curr_token != tok_lbracket && lex.curr_token != tok_lparen;

@@ -28,6 +28,9 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/pack.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_size.h"
@@ -74,6 +77,11 @@ class declarator_scanner {
   }
 
  private:
+  // "T &... t" in the declaration of a template with packs.
+  bool begins_pack() const {
+    return lex.curr_token == tok_ellipsis && options_ & dlo_parameter && in_pattern() && templates.has_packs;
+  }
+
   void level(bool is_nested) {
     nesting_level guard;
     size_t first_pointer = pointers_.size();
@@ -81,6 +89,7 @@ class declarator_scanner {
       if (is_reference_operator()) scan_reference();
       else scan_pointer();
     }
+    if (begins_pack()) state_.is_pack = match_token(tok_ellipsis);
 
     bool parameters_opened = false;
     if (lex.curr_token == tok_lparen) {
@@ -410,6 +419,7 @@ class declarator_scanner {
       return;
     }
     for (uint32_t number = 1;; ++number) {
+      if (!expand_packs()) return;
       ++stop_count(tok_comma);
       bool is_void_list = !scan_parameter(number, link, params);
       --stop_count(tok_comma);
@@ -442,7 +452,8 @@ class declarator_scanner {
 
     locator name = null_locator;
     name.position = error_position = lex.curr_token_position;
-    if (!parameter.stopped_after_definition && token_begins_declarator(true))
+    const bool is_pack = lex.curr_token == tok_ellipsis && in_pattern() && templates.has_packs;
+    if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
     if (!is_cplusplus()) refuse_parameter_initializer();
@@ -459,6 +470,7 @@ class declarator_scanner {
     link = &entry->next;
     entry->alt_type = parameter.declared_type;
     entry->number = number;
+    entry->is_pack = parameter.is_pack;
     if (name.header && !name.is_error) entry->name = name.header->name;
     entry->decl_position_supplement = alloc_decl_position_supplement(true);
     *entry->decl_position_supplement = parameter.positions;

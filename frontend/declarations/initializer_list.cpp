@@ -30,6 +30,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -381,6 +382,7 @@ class initializer_scanner {
     bool is_vector = is_vector_type(type), had_error = had_error_, excess_reported = false;
     if (lex.curr_token == tok_rbrace && opt.c99_mode && !is_gnu_mode()) error_here(msg_exp_primary_expr);
     while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source && !whole) {
+      if (!expand_packs()) break;
       bool is_designated = starts_designation(levels.front());
       if (is_designated) {
         while (levels.size() > 1) close_top(levels);

@@ -28,6 +28,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -45,6 +46,7 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
   if (lex.curr_token != tok_rparen) {
     operand argument;
     do {
+      if (!expand_packs()) break;
       scan_assignment_expr(argument);
       append_arg_operand(argument, arguments);
     } while (match_token(tok_comma));

@@ -11,6 +11,8 @@
 #include "frontend/il/operation.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -100,9 +102,25 @@ void scan_sized_operand(sized_operand& result) {
   if (is_reference_type(result.type)) result.type = skip_typerefs(result.type)->pointed_type;
 }
 
+// sizeof...(T): how many elements T has.
+static void scan_sizeof_pack(const source_position& at, operand& op) {
+  get_token();
+  required_token(tok_lparen, msg_exp_lparen);
+  const symbol_header* name = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+  if (!name) error_here(msg_exp_identifier);
+  else get_token();
+  const source_position end = lex.curr_token_end_position;
+  required_token(tok_rparen, msg_exp_rparen);
+  if (name && scopes.instantiation_context < 0) error_at(msg_sizeof_pack_outside_variadic_template, at);
+  if (!name || scopes.instantiation_context < 0) init_error_operand(op);
+  else make_size_constant(pack_length(name), op);
+  set_operand_positions(op, at, end);
+}
+
 void scan_sizeof_operator(operand& op, uint32_t) {
   source_position at = lex.curr_token_position;
   get_token();
+  if (lex.curr_token == tok_ellipsis && opt.variadic_templates) return scan_sizeof_pack(at, op);
   sized_operand sized;
   scan_sized_operand(sized);
   require_sized_type(sized);

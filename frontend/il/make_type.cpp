@@ -203,7 +203,9 @@ il_type* make_ptr_to_member_type(il_type* member_type, il_type* class_type, poin
   type->member_class_type = class_type;
   type->member_ptr_modifier = modifier;
   set_type_size(type);
-  add_to_based_type_list(member_type, dk_ptr_to_member, type);
+  // Patterns have types of their own: the IL has none of them.
+  const bool is_pattern = class_type && (class_type->kind == tk_template_param || class_type->is_nonreal);
+  if (!is_pattern) add_to_based_type_list(member_type, dk_ptr_to_member, type);
   return type;
 }
 

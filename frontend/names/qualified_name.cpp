@@ -79,7 +79,7 @@ class name_reader {
       if (made) enter_symbol_found(made);
       else enter(component);
       get_token();
-      if (names_parameter_ && next_token() != tok_star) { // T::*, but nothing else is known of it
+      if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
         error_here(msg_name_before_colons_not_a_scope);
         name_.is_error = true;
       }
@@ -134,15 +134,22 @@ class name_reader {
       name_.is_class_qualified = true;
       name_.qualifier_class = skip_typerefs(s->type);
       is_incomplete_type(name_.qualifier_class);         // an instance gets its members
-      name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
+      has_no_members_ = !name_.qualifier_class->class_supplement->class_scope && names_pointer_to_member();
+      name_.is_error = !name_.qualifier_class->class_supplement->class_scope && !has_no_members_;
       if (name_.is_error && !is_failed_instance(name_.qualifier_class)) error_here(msg_incomplete_type_not_allowed);
     } else if (is_type_name_kind(s->kind) && skip_typerefs(s->type)->kind == tk_template_param) {
-      name_.is_class_qualified = names_parameter_ = true;
+      name_.is_class_qualified = has_no_members_ = true;
       name_.qualifier_class = skip_typerefs(s->type);
     } else {
       if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;
     }
+  }
+
+  static bool names_pointer_to_member() {
+    token_kind second;
+    next_two_tokens(tok_colon_colon, second);
+    return second == tok_star;
   }
 
   // The class or namespace A of "A::": what comes next is searched in it alone.
@@ -192,7 +199,7 @@ class name_reader {
   }
 
   locator name_ = null_locator;
-  bool names_parameter_ = false;       // the qualifier is a template's parameter
+  bool has_no_members_ = false;       // the qualifier is a template's parameter, or a class that isn't complete
 };
 
 } // namespace

@@ -33,7 +33,7 @@ namespace fe {
 void scan_function_declaration(function_declaration& f, bool is_member) {
   f.state.start = error_position = lex.curr_token_position;
   f.state.is_file_scope = true;
-  uint32_t options = dso_storage_class | dso_type | dso_inline | dso_gnu_attributes | dso_may_be_empty;
+  uint32_t options = dso_storage_class | dso_type | dso_inline | dso_gnu_attributes | dso_may_be_empty | dso_auto;
   if (is_member) options |= dso_member;
   decl_specifiers(options, f.state);
   f.name.position = lex.curr_token_position;

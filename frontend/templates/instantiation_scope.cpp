@@ -3,9 +3,11 @@
 #include <utility>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
 
@@ -61,12 +63,27 @@ static void bind(const template_param& param, const il_template_arg* arg) {
   else s->projected_symbol = arg->assoc_template->symbol;
 }
 
+static void bind_pack(const template_param& param, const il_template_arg* args) {
+  if (!param.name.header) return;
+  template_param element = param;
+  if (param.kind == sk_type) {         // T alone only tells that a type begins
+    il_template_arg any{};
+    any.type = error_type();
+    bind(param, &any);
+  }
+  for (uint32_t i = 0; args; args = args->next, ++i) {
+    element.name.header = pack_element_name(param.name.header, i);
+    bind(element, args);
+  }
+}
+
 static void push_parameters(const template_params& params, template_args args, scope_kind kind) {
   push_scope({kind});
   scopes.top().template_params = &params;
   scopes.top().template_args = args;
   for (const template_param& param : params) {
     if (!args && !param.is_pack) return;
+    if (param.is_pack) return bind_pack(param, args);
     bind(param, args);
     if (args) args = args->next;
   }

@@ -70,16 +70,15 @@ il_constant* constant_of(const token_cache& tokens, const expression_text& text)
   return constant;
 }
 
-// Does "<" open a list of arguments behind this token? `behind_template`: A::template x<
-bool opens_arguments(const cached_token* before, bool behind_template) {
+} // namespace
+
+bool opens_template_arguments(const cached_token* before, bool behind_template) {
   if (!before) return false;
   switch (before->kind) {
     case tok_static_cast: case tok_const_cast: case tok_reinterpret_cast: case tok_dynamic_cast: return true;
     default: return before->variant == ctv_identifier && (behind_template || before->locator.header->names_template);
   }
 }
-
-} // namespace
 
 bool in_pattern() { return templates.pattern_depth > 0; }
 
@@ -96,9 +95,10 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       split_right_shift();
       continue;
     }
-    if (closes_bracket(token) || (!nesting && end.counts[token])) return;
+    if (closes_bracket(token) || (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)))
+      return;
     if (token == tok_gt && nesting) --nesting;
-    if (token == tok_lt && opens_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)) ++nesting;
+    if (token == tok_lt && opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)) ++nesting;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;
     cache_curr_token(tokens);

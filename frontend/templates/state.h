@@ -20,6 +20,7 @@ struct deferred_default_arg {
 struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;
   std::deque<template_instance> instances;
+  bool has_packs = false;              // some template does
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
 
   // Member functions of instances are read when something needs them.

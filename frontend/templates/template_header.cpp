@@ -60,6 +60,7 @@ class header_scanner {
 
   void scan_pack_and_name(template_param& param) {
     param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
+    templates.has_packs |= param.is_pack;
     param.name = null_locator;
     param.name.position = lex.curr_token_position;
     if (lex.curr_token != tok_identifier) return;
@@ -99,6 +100,7 @@ class header_scanner {
       state.start = lex.curr_token_position;
       decl_specifiers(dso_type | dso_gnu_attributes, state);
       param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
+    templates.has_packs |= param.is_pack;
       locator name = null_locator;
       name.position = lex.curr_token_position;
       if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract, state, &name, nullptr);

@@ -14,6 +14,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
@@ -86,9 +87,12 @@ class argument_scanner {
     do {
       get_token();
       if (lex.curr_token == tok_gt && !args_.first) break;
+      if (!expand_packs(tok_gt)) break;
       ++stop_count(tok_gt);
       ++stop_count(tok_comma);
-      args_.append(scan_argument());
+      il_template_arg* arg = scan_argument();
+      args_.append(arg);
+      arg->is_pack_expansion = in_pattern() && match_token(tok_ellipsis);
       --stop_count(tok_comma);
       --stop_count(tok_gt);
       if (lex.curr_token == tok_shr) {
@@ -128,8 +132,7 @@ class argument_scanner {
   il_template_arg* scan_constant(const template_param* param) {
     il_template_arg* arg = alloc_template_arg(tak_nontype);
     stop_token_set end{};
-    end.counts[tok_gt] = 1;
-    end.counts[tok_comma] = 1;
+    end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
     if (in_pattern() && (arg->constant = scan_pattern_constant(end))) return arg;
     il_type* type = param ? type_of_parameter(*of_, *param, args_.first) : nullptr;
     token_cache tokens{};
@@ -200,6 +203,7 @@ bool complete_template_args(template_symbol_supplement& of, template_args& args)
   for (const template_param& param : of.params) {
     if (param.is_pack) return true;
     if (arg) {
+      if (arg->is_pack_expansion) return true;
       if (!kinds_fit(param, *arg)) return false;
       last = const_cast<il_template_arg*>(arg);
       arg = arg->next;

@@ -44,4 +44,58 @@ TEST(Templates, InstancesAndDeduction) {
   });
 }
 
+TEST(Templates, SpecialisationsInstantiationsAndDepth) {
+  check_cplusplus({
+      {"template <int N> struct F { enum { v = F<N - 1>::v + F<N - 2>::v }; };\n"
+       "template <> struct F<1> { enum { v = 1 }; }; template <> struct F<0> { enum { v = 0 }; };\n"
+       IS("F<40>::v == 102334155"), ""},
+      {"template <class T> struct A { int f(); }; A<int> a; int i = sizeof(a);\ntemplate <> struct A<int> { };", "2:1452"},
+      {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
+       "3:763 3:763"},
+      {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
+      {"template <int N> struct F { enum { v = F<N + 1>::v }; };\nint i = F<0>::v;", "1:459"},
+      {R"(template <class A, class B> struct P { };
+          template <int N> struct D { typedef P<typename D<N - 1>::t, typename D<N - 1>::t> t; };
+          template <> struct D<0> { typedef int t; };
+          D<40>::t d;)", ""},
+  });
+}
+
+TEST(Templates, WhatLibrariesNeed) {
+  check_cplusplus({
+      {R"(namespace N {
+            inline namespace V { template <class C> struct S { const C *p; S(const C *); }; }
+            template <class C> bool operator==(const S<C> &, const C *);
+          }
+          template <class V> struct Equals { V &v; Equals(V &r) : v(r) { } template <class I> bool operator()(I i) { return *i == v; } };
+          template <class I, class V> bool any(I i, const V &v) { return Equals<const V>(v)(i); }
+          bool f(N::S<char> *s) { return any(s, "x"); })", ""},                // of a namespace around, and an array
+      {R"(int abs(int); namespace N { using ::abs; inline long abs(long l) { return l < 0 ? -l : l; } }
+          int f(int i) { return N::abs(i) + N::abs(3L); })", ""},
+      {R"(template <class R, class T> struct Call { R (T::*p)(); Call(R (T::*f)()) : p(f) { } };
+          template <class R, class T> Call<R, T> call(R (T::*f)()) { return Call<R, T>(f); }
+          struct S { int g() { return 1; } };
+          void h(void (*)(int)); template <class P> int (P::**k(void (*)(P)));
+          int f() { return sizeof(call(&S::g)); })", ""},
+  });
+}
+
+TEST(Templates, Packs) {
+  check_cplusplus({
+      {"template <class... T> struct Count { enum { v = sizeof...(T) }; };\n"
+       "template <class... T> struct Total { enum { v = 0 }; };\n"
+       "template <class H, class... T> struct Total<H, T...> { enum { v = sizeof(H) + Total<T...>::v }; };\n"
+       "template <template <class...> class L, class... T> struct Apply { typedef L<char, T...> type; };\n"
+       IS("(Count<int, char, long>::v == 3)") IS("Count<>::v == 0") IS("(Total<char, int, short>::v == 7)")
+       IS("(Apply<Count, int, int>::type::v == 3)"), ""},
+      {R"(int add() { return 0; }
+          template <class H, class... T> int add(H h, T... t) { return h + add(t...); }
+          template <class... B> struct Many : B... { Many(B... b) : B(b)... { } };
+          struct X { int x; }; struct Y { int y; };
+          int f(X x, Y y) { Many<X, Y> m(x, y); return m.x + m.y + add(1, 'a', 2L); })", ""},
+      {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { return a + b; }\n"
+       "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"), ""},
+  }, "--c++11");
+}
+
 } // namespace
