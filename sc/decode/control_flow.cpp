@@ -235,7 +235,7 @@ bool ExpansionInfo::ExpandControlFlow() {
     case IL_continue: return ExpandContinue(), true;
 
     case IL_switch: {
-      const IRSource value = ExpandSourceOperand(0);
+      const IRSource value = decoder->hasOnlyDefault ? IRSource::Int(0) : ExpandSourceOperand(0);
       FlushQueuedInsts(false);
       VRegInfo* selector = NewTemp();
       Emit(IrMovFloat, selector, kWriteAll, {value});

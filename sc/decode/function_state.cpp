@@ -236,6 +236,7 @@ bool ILFunctionState::Handle(uint32_t opcode) {
       Construct& s = Push(Switch, marks_[mark].end);
       s.label = mark;
       NextLabel(s);
+      hasOnlyDefault = s.defaultLabel && s.label == s.close;
       return true;
     }
     case IL_case: case IL_default: return HandleLabel(opcode, mark);
@@ -302,7 +303,7 @@ bool ILFunctionState::HandleConditional(uint32_t ifOpcode, uint32_t jump) {
 // ---- Switches
 
 // Goes to the next case. Behind the last one comes `default`, wherever it stands. A switch that has no other label gets
-// a case all the same, with the same code: so a jump out of a switch always leaves a case.
+// a case all the same, with the same code, which all lanes take: so a jump out of a switch always leaves a case.
 void ILFunctionState::NextLabel(Construct& s) {
   s.inCase = s.entersCase = false;
   while (s.label != s.close && (s.label = marks_[s.label].next) != s.close) {
