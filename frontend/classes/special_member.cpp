@@ -27,6 +27,8 @@ template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
     if (member->kind == sk_member_function) visit(member->routine);
 }
 
+constexpr uint8_t kNew = 1, kDelete = 2, kNewArray = 3, kDeleteArray = 4;                // operator kinds
+
 symbol_header* assignment_name() { return opname_symbol_header(operator_kind_of_text("=")); }
 
 // operator=(S), (S &) or (const S &). `qualifiers`: of the parameter.
@@ -55,6 +57,9 @@ class special_members {
       marks_.is_no_aggregate = marks_.is_no_pod = true;
     }
     if (!marks_.constructors) warn_of_uninitialized_members();
+    remark_on_bases();
+    remark_on_allocation(false);
+    remark_on_allocation(true);
     declare_missing();
   }
 
@@ -123,6 +128,27 @@ class special_members {
       diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field->symbol);
     }
     if (is_reported) end_diagnostic();
+  }
+
+  // "delete" through a pointer to such a base destroys only the base.
+  void remark_on_bases() const {
+    if (!marks_.needs_destruction) return;
+    for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
+      const symbol* destructor = marks_of(b->type).destructor;
+      if (b->is_direct && !(destructor && destructor->routine->is_virtual))
+        remark_at(msg_nonvirtual_base_destructor, b->position, skip_typerefs(b->type)->symbol);
+    }
+  }
+
+  void remark_on_allocation(bool of_arrays) const {
+    const char* suffix = of_arrays ? "[]" : "";
+    const symbol* allocates = own_class_member(class_, opname_symbol_header(of_arrays ? kNewArray : kNew));
+    const symbol* frees = own_class_member(class_, opname_symbol_header(of_arrays ? kDeleteArray : kDelete));
+    if (!allocates == !frees) return;
+    if (allocates && opt.exceptions) remark_at(msg_no_matching_member_delete, allocates->position, allocates, suffix);
+    else if (!opt.exceptions)
+      remark_at(allocates ? msg_new_without_default_delete : msg_default_delete_without_new, class_->symbol->position,
+                class_->symbol, suffix, suffix);
   }
 
   // --- What nobody declared ---

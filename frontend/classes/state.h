@@ -13,6 +13,7 @@ struct class_state {                   // of a translation unit
   open_class* innermost = nullptr;     // being defined (classes/open_class.h)
   open_class* outermost_being_finished = nullptr;        // whose default arguments are read now
   open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
+  il_type* guid_type = nullptr;        // of __uuidof, once it was used
   // Of member functions for several address spaces (classes/object_space.h):
   struct waiting_copy { il_routine *copy, *original; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read

@@ -24,7 +24,7 @@
 namespace fe {
 namespace {
 
-constexpr uint8_t kGnuFamily = 2, kEmptyKind = 1;
+constexpr uint8_t kGnuFamily = 2, kDeclspecFamily = 3, kEmptyKind = 1;
 
 struct attribute_row {
   uint8_t kind;
@@ -42,6 +42,19 @@ constexpr attribute_row kAttributes[] = {
 #undef FE_ATTRIBUTE
 };
 
+constexpr attribute_row kDeclspecs[] = {
+#define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler)
+#define FE_DECLSPEC(kind, name, arguments, targets, handler) {kind, #name, 0, arguments, targets, handler},
+#include "frontend/declarations/attributes.def"
+#undef FE_ATTRIBUTE
+};
+
+const attribute_row* declspec_row_of_name(const char* name) {
+  for (const attribute_row& row : kDeclspecs)
+    if (!strcmp(row.name, name)) return &row;
+  return nullptr;
+}
+
 const attribute_row* row_of_name(const std::string& name) {
   static const auto rows = [] {
     std::unordered_map<std::string, const attribute_row*> result;
@@ -55,6 +68,8 @@ const attribute_row* row_of_name(const std::string& name) {
 
 const attribute_row* row_of_kind(uint8_t kind) {
   for (const attribute_row& row : kAttributes)
+    if (row.kind == kind) return &row;
+  for (const attribute_row& row : kDeclspecs)
     if (row.kind == kind) return &row;
   return nullptr;                      // disabled, or an empty entry
 }
@@ -216,13 +231,11 @@ class list_scanner {
   explicit list_scanner(attribute_placement placement) : placement_(placement) {}
 
   il_attribute* scan() {
-    while (lex.curr_token == tok_attribute) scan_group();
-    if (lex.curr_token == tok_declspec) {
-      not_supported("__declspec");
-      get_token();
-      argument_scanner::skip_arguments();
+    for (;;) {
+      if (lex.curr_token == tok_attribute) scan_group();
+      else if (lex.curr_token == tok_declspec) scan_declspec();
+      else return first_;
     }
-    return first_;
   }
 
  private:
@@ -246,6 +259,32 @@ class list_scanner {
     group_->end_position = lex.curr_token_end_position;
     --stop_count(tok_rparen);
     if (opened) required_token(tok_rparen, msg_exp_rparen);
+  }
+
+  // __declspec(noinline align(8)): commas may be missing.
+  void scan_declspec() {
+    group_ = alloc_attribute_group();
+    group_->position = lex.curr_token_position;
+    get_token();
+    if (!required_token(tok_lparen, msg_exp_lparen)) return;
+    ++stop_count(tok_rparen);
+    while (lex.curr_token == tok_identifier || token_kind_is_word(lex.curr_token)) {
+      il_attribute* attribute = append();
+      attribute->family = kDeclspecFamily;
+      attribute->name = copy_string_to_il(true, curr_token_text().c_str());
+      get_token();
+      if (const attribute_row* row = declspec_row_of_name(attribute->name)) {
+        attribute->kind = row->kind;
+        argument_scanner(attribute, row->arguments).scan();
+      } else {
+        argument_scanner::skip_arguments();
+        soft_error_at(msg_unrecognized_attribute, attribute->position, attribute->name);
+      }
+      match_token(tok_comma);
+    }
+    group_->end_position = lex.curr_token_end_position;
+    --stop_count(tok_rparen);
+    required_token(tok_rparen, msg_exp_rparen);
   }
 
   il_attribute* append() {

@@ -52,6 +52,7 @@ struct attribute_use {
 };
 using attribute_handler = void(attribute_use& use);
 #define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler) attribute_handler handler;
+#define FE_DECLSPEC(kind, name, arguments, targets, handler) attribute_handler handler;
 #include "frontend/declarations/attributes.def"
 #undef FE_ATTRIBUTE
 

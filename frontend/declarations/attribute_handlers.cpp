@@ -3,6 +3,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/ms_attribute.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -329,6 +330,19 @@ void set_always_inline(attribute_use& use) {
   use.routine->is_always_inline = true;
 }
 
+void set_naked(attribute_use& use) { use.routine->is_naked = true; }
+void set_noalias(attribute_use& use) { use.routine->is_noalias = true; }
+void set_safebuffers(attribute_use& use) { use.routine->is_safebuffers = true; }
+void set_intrin_type(attribute_use& use) { use.type->is_intrin_type = true; }
+void set_restrict_result(attribute_use& use) {
+  if (is_pointer_type(skip_typerefs(use.routine->type)->return_type)) use.routine->is_restrict = true;
+  else error_at(msg_bad_declspec_restrict_return, use.attribute->position);
+}
+void set_uuid(attribute_use& use) {
+  const char* guid = checked_guid(use.text(0));
+  if (!guid) error_at(msg_bad_uuid_string, use.attribute->position);
+  else if (is_class_kind(use.type->kind)) set_class_guid(use.type, guid, use.attribute->position);
+}
 void set_nothrow(attribute_use& use) { if (is_routine(use)) use.routine->is_nothrow = true; }
 void set_constructor(attribute_use& use) { use.routine->is_constructor_attr = true; }
 void set_destructor(attribute_use& use) { use.routine->is_destructor_attr = true; }

@@ -128,18 +128,21 @@ void set_class_guid(il_type* class_type, const char* guid, const source_position
   else if (strcmp(known, guid)) soft_error_at(msg_decl_modifiers_incompatible_with_previous_decl, at);
 }
 
+const char* checked_guid(std::string text) {
+  if (text.size() > 1 && text.front() == '{' && text.back() == '}') text = text.substr(1, text.size() - 2);
+  for (char& c : text) c = char(tolower(static_cast<unsigned char>(c)));
+  return is_guid(text) ? copy_string_to_il(true, text.c_str()) : nullptr;
+}
+
 const char* scan_guid() {
   if (lex.curr_token != tok_string_literal) {
     error_here_and_flush_tokens(msg_exp_string_literal);
     return nullptr;
   }
-  std::string text = lex.curr_token_constant.string_text;
-  if (text.size() > 1 && text.front() == '{' && text.back() == '}') text = text.substr(1, text.size() - 2);
-  for (char& c : text) c = char(tolower(static_cast<unsigned char>(c)));
-  bool is_valid = is_guid(text);
-  if (!is_valid) error_here(msg_bad_uuid_string);
+  const char* guid = checked_guid(lex.curr_token_constant.string_text);
+  if (!guid) error_here(msg_bad_uuid_string);
   get_token();
-  return is_valid ? copy_string_to_il(true, text.c_str()) : nullptr;
+  return guid;
 }
 
 } // namespace fe

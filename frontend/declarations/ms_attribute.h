@@ -2,6 +2,7 @@
 //
 // They stand in front of a declaration, and belong to what it declares. declarations/ms_attributes.def has them all.
 #pragma once
+#include <string>
 #include "frontend/il/entity.h"
 #include "frontend/il/type.h"
 
@@ -18,6 +19,7 @@ il_ms_attribute* scan_ms_attributes();                   // at "["
 void apply_ms_attributes(il_ms_attribute*& list, uint16_t target, il_type* class_type = nullptr);
 uint16_t ms_target_of_tag(const il_type* type);
 
+const char* checked_guid(std::string text);              // in small letters; null: it's none
 const char* scan_guid();                                 // the literal at the current token; null: reported
 void set_class_guid(il_type* class_type, const char* guid, const source_position& at);
 

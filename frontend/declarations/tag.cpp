@@ -75,7 +75,7 @@ il_type* missing_tag(uint32_t options) {
 }
 
 void scan_head_attributes(decl_parse_state& state) {
-  if (lex.curr_token == tok_attribute) append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
+  if (lex.curr_token == tok_attribute || lex.curr_token == tok_declspec) append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
 }
 
 // --- What Microsoft's compiler takes around the name: __single_inheritance, abstract, sealed ---

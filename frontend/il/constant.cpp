@@ -164,7 +164,7 @@ namespace {
 bool addresses_are_equal(const il_constant* a, const il_constant* b) {
   if (a->address_base_kind != b->address_base_kind || a->address_offset != b->address_offset) return false;
   if (a->address_base_kind == abk_typeid) return f_identical_types(a->address_type, b->address_type);
-  if (a->address_base_kind == abk_uuidof) not_supported("__uuidof");
+  if (a->address_base_kind == abk_uuidof) return a->address_type == b->address_type;
   return a->address_target == b->address_target;
 }
 

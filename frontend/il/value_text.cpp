@@ -186,8 +186,12 @@ designated_object address_designator_to_text(const il_constant* address, const i
       out.text += ')';
       break;
     default:
-      object = unknown_type();
-      if (print) not_supported_text("__uuidof", out);
+      object = skip_typerefs(address->type)->pointed_type;
+      if (!print) break;
+      out.text += "__uuidof(";
+      if (!is_void_type(address->address_type)) type_to_text(address->address_type, out);
+      else out.text += '0';
+      out.text += ')';
   }
   if (entity && print) entity_name_to_text(entity, entity_kind, out);
   if (!wanted) wanted = object;

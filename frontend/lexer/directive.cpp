@@ -301,6 +301,19 @@ void process_include(directive_kind kind, const source_position& at) {
   push_include(name, kind == dk_include_next ? include_next : is_angle ? include_angle : include_quoted, is_angle, at);
 }
 
+// Of a type library; what it declares was written to a header of its name before.
+void process_import(const source_position& at) {
+  input_stack_entry& file = input_stack.top();
+  if (file.guard_state == igs_nothing_yet || file.guard_state == igs_closed) file.guard_state = igs_not_guarded;
+  std::string name = read_file_name_operand();
+  if (name.empty()) catastrophe_at(msg_exp_file_name, position_of(scan.cursor));
+  skip_rest_of_directive();
+  name = name.substr(1, name.size() - 2);
+  name.erase(0, name.find_last_of("/\\") + 1);
+  name.erase(std::min(name.rfind('.'), name.size()));
+  push_include(std::string(opt.import_dir) + "/" + name + ".tlh", include_quoted, false, at);
+}
+
 void process_line(bool is_marker) {
   scan.macro_expansion_enabled = true;
   pp_token t;
@@ -503,8 +516,8 @@ void pp_directive(const source_position& at) {
       break;
     case dk_assert: case dk_unassert: proc_assert(kind == dk_assert); break;
     case dk_import:
-      not_supported("#import");
-      skip_rest_of_directive();
+      process_import(at);
+      handles_guard = true;
       break;
     case dk_using:
       if (opt.preprocessing_only) output_directive();

@@ -249,8 +249,8 @@ bool special_text(const macro_def& def, std::string& text) {
     case sm_stdc:
       text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value);
       return true;
-    case sm_microsoft_pragma: return not_supported("__pragma"), false;
-    case sm_pragma: return scan.argument_depth == 0 && scan_pragma_operator();
+    case sm_microsoft_pragma: case sm_pragma:
+      return scan.argument_depth == 0 && scan_pragma_operator(def.special == sm_microsoft_pragma);
     default: return false;
   }
 }

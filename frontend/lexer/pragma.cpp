@@ -197,7 +197,19 @@ void ident_directive(const source_position& at) {
   skip_rest_of_directive();
 }
 
-bool scan_pragma_operator() {
+// __pragma(pack(push, 1)): up to the bracket's partner.
+static std::string text_in_brackets() {
+  std::string text;
+  pp_token t;
+  for (int depth = 1; next_raw_token(t), t.kind != tok_end_of_source; text.append(t.start, t.end)) {
+    depth += (t.kind == tok_lparen) - (t.kind == tok_rparen);
+    if (!depth) break;
+    if (t.blank_before) text += ' ';
+  }
+  return text;
+}
+
+bool scan_pragma_operator(bool has_tokens) {
   if (writes_text()) return false;                        // the output's reader does it
   source_position at = scan.invocation_position;
   pp_token t;
@@ -207,13 +219,17 @@ bool scan_pragma_operator() {
   };
   next_raw_token(t);
   if (t.kind != tok_lparen) return fail(msg_exp_lparen);
-  next_raw_token(t);
-  if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
   std::string text;
-  for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
-    text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
-  next_raw_token(t);
-  if (t.kind != tok_rparen) return fail(msg_exp_rparen);
+  if (has_tokens) {
+    text = text_in_brackets();
+  } else {
+    next_raw_token(t);
+    if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
+    for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
+      text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
+    next_raw_token(t);
+    if (t.kind != tok_rparen) return fail(msg_exp_rparen);
+  }
   size_t start = text.find_first_not_of(" \t"), end = start;
   while (end < text.size() && is_identifier_char(text[end])) ++end;
   const pragma_row* row = start < text.size() ? find_pragma_descriptor(text.substr(start, end - start)) : nullptr;

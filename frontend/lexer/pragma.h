@@ -24,7 +24,7 @@ struct pending_pragma {
 
 void pragma_directive(const source_position& at);        // "#pragma" was read
 void ident_directive(const source_position& at);         // "#ident" was read: the same as "#pragma ident"
-bool scan_pragma_operator();                             // behind _Pragma; false: it can't be done here
+bool scan_pragma_operator(bool has_tokens);              // behind _Pragma or __pragma; false: it can't be done here
 void note_lint_comment(const char* text, const source_position& at); // /*ARGSUSED*/ and its like
 
 // The list of pragmas in front of the current token (lex.curr_token_pragmas).

@@ -244,6 +244,7 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
     if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;
     return true;
   }
+  if (is_enum_type(d) && is_arithmetic_type(s)) return start(result), true;        // C++ only does it when asked to
   reinterprets = true;
   return reinterpretation_possible(s, d, result);
 }

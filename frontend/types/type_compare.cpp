@@ -87,7 +87,8 @@ bool routines_are_identical(il_type* a, il_type* b, uint32_t flags) {
   if (!f_identical_types(a->return_type, b->return_type, flags)) return false;
   const il_param_type *p = of_a.param_types, *q = of_b.param_types;
   for (; p && q; p = p->next, q = q->next)
-    if (p->is_pack != q->is_pack || !f_identical_types(p->type, q->type, flags)) return false;
+    if (p->is_pack != q->is_pack || !f_identical_types(p->type, q->type, flags | (is_cplusplus() ? uint32_t(idf_ignore_qualifiers) : 0u)))
+      return false;
   return !p && !q && routine_conventions_equivalent(a, b);
 }
 
@@ -263,11 +264,7 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
     if (p->is_pack != q->is_pack) return false;
     if (opt.spir_mode && spir_get_address_space(p->type) != spir_get_address_space(q->type)) return false;
     if ((flags & cf_param_qualifiers) && p->qualifiers != q->qualifiers) return false;
-    il_type *p_type = p->type, *q_type = q->type;
-    if (!is_cplusplus()) {
-      p_type = skip_typerefs(p_type);
-      q_type = skip_typerefs(q_type);
-    }
+    il_type *p_type = skip_typerefs(p->type), *q_type = skip_typerefs(q->type);      // f(int) is f(const int)
     if (promote) q_type = skip_typerefs(type_after_default_argument_promotion(q_type));
     if (f_types_are_compatible_full(p_type, q_type, flags, list)) continue;
     if (!opt.gnu_c_mode || !(transparent_union_accepts(p_type, q_type) || transparent_union_accepts(q_type, p_type)))

@@ -509,6 +509,30 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
   check(cases);
 }
 
+TEST(CPlusPlus, ParametersAndEnumerations) {
+  check({{R"(int f(int); int f(const int x) { return x; } int a = f(1); struct S { int m(const int); }; int S::m(int x) { return x; }
+             int f(int) { return 2; }
+             enum E { e1 }; E g(unsigned u, float x) { E e = E(u); e = static_cast<E>(x); return u ? (E)(u & 1) : e; }
+             E h() { return 1; })", "2:250 4:120", {"--opencl=0", "--c++", "--no_warnings"}}});
+}
+
+TEST(CPlusPlus, MicrosoftsWords) {
+  std::vector<Case> cases = {
+      {R"(__pragma(pack(push, 1)) struct P { char c; int i; }; __pragma(pack(pop)) char a[sizeof(P) == 5 ? 1 : -1];
+          struct __declspec(uuid("12345678-1234-1234-1234-123456789012")) U { int x; }; struct V : U {};
+          char b[sizeof(__uuidof(V)) == 16 ? 1 : -1]; const void *p = &__uuidof(U), *q = &__uuidof(0);
+          __declspec(noinline) __declspec(restrict) int *f(); __declspec(noreturn nothrow) void g(); __declspec(align(16)) int i;
+          __declspec(foo) int j;
+          struct W {}; int k = sizeof(__uuidof(W));
+          struct __declspec(uuid("12")) X {};
+          __declspec(restrict) int h();)", "5:1100 6:890 7:891 8:1605"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft", "--no_warnings"};
+  check(cases);
+  check({{"typedef unsigned size_t; struct A { void *operator new(size_t); }; struct C { ~C(); };\nstruct D : public C { ~D(); };",
+          "1:1356r 2:404r", {"--opencl=0", "--c++", "--remarks"}}});
+}
+
 TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
   check(
       {{R"(struct A { A() = default; A(const A &) = default; A &operator=(const A &) = default; ~A() = default; int x; };
