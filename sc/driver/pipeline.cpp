@@ -238,7 +238,7 @@ const PipelineStep kPipeline[] = {
     {"pack pairs of halves",                   on<Switch::UnsafeF16>,                false, leftOut},
     {"clean up after packing",                 always,                               true,  CleanupPhis},
     {"apply peephole rules",                   on<Switch::Peephole>,                 true,  ApplyPeepholeRules, DenseNumbers},
-    {"fold operands",                          always,                               true,  leftOut},
+    {"fold operands",                          always,                               true,  FoldOperands},
     {"merge memory operations",                on<Switch::MergeMemory>,              true,  MergeMemoryOperations, RemovesStores},
     {"expand late",                            always,                               true,  ExpandLate},
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},

@@ -48,6 +48,10 @@ void patchDescriptors(SCCFG* cfg) {
   load->PatchSourceDword(2, 0, 4, 0xF0, 0xF, nullptr);
   load->PatchSourceDword(2, 3, 4, 0xFF0, 0xF, nullptr);
 }
+void shareProducts(SCCFG* cfg) {
+  cfg->compiler->description()->minVgprStrategy = 1 << 6;
+  FoldOperands(cfg->compiler);
+}
 
 const Case kCases[] = {
 {"a descriptor that differs between lanes", loopOverDescriptors,
@@ -123,6 +127,31 @@ b0 in main:
   v3 = V_MUL_F16 v5[0:2], v2[0:2]
   v4 = V_MUL_F16 v3, v2[2:2]
   KEEP_ALIVE v4
+)"},
+{"four sums of one product, in either order", shareProducts,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = INPUT_REGISTER
+  v2 = V_MAD_F32 v0, -v1, v0
+  v3 = V_MAD_F32 v0, -v1, v2
+  v4 = V_MAD_F32 -v1, v0, v3
+  v5 = V_MAD_F32 v0, v1, v4
+  v6 = V_MAD_F32 v0, -v1, 5
+  KEEP_ALIVE v5, v6
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = INPUT_REGISTER
+  v7 = V_MUL_F32 v0, -v1
+  v2 = V_ADD_F32 v7, v0
+  v3 = V_ADD_F32 v7, v2
+  v4 = V_ADD_F32 v7, v3
+  v5 = V_MAD_F32 v0, v1, v4
+  v6 = V_ADD_F32 v7, 5
+  KEEP_ALIVE v5, v6
 )"},
 {"fields of a descriptor", patchDescriptors,
  R"(func main b0 b0

@@ -9,6 +9,7 @@ namespace sc {
 // new instruction, or null when nothing was done.
 SCInst* SplitHalfUsedPacked(SCInst* inst);
 
+void FoldOperands(Compiler* compiler);     // into their readers, and a few more rewrites of single instructions
 void ShareRegisters(Compiler* compiler);   // between values of 16 bits that come from memory
 
 }  // namespace sc
