@@ -182,7 +182,8 @@ uint32_t SCShaderInfoVS::CountPositionExports() const {
 }
 
 uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
-  if (IsLocalVertexShader() || UsesMergedStage()) compiler->MissingStep("output record of stages in front of tessellation");
+  if (UsesMergedStage() || (compiler->family == 7 && !IsHardwareVertexStage()))
+    compiler->MissingStep("output record of merged stages");
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
   const SCTargetInfo* target = compiler->targetInfo;
@@ -194,6 +195,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
       SCTargetInfo::PackVsOutConfig(UsesParamSlots() ? 1 : paramExportCount ? paramExportCount - 1 : 0);
   vertex->vgprCompCnt = vgprCompCnt;
   vertex->esGsRingItemSize = esGsRingItemSize;
+  vertex->lsStride = lsStride;
   vertex->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(CountPositionExports());
   vertex->exportVertexSize = 4 * maxExportIndex + 4;
   vertex->keepReuseWithVPAI = keepReuseWithVPAI;
@@ -331,7 +333,22 @@ uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
   return SCFatalNone;
 }
 
-uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record of tessellation stages"); }
+uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
+  if (compiler->family == 7) compiler->MissingStep("output record of merged stages");
+  if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
+  SCShaderOutputHS* whole = static_cast<SCShaderOutputHS*>(record);
+  whole->size = sizeof *whole;
+  SCHullPart& part = whole->hull;
+  part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount, false, false);
+  part.numInputCP = numInputCP, part.numOutputCP = numOutputCP, part.numPatchConst = numPatchConst;
+  part.cpStride = cpStride;
+  part.numThreadsPerPatch = numThreadsPerPatch;
+  constexpr uint32_t kFactorBytes[3] = {8, 16, 24};
+  part.tessFactorStride = kFactorBytes[tsDomain];
+  part.tsDomain = tsDomain;
+  std::copy(std::begin(tessSetting), std::end(tessSetting), part.tessSetting);
+  return SCFatalNone;
+}
 void SCShaderInfoGS::WriteInterfaceMappings() {
   SCUsageList<1024>& list = static_cast<SCShaderOutputGS*>(output)->geometry.inputs;
   list.unknown = readsAnyInput;
@@ -340,6 +357,6 @@ void SCShaderInfoGS::WriteInterfaceMappings() {
     for (uint32_t element = 0; element < 32; ++element)
       if (const uint32_t mask = inputsRead[vertex][element]) list.entries[list.count++] = vertex | element << 8 | mask << 16;
 }
-void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("output record of tessellation stages"); }
+void SCShaderInfoHS::WriteInterfaceMappings() {}
 
 }  // namespace sc

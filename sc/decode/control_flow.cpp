@@ -258,6 +258,7 @@ bool ExpansionInfo::ExpandControlFlow() {
       return switchStack_.PopBack(), true;
 
     case IL_endmain:
+      if (compiler->stage() == SCStageHS) FinishHull();
       Block::AddEdge(curBlock, cfg->exitBlock);
       ExportOutputs();
       return prevBlock = cfg->exitBlock, true;

@@ -82,7 +82,8 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   const bool scales = shift && !(opcode && GetOpcodeInfo(compiler, opcode)->CanScaleResult(shift));
   const bool clamps = operand.modifiers & ILOperand::Saturate &&
                       (scales || zeros != kWriteNone || ones != kWriteNone || !opcode || !IsNativeOpcode(compiler, opcode));
-  const bool isOutput = IsStageOutput(operand) && operand.relative != Relative::None;   // that a register chooses
+  // That a register chooses, or that other lanes read
+  const bool isHull = compiler->stage() == SCStageHS, isOutput = IsStageOutput(operand) && (isHull || operand.relative != Relative::None);
   const bool inMemory = operand.type == reg::x || operand.type == reg::g || isOutput;
   if (operand.relative != Relative::None && !inMemory) compiler->FatalError(SCFatalProgram);
   if (!scales && !clamps && !inMemory && zeros == kWriteNone && ones == kWriteNone) return;
@@ -126,7 +127,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     return;
   }
   if (wanted.relative == Relative::Address && !wanted.byLoop()) compiler->FatalError(SCFatalProgram);
-  if (isOutput) return StoreIndexedOutput(wanted, mask, result);
+  if (isOutput) return isHull ? StoreHullOutput(wanted, mask, result) : StoreIndexedOutput(wanted, mask, result);
   VRegInfo* array = ArrayRegister(wanted);
   const IRSource element = ElementIndex(wanted.second ? *wanted.second : wanted, wanted.type == reg::g ? 4 : 1, true);
   if (wanted.type == reg::x) cfg->tempIndexChannels.At(wanted.number) |= FlagsFromMask(mask);

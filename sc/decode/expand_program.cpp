@@ -31,10 +31,10 @@ void ExpansionInfo::ExpandInstruction() {
     preciseMask = inst.token >> 16 & 15;
     return;
   }
-  if (ExpandGeometryDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
+  if (ExpandGeometryDeclaration() || ExpandHullDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
   const bool forLivePixels = OpenForLivePixels();
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
-      !ExpandInterpolation() && !ExpandEmit() && !ExpandFunctionLevelInst())
+      !ExpandInterpolation() && !ExpandEmit() && !ExpandPhase() && !ExpandFunctionLevelInst())
     compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
   if (forLivePixels) CloseIf();
   preciseMask = 0;

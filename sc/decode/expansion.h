@@ -258,6 +258,23 @@ class ExpansionInfo {
   VRegInfo* emitted_[4] = {};                        // vertices so far, by stream
   Vector<IRInst*> ringStores_;
 
+  // Hull and domain programs (tessellation.cpp)
+  bool ExpandHullDeclaration();
+  IRSource PatchConstantOf(uint32_t which);
+  VRegInfo* AddressOf(bool post, std::initializer_list<std::pair<IRSource, IRSource>> products);
+  IRSource IndexOf(const ILOperand& index, uint32_t limit, bool post);
+  IRSource ReadShared(VRegInfo* address);
+  void WriteShared(VRegInfo* address, uint32_t mask, VRegInfo* value);
+  IRSource ReadPatch(const ILOperand& operand);
+  void StoreHullOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result);
+  void ExportToLocalMemory();
+  bool ExpandPhase();
+  void FinishHull();
+  uint32_t phase_ = 0, instances_ = 0;               // of the phase
+  bool isInPhase_ = false;
+  VRegInfo* instance_ = nullptr;                     // that the lane runs
+  VRegInfo* patchConstants_[2] = {};                 // rows of the driver's
+
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);
   ILResource& DeclareUav(uint32_t id, ILResource::Kind kind);

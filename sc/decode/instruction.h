@@ -21,7 +21,7 @@ enum : uint32_t {
   vFace = 21, vWinCoord = 22, oC = 25, oDepth = 26, oStencil = 27,
   x = 30, cb = 31, l = 32, vDim = 33, o = 34, icb = 35, oMask = 36, g = 38, cbr = 39,
   vTidInGrp = 41, vTidInGrpFlat = 42, vAbsTid = 43, vAbsTidFlat = 44, vThreadGrpId = 45, vThreadGrpIdFlat = 46,
-  vicp = 48, vpc = 49, vocp = 51, vInstance = 53, self = 54, oEdgeFlag = 55, oDepthLE = 56, oDepthGE = 57,
+  vicp = 48, vpc = 49, vDomain = 50, vocp = 51, vOutputControlPointId = 52, vInstance = 53, self = 54, oEdgeFlag = 55, oDepthLE = 56, oDepthGE = 57,
   vCoverageMask = 58, timer = 59, vLineStipple = 60,
   imgDesc = 63, samDesc = 64, bufDesc = 65, imgUavDesc = 66, bufUavDesc = 67,
 };

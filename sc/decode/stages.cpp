@@ -23,7 +23,9 @@ constexpr uint32_t kMostInputs = 32, kMostOutputs = 64;
 bool IsInput(uint32_t stage, uint32_t type) {
   switch (type) {
     case reg::v: case reg::vDim: return true;
-    case reg::vPrimIndex: case reg::vInstance: return stage == SCStageGS;
+    case reg::vPrimIndex: case reg::vInstance: return stage == SCStageGS || stage == SCStageHS || stage == SCStageDS;
+    case reg::vicp: case reg::vocp: case reg::vpc: case reg::vDomain: case reg::vOutputControlPointId:
+      return stage == SCStageHS || stage == SCStageDS;
     case reg::vPixIn: case reg::vInterp: case reg::vT: case reg::vPriColor: case reg::vSecColor: case reg::vFog:
       return stage == SCStagePS;
   }
@@ -33,6 +35,7 @@ bool IsInput(uint32_t stage, uint32_t type) {
 bool IsOutput(uint32_t stage, uint32_t type) {
   switch (type) {
     case reg::o: case reg::oPos: return true;
+    case reg::vpc: return stage == SCStageHS;
     case reg::oC: case reg::oDepth: case reg::oStencil: case reg::oMask: case reg::oDepthLE: case reg::oDepthGE:
       return stage == SCStagePS;
     case reg::oVertex: case reg::oPointSize: case reg::oEdgeFlag: case reg::vInterp: case reg::vT: case reg::vPriColor:
@@ -325,6 +328,7 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
     if (!operand.second) compiler->FatalError(SCFatalProgram);
     return ReadVertex(operand);
   }
+  if (compiler->stage() == SCStageHS || compiler->stage() == SCStageDS) return ReadPatch(operand);
   if (operand.second) compiler->FatalError(SCFatalProgram);
   if (operand.relative != Relative::None) {
     VRegInfo* value = NewTemp();
@@ -473,8 +477,9 @@ void ExpansionInfo::ExportOutputs() {
   curBlock = cfg->exitBlock;
   const uint32_t stage = compiler->stage();
   if (stage == SCStageGS) FinishGeometry();
-  else if (compiler->limits->IsExportVertexStage()) ExportToRing();
-  else if (stage == SCStageVS) ExportVertex();
+  else if (compiler->limits->IsExportVertexStage() || compiler->limits->IsExportDomainStage()) ExportToRing();
+  else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();
+  else if (stage == SCStageVS || stage == SCStageDS) ExportVertex();
   if (compiler->stage() == SCStagePS) ExportPixel();
 }
 

@@ -93,6 +93,18 @@ class IRCFG {
     uint32_t streams = 0;            // a bit for each that gets vertices
   } geometry;
 
+  struct Hull {
+    uint32_t inputPoints = 0, outputPoints = 0;   // control points of a patch
+    uint32_t domain = 1;             // lines, triangles, quads
+    uint32_t partition = 0, primitive = 0, mostFactor = 0;   // as IL has them
+    struct Factor {
+      uint32_t reg, channel;
+      bool isInside;
+    } factors[6] = {};
+    uint32_t factorCount = 0;
+    uint32_t pointRegisters = 0, constantRegisters = 0;      // that a control point and the patch have
+  } hull;
+
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself
@@ -143,7 +155,7 @@ class IRCFG {
 
 
   // Loads of what the hardware puts into registers before the program starts, by register.
-  IRInst* inputLoads[16] = {};
+  IRInst* inputLoads[20] = {};
   VRegInfo* LoadInput(uint32_t slot);
 
  private:

@@ -10,7 +10,7 @@ class ExactOutputs {
   explicit ExactOutputs(IRCFG* cfg) : cfg_(cfg), seen_(cfg->compiler->passArena()), queue_(cfg->compiler->passArena()) {}
 
   void Run() {
-    const bool isLast = !cfg_->compiler->limits->IsExportVertexStage();     // others may compute positions of all outputs
+    const bool isLast = !cfg_->compiler->limits->IsExportVertexStage() && !cfg_->compiler->limits->IsExportDomainStage();     // others may compute positions of all outputs
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         if (inst->opcode() != IrExportFloat) continue;

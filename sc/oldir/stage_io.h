@@ -14,7 +14,7 @@ class VRegInfo;
 enum class Usage : uint8_t {
   Position = 0, PointSize = 1, Color = 2, BackColor = 3, Fog = 4, SampleCoverage = 5, Generic = 6, ClipDistance = 7,
   CullDistance = 8, PrimitiveId = 9, VertexId = 10, InstanceId = 11, IsFrontFace = 12, TargetIndex = 17,
-  ViewportIndex = 18, SampleIndex = 20,
+  ViewportIndex = 18, SampleIndex = 20, EdgeFactor = 21, InsideFactor = 22, DetailFactor = 23, DensityFactor = 24,
 };
 
 struct StageInput {
@@ -47,7 +47,8 @@ struct StageOutput {
 // Nowhere: it only tells which pixels are left.
 // Ring: to the stage behind this one; source 2 is the place of a vertex there, if the program emits several.
 // Message: no data but what happens in stream word 6: word 4 tells it, as of the machine's own message.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message };
+// Factor: of the tessellation; source 2 is its place, in bytes.
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor };
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;

@@ -20,7 +20,6 @@ SCInst* SCTargetInfo::EmitLdsLimitInit() {
 }
 
 void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
-  if (mode == kLocalMode || mode == kHullMode) compiler_->MissingStep("prologue of tessellation stages");
   bool throughOldIr = compiler_->retry->Has(CompileRetryState::OldIrRoute);   // its translation does this when needed
   if (!throughOldIr && NeedsLdsLimitInit()) EmitLdsLimitInit();
 }
@@ -50,7 +49,10 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       if (from[HwMessageWave]) liveIns.Append(from[HwMessageWave]->GetSrcDefInst(0));
       else liveIns.Skip(1);
       return append({known.scratchOffset});
-    default: compiler_->MissingStep("prologue of tessellation stages");
+    case kLocalMode: return append({known.scratchOffset});
+    case kHullMode:
+      if (!from[HwTessFactors]) liveIns.Skip(1);
+      return append({from[HwTessFactors], known.scratchOffset});
   }
 }
 

@@ -178,7 +178,7 @@ void IRTranslator::NumberLiveIns() {
   SCShaderInfo* info = compiler->shaderInfo;
   info->numSgprs = std::max(info->numSgprs, liveIns.next);
   if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
-  if (stage == SCStageVS || stage == SCStageGS) info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
+  if (stage != SCStageCS && stage != SCStagePS) info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
   if (!needsScratch_) return;
   info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
   compiler->targetInfo->FinishScratchSetup();

@@ -120,6 +120,37 @@ void IRTranslator::StoreToRing(IRInst* inst) {
   }
 }
 
+void IRTranslator::StoreFactor(IRInst* inst) {
+  constexpr uint32_t kFactors = 36;
+  SCInst*& start = cfg->known.fromHardware[HwTessFactors];
+  if (!start) {
+    start = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(start);
+  }
+  SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
+  SetSource(store, 0, inst, 2, 0);
+  store->SetSrc(1, start->GetDst());
+  SetSource(store, 2, inst, 1, 0);
+  store->SetSrc(3, interface->LoadGlobalDescriptor(kFactors, block)->GetDst());
+  store->As<SCInstMemBuf>()->idxen = 0, store->As<SCInstMemBuf>()->offen = store->As<SCInstMemBuf>()->glc = 1;
+  store->SetDstRegSized(0, kind::BufferState, 0, 4);
+  Place(store);
+}
+
+void IRTranslator::DescribeHull() {
+  SCShaderInfoHS* info = static_cast<SCShaderInfoHS*>(compiler->shaderInfo);
+  const IRCFG::Hull& hull = ir->hull;
+  interface->NeedTable(SCElementKind::InternalGlobalTable);
+  info->numInputCP = hull.inputPoints;
+  info->numOutputCP = hull.outputPoints;
+  info->numPatchConst = hull.constantRegisters;
+  info->cpStride = 16 * hull.pointRegisters;
+  info->numThreadsPerPatch = hull.outputPoints;
+  info->tsDomain = hull.domain;
+  const uint32_t settings[4] = {hull.domain, hull.partition, hull.primitive, hull.mostFactor};
+  std::copy(std::begin(settings), std::end(settings), info->tessSetting);
+}
+
 // M0 tells the hardware which wave sends it.
 void IRTranslator::SendMessage(uint32_t kind, uint32_t stream) {
   SCInst*& wave = cfg->known.fromHardware[HwMessageWave];

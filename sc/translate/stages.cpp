@@ -25,8 +25,13 @@ void IRTranslator::DescribeStage() {
     info->needsWholeQuads = ir->needsWholeQuads;
     return;
   }
+  if (compiler->stage() == SCStageHS) return DescribeHull();
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-  if (compiler->stage() == SCStageGS || info->IsExportVertexShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (info->IsLocalVertexShader()) {
+    info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
+    info->lsStride = 16 * ir->hull.pointRegisters;
+  }
+  if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) return DescribeGeometry();
   if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);
   if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
@@ -57,15 +62,15 @@ void IRTranslator::VertexInput(IRInst* inst) {
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
   const uint32_t slot = inst->opData[0];
-  if (compiler->stage() == SCStageGS) {
+  if (compiler->stage() != SCStagePS && compiler->stage() != SCStageVS) {
     SCOperand* value = GeometryInput(slot);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
     return;
   }
   if (compiler->stage() != SCStagePS) {
-    constexpr uint32_t kVertex = 3, kInstance = 6;
-    const bool isVertex = slot == uint32_t(Usage::VertexId);
-    const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(isVertex ? kVertex : kInstance);
+    constexpr uint32_t kVertex = 3, kInGroup = 4, kInstance = 6;
+    const uint32_t index = slot == uint32_t(Usage::VertexId) ? kVertex : slot == kInGroup ? kInGroup : kInstance;
+    const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
     SCInst* id = VectorInput(place.reg, 1, 0, 0);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
     return;
@@ -206,6 +211,7 @@ void IRTranslator::Export(IRInst* inst) {
   const uint32_t number = inst->opData[6];
   if (to == ExportTo::Memory) return StreamOut(inst);
   if (to == ExportTo::Ring) return StoreToRing(inst);
+  if (to == ExportTo::Factor) return StoreFactor(inst);
   if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
   if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
     const StageOutput& output = ir->outputs[number];
@@ -356,7 +362,10 @@ void IRTranslator::FinishStage() {
     block = cfg->GetMainExitBlock();
     return SendMessage(kDone, 0);
   }
-  if (compiler->shaderInfo->IsExportVertexShader()) return;
+  const SCShaderInfo* stage = compiler->shaderInfo;
+  if (compiler->stage() == SCStageHS || stage->IsExportVertexShader() || stage->IsExportDomainShader() ||
+      stage->IsLocalVertexShader())
+    return;
   DescribeOutputs();
   if (compiler->stage() != SCStagePS) {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);

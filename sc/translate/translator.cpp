@@ -114,8 +114,6 @@ IRTranslator::IRTranslator(Compiler* c)
 }
 
 void IRTranslator::Run() {
-  if (compiler->stage() == SCStageHS || compiler->stage() == SCStageDS)
-    compiler->MissingStep("translation of tessellation stages");
   MakeBlocks();
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();

@@ -175,6 +175,8 @@ class IRTranslator {
   void StoreToRing(IRInst* inst);
   void SendMessage(uint32_t kind, uint32_t stream);
   void DescribeGeometry();
+  void StoreFactor(IRInst* inst);
+  void DescribeHull();
   bool HasOneViewport() const;
   void FinishStage();
 

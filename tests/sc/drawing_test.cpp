@@ -237,24 +237,69 @@ TEST(Drawing, GeometryWithoutOutputs) {
   EXPECT_EQ(32u, drawing.vertexExports[1].target);
 }
 
-// Random programs, in both stages, export their registers. What these hold is known.
+// ---- Tessellation
+
+const std::string kHullHead = "il_hs_2_0\ndcl_num_icp 3\ndcl_num_ocp 3\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
+                              "dcl_ts_output_primitive_triangle_cw\n";
+const std::string kFactors =
+    "hs_fork_phase 1\ndcl_output_edge_tessfactor o0.x\ndcl_output_edge_tessfactor o1.x\ndcl_output_edge_tessfactor o2.x\n"
+    "dcl_output_inside_tessfactor o3.x\ndcl_literal l9, 1.0, 0, 0, 0\nmov o0.x, l9.x\nmov o1.x, l9.x\nmov o2.x, l9.x\n"
+    "mov o3.x, l9.x\nendphase\n";
+const std::string kPoints = "hs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\ndcl_output_generic o2\n"
+                            "mov r0.x, vOutputControlPointID.x\nmov o0, vicp[r0.x][0]\nadd o1, vicp[0][0], vicp[1][0]\n"
+                            "mov o2, vicp[2][0]\nendphase\n";
+const std::string kDomain = "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n";
+
+TEST(Drawing, WhatTheClientLearnsOfPatches) {
+  for (uint32_t family = 1; family <= 6; ++family) {
+    const SCHullPart record =
+        Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, {}).hullRecord().hull;
+    EXPECT_EQ(48u, record.cpStride);
+    EXPECT_EQ(16u, record.tessFactorStride);
+  }
+}
+
+// Random programs, in each stage, export their registers. What these hold is known.
 TEST(Drawing, RandomPrograms) {
   constexpr uint32_t kParameters = 32;
+  enum { Plain, InGeometry, InHull, InDomain, Ways };
   for (uint32_t seed : RandomCases(60)) {
     random_il::Program program(seed, random_il::kRegisters, false, false);
     bool ends;
     const std::vector<uint32_t> words = program.Compute(&ends);
     if (!ends) continue;
     const uint32_t* expected = words.data() + random_il::kWords;
-    const std::string text = program.StageText("il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0", "mov o0, v0\n", 1) +
-                             program.StageText("il_ps_2_0", "", 0);
+    const uint32_t way = seed / 7 % Ways, family = 1 + seed % (way ? 6 : 7);
+    std::string text, pixel = kPixel;
+    auto atEnd = [&text](const std::string& more) { text.insert(text.rfind("endmain"), more); };
+    if (way == Plain) {
+      text = program.StageText("il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0", "mov o0, v0\n", 1);
+      pixel = program.StageText("il_ps_2_0", "", 0);
+    } else if (way == InGeometry) {
+      text = program.StageText("il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                               "dcl_max_output_vertex_count(3)\ndcl_output_position o0", "mov o0, v[0][0]\n", 1);
+      atEnd("emit\nemit\nemit\n");
+      text = kOneInput + text;
+    } else if (way == InDomain) {
+      text = kOneInput + kHullHead + kPoints + kFactors + "end\n" +
+             program.StageText("il_ds_2_0\ndcl_output_position o0", "mov o0, vicp[0][0]\n", 1);
+    } else {
+      text = program.StageText(kHullHead + "hs_cp_phase", "", 0);
+      atEnd("endphase\n" + kFactors);
+      text = kOneInput + text + "il_ds_2_0\ndcl_output_position o0\n";
+      for (uint32_t i = 0; i < random_il::kRegisters; ++i) text += "dcl_output_generic o" + std::to_string(1 + i) + "\n";
+      text += "mov o0, vicp[0][0]\n";
+      for (uint32_t i = 0; i < random_il::kRegisters; ++i)
+        text += "mov o" + std::to_string(1 + i) + ", vicp[2][" + std::to_string(i) + "]\n";
+      text += "end\n";
+    }
     Drawing::Settings settings;
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = Triangle();
       arguments.pop_back();
       try {
-        Drawing drawing(1 + seed % 7, text, settings);
+        Drawing drawing(family, text + pixel, settings);
         drawing.draw(arguments);
         auto check = [&](const std::vector<sctest::Executor::Export>& exports, uint32_t first, const char* stage) {
           uint32_t count = 0;
@@ -263,15 +308,15 @@ TEST(Drawing, RandomPrograms) {
             if (i >= random_il::kRegisters) continue;
             ++count;
             for (uint32_t c = 0; c < 4; ++c)
-              ASSERT_EQ(expected[4 * i + c], out.values[c][0]) << "seed " << seed << " level " << level << " " << stage
+              ASSERT_EQ(expected[4 * i + c], out.values[c][0]) << "seed " << seed << " level " << level << " " << stage << way
                                                                << " register " << i << " channel " << c;
           }
-          EXPECT_GE(count, random_il::kRegisters);
+          EXPECT_GE(count, random_il::kRegisters) << "seed " << seed << " " << stage << way;
         };
         check(drawing.vertexExports, kParameters, "vertex");
-        check(drawing.pixelExports, 0, "pixel");
+        if (way == Plain) check(drawing.pixelExports, 0, "pixel");
       } catch (const std::exception& problem) {
-        ADD_FAILURE() << "seed " << seed << " level " << level << ": " << problem.what();
+        ADD_FAILURE() << "seed " << seed << " level " << level << " way " << way << ": " << problem.what();
       }
     }
   }
@@ -284,29 +329,37 @@ TEST(Drawing, DamagedPrograms) {
     std::string text = kVertex + "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
                                  "dcl_literal l0, 0, 1, 2, 3\neval_snapped r0, v1, l0\nlt r0.x, v1.x, l0.x\n"
                                  "discard_logicalnz r0.x\ndsx r1, v1\nmov o[l0.x], r1\nmov oDepth, v[l0.y].x\nend\n";
+    if (seed % 3 == 1)
+      text = Geometry("dcl_output_position o0\ndcl_output_generic o1\ndcl_stream 1\ndcl_output_generic o2\ndcl_literal l0, 0, 1, 2, 3\n"
+                      "mov r0, l0\nmov o0, v[r0.x][0]\nmov o1, v[1][0]\nemit_stream 0\nmov o2, vPrim\nemit_stream 1\ncut_stream 0\n", 8);
+    if (seed % 3 == 2) text = kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel;
+    const uint32_t families = seed % 3 ? 6 : 7;
     for (uint32_t k = 1 + random() % 3; k; --k) {
       size_t at = 10 + random() % (text.size() - 10);
       while (at < text.size() && !isdigit(text[at])) ++at;
       if (at < text.size()) text[at] = '0' + random() % 10;
     }
     try {
-      Drawing(1 + seed % 7, text, {});
+      Drawing(1 + seed / 3 % families, text, {});
     } catch (const std::exception& problem) {
       EXPECT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << text;
       EXPECT_EQ(nullptr, strstr(problem.what(), "broken graph")) << text << problem.what();
     }
   }
-  uint32_t failures = 0;
-  for (Drawing::Settings settings; ; ++failures) {
-    settings.failAt = failures;
-    try {
-      Drawing(1 + failures % 7, kVertex + kPixel, settings);
-      break;
-    } catch (const std::exception& problem) {
-      ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << failures;
+  for (const std::string& text : {kVertex + kPixel, Geometry("dcl_output_position o0\nmov o0, v[1][0]\nemit\n", 3),
+                                  kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel}) {
+    uint32_t failures = 0;
+    for (Drawing::Settings settings; ; ++failures) {
+      settings.failAt = failures;
+      try {
+        Drawing(1 + failures % 6, text, settings);
+        break;
+      } catch (const std::exception& problem) {
+        ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << failures;
+      }
     }
+    EXPECT_GT(failures, 3u);
   }
-  EXPECT_GT(failures, 3u);
 }
 
 }  // namespace

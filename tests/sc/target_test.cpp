@@ -424,7 +424,6 @@ TEST(Target, ComputeInputs) {
   EXPECT_EQ(8, known.fromHardware[HwGroupSize]->GetDst()->reg);
   EXPECT_EQ(9, known.scratchOffset->GetDst()->reg);
   EXPECT_EQ(10u, liveIns.next);
-  EXPECT_THROW(target->CollectLiveIns(SCTargetInfo::kHullMode, liveIns), CompileAborted);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// build/draw draws triangles with a vertex and a pixel program, both in IL text in one file:
+// build/draw draws triangles with a vertex and a pixel program, both in IL text in one file. There may be more programs
+// between them, in the order of the pipeline: hull, domain, geometry.
 //
 //     build/draw picture.il f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1
 //     color0
@@ -58,7 +59,7 @@ int run(int argc, char** argv) {
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
     constexpr uint32_t kHestel = 7;                      // has no such stages of their own
-    if (chip == "gpus" && family == kHestel && text.find("il_gs") != text.npos) continue;
+    if (chip == "gpus" && family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) continue;
     for (uint32_t level : {0, 2}) {
       if (chip != "gpus" && level == 0) continue;
       settings.level = level;

@@ -16,9 +16,10 @@ namespace {
 constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
                    kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32,
-                   kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32;   // one a stream
+                   kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32, kFactors = uint64_t(10) << 32;   // one a stream
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
+constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
@@ -61,6 +62,7 @@ struct Drawing::Program {
     SCShaderOutputVS vertex;
     SCShaderOutputPS pixel;
     SCShaderOutputGS geometry;
+    SCShaderOutputHS hull;
     Record() { memset(this, 0, sizeof *this); }
   } record;
 
@@ -95,6 +97,7 @@ struct Drawing::Program {
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
     stage.constantsBufferId = mode == 5 ? 20 : 19;
     stage.intConstBufferId = 21;
+    stage.word(51) = kPatchBuffer;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
     stage.userElements = elements.data();
@@ -152,21 +155,37 @@ struct Drawing::Program {
 
 Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& settings)
     : family_(family), settings_(settings) {
-  const size_t first = ilText.find("il_vs"), second = ilText.find("il_gs"), third = ilText.find("il_ps");
-  if (first == ilText.npos || third == ilText.npos || third < first || (second != ilText.npos && (second < first || third < second)))
-    throw std::runtime_error("there must be a vertex program, perhaps others, and a pixel program, one behind the other");
-  const bool hasGeometry = second != ilText.npos;
-  const std::string vertexText = ilText.substr(first, std::min(second, third) - first);
-  for (const char* declaration : {"dcl_input", "dclv_"})
-    for (size_t at = 0; (at = vertexText.find(declaration, at)) != vertexText.npos; ++at) ++inputCount_;
-  Settings own = settings;
-  if (hasGeometry) own.streamOut.clear();
-  vertex_ = std::make_unique<Program>(family, vertexText, hasGeometry ? 2 : 4, own);
-  if (hasGeometry) {
-    geometry_ = std::make_unique<Program>(family, ilText.substr(second, third - second), 3, settings);
-    copy_ = std::make_unique<Program>(*geometry_);
+  // In the order of the pipeline; what is missing is empty.
+  enum { Vertex, Hull, Domain, Geometry, Pixel, Count };
+  const char* const kBegins[] = {"il_vs", "il_hs", "il_ds", "il_gs", "il_ps"};
+  std::string texts[Count];
+  for (size_t at = ilText.find("il_"), next; at != ilText.npos; at = next) {
+    next = ilText.find("\nil_", at);
+    next += next != ilText.npos;
+    size_t which = 0;
+    while (which < Count && ilText.compare(at, 5, kBegins[which])) ++which;
+    for (size_t later = which; later < Count; ++later)
+      if (!texts[later].empty()) which = Count;
+    if (which >= Count) throw std::runtime_error("the programs aren't in the order of the pipeline");
+    texts[which] = ilText.substr(at, next == ilText.npos ? next : next - at);
   }
-  pixel_ = std::make_unique<Program>(family, ilText.substr(third), 5, settings);
+  const bool hasHull = !texts[Hull].empty(), hasGeometry = !texts[Geometry].empty();
+  if (texts[Vertex].empty() || texts[Pixel].empty() || hasHull == texts[Domain].empty())
+    throw std::runtime_error("a vertex and a pixel program are missing, or one of hull and domain program");
+  for (const char* declaration : {"dcl_input", "dclv_"})
+    for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at) ++inputCount_;
+  auto compile = [&](uint32_t which, uint32_t mode) {
+    Settings own = settings;
+    const bool isLast = hasGeometry ? which == Geometry : hasHull ? which == Domain : which == Vertex;
+    if (!isLast) own.streamOut.clear();
+    return texts[which].empty() ? nullptr : std::make_unique<Program>(family, texts[which], mode, own);
+  };
+  vertex_ = compile(Vertex, hasHull ? 0 : hasGeometry ? 2 : 4);
+  hull_ = compile(Hull, 1);
+  domain_ = compile(Domain, hasGeometry ? 2 : 4);
+  geometry_ = compile(Geometry, 3);
+  if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
+  pixel_ = compile(Pixel, 5);
   if (!settings.patchesLater) return;
   const SCShaderOutputPS& record = pixelRecord();
   for (uint32_t table = 0; table < 2; ++table)
@@ -177,14 +196,18 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
 }
 Drawing::~Drawing() = default;
 
-const SCShaderOutputVS& Drawing::vertexRecord() const { return (copy_ ? copy_ : vertex_)->record.vertex; }
+const SCShaderOutputVS& Drawing::vertexRecord() const {
+  return (copy_ ? copy_ : domain_ ? domain_ : vertex_)->record.vertex;
+}
+const SCShaderOutputVS& Drawing::ringRecord() const { return (domain_ ? domain_ : vertex_)->record.vertex; }
+const SCShaderOutputHS& Drawing::hullRecord() const { return hull_->record.hull; }
 const SCShaderOutputGS& Drawing::geometryRecord() const { return geometry_->record.geometry; }
 const SCShaderOutputPS& Drawing::pixelRecord() const { return pixel_->record.pixel; }
 
 std::string Drawing::listing() const {
   std::string text;
   const std::pair<const Program*, const char*> programs[] = {
-      {vertex_.get(), "vertex"}, {geometry_.get(), "geometry"}, {copy_.get(), "copy"}, {pixel_.get(), "pixel"}};
+      {vertex_.get(), "vertex"}, {hull_.get(), "hull"}, {domain_.get(), "domain"}, {geometry_.get(), "geometry"}, {copy_.get(), "copy"}, {pixel_.get(), "pixel"}};
   for (const auto& [program, name] : programs) {
     if (!program) continue;
     const std::vector<uint32_t>& words = program->client.code;
@@ -243,6 +266,7 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
     for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
   }
   const uint32_t resources = &program == pixel_.get()      ? program.record.pixel.SPI_SHADER_PGM_RSRC2_PS
+                             : &program == hull_.get()     ? hullRecord().hull.SPI_SHADER_PGM_RSRC2_HS
                              : &program == geometry_.get() ? geometryRecord().geometry.SPI_SHADER_PGM_RSRC2_GS
                                                            : program.record.vertex.SPI_SHADER_PGM_RSRC2_VS;
   if (record.ScratchSize) {
@@ -277,7 +301,7 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
 
 // With places, they have been emitted, and lie there.
 std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places,
-                                                  uint32_t stream) {
+                                                  uint32_t stream, const std::vector<PatchPoint>& points) {
   const SCShaderOutputVS& record = program.record.vertex;
   std::vector<uint32_t> code = program.client.code;
   if (record.inputCount) {
@@ -297,7 +321,13 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
       for (uint32_t buffer = 0; buffer < 4; ++buffer)
         if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
     }
-    if (geometry_ && &program == vertex_.get()) wave.scalar[next++] = first * 4 * record.esGsRingItemSize;
+    const bool isLocal = hull_ && &program == vertex_.get(), toRing = geometry_ && !isLocal && &program != copy_.get();
+    if (toRing) {
+      const uint32_t part = ringWaves_++ * kLanes * record.esGsRingItemSize;     // dwords
+      wave.scalar[next++] = 4 * part;
+      for (uint32_t lane = 0; lane < left; ++lane) ringPlaces_.push_back(part + lane);
+    }
+    if (hull_) executor.lds = std::move(lds_), executor.AllowUnwrittenLocalMemory();
     const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
@@ -308,11 +338,17 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
       wave.vector[0][lane] = places.empty() ? first + lane : places[first + lane], wave.vector[3][lane] = 0;
-      if (executor.hardwareId) wave.vector[1][lane] = 0xE000 | (first + lane);
       vertices[first + lane].region = region + lane * 512;
+      if (executor.hardwareId) wave.vector[1][lane] = 0xE000 | (first + lane);
+      if (isLocal) wave.vector[0][lane] += firstVertex_, wave.vector[1][lane] = first + lane;
+      if (points.empty()) continue;
+      const PatchPoint& point = points[first + lane];
+      memcpy(&wave.vector[0][lane], &point.u, 4), memcpy(&wave.vector[1][lane], &point.v, 4);
+      wave.vector[2][lane] = point.inGroup, wave.vector[3][lane] = point.patch;
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
+    if (hull_) lds_ = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
     vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
     constexpr uint32_t kPosition = 12, kParameters = 32;
@@ -331,11 +367,70 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
   return vertices;
 }
 
+// ---- Patches
+
+// A few of them share a group, and its local memory.
+std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
+  const SCHullPart& record = hullRecord().hull;
+  const uint32_t in = record.numInputCP, out = record.numOutputCP, stride = vertex_->record.vertex.lsStride;
+  if (!in || !out) throw std::runtime_error("patches without control points");
+  const uint32_t patches = vertices / in, together = std::min(3u, kLanes / std::max(in, out));
+  const uint32_t points = together * in * stride, constants = points + together * out * record.cpStride;
+  const uint32_t rows[8] = {stride, record.cpStride, record.cpStride, points, 16 * record.numPatchConst, constants, out * record.cpStride, 0};
+  memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
+  memory_.Map(kFactors, kRoom);
+  const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
+  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 36, 16), factors, 16);
+  std::vector<Vertex> result;
+  for (uint32_t first = 0; first < patches; first += together) {
+    const uint32_t count = std::min(together, patches - first);
+    lds_.assign(32768, 0xCD);
+    firstVertex_ = first * in;
+    runVertices(*vertex_, count * in);
+
+    sctest::Executor executor(family_, hull_->client.code);
+    executor.memory = std::move(memory_);
+    executor.lds = std::move(lds_);
+    executor.AllowUnwrittenLocalMemory();
+    const uint32_t next = start(*hull_, executor);
+    sctest::Executor::Wave& wave = executor.waves[0];
+    constexpr uint32_t kStart = 256;
+    wave.scalar[next] = kStart;
+    if (hullRecord().ScratchSize) wave.scalar[next + 1] = 0;
+    const uint64_t lanes = count * out == kLanes ? ~uint64_t(0) : (uint64_t(1) << count * out) - 1;
+    wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+    for (uint32_t lane = 0; lane < count * out; ++lane)
+      wave.vector[0][lane] = first + lane / out, wave.vector[1][lane] = lane / out | (lane % out) << 8;
+    const std::string problem = executor.Run(10000000);
+    memory_ = std::move(executor.memory), lds_ = std::move(executor.lds);
+    if (!problem.empty()) throw std::runtime_error("patches: " + problem);
+
+    std::vector<PatchPoint> places;
+    for (uint32_t patch = 0; patch < count; ++patch) {
+      float factor[6] = {};
+      memcpy(factor, memory_.At(kFactors + kStart + patch * record.tessFactorStride, record.tessFactorStride), record.tessFactorStride);
+      for (uint32_t i = 1; i < record.tessFactorStride / 4; ++i)
+        if (factor[i] != factor[0]) throw std::runtime_error("the factors of tessellation differ");
+      const uint32_t n = factor[0];
+      auto add = [&](uint32_t i, uint32_t j) { places.push_back({float(i) / n, float(j) / n, patch, first + patch}); };
+      for (uint32_t i = 0; i < n; ++i)
+        for (uint32_t j = 0; i + j < n; ++j) {
+          add(i, j), add(i + 1, j), add(i, j + 1);
+          if (i + j + 1 < n) add(i + 1, j), add(i + 1, j + 1), add(i, j + 1);
+        }
+    }
+    if (places.empty()) continue;
+    const std::vector<Vertex> more = runVertices(*domain_, places.size(), {}, 0, places);
+    result.insert(result.end(), more.begin(), more.end());
+  }
+  return result;
+}
+
 // ---- Primitives that a geometry program makes of others
 
 std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
   const SCGeometryPart& record = geometryRecord().geometry;
-  const uint32_t itemBytes = 4 * vertex_->record.vertex.esGsRingItemSize, most = record.maxOutputVertexCount;
+  const uint32_t most = record.maxOutputVertexCount;
   const uint32_t instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
   std::vector<uint32_t> places[4];                 // of the vertices of whole triangles, by stream
   for (uint32_t first = 0; first < triangles * instances; first += kLanes) {
@@ -355,8 +450,7 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
       const uint32_t triangle = (first + lane) / instances;
       constexpr uint32_t kPlaces[3] = {0, 1, 3}, kPrimitive = 2, kInstance = 7;
       for (uint32_t i = 0; i < 3; ++i) {
-        const uint32_t vertex = 3 * triangle + i;
-        wave.vector[kPlaces[i]][lane] = vertex / kLanes * kLanes * itemBytes / 4 + vertex % kLanes;
+        wave.vector[kPlaces[i]][lane] = ringPlaces_.at(3 * triangle + i);
       }
       wave.vector[kPrimitive][lane] = triangle, wave.vector[kInstance][lane] = (first + lane) % instances;
     }
@@ -557,7 +651,7 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
 // Writers see rings whose lanes lie side by side, readers plain memory.
 void Drawing::mapRings(uint32_t vertices) {
   const SCGeometryPart& record = geometryRecord().geometry;
-  const uint32_t itemBytes = 4 * vertex_->record.vertex.esGsRingItemSize, room = (vertices + kLanes - 1) / kLanes * kLanes * itemBytes;
+  const uint32_t itemBytes = 4 * ringRecord().esGsRingItemSize, room = (vertices / kLanes + 2) * kLanes * itemBytes;
   memory_.Map(kVertexRing, room);
   constexpr uint32_t kSideBySide = 1u << 31, k64Lanes = 7u << 21, k16Lanes = 5u << 21;
   auto describe = [&](uint32_t dword, uint64_t base, uint32_t stride, uint32_t size, uint32_t lanes) {
@@ -629,9 +723,11 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   const uint32_t bytes = count * stride, records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : count;
   const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records, 0x74FAC | addsLane};
   memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
-  if (geometry_) mapRings(count);
-  std::vector<Vertex> vertices = runVertices(*vertex_, count);
-  if (geometry_) vertices = runGeometry(count / 3);
+  constexpr uint32_t kMostNew = 64;                // triangles for one
+  ringPlaces_.clear(), ringWaves_ = 0;
+  if (geometry_) mapRings(hull_ ? kMostNew * count : count);
+  std::vector<Vertex> vertices = hull_ ? runPatches(count) : runVertices(*vertex_, count);
+  if (geometry_) vertices = runGeometry(vertices.size() / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
   picture_.assign(settings_.width * settings_.height, {});
   std::vector<Quad> quads;

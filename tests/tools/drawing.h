@@ -40,6 +40,8 @@ class Drawing {
   std::vector<float> streamOut;                  // as the vertices left it
 
   const SCShaderOutputVS& vertexRecord() const;  // of the program in front of the pixels
+  const SCShaderOutputVS& ringRecord() const;    // of the program in front of a geometry program
+  const SCShaderOutputHS& hullRecord() const;
   const SCShaderOutputGS& geometryRecord() const;
   const SCShaderOutputPS& pixelRecord() const;
 
@@ -49,6 +51,10 @@ class Drawing {
     double position[4];
     std::vector<std::array<uint32_t, 4>> parameters;
     uint32_t region = 0;                         // where they lie, when they go through memory
+  };
+  struct PatchPoint {                            // a new vertex on a patch
+    float u, v;
+    uint32_t inGroup, patch;
   };
   struct Pixel {
     std::vector<std::string> values;             // by target; empty: nobody wrote there
@@ -61,7 +67,8 @@ class Drawing {
   uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
   std::vector<Vertex> runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places = {},
-                                  uint32_t stream = 0);
+                                  uint32_t stream = 0, const std::vector<PatchPoint>& points = {});
+  std::vector<Vertex> runPatches(uint32_t vertices);
   std::vector<Vertex> runGeometry(uint32_t triangles);
   void mapRings(uint32_t vertices);
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
@@ -70,7 +77,11 @@ class Drawing {
 
   uint32_t family_;
   Settings settings_;
-  std::unique_ptr<Program> vertex_, geometry_, copy_, pixel_;
+  std::unique_ptr<Program> vertex_, hull_, domain_, geometry_, copy_, pixel_;
+  std::vector<uint8_t> lds_;                     // of a group of patches
+  uint32_t firstVertex_ = 0;                     // of its control points
+  std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
+  uint32_t ringWaves_ = 0;
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;

@@ -1,0 +1,276 @@
+// Hull and domain programs. They refine patches: surfaces with some control points each.
+//
+//     vertex program     its outputs go to local memory                                   ExportToLocalMemory
+//     hull program       one lane for each control point that it makes; in phases
+//       hs_cp_phase        each lane writes its control point
+//       hs_fork_phase 3    three instances, spread over the patch's lanes: what the patch needs once, …
+//       hs_join_phase      … and what is made of that
+//                        in the end the first lane hands the tessellation factors to the hardware
+//     domain program     one lane for each new vertex. vDomain tells where on the patch it lies
+//
+// All of it lies in the local memory of a group of patches. The driver's constants tell where: bytes.
+//
+//     row 0   a vertex · a control point, for the domain program · one, for the hull program · where the control points begin
+//     row 1   constants of a patch · where they begin · control points of a patch
+#include <algorithm>
+#include <iterator>
+
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+constexpr uint32_t kRegisterBytes = 16, kMostControlPoints = 32, kMostRegisters = 32;
+enum Phase : uint32_t { BeforePhases, ControlPointPhase, ForkPhase, JoinPhase };
+// Values that the hardware gives, as the target counts them.
+enum HullInput : uint32_t { Patch = 0, PatchInGroup = 1, ControlPoint = 2, VertexInGroup = 4 };
+enum DomainInput : uint32_t { PlaceU = 16, PlaceV = 17 };
+
+enum class PatchConstant : uint32_t {          // 4 · row + channel
+  VertexStride = 0, DomainPointStride = 1, PointStride = 2, PointStart = 3, ConstantStride = 4, ConstantStart = 5, PatchStride = 6
+};
+
+}  // namespace
+
+// ---- Declarations
+
+bool ExpansionInfo::ExpandHullDeclaration() {
+  if (compiler->stage() != SCStageHS) return false;
+  IRCFG::Hull& hull = cfg->hull;
+  const uint32_t control = inst.control(), value = inst.words.data ? inst.data[0] : 0;
+  switch (inst.opcode) {
+    case IL_dcl_num_icp: case IL_dcl_num_ocp:
+      if (value > kMostControlPoints) compiler->FatalError(SCFatalProgram);
+      (inst.opcode == IL_dcl_num_icp ? hull.inputPoints : hull.outputPoints) = value;
+      return true;
+    case IL_dcl_ts_domain:
+      if (control > 2) compiler->FatalError(SCFatalProgram);
+      return hull.domain = control, true;
+    case IL_dcl_ts_partition: return hull.partition = control, true;
+    case IL_dcl_ts_output_primitive: return hull.primitive = control, true;
+    case IL_dcl_max_tessfactor: return hull.mostFactor = value, true;
+    case IL_dcl_output: {
+      const Usage usage = Usage(inst.token >> 16 & 31);
+      const bool isOuter = usage == Usage::EdgeFactor || usage == Usage::DetailFactor || usage == Usage::DensityFactor;
+      if (!isOuter && usage != Usage::InsideFactor) return true;
+      uint32_t channel = 0;
+      while (channel < 3 && !inst.dst[0].writeCode(channel)) ++channel;
+      for (uint32_t i = 0; i < hull.factorCount; ++i)
+        if (hull.factors[i].reg == uint32_t(inst.dst[0].number) && hull.factors[i].channel == channel) return true;
+      if (uint32_t(inst.dst[0].number) >= kMostRegisters || hull.factorCount == std::size(hull.factors))
+        compiler->FatalError(SCFatalProgram);
+      hull.factors[hull.factorCount++] = {uint32_t(inst.dst[0].number), channel, !isOuter};
+      return true;
+    }
+  }
+  return false;
+}
+
+// ---- Addresses
+
+IRSource ExpansionInfo::PatchConstantOf(uint32_t which) {
+  VRegInfo*& row = patchConstants_[which / 4];
+  if (!row) {
+    row = NewTemp();
+    const IRSource buffer(GetILRegister(regtype::cb, HwLimits::GetDriverConstantsBufferId));
+    EmitAtEntry(BuildInst(IrCbLoad, row, kWriteAll, {buffer, IRSource::Int(which / 4)}));
+  }
+  return IRSource(row, Replicate(uint8_t(which % 4)));
+}
+
+// start + count · stride, and more of these
+VRegInfo* ExpansionInfo::AddressOf(bool post, std::initializer_list<std::pair<IRSource, IRSource>> products) {
+  VRegInfo *sum = NewTemp(), *product = NewTemp();
+  auto queue = [&](IRInst* made) { post ? QueuePostInst(made) : QueuePreInst(made); };
+  queue(BuildInst(IrMovFloat, sum, kWriteX, {IRSource::Int(0)}));
+  for (const auto& [count, stride] : products) {
+    queue(BuildInst(IrMulLowInt, product, kWriteX, {count, stride}));
+    queue(BuildInst(IrAddInt, sum, kWriteX, {IRSource(sum, kSwizzleX), IRSource(product, kSwizzleX)}));
+  }
+  return sum;
+}
+
+// A register's number, or what a register says.
+IRSource ExpansionInfo::IndexOf(const ILOperand& index, uint32_t limit, bool post) {
+  if (index.relative != Relative::None) return ElementIndex(index, 1, post);
+  if (uint32_t(index.number) >= limit) compiler->FatalError(SCFatalProgram);
+  return IRSource::Int(index.number);
+}
+
+IRSource ExpansionInfo::ReadShared(VRegInfo* address) {
+  VRegInfo *value = NewTemp(), *place = NewTemp();
+  for (uint32_t c = 0; c < 4; ++c) {
+    QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {IRSource(address, kSwizzleX), IRSource::Int(4 * c)}));
+    QueuePreInst(BuildInst(IrLDSRead, value, SingleChannelMask(c), {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))}));
+  }
+  return IRSource(value);
+}
+
+// ---- What the programs read
+
+IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
+  using C = PatchConstant;
+  const bool isHull = compiler->stage() == SCStageHS;
+  auto constant = [this](C which) { return PatchConstantOf(uint32_t(which)); };
+  auto input = [this](uint32_t slot) { return IRSource(cfg->LoadInput(slot), kSwizzleX); };
+  const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes), patch = input(PatchInGroup);
+  switch (operand.type) {
+    case reg::vPrimIndex: return input(isHull ? uint32_t(Patch) : 18);
+    case reg::vOutputControlPointId: return input(ControlPoint);
+    case reg::vInstance: return instance_ ? IRSource(instance_, kSwizzleX) : IRSource::Int(0);
+    case reg::vDomain: {
+      if (isHull) compiler->FatalError(SCFatalProgram);
+      VRegInfo* place = NewTemp();
+      QueuePreInst(BuildInst(IrMovFloat, place, kWriteAll, {input(PlaceV)}));
+      QueuePreInst(BuildInst(IrMovFloat, place, kWriteX, {input(PlaceU)}));
+      return IRSource(place);
+    }
+    case reg::vpc:
+      return ReadShared(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)},
+                                          {IndexOf(operand, kMostRegisters, false), bytes}}));
+  }
+  if (!operand.second) compiler->FatalError(SCFatalProgram);
+  const IRSource point = IndexOf(operand, kMostControlPoints, false), reg = IndexOf(*operand.second, kMostRegisters, false);
+  if (!isHull)
+    return ReadShared(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
+                                        {point, constant(C::DomainPointStride)}, {reg, bytes}}));
+  VRegInfo* first = NewTemp();                   // of the patch
+  if (operand.type != reg::vocp) {
+    QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.inputPoints)}));
+    return ReadShared(AddressOf(false, {{IRSource(first, kSwizzleX), constant(C::VertexStride)},
+                                        {point, constant(C::VertexStride)}, {reg, bytes}}));
+  }
+  QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.outputPoints)}));
+  return ReadShared(AddressOf(false, {{one, constant(C::PointStart)}, {IRSource(first, kSwizzleX), constant(C::PointStride)},
+                                      {point, constant(C::PointStride)}, {reg, bytes}}));
+}
+
+// ---- What they write
+
+void ExpansionInfo::WriteShared(VRegInfo* address, uint32_t mask, VRegInfo* value) {
+  VRegInfo *place = NewTemp(), *memory = GetILRegister(regtype::LDS, 0);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!IsWritten(mask, c)) continue;
+    QueuePostInst(BuildInst(IrAddInt, place, kWriteX, {IRSource(address, kSwizzleX), IRSource::Int(4 * c)}));
+    QueuePostInst(BuildInst(IrLDSWrite, memory, kWriteAll,
+                            {IRSource(place, kSwizzleX), IRSource(value, Replicate(uint8_t(c))), IRSource(memory)}));
+  }
+}
+
+void ExpansionInfo::StoreHullOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result) {
+  using C = PatchConstant;
+  IRCFG::Hull& hull = cfg->hull;
+  auto constant = [this](C which) { return PatchConstantOf(uint32_t(which)); };
+  const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes),
+                 patch(cfg->LoadInput(PatchInGroup), kSwizzleX), reg = IndexOf(operand, kMostRegisters, true);
+  const bool isPoint = phase_ == ControlPointPhase && operand.type != reg::vpc;
+  const uint32_t end = (operand.relative == Relative::None ? operand.number : int32_t(kMostRegisters) - 1) + 1;
+  uint32_t& registers = isPoint ? hull.pointRegisters : hull.constantRegisters;
+  registers = std::max(registers, end);
+  if (!isPoint)
+    return WriteShared(AddressOf(true, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)}, {reg, bytes}}),
+                       mask, result);
+  VRegInfo* point = NewTemp();
+  QueuePostInst(BuildInst(IrMulLowInt, point, kWriteX, {patch, IRSource::Int(hull.outputPoints)}));
+  QueuePostInst(BuildInst(IrAddInt, point, kWriteX, {IRSource(point, kSwizzleX), IRSource(cfg->LoadInput(ControlPoint), kSwizzleX)}));
+  WriteShared(AddressOf(true, {{one, constant(C::PointStart)}, {IRSource(point, kSwizzleX), constant(C::PointStride)}, {reg, bytes}}),
+              mask, result);
+}
+
+// A vertex program in front of a hull program.
+void ExpansionInfo::ExportToLocalMemory() {
+  uint32_t registers = 0;
+  for (const StageOutput& output : cfg->outputs)
+    if (output.written) registers = std::max(registers, output.number + 1u);
+  cfg->hull.pointRegisters = registers;
+  const IRSource vertex(cfg->LoadInput(VertexInGroup), kSwizzleX);
+  for (const StageOutput& output : cfg->outputs) {
+    if (!output.written) continue;
+    uint32_t mask = kWriteNone;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (output.written >> c & 1) mask = WithChannel(mask, c, 'w');
+    WriteShared(AddressOf(true, {{vertex, IRSource::Int(kRegisterBytes * registers)},
+                                 {IRSource::Int(1), IRSource::Int(kRegisterBytes * output.number)}}), mask, output.value);
+  }
+  FlushQueuedInsts(true);
+}
+
+// ---- Phases
+
+bool ExpansionInfo::ExpandPhase() {
+  IRCFG::Hull& hull = cfg->hull;
+  switch (inst.opcode) {
+    case IL_hs_cp_phase: case IL_hs_fork_phase: case IL_hs_join_phase: {
+      if (compiler->stage() != SCStageHS || isInPhase_) compiler->FatalError(SCFatalProgram);
+      isInPhase_ = true;
+      if (phase_ != BeforePhases) OpenFence(true, true, false, false, false);
+      phase_ = inst.opcode == IL_hs_cp_phase ? ControlPointPhase : inst.opcode == IL_hs_fork_phase ? ForkPhase : JoinPhase;
+      if (phase_ == ControlPointPhase) return true;
+      if (!hull.outputPoints) compiler->FatalError(SCFatalProgram);     // nobody is there to run it
+      const uint32_t asked = inst.words.data ? inst.data[0] : inst.control();
+      instances_ = std::max(asked, 1u);
+      // Each lane of the patch takes an instance, then the one that is as many further on.
+      instance_ = NewTemp();
+      Emit(IrMovFloat, instance_, kWriteX, {IRSource(cfg->LoadInput(ControlPoint), kSwizzleX)});
+      if (instances_ > hull.outputPoints) OpenLoop();
+      VRegInfo* hasOne = NewTemp();
+      Emit(IrSetGTUint, hasOne, kWriteX, {IRSource::Int(instances_), IRSource(instance_, kSwizzleX)});
+      if (instances_ > hull.outputPoints) {
+        OpenIf(IRSource(hasOne), true);
+        ExpandBreak();
+        CloseIf();
+      } else {
+        OpenIf(IRSource(hasOne), false);
+      }
+      return true;
+    }
+    case IL_endphase:
+      if (!isInPhase_) compiler->FatalError(SCFatalProgram);
+      isInPhase_ = false;
+      if (phase_ == ControlPointPhase) return true;
+      if (instances_ > hull.outputPoints) {
+        Emit(IrAddInt, instance_, kWriteX, {IRSource(instance_, kSwizzleX), IRSource::Int(hull.outputPoints)});
+        CloseLoop();
+      } else {
+        CloseIf();
+      }
+      return instance_ = nullptr, true;
+  }
+  return false;
+}
+
+// The factors lie among the patch's constants. The hardware wants those of the edges first, then those of the inside.
+void ExpansionInfo::FinishHull() {
+  using C = PatchConstant;
+  if (isInPhase_) compiler->FatalError(SCFatalProgram);
+  const IRCFG::Hull& hull = cfg->hull;
+  constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
+  OpenFence(true, true, false, false, false);
+  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX);
+  OpenIf(IRSource(cfg->LoadInput(ControlPoint), kSwizzleX), true);
+  uint32_t next[2] = {0, kEdges[hull.domain]};
+  for (uint32_t i = 0; i < hull.factorCount; ++i) {
+    const IRCFG::Hull::Factor& factor = hull.factors[i];
+    uint32_t place = next[factor.isInside]++;
+    if (place >= kFactors[hull.domain]) compiler->FatalError(SCFatalProgram);
+    if (hull.domain == 0) place = 1 - place;               // lines: density, then detail
+    VRegInfo *address = AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                                          {patch, PatchConstantOf(uint32_t(C::ConstantStride))},
+                                          {IRSource::Int(1), IRSource::Int(kRegisterBytes * factor.reg)}});
+    const IRSource value = ReadShared(address);
+    VRegInfo *to = AddressOf(false, {{patch, IRSource::Int(4 * kFactors[hull.domain])}, {IRSource::Int(1), IRSource::Int(4 * place)}}),
+             *own = NewTemp();
+    FlushQueuedInsts(false);
+    Emit(IrMovFloat, own, kWriteX, {value[factor.channel]});
+    IRInst* store = Export(ExportTo::Factor, 0, own, 1);
+    SetSource(store, 2, IRSource(to, kSwizzleX));
+    store->srcCount = 2;
+    EmitInst(store);
+  }
+  CloseIf();
+}
+
+}  // namespace sc
