@@ -11,7 +11,9 @@
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -71,6 +73,7 @@ class base_scanner {
 
   void scan_specifier() {
     specifier s = scan_prefix();
+    is_dependent_ = scopes.instantiation_context >= 0 && depends_on_arguments();
     join_name();
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
     locator name = lex.curr_token_locator;
@@ -85,6 +88,17 @@ class base_scanner {
       if (may_be_base(found->type)) add_direct(found->type, s);
     }
     get_token();
+  }
+
+  // Of a template: what such a base has isn't found by its name alone.
+  static bool depends_on_arguments() {
+    token_cache tokens{};
+    stop_token_set end{};
+    end.counts[tok_comma] = end.counts[tok_lbrace] = 1;
+    cache_tokens_with_template_ids(tokens, end);
+    const bool depends = names_parameters(tokens);
+    rescan_cached_tokens(tokens);
+    return depends;
   }
 
   bool may_be_base(const il_type* written) {
@@ -199,6 +213,7 @@ class base_scanner {
     base->derived_class = class_;
     base->position = position;
     base->is_virtual = is_virtual;
+    base->is_dependent = is_dependent_;
     by_type_.emplace(type, base);
     if (is_virtual) virtual_by_type_.emplace(type, base);
     return base;
@@ -318,6 +333,7 @@ class base_scanner {
   il_base_class* last_ = nullptr;
   uint16_t number_ = 0;                // of the specifier
   uint32_t ways_ = 0;
+  bool is_dependent_ = false;          // the base being read
   bool too_many_ = false;
 };
 

@@ -65,6 +65,13 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
   return s;
 }
 
+// Nor functions that are declared behind the template.
+bool comes_too_late(const symbol* s) {
+  if (scopes.instantiation_context < 0 || !s || s->is_class_member) return false;
+  const bool is_function = s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
+  return is_function && s->position.seq > lex.curr_token_position.seq;
+}
+
 // Members of bases, and of classes and namespaces that are open again, are in no name's own list. So these scopes are
 // asked when nothing further in declares the name.
 symbol* innermost_symbol(const symbol_header* header, const lookup_state& state) {
@@ -74,7 +81,7 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
        depth = depth ? scopes.stack[depth - 1].member_scope : -1) {
     if (s && is_open_above(s->scope_number, depth)) return s;
     const scope_stack_entry& entry = scopes.stack[depth];
-    symbol* member = entry.assoc_type ? find_class_member(entry.assoc_type, header, state)
+    symbol* member = entry.assoc_type ? find_own_class_member(entry.assoc_type, header, state)
                                       : find_namespace_member(entry.assoc_namespace, header, state);
     if (member) return member;
   }
@@ -84,7 +91,8 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
 symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   if (slow) return scope_stack_lookup(header, state);
-  return scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
+  symbol* s = scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
+  return comes_too_late(s) ? nullptr : s;
 }
 
 // A block that is closed declared the name extern: the declaration counts here too.

@@ -152,6 +152,12 @@ symbol* find_class_member(il_type* class_type, const symbol_header* name, const 
   return s ? s : find_projected_symbol(class_type, name, state);
 }
 
+symbol* find_own_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  symbol* s = find_class_member(class_type, name, state);
+  const bool is_inherited = s && s->kind == sk_projection && !s->is_using_decl && s->projection->base;
+  return is_inherited && s->projection->base->is_dependent ? nullptr : s;
+}
+
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state) {
   return member_of(space ? space->symbol->namespace_supplement->members : scopes.file_scope_symbols, name, state);
 }

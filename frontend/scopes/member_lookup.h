@@ -34,6 +34,8 @@ struct lookup_state {
 
 symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
+// The same for a name that stands alone: not what comes from a base that depends on a template's parameters.
+symbol* find_own_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
 // `space` null: of the file scope.
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state);
 

@@ -103,7 +103,7 @@ void nominate(const using_directive* first, const il_namespace* here, std::vecto
 symbol* declared_in(const scope_stack_entry& entry, const symbol_header* name, const lookup_state& state) {
   if (entry.assoc_namespace) return find_namespace_member(entry.assoc_namespace, name, state);
   if (entry.kind == sck_file) return find_namespace_member(nullptr, name, state);
-  if (entry.kind == sck_class || entry.kind == sck_class_reactivation) return find_class_member(entry.assoc_type, name, state);
+  if (entry.kind == sck_class || entry.kind == sck_class_reactivation) return find_own_class_member(entry.assoc_type, name, state);
   symbol *tag = nullptr, *s = name->symbols;
   for (; s; s = s->next_homonym) {
     if (s->scope_number != entry.number || !state.accepts(s)) continue;

@@ -6,6 +6,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
@@ -91,6 +92,15 @@ static void push_parameters(const template_params& params, template_args args, s
 
 void push_template_arguments(const template_params& params, template_args args) {
   push_parameters(params, args, sck_template_instantiation);
+}
+
+bool names_parameters(const token_cache& tokens) {
+  for (const cached_token* t = tokens.first; t; t = t->next) {
+    const symbol* s = t->variant == ctv_identifier ? visible_symbol(t->locator.header) : nullptr;
+    for (int32_t depth = scopes.scope_depth; s && depth > scopes.instantiation_context; --depth)
+      if (scopes.stack[depth].kind == sck_template_instantiation && scopes.stack[depth].number == s->scope_number) return true;
+  }
+  return false;
 }
 
 void push_template_arguments_of(const il_type* class_type) {

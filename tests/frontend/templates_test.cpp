@@ -80,6 +80,17 @@ TEST(Templates, WhatLibrariesNeed) {
   });
 }
 
+TEST(Templates, NamesAtTheDefinition) {
+  check_cplusplus({
+      {"template <class T> struct B { int m; };\n"
+       "template <class T> struct E : B<T> { int f() { return this->m; } int g() { return m; } };\n"
+       "int i = E<int>().f();\nint j = E<int>().g();", "2:20"},
+      {"namespace N { struct X { }; }\n"
+       "template <class T> int f(T t) { return late(t); }\ntemplate <class T> int g(T t) { return later(t); }\n"
+       "namespace N { int late(X); } int later(N::X);\nint i = f(N::X()) + g(N::X());", "3:20"},
+  });
+}
+
 TEST(Templates, Packs) {
   check_cplusplus({
       {"template <class... T> struct Count { enum { v = sizeof...(T) }; };\n"
