@@ -168,7 +168,7 @@ def compare(front_end, seed):
              for n in sorted(our_errors ^ their_errors)]
     path.write_text(program.text(our_errors | their_errors))
     values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
-    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run(front_end.split() + FRONT_END + ["--il"]).stdout))
+    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run(front_end.split() + FRONT_END + ["--il-read"]).stdout))
     wrong += [f"{program.calls[int(name[1:])]} is {sizes.get(name)}, not {value}"
               for name, value in values.items() if sizes.get(name) != value]
     path.write_text(program.text())

@@ -1,5 +1,5 @@
 // A closure is an object of a class with a member for each variable that it keeps.
-// RUN: %fe --c++11 --no_warnings --il %s | FileCheck %s
+// RUN: %fe --c++11 --no_warnings --il-read %s | FileCheck %s
 
 struct P { int n; int get() { int k = 2; return [this, k] { return n + k; }(); } };
 

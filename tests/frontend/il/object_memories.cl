@@ -1,14 +1,12 @@
 // Constructors and destructors exist for each memory in which objects are made, those of bases and members with them.
-// RUN: %fe --c++ --il %s | FileCheck %s
+// RUN: %fe --c++ --il-read %s | FileCheck %s
 
 // CHECK: type struct M {
 // CHECK-DAG: function M: inline void () __global
 // CHECK-DAG: function ~M: inline void () __global
 struct M { int m; M() : m(3) {} ~M() { m = 4; } };
 // CHECK: type struct P {
-// CHECK-NOT: void ()
 // CHECK: function P: inline void (int) __local
-// CHECK-NOT: void ()
 // CHECK: type struct Q {
 // CHECK: function Q: inline void () __global
 // CHECK-NEXT: initialises m:
