@@ -260,7 +260,7 @@ const PipelineStep kPipeline[] = {
     {"move work between inputs and exports",   all<on<Switch::Schedule>, vertexOrDomain>, true,  EmptyEnds},
     {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
     {"read uniform inputs once",               all<hestel, domain>,                  false, leftOut},
-    {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  leftOut},
+    {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  RemoveRepeatedCopies},
     {"split ifs behind their loads",           vertex,                               true,  SplitIfs},
 
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
@@ -275,7 +275,7 @@ const PipelineStep kPipeline[] = {
 
     // Hardware registers.
     {"allocate registers",                     always,                               true,  AllocateRegisters},
-    {"schedule again",                         schedulesAgain,                       true,  leftOut},
+    {"schedule again",                         schedulesAgain,                       true,  SCSchedulePostRA, DenseNumbers},
     {"clean up lane masks again",              always,                               true,  CleanLaneMasks},
     {"keep private memory in registers",       spillsToRegisters,                    true,  leftOut, RemovesStores},
     {"remove branches",                        on<Switch::RemoveBranches>,           true,  RemoveBranches},

@@ -16,6 +16,15 @@ bool OrdersMemory(const SCInst* inst) {
   return IsFence(inst) || (access && access->memoryOrder > 1 && access->memoryScope);
 }
 
+// Accesses that name no state are those of spilled values, and loads of constants.
+bool NamesState(const SCInst* inst) {
+  for (const SCSource& source : inst->srcs())
+    if (source.opnd && source.opnd->IsSpecialRegKind()) return true;
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (inst->GetDst(i) && inst->GetDst(i)->IsSpecialRegKind()) return true;
+  return false;
+}
+
 // Whether what it does could be seen in memory, or changed by what others do there.
 bool TouchesMemory(const SCInst* inst) {
   if (inst->IsStore() || inst->IsAtomic()) return true;
@@ -276,6 +285,10 @@ void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
   // Memory as a whole: fences part its accesses.
   if (OrdersMemory(inst)) Write(Memory, node, kind::AnyState);
   else if (TouchesMemory(inst)) Read(Memory, node, kind::AnyState, SCDAGEdgeKind::Order);
+  if (inst->IsMemory() && !NamesState(inst)) {
+    if (inst->IsStore()) Write(Spilled, node, kind::AnyState);
+    else if (inst->IsLoad()) Read(Spilled, node, kind::AnyState, SCDAGEdgeKind::Order);
+  }
   if (inst->IsExport() || inst->kind == SCInstKind::InternalExport || inst->IsKill()) Write(Outputs, node, kind::Any);
   // What it writes
   for (uint32_t d = 0; d < inst->GetNumDsts(); ++d) {

@@ -100,7 +100,7 @@ class SCBlockDAGInfo {
     SCInstDAGNode* gate = nullptr;   // the first of them that came behind readers
   };
   enum : uint32_t {              // the places, by number
-    Vgprs = 0, Sgprs = 512, States = 640, Exec = 680, M0, Vcc, Scc, Special, Fixed, Memory, Outputs, PlaceCount
+    Vgprs = 0, Sgprs = 512, States = 640, Exec = 680, M0, Vcc, Scc, Special, Fixed, Memory, Spilled, Outputs, PlaceCount
   };
   struct NewEdge {
     uint32_t from, to;

@@ -233,4 +233,23 @@ void BlockOrders::StoreWorstBlockCosts() const {
 
 void SCSchedulePreRA(Compiler* compiler) { BlockOrders(compiler).Run(); }
 
+// With registers given out, only waits are left to be filled. The program's start stays as it is: there, registers still
+// hold what the hardware has put into them.
+void SCSchedulePostRA(Compiler* compiler) {
+  constexpr uint32_t kWaves = 2;   // that share the units, in the cost of an order
+  SCBlockDAGInfo dag(compiler->targetInfo->CreateRegisterLimits(true));
+  SCScheduleTrial trial(&dag, nullptr);
+  for (SCBlock* block : compiler->cfg->blocks) {
+    if (block->IsMainEntry() || block->flags & SCBlockKeepOrder) continue;
+    dag.BuildDAG(block);
+    trial.Start();
+    kSchedStrategies[Identical].run(&trial);
+    if (!trial.stallCycles) continue;
+    const double cost = EvaluateSchedule(trial).Cost(compiler, kWaves, 0, 0, false);
+    trial.Start();
+    ScheduleLatencyPostRA(&trial);
+    if (EvaluateSchedule(trial).Cost(compiler, kWaves, 0, 0, false) < cost) dag.ApplyOrder(trial.order);
+  }
+}
+
 }  // namespace sc
