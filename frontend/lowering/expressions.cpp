@@ -211,7 +211,8 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
       return make_cast_if_needed(address, node->type);
     }
     case eok_ref_indirect:
-      node->op = eok_indirect;
+      node->op = eok_indirect;           // a reference is a pointer from here on
+      first->type = make_pointer_type(skip_typerefs(first->type)->pointed_type);
       return node;
     case eok_ref_cast:
       return make_indirection_operation(make_cast_operation(address_of(first), make_pointer_type(node->type)));

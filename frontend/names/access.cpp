@@ -65,7 +65,10 @@ bool is_usable(access_kind access, const il_type* in, const il_type* object, con
   });
 }
 
-access_kind declared_access(const symbol* member) { return symbol_il_source_corresp(member)->access; }
+access_kind declared_access(const symbol* member) {
+  const source_corresp* entity = symbol_il_source_corresp(member);
+  return entity ? entity->access : ak_public;            // a template has none
+}
 
 // Where the name was found: that may be a using-declaration.
 access_kind access_in_base(const il_base_class* base, const symbol* member) {
