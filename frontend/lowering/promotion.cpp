@@ -1,4 +1,5 @@
 // C knows only the file scope and blocks: what lies in classes and namespaces moves to the file scope.
+#include <type_traits>
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/lowering/cplusplus.h"
@@ -43,9 +44,15 @@ class promotion {
       next = entry->next;
       entry->parent_scope = &to_;
       entry->is_class_member = false;
+      if constexpr (std::is_same_v<Entry, il_type>) move_enumerators(*entry);
       to.append(entry);
     }
     from = {};
+  }
+
+  void move_enumerators(il_type& type) {
+    if (type.kind != tk_integer || !type.is_enum) return;
+    for (il_constant* c = type.enumerators; c; c = c->next) c->parent_scope = &to_;
   }
 
   il_scope& to_;

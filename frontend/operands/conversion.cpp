@@ -397,7 +397,8 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
   if (found.binds_to_temporary) make_object_for_reference(op, skip_typerefs(type)->pointed_type, found);
   else if (found.function) call_user_conversion(op, type, found);
   if (op.kind == ok_error) return;
-  if (found.base) convert_to_base(op, found.base);
+  const bool has_new_value = found.binds_to_temporary && (found.function || !found.copies_object); // converted already
+  if (found.base && !has_new_value) convert_to_base(op, found.base);
   il_expr_node* object = make_node_from_operand(op);
   il_constant address{};
   if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(object, &address)) {

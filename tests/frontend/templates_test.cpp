@@ -80,6 +80,17 @@ TEST(Templates, WhatLibrariesNeed) {
   });
 }
 
+TEST(Templates, LibrariesBecomeC) {
+  check_cplusplus({
+      {R"(template <class T> struct Base { Base() { } Base(const Base &) { } };
+          template <class T> struct Alloc : Base<T> { Alloc() { } Alloc(const Alloc &a) : Base<T>(a) { } ~Alloc() { } };
+          template <class T, class A = Alloc<T> > struct V { template <class I> V(I, I, const A & = A()) { } };
+          void f(int *p) { V<int> v(p, p), w(p, p); })", ""},
+      {R"(struct B { int c; }; struct N : B { }; typedef B *P; void put(const P &); void f(N *n) { put(n); }
+          namespace M { enum Colour { red, black }; } int g(M::Colour c) { return c == M::black; })", ""},
+  });
+}
+
 TEST(Templates, NamesAtTheDefinition) {
   check_cplusplus({
       {"template <class T> struct B { int m; };\n"
