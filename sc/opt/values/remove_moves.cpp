@@ -111,7 +111,8 @@ class SCRegisterTracking {
     const SCSource& source = inst->src(i);
     const int32_t slot = SlotOf(source.opnd, source.subloc);
     if (slot < 0 || source.size != 4 || source.subloc % 4 || !IsIntact(At(slot))) return;
-    if (slot == SlotOf(inst->GetDst())) return;  // it may have to be the same register
+    for (uint32_t d = 0; d < inst->GetNumDsts(); ++d)
+      if (slot == SlotOf(inst->GetDst(d))) return;  // it may have to be the same register
     const RegisterSlot& copy = At(slot);
     if (copy.from->kind == source.opnd->kind) inst->SetSrcFull(i, copy.from, copy.subloc, 4, inst->GetSrcExtend(i));
   }
