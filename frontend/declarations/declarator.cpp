@@ -528,7 +528,9 @@ class declarator_scanner {
   // --- Building the type ---
 
   il_type* wrap(const derivation& step, il_type* inner) {
-    il_type* type = !step.type ? pointer_to(inner, step)
+    const bool is_lost = step.kind == dk_ptr_to_member && !step.class_type;          // int Nothing::*p: reported
+    il_type* type = is_lost      ? error_type()
+                  : !step.type ? pointer_to(inner, step)
                   : step.type->kind == tk_error ? step.type
                   : step.type->kind == tk_array ? array_of(inner, step.type)
                                                 : function_returning(inner, step.type);

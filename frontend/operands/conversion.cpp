@@ -476,6 +476,7 @@ static void take_chosen_function(operand& op, symbol* function) {
 
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found) {
   if (op.kind == ok_indefinite_function) {
+    if (!found.function) return convert_operand_to_error(op);            // the type is an error
     take_chosen_function(op, found.function);
     user_conversion_info rest;
     if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);

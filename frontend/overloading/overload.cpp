@@ -294,11 +294,10 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
   set = underlying_symbol(set);
   const bool is_set = set->kind == sk_overloaded_function;
-  if (!is_set && set->kind != sk_routine && set->kind != sk_member_function && set->kind != sk_function_template)
-    return;                                              // it's something else, by mistake
   for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
+    if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
     if (tracing_overloads())
       fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
