@@ -90,7 +90,12 @@ void SCHazards::BeginBlock(HazardsAtEdges* block) {
 void SCHazards::TakeWrites(const HazardsAtEdges& before) {
   for (uint32_t i = before.writes; i < before.end; ++i) {
     const AtEdge& write = atEdges_[i];
-    writes_.PushBack({write.hazard, write.first, write.count, now_ + write.distance});
+    const uint32_t until = now_ + write.distance;
+    Record* same = std::find_if(writes_.begin(), writes_.end(), [&write](const Record& other) {   // from another block
+      return other.hazard == write.hazard && other.first == write.first && other.count == write.count;
+    });
+    if (same == writes_.end()) writes_.PushBack({write.hazard, write.first, write.count, until});
+    else same->until = std::max(same->until, until);
   }
 }
 

@@ -52,7 +52,7 @@ class Reuse {
   // Definitions that later steps ask for by name.
   void NoteNamed() {
     const SCWellKnownValues& known = cfg_->known;
-    auto note = [this](const SCInst* inst) { if (inst) isNamed_->SetBit(inst->id); };
+    auto note = [this](const SCInst* inst) { if (inst && inst->IsLive()) isNamed_->SetBit(inst->id); };
     for (const SCInst* inst : {known.scratchResource, known.scratchOffset, known.ldsSpillAddress, known.flatThreadId,
                                known.flatScratchSetup})
       note(inst);
