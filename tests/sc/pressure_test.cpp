@@ -184,7 +184,7 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
     EXPECT_LT(0u, result.scratch);
     uint32_t loops = 0;
     const std::string text = Listing(family, result.code);
-    for (size_t end = 0, begin; (end = text.find("  s_branch", end)) != text.npos; ++end) {
+    for (size_t end = 0, begin; (end = text.find("branch", end)) != text.npos; ++end) {
       const std::string label = text.substr(text.find("label", end), 10);
       if ((begin = text.find(label + ":")) > end) continue;
       ++loops;
