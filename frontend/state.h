@@ -28,7 +28,8 @@ struct run_request {
   uint32_t emit_kind = 1;              // as settings::emit_kind
   // Gets the finished program, inside the run, when the source had no error; its IL is gone afterwards.
   void (*back_end)(void* client) = nullptr;
-  void (*parsed)(void* client) = nullptr; // sees the program before that, as it was read
+  // With no_code_gen: sees the program as it was read, without what nobody needs.
+  void (*parsed)(void* client) = nullptr;
   void* client = nullptr;
 };
 

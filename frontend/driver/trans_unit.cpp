@@ -133,7 +133,6 @@ void process_translation_unit(const char* file_name) {
 
 static void finish_il(il_scope* file_scope, const run_request& request) {
   check_il(il_form::parsed);
-  if (request.parsed) request.parsed(request.client);
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (is_cplusplus() && !opt.no_code_gen) {
     lower_cplusplus(file_scope);
@@ -142,6 +141,7 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
   check_il(is_cplusplus() && opt.no_code_gen ? il_form::parsed : il_form::lowered);
+  if (opt.no_code_gen && request.parsed) request.parsed(request.client);
 }
 
 void fe_wrapup(const run_request& request) {
