@@ -155,7 +155,7 @@ candidate_function* select_best_candidate_functions(std::vector<candidate_functi
   for (candidate_function& candidate : candidates)
     if (candidate.in_running && (!survivor || compare_origins(candidate, *survivor) > 0)) survivor = &candidate;
   for (candidate_function& other : candidates)
-    if (survivor && &other != survivor && !beats(*survivor, other) && (!other.in_running || compare_origins(*survivor, other) <= 0)) {
+    if (survivor && &other != survivor && !beats(*survivor, other) && compare_origins(*survivor, other) <= 0) {
       other.best_somewhere = true;
       return nullptr;
     }

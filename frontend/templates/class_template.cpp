@@ -9,6 +9,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/deduction.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
@@ -113,6 +114,7 @@ class class_template_declarer {
     if (equal_template_args(instance->args, own_parameters_as_args(primary.params))) return error_at(msg_args_on_primary_template, name_.position);
     for (const template_param& param : params_)
       if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
+    if (!can_deduce_parameters(params_, instance->args)) error_at(msg_param_not_in_partial_specialization, name_.position);
     for (template_symbol_supplement* known : primary.partial_specializations)
       if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size()) return void(of_ = known);
     of_ = &new_template(primary.symbol, template_params(params_));

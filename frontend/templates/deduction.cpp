@@ -168,6 +168,16 @@ bool fits_when_read(const template_symbol_supplement& specialization, template_a
   return s && !trial.has_failed() && s == instance.instance_symbol;
 }
 
+} // namespace
+
+bool can_deduce_parameters(const template_params& params, const il_template_arg* pattern) {
+  deduced_args deduced(params);
+  match_template_arg_lists(pattern, pattern, deduced);
+  return is_complete(deduced);
+}
+
+namespace {
+
 bool partial_specialization_matches(const template_symbol_supplement& specialization, const template_instance& instance,
                                     template_args& own) {
   deduced_args deduced(specialization.params);

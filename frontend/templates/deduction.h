@@ -22,6 +22,8 @@ struct deduced_args {
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced);
 bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced);
 
+bool can_deduce_parameters(const template_params& params, const il_template_arg* pattern); // all of them?
+
 // The instance is read from the specialisation that fits its arguments best, or from the template itself.
 void select_partial_specialization(template_instance& instance);
 

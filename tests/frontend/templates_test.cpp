@@ -29,6 +29,11 @@ TEST(Templates, InstancesAndDeduction) {
       {R"(template <class T, class U> struct Q { };
           template <class T> struct Q<T, int> { }; template <class T> struct Q<int, T> { };
           Q<int, int> q;)", "3:841"},
+      {"template <class T, class U> struct Q { };\ntemplate <class T, class U> struct Q<T *, int> { };", "2:845"},
+      {R"(template <class T> struct W { };
+          template <class T> char (&f(const T &))[1]; template <class T> char (&f(W<T> &))[2]; template <class T> char (&f(W<T *>))[3];
+          extern W<int *> w;
+          )" IS("sizeof(f(w)) == 3"), ""},
       {R"(namespace N {
             template <class T> struct V {
               T *p;
