@@ -198,10 +198,19 @@ bool PeepholeMatcher::MatchSources(PeepholeMatchContext* match, uint32_t source,
   return true;
 }
 
+// A vector instruction behind a loop has in each lane what a scalar of the loop was when that lane left. A scalar one would
+// have the last value in all of them.
+static bool ReadsScalarOfLoop(const SCInst* inst, const SCOperand* operand) {
+  if (!operand || operand->kind != kind::ScalarTemp || !operand->def || operand->def->block == inst->block) return false;
+  const WhileLoop* loop = inst->IsVector() ? operand->def->block->GetInnermostLoop() : nullptr;
+  return loop && (inst->block == loop->exit || !inst->block->IsInRegion(loop));
+}
+
 bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* inst, uint32_t i, const PeepholeInst& rule,
                                   uint32_t r) {
   const PeepholeOperand& wanted = Operand(rule, r);
   SCOperand* operand = inst->GetSrc(i);
+  if (ReadsScalarOfLoop(inst, operand)) return false;
   if (!Allows(wanted, operand)) return false;
   if (!operand) return true;
 
