@@ -1,5 +1,5 @@
 // IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the program.
-// Kernels, then pixel programs with all optimisation.
+// Kernels, then pixel, geometry and hull programs with all optimisation.
 #include <cstring>
 
 #include "shader_compiler.h"
@@ -35,9 +35,40 @@ std::string pixelProgram(uint32_t count, bool ifs) {
   return text + "mov o0, r0\nend\n";
 }
 
-void measure(uint32_t count, const char* shape, uint32_t alive, bool isPixel = false) {
-  const std::vector<uint32_t> il =
-      translate(isPixel ? pixelProgram(count, !strcmp(shape, "ifs")) : program(count, shape, alive));
+// Vertices that a geometry program emits, four instructions each.
+std::string geometryProgram(uint32_t emits, bool ifs) {
+  std::string text = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                     "dcl_max_output_vertex_count(" + std::to_string(emits) + ")\n"
+                     "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 0, 1, 2, 3\nmov r0, v[0][0]\n";
+  for (uint32_t i = 0; i < emits; ++i) {
+    if (ifs) text += "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nadd r0, r0.yzwx, l0\nmov o0, r0\nmov o1, v[1][0]\nemit\nendif\n";
+    else text += "add r0, r0.yzwx, l0\nmov o0, r0\nmov o1, v[1][0]\nemit\n";
+  }
+  return text + "end\n";
+}
+
+// Each control point is made of all that come in.
+std::string hullProgram(uint32_t points) {
+  const std::string count = std::to_string(points);
+  std::string text = "il_hs_2_0\ndcl_num_icp " + count + "\ndcl_num_ocp " + count + "\ndcl_ts_domain_tri\n"
+                     "dcl_ts_partition_integer\ndcl_ts_output_primitive_triangle_cw\ndcl_literal l0, 1.0, 0, 0, 0\n"
+                     "hs_cp_phase\ndcl_output_generic o0\nmov r0, l0\n";
+  for (uint32_t i = 0; i < points; ++i) text += "add r0, r0.yzwx, vicp[" + std::to_string(i) + "][0]\n";
+  text += "mov o0, r0\nendphase\nhs_fork_phase 1\n";
+  for (const char* factor : {"edge_tessfactor o0", "edge_tessfactor o1", "edge_tessfactor o2", "inside_tessfactor o3"})
+    text += std::string("dcl_output_") + factor + ".x\n";
+  return text + "mov o0.x, l0.x\nmov o1.x, l0.x\nmov o2.x, l0.x\nmov o3.x, l0.x\nendphase\nend\n";
+}
+
+enum Stage : uint32_t { Hull = 1, Geometry = 3, Pixel = 5, Kernel = 6 };   // as descriptions have them
+constexpr const char* kNames[] = {"", "hull", "", "geometry", "", "pixels", "IL"};
+
+void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Kernel) {
+  const bool ifs = !strcmp(shape, "ifs"), isPixel = kind == Pixel;
+  const std::vector<uint32_t> il = translate(isPixel            ? pixelProgram(count, ifs)
+                                             : kind == Geometry ? geometryProgram(count, ifs)
+                                             : kind == Hull     ? hullProgram(count)
+                                                                : program(count, shape, alive));
   double best = 1e12;
   uint32_t error = 0;
   for (int i = 0; i < (count > 10000 ? 3 : 5) && !error; ++i) {
@@ -48,7 +79,7 @@ void measure(uint32_t count, const char* shape, uint32_t alive, bool isPixel = f
     stage.numVGPRsAvailable = 256;
     stage.numSGPRsAvailable = 102;
     stage.numUserDataAvailable = 16;
-    stage.hwStageMode = isPixel ? 5 : 6;
+    stage.hwStageMode = kind;
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
@@ -57,12 +88,14 @@ void measure(uint32_t count, const char* shape, uint32_t alive, bool isPixel = f
     source.description = &stage;
     source.il = il.data();
     source.ilSize = 4 * il.size();
-    source.u32SCOptions[0] = isPixel ? 1 << 2 : 1;   // the level
+    source.u32SCOptions[0] = kind != Kernel ? 1 << 2 : 1;   // the level
     union {
       SCShaderOutputCS output = {};
       SCShaderOutputPS pixel;
+      SCShaderOutputGS geometry;
+      SCShaderOutputHS hull;
     };
-    memset(&pixel, 0, sizeof pixel);
+    memset(&geometry, 0, sizeof geometry), memset(&pixel, 0, sizeof pixel), memset(&hull, 0, sizeof hull);
     const SCCreateInfo info = client();
     bytes = 0;
     const auto start = std::chrono::steady_clock::now();
@@ -71,10 +104,11 @@ void measure(uint32_t count, const char* shape, uint32_t alive, bool isPixel = f
     error = compiler.Compile(&output, &source);
     best = std::min(best, since(start));
   }
+  const char* unit = kind == Geometry ? "an emit" : kind == Hull ? "a control point" : "an instruction";
   count += 2 * alive;
   if (error) printf("compile: error %u for %u instructions\n", error, count);
-  else printf("compile %s: %7u %-9s %3u values alive %6.0f ns %6.0f bytes an instruction\n", isPixel ? "pixels" : "IL", count, shape, alive,
-              best / count, double(bytes) / count);
+  else printf("compile %s: %7u %-9s %3u values alive %6.0f ns %6.0f bytes %s\n", kNames[kind], count, shape,
+              alive, best / count, double(bytes) / count, unit);
 }
 
 }  // namespace
@@ -85,5 +119,8 @@ int main() {
     for (const char* shape : {"in a row", "ifs", "loops"})
       for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, shape, alive);
   for (const char* shape : {"in a row", "ifs"})
-    for (uint32_t count : {100u, 1000u, 10000u}) measure(count, shape, 0, true);
+    for (uint32_t count : {100u, 1000u, 10000u}) measure(count, shape, 0, Pixel);
+  for (const char* shape : {"in a row", "ifs"})
+    for (uint32_t count : {10u, 100u, 1000u}) measure(count, shape, 0, Geometry);
+  for (uint32_t count : {1u, 8u, 32u}) measure(count, "in a row", 0, Hull);
 }

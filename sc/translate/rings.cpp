@@ -84,11 +84,24 @@ void IRTranslator::CopyVertex(IRInst* inst) {
   }
 }
 
+// The client may keep the stride and the place of each stream's vertices in a buffer: two dwords for each.
+SCInst* IRTranslator::StreamRing(uint32_t stream) {
+  SCInst* ring = interface->LoadGlobalDescriptor(FromGeometry + 4 * stream, block);
+  if (!(compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)) return ring;
+  SCInst* buffer = interface->Load(SCElementKind::ConstBuffer, compiler->description()->word(52), 4, block);
+  SCOperand *row = Emit(op::S_BUFFER_LOAD_DWORD, ScalarTemp(2), buffer, 8 * stream, 0)->GetDst(), *whole = ring->GetDst();
+  SCInst* offset = Emit(op::MERGE, ScalarTemp(2), Part{row, 4, 4}, 0);
+  SCOperand* base = Emit(op::S_ADD_U64, ScalarTemp(2), Part{whole, 0, 8}, offset)->GetDst();
+  SCInst* stride = Emit(op::S_LSHL_B32, ScalarTemp(), Part{row, 0, 4}, 16);
+  SCInst* high = Emit(op::S_OR_B32, ScalarTemp(), Part{base, 4, 4}, stride);
+  return Emit(op::MERGE, ScalarTemp(4), Part{base, 0, 4}, high, Part{whole, 8, 4}, Part{whole, 12, 4});
+}
+
 void IRTranslator::StoreToRing(IRInst* inst) {
   const StageOutput& output = ir->outputs[inst->opData[6]];
   const bool fromGeometry = compiler->stage() == SCStageGS;
   const uint32_t vertices = fromGeometry ? ir->geometry.mostVertices : 1;
-  SCInst* ring = interface->LoadGlobalDescriptor(fromGeometry ? FromGeometry + 4 * output.stream : FromVertices, block);
+  SCInst* ring = fromGeometry ? StreamRing(output.stream) : interface->LoadGlobalDescriptor(FromVertices, block);
   uint32_t known = 0;
   const bool isKnown = !fromGeometry || (GetMovedLiteral(inst, 2, &known) && known < kOutsideRing);
   for (uint32_t c = 0; c < 4; ++c) {

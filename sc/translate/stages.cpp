@@ -32,7 +32,11 @@ void IRTranslator::DescribeStage() {
     info->lsStride = 16 * ir->hull.pointRegisters;
   }
   if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
-  if (compiler->stage() == SCStageGS) return DescribeGeometry();
+  if (compiler->stage() == SCStageGS) {
+    if (compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)
+      interface->Need(SCElementKind::ConstBuffer, compiler->description()->word(52), 4);
+    return DescribeGeometry();
+  }
   if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);
   if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
   for (const IRInst* inst : ir->entryBlock->insts) info->usesFetchShader |= inst->opcode() == IrLoad;

@@ -172,6 +172,7 @@ class IRTranslator {
   SCInst* RingOffset();
   SCOperand* GeometryInput(uint32_t index);
   void CopyVertex(IRInst* inst);
+  SCInst* StreamRing(uint32_t stream);
   void StoreToRing(IRInst* inst);
   void SendMessage(uint32_t kind, uint32_t stream);
   void DescribeGeometry();

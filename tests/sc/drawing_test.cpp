@@ -212,6 +212,7 @@ TEST(Drawing, Streams) {
     for (uint32_t level : {0, 2}) {
       Drawing::Settings settings;
       settings.level = level;
+      if (level) settings.stageFlags = SCStageFlagGsRingDescriptors;
       settings.streamOut = {{2, 0, 0, 0, 3, 1, 0}};
       settings.streamOutStride = 2;
       std::vector<Argument> arguments = Triangle();

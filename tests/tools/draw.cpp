@@ -20,13 +20,14 @@ constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-x NAME]... [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
-    "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of both stages:\n"
-    "      ParamSlots\n"
+    "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
+    "      ParamSlots, GsRingDescriptors\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the resources\n";
 
 uint32_t stageFlag(const std::string& name) {
-  return name == "ParamSlots" ? uint32_t(SCStageFlagParamSlots) : 0;
+  if (name == "ParamSlots") return SCStageFlagParamSlots;
+  return name == "GsRingDescriptors" ? uint32_t(SCStageFlagGsRingDescriptors) : 0;
 }
 
 int run(int argc, char** argv) {

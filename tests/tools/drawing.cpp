@@ -20,6 +20,7 @@ constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32,
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
+constexpr uint32_t kRingBuffer = 23;             // … and where streams lie in their ring
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
@@ -97,7 +98,7 @@ struct Drawing::Program {
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
     stage.constantsBufferId = mode == 5 ? 20 : 19;
     stage.intConstBufferId = 21;
-    stage.word(51) = kPatchBuffer;
+    stage.word(51) = kPatchBuffer, stage.word(52) = kRingBuffer;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
     stage.userElements = elements.data();
@@ -661,9 +662,13 @@ void Drawing::mapRings(uint32_t vertices) {
   describe(8, kVertexRing, itemBytes, room, k64Lanes);
   describe(12, kVertexRing, 0, room, 0);
   memory_.Map(kGeometryRing, 4 * kGeometryRoom);
-  for (uint32_t stream = 0; stream < 4; ++stream)
-    describe(16 + 4 * stream, kGeometryRing + stream * kGeometryRoom, 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount,
-             kGeometryRoom, k16Lanes);
+  for (uint32_t stream = 0; stream < 4; ++stream) {
+    const uint32_t stride = 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount, offset = stream * kGeometryRoom;
+    const bool isApart = settings_.stageFlags & SCStageFlagGsRingDescriptors;
+    const uint32_t own[2] = {stride, offset};
+    memcpy(memory_.At(kConstants + kRingBuffer * kRoom + 8 * stream, 8), own, 8);
+    describe(16 + 4 * stream, kGeometryRing + (isApart ? 0 : offset), isApart ? 0 : stride, kGeometryRoom, k16Lanes);
+  }
   describe(32, kGeometryRing, 0, 4 * kGeometryRoom, 0);
 }
 
