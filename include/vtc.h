@@ -571,7 +571,11 @@ typedef struct CompilerHandle {
  *
  * Before it runs a kernel, the host stores the address of its VtcHost in the program's variable ___zor_host.
  * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
- * record serves all threads, groups and kernels of a process. */
+ * record serves all threads, groups and kernels of a process.
+ *
+ * Plain C++ (-Wf,--opencl=0 -x vuz++) has functions instead of kernels, best declared extern "C". If the program has
+ * them, a host calls `void _main(void)` first, which makes the objects at file scope, and at the end
+ * `void __destroy_static_objects(void)`. A program's own main() calls _main itself. */
 
 /* Dimensions from `dimensions` on have sizes and counts of 1, and 0 for all others. */
 typedef struct VtcWorkItem {

@@ -55,6 +55,8 @@ void make_class_generated_fields(il_type* class_type) {
 }
 
 il_type* make_generated_class(std::initializer_list<generated_field> fields) {
+  int32_t region;
+  switch_to_file_scope_il_region(region);
   il_type* type = alloc_type(tk_struct);
   il_scope* members = alloc_scope(sck_class, 0, type);
   type->class_supplement->class_scope = members;
@@ -71,6 +73,7 @@ il_type* make_generated_class(std::initializer_list<generated_field> fields) {
   type->is_incomplete = false;
   type->class_supplement->has_generated_fields = true;
   il.header.primary_scope->types.push_front(type);
+  switch_to_il_region(region);
   return type;
 }
 

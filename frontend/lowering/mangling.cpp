@@ -147,11 +147,7 @@ void mangler::parameters(const il_type* routine_type) {
 } // namespace
 
 std::string mangled_routine_name(const il_routine* routine) {
-  if (is_cplusplus()) {
-    not_supported("names of C++ routines");
-    return routine->name;
-  }
-  // A name that the source gives in asm("...") stays.
+  // A name that the source gives in asm("...") stays, and so does that of a function of C++, which tells its type.
   const bool is_given = routine->has_external_name && !routine->builtin_function_kind;
   const bool is_static = routine->storage_class == sc_static;
   if (is_given || routine == il.header.main_routine || !(opt.spir_mode || is_static)) return routine->name;

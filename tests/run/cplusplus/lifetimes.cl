@@ -1,6 +1,8 @@
 // Objects begin and end in the order of the language: digits of constructors, and of destructors 5 more.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
+// RUN: for t in host gpus; do ZOR_OPENCL_SPIR=1 %run -t $t -o "-x vuz++" %s i32[2]:0; done | FileCheck -check-prefix=SPIR %s
 // CHECK-COUNT-4: i32[]:127616,12349876
+// SPIR-COUNT-2: i32[]:127616,12349876
 struct Named {
   int *log, d;
   Named(int *l, int x) : log(l), d(x) { *log = *log * 10 + d; }
