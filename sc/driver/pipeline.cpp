@@ -280,7 +280,7 @@ const PipelineStep kPipeline[] = {
     {"keep private memory in registers",       spillsToRegisters,                    true,  leftOut, RemovesStores},
     {"remove branches",                        on<Switch::RemoveBranches>,           true,  RemoveBranches},
     {"hoist above branches on no lanes",       on<Switch::HoistAboveExecBranches>,   true,  HoistAboveExecBranches},
-    {"remove moves",                           on<Switch::RemoveMoves>,              true,  RemoveMoves},
+    {"remove moves",                           on<Switch::RemoveMoves>,              true,  RemoveMoves, RemovesStores},
     {"raise priority until loads are done",    on<Switch::RaisePriority>,            true,  RaisePriority},
 
     // Machine code, and what the client must know about it.

@@ -9,6 +9,8 @@
 // The walk goes along stretches of code that are entered at their start alone, and knows for each register what it is a
 // copy of. At their end, every register counts as read.
 //
+// Stores of undefined values go, too.
+//
 // Lanes that are off keep what a vector register held, so all that is known of these ends with a change of EXEC.
 #include <initializer_list>
 
@@ -96,6 +98,12 @@ class SCRegisterTracking {
     return true;
   }
 
+  // A store of what nobody has defined: memory may as well keep what it has.
+  static bool StoresNothing(const SCInst* inst) {
+    const SCInst* data = inst->kind == SCInstKind::UbufStore ? inst->GetSrcDefInst(2) : nullptr;
+    return data && data->opcode == op::UNDEFINED && !(inst->flags & SCFlagKeep);
+  }
+
   static bool IsPlainMove(const SCInst* inst) {
     if (inst->opcode != op::V_MOV_B32 && inst->opcode != op::S_MOV_B32) return false;
     if (inst->flags & (SCFlagSelfMove | SCFlagCrossLane | SCFlagKeep) || inst->GetNumDsts() != 1) return false;
@@ -119,6 +127,10 @@ class SCRegisterTracking {
 
   void Visit(SCInst* inst) {
     if (IsInPlace(inst)) return;
+    if (StoresNothing(inst)) {
+      inst->Remove();
+      return;
+    }
     const bool isOpaque = inst->IsControlFlow() || inst->opcode == op::MERGE || inst->opcode == op::CALL ||
                           inst->opcode == op::NOTE || inst->IsInternal() || IsIndexed(inst);
     if (isOpaque) {  // what it reads and writes isn't all among its operands
