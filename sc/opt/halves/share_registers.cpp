@@ -48,8 +48,10 @@ class SCRegPacking {
       }
       open_.Clear();
       if (!hasLoads) continue;
-      for (SCInst* inst : block->insts)
+      for (SCInst* inst : block->insts) {
         if (UpperHalfForm(inst->opcode) != op::NONE) Visit(inst);
+        else if (inst->IsVectorAlu()) FreeUpperHalf(inst);
+      }
     }
   }
 
@@ -94,6 +96,18 @@ class SCRegPacking {
       return;
     }
     if (IsLower(load)) open_.PushBack(load);
+  }
+
+  // Where nobody reads the upper half of a result, it needn't keep what it was given.
+  static void FreeUpperHalf(SCInst* inst) {
+    const int32_t kept = inst->GetTiedSrcIndex();
+    if (kept < 0 || inst->dstByte || inst->dstWidth != 2 || !inst->row().keepsHalf || inst->GetNumDsts() != 1) return;
+    for (const SCUse& use : inst->GetDst()->uses)
+      if (!ReadsHalf(use)) return;
+    SCInst* filler = inst->GetSrcDefInst(kept);
+    inst->RemoveSrc(kept);
+    inst->dstWidth = 4;
+    if (filler && filler->IsVectorAlu() && !filler->HasReaders() && !filler->MustStay()) filler->Remove();
   }
 
   bool IsReadBehind(const SCInst* load, uint32_t place) const {
