@@ -97,7 +97,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
 std::string GpuKernel::listing() const {
   const sc::tk4_code code = {code_.data(), uint32_t(code_.size()), 0};
   return sc::tk4_disasm(sc::tk4_context(family_), code, "main", sc::tk4_no_type, nullptr,
-                        sc::tk4_no_header | sc::tk4_linear_sweep);
+                        sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
 }
 
 uint32_t GpuKernel::wavesAtOnce() const {
