@@ -4,6 +4,7 @@
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/Module.h>
 
+#include "ir_passes/exception_state.h"
 #include "ir_passes/lower_atomics.h"
 #include "spir/loader.h"
 
@@ -29,4 +30,5 @@ void prelinkModule(llvm::Module& module, const std::string& triple, const std::s
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
       function.removeFnAttr(attribute);
   lowerAtomics(module);
+  lowerExceptionState(module);
 }

@@ -328,3 +328,73 @@ void* __dynamic_cast_ref(void* object, const table_entry* table, const type_info
   if (!result) __builtin_trap();       // nobody can catch a bad_cast
   return result;
 }
+
+// ---- Jumps out of functions, for exceptions. `place` has 64 words of 32 bits: what functions leave as they found it,
+// the caller's stack pointer, and where it goes on.
+
+#ifdef __x86_64__
+#ifdef _WIN32
+#define PLACE "%rcx"
+#define VALUE "%edx"
+#define EACH_VECTOR(DO)                                                                                          \
+  DO("96", "%xmm6") DO("112", "%xmm7") DO("128", "%xmm8") DO("144", "%xmm9") DO("160", "%xmm10")                \
+  DO("176", "%xmm11") DO("192", "%xmm12") DO("208", "%xmm13") DO("224", "%xmm14") DO("240", "%xmm15")
+#else
+#define PLACE "%rdi"
+#define VALUE "%esi"
+#define EACH_VECTOR(DO)
+#endif
+#define EACH_REGISTER(DO)                                                                                     \
+  DO("16", "%rbx") DO("24", "%rbp") DO("32", "%r12") DO("40", "%r13") DO("48", "%r14") DO("56", "%r15") \
+  DO("64", "%rsi") DO("72", "%rdi")
+#define SAVE(at, register) "movq " register ", " at "(" PLACE ")\n"
+#define LOAD(at, register) "movq " at "(%r8), " register "\n"
+#define SAVE_VECTOR(at, register) "movups " register ", " at "(" PLACE ")\n"
+#define LOAD_VECTOR(at, register) "movups " at "(%r8), " register "\n"
+
+int __attribute__((naked)) setjmp(int* place) {
+  __asm__(EACH_REGISTER(SAVE) EACH_VECTOR(SAVE_VECTOR)
+          "leaq 8(%rsp), %rax\n"
+          "movq %rax, (" PLACE ")\n"
+          "movq (%rsp), %rax\n"
+          "movq %rax, 8(" PLACE ")\n"
+          "xorl %eax, %eax\n"
+          "ret");
+}
+
+void __attribute__((naked)) longjmp(int* place, int value) {
+  __asm__("movl " VALUE ", %eax\n"
+          "movq " PLACE ", %r8\n" EACH_REGISTER(LOAD) EACH_VECTOR(LOAD_VECTOR)
+          "movq (%r8), %rsp\n"
+          "jmpq *8(%r8)");
+}
+#else
+int __attribute__((naked)) setjmp(int* place) {
+  __asm__("movl 4(%esp), %eax\n"
+          "leal 4(%esp), %ecx\n"
+          "movl %ecx, (%eax)\n"
+          "movl (%esp), %ecx\n"
+          "movl %ecx, 4(%eax)\n"
+          "movl %ebx, 8(%eax)\n"
+          "movl %ebp, 12(%eax)\n"
+          "movl %esi, 16(%eax)\n"
+          "movl %edi, 20(%eax)\n"
+          "xorl %eax, %eax\n"
+          "ret");
+}
+
+void __attribute__((naked)) longjmp(int* place, int value) {
+  __asm__("movl 4(%esp), %ecx\n"
+          "movl 8(%esp), %eax\n"
+          "movl 8(%ecx), %ebx\n"
+          "movl 12(%ecx), %ebp\n"
+          "movl 16(%ecx), %esi\n"
+          "movl 20(%ecx), %edi\n"
+          "movl (%ecx), %esp\n"
+          "jmpl *4(%ecx)");
+}
+#endif
+
+// Gets the addresses of all variables of a function that calls `setjmp`. As LLVM never sees what is done to them, they
+// have their last value when it returns again.
+void __suppress_optim_on_vars_in_try(void* first, ...) {}

@@ -1,6 +1,7 @@
 #include "frontend/classes/constructor.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "frontend/classes/object.h"
@@ -122,7 +123,7 @@ class constructor_initializer {
       p.init = alloc_dynamic_init(dik_expression);
       p.init->expr = make_node_from_operand(op);
     }
-    if (p.init) p.init->destructor = nullptr;
+    if (p.init) leave_end_to_whole(p.init);
   }
 
   void scan_initializer() {
@@ -187,7 +188,7 @@ class constructor_initializer {
     if (p.is_written) range.end = scan_call_arguments(arguments);
     p.init = construct_object(p.type, arguments, range);
     if (!p.init) return;
-    p.init->destructor = nullptr;                        // that's the destructor's part
+    leave_end_to_whole(p.init);
     wrap_up_initializer(p.init);
   }
 

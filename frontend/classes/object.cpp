@@ -105,6 +105,11 @@ static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type) 
   return init;
 }
 
+void leave_end_to_whole(il_dynamic_init* part) {
+  if (!opt.exceptions) part->destructor = nullptr;
+  part->destroys_on_exception_only = part->destructor;
+}
+
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range) {
   traced t(4, "construct_object");
   il_type* class_type = class_of_objects(type);

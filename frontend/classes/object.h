@@ -19,6 +19,9 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
                                      const source_range& range);
 
+// A part of an object ends with it. Its own destructor is for an exception before the whole object is there.
+void leave_end_to_whole(il_dynamic_init* part);
+
 // A new object, which lives as long as the expression. `is_object`: it is to have an address.
 void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op);
 void materialize_class_rvalue(operand& op);              // an object without an address gets one

@@ -59,7 +59,7 @@ il_constant* make_zero_initializer(il_type* type) {
     arg_operand_list none{};
     il_dynamic_init* init = construct_object(type, none, {lex.curr_token_position, lex.curr_token_position});
     if (!init) return make_error_constant_in_file_scope();
-    init->destructor = nullptr;        // the whole object has one
+    leave_end_to_whole(init);
     wrap_up_initializer(init);
     il_constant* value = alloc_constant(ck_dynamic_init);
     value->type = type;
@@ -317,7 +317,7 @@ class initializer_scanner {
     il_dynamic_init* init;
     if (constructed_class(type)) {     // the constructor makes the member itself
       init = take_temporary(op);
-      init->destructor = nullptr;
+      leave_end_to_whole(init);
       wrap_up_initializer(init);
     } else {
       init = alloc_dynamic_init(dik_expression);

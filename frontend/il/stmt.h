@@ -32,7 +32,7 @@ struct il_statement {
   };
   union {
     il_statement* else_statement;
-    il_object_lifetime* object_lifetime; // label: its own; goto: the one that the jump doesn't leave, null: any
+    il_object_lifetime* object_lifetime; // label, try_block: its own; goto: the one that the jump doesn't leave, null: any
     il_block* block;
     il_for_loop* for_loop;
     il_for_each_loop* for_each_loop;
@@ -83,6 +83,7 @@ struct il_handler {
   il_handler* next;
   source_position position;
   il_variable* parameter;            // null: catches everything
+  il_dynamic_init* dynamic_init;     // makes it, if it is an object, from what "__caught_object_address" points to
   il_statement* body;
 };
 

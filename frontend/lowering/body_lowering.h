@@ -10,6 +10,12 @@
 //
 // Temporaries do the same inside an expression, with commas for semicolons. One that only a part of `x ? f(A()) : 0`
 // makes has a flag that tells whether it was made.
+//
+// Where exceptions are on, the run-time library must know in each place what to destroy. Each object has a region, a row
+// in a table of its function that names its destructor and the region of the object made before it:
+//
+//     A a; B b; f();        A a;  __ct__1AFv(&a);  objects[0] = &a;  __eh_curr_region = 0;      regions: {~A, 0, none}
+//                           B b;  __ct__1BFv(&b);  objects[1] = &b;  __eh_curr_region = 1;               {~B, 1, 0}
 #pragma once
 #include <functional>
 #include <string>
@@ -45,7 +51,11 @@ class body_lowering {
     const il_object_lifetime* lifetime;
     il_variable* flag;                 // null: it is there
     int parts;                         // destruct_all, or destruct_base for a base
+    il_expr_node* ending = nullptr;    // in place of a destructor: how a `try` or a handler is left
+    bool on_exception_only = false;    // a part of an object that is being made
+    int region = no_region;
   };
+  static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first
 
   // --- Statements (statements.cpp) ---
@@ -81,6 +91,7 @@ class body_lowering {
   void take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later);
   il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
   il_expr_node* destroy(const live_object& object);
+  il_expr_node* end_object(size_t i, bool for_good);       // of live_; null: nothing is to be done
   void note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction);
   // `expr`, and behind it the end of the temporaries made since. What lives longer stays in live_.
   il_expr_node* end_temporaries(il_expr_node* expr, size_t first, const il_object_lifetime* lifetime);
@@ -89,6 +100,25 @@ class body_lowering {
   il_expr_node* lower_new(il_expr_node* node);
   il_expr_node* lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element, il_expr_node* count, uint64_t prefix);
   il_expr_node* lower_delete(il_expr_node* node);
+
+  // --- Exceptions (exceptions.cpp); without them these do nothing ---
+
+  il_expr_node* enter_region(live_object& object);         // behind its construction
+  il_expr_node* leave_region(size_t i, bool for_good);     // in front of its destruction
+  il_expr_node* forget_parts(size_t first);                // of live_
+  void lower_try(il_statement* s, statements& out);
+  void lower_handler(il_handler* handler);
+  il_expr_node* lower_throw(il_expr_node* node);
+  il_expr_node* entry_of_stack(il_variable*& entry, int kind, statements& out);    // and its variant
+  void add_exit(statements& out);      // in front of a return
+  void finish_regions(statements& start);
+
+  struct region_row { il_routine* destructor; int handle, next, flags; };
+  struct array_row { int handle; uint64_t size, count; };
+  std::vector<region_row> regions_;
+  std::vector<array_row> arrays_;
+  std::vector<il_statement*> exits_;
+  il_variable* objects_ = nullptr;     // their addresses
 
   // --- Expressions (expressions.cpp) ---
 

@@ -2,6 +2,7 @@
 #include <cassert>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
@@ -54,21 +55,23 @@ void make_class_generated_fields(il_type* class_type) {
                            supplement.vtbl_pointer_offset, class_type);
 }
 
-il_type* make_generated_class(std::initializer_list<generated_field> fields) {
+il_type* make_generated_class(std::initializer_list<generated_field> fields, type_kind kind) {
   int32_t region;
   switch_to_file_scope_il_region(region);
-  il_type* type = alloc_type(tk_struct);
+  il_type* type = alloc_type(kind);
   il_scope* members = alloc_scope(sck_class, 0, type);
   type->class_supplement->class_scope = members;
   members->parent = type->parent_scope = il.header.primary_scope;
-  uint64_t offset = 0;
+  uint64_t offset = 0, end = 0;
   for (const generated_field& f : fields) {
     const uint64_t alignment = type_alignment(f.type);
+    if (kind == tk_union) end = std::max(end, std::exchange(offset, 0));
     offset = (offset + alignment - 1) / alignment * alignment;
     insert_field_by_offset(f.name, f.type, offset, type);
     offset += skip_typerefs(f.type)->size;
     type->alignment = std::max(type->alignment, uint8_t(alignment));
   }
+  offset = std::max(offset, end);
   type->size = (offset + type->alignment - 1) / type->alignment * type->alignment;
   type->is_incomplete = false;
   type->class_supplement->has_generated_fields = true;

@@ -23,7 +23,7 @@ bool is_passed_by_address(const il_type* type);
 // The parts of an object that no source names become fields: "__b_A" for the base A.
 void make_class_generated_fields(il_type* class_type);
 struct generated_field { const char* name; il_type* type; };
-il_type* make_generated_class(std::initializer_list<generated_field> fields);  // laid out as C does
+il_type* make_generated_class(std::initializer_list<generated_field> fields, type_kind kind = tk_struct); // laid out as C does
 il_field* base_field(const il_base_class* base);         // null: an empty base, which has no place of its own
 
 // --- Virtual functions (virtual_functions.cpp) ---

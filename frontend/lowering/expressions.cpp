@@ -281,7 +281,7 @@ il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {
         (*link)->next = next;
       }
       return node;
-    case enk_throw: not_supported("throw"); return node;
+    case enk_throw: return lower_throw(node);
     case enk_typeid: return lower_typeid(node);
     default: return node;
   }

@@ -104,6 +104,7 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
       take_out_objects(init->constant, object, later);
       work = store(again(object), value_of(init, object->type));
       for (il_expr_node* part : later) work = sequence(work, part);
+      work = sequence(work, forget_parts(first));
       break;
     }
     case dik_zero: work = store(again(object), value_of(init, object->type)); break;
@@ -222,6 +223,11 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
       il_dynamic_init* init = element->dynamic_init;
       if (is_class_type(element->type) || init->kind == dik_constructor) {
         if (il_expr_node* work = initialize(init, part())) later.push_back(work);
+        if (opt.exceptions && init->destructor) {
+          live_.push_back({part(), init->destructor, nullptr, nullptr, destruct_all});
+          live_.back().on_exception_only = true;
+          later.push_back(enter_region(live_.back()));
+        }
         set_dynamic_init_kind(init, dik_none);
       } else if (init->kind == dik_expression) {
         init->expr = lower(init->expr);
@@ -243,12 +249,19 @@ il_expr_node* body_lowering::destroy(il_routine* destructor, il_expr_node* objec
 }
 
 il_expr_node* body_lowering::destroy(const live_object& object) {
+  if (object.ending) return again(object.ending);
   il_expr_node* work = destroy(object.destructor, object.object, object.parts);
   if (!object.flag) return work;
   il_expr_node* condition = make_variable_operand(object.flag);
   condition->next = work;
   work->next = as_void(make_integer_operand(0, ik_int));
   return make_operation(eok_question, void_type(), condition);
+}
+
+il_expr_node* body_lowering::end_object(size_t i, bool for_good) {
+  if (live_[i].on_exception_only) return nullptr;
+  il_expr_node* left = leave_region(i, for_good);
+  return sequence(left, destroy(live_[i]));
 }
 
 void body_lowering::note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction) {
@@ -260,13 +273,14 @@ void body_lowering::note_live(il_dynamic_init* init, il_expr_node* object, il_ex
     construction = sequence(construction, assignment(variable_object(flag), make_integer_operand(1, ik_int)));
   }
   live_.push_back({again(object), init->destructor, init->destruction_lifetime, flag, destruct_all});
+  construction = sequence(construction, enter_region(live_.back()));
 }
 
 il_expr_node* body_lowering::end_temporaries(il_expr_node* expr, size_t first, const il_object_lifetime* lifetime) {
   il_expr_node* ends = nullptr;
   for (size_t i = live_.size(); i-- > first;) {
     if (live_[i].lifetime != lifetime) continue;
-    ends = sequence(ends, destroy(live_[i]));
+    ends = sequence(ends, end_object(i, true));
     live_.erase(live_.begin() + ptrdiff_t(i));
   }
   if (!ends) return expr;

@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
 #include "frontend/fe.h"
 
 namespace fe {
@@ -16,6 +17,11 @@ struct lowering_state {                // of a translation unit
   il_routine* dynamic_cast_routines[2] = {};      // for pointers, for references
   il_type* table_entry_type = nullptr;   // {d, i, f}, see lowering/virtual_functions.cpp
   std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> tables;
+  il_type *stack_entry_type = nullptr, *catch_entry_type = nullptr, *region_entry_type = nullptr,
+          *array_entry_type = nullptr;   // see lowering/exceptions.cpp
+  std::vector<il_variable*> exception_variables;
+  std::vector<il_routine*> exception_routines;
+  uint32_t exception_tables = 0;
 };
 extern thread_local lowering_state& lowering;
 

@@ -66,10 +66,15 @@ void body_lowering::run() {
   if (routine_->special_kind == sfk_destructor) {
     set_table_pointers(body);
     note_members_to_destroy();
+    for (live_object& part : live_) add_work(enter_region(part), body);
   }
   function_->constructor_inits = {};
   lower_list(function_->statement->body, body);
-  if (control_goes_on(body)) end_objects(0, body);
+  if (control_goes_on(body)) {
+    end_objects(0, body);
+    add_exit(body);
+  }
+  finish_regions(body);
   function_->statement->body = body.first;
   if (function_->statement->block) function_->statement->block->object_lifetime = nullptr;
 }
@@ -89,6 +94,11 @@ void body_lowering::add_constructor_inits(statements& out) {
     makes_base_ = part->kind != 2;
     add_work(initialize(part->dynamic_init, object), list);
     makes_base_ = false;
+    if (!opt.exceptions || !part->dynamic_init->destructor) return;
+    il_variable* flag = part->kind == 1 ? parts_ : nullptr;              // virtual bases: whoever makes the whole object
+    live_.push_back({object, part->dynamic_init->destructor, nullptr, flag, part->kind == 2 ? destruct_all : destruct_base});
+    live_.back().on_exception_only = true;
+    add_work(enter_region(live_.back()), list);
   };
   statements virtual_bases{};
   for (; part && part->kind == 1; part = part->next) make(virtual_bases);
@@ -125,7 +135,7 @@ void body_lowering::add_work(il_expr_node* expr, statements& out) {
 }
 
 void body_lowering::end_objects(size_t first, statements& out) {
-  for (size_t i = live_.size(); i-- > first;) add_work(destroy(live_[i]), out);
+  for (size_t i = live_.size(); i-- > first;) add_work(end_object(i, false), out);
 }
 
 void body_lowering::lower_list(il_statement* first, statements& out) {
@@ -194,7 +204,7 @@ void body_lowering::lower_statement(il_statement* s, statements& out) {
       for (const il_entity_list_entry* e = s->entities; e; e = e->next)
         if (e->kind == iek_variable) lower_local_static(static_cast<il_variable*>(e->entity), out);
       return;
-    case stmk_try_block: not_supported("exceptions"); break;
+    case stmk_try_block: return lower_try(s, out);
     default: break;
   }
   out.append(s);
@@ -275,7 +285,7 @@ void body_lowering::lower_goto(il_statement* s, statements& out) {
   const size_t before = label == live_at_label_.end() ? live_.size() : label->second;
   for (size_t i = live_.size(); i-- > 0;) {
     const bool stays = !live_[i].lifetime || !s->object_lifetime || encloses(live_[i].lifetime, s->object_lifetime);
-    if (!stays || i >= before) add_work(destroy(live_[i]), out);
+    if (!stays || i >= before) add_work(end_object(i, false), out);
   }
   s->object_lifetime = nullptr;
   out.append(s);
@@ -297,12 +307,13 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
   } else if (s->expr) {
     s->expr = lower_full(s->expr);
   }
-  if (!live_.empty() && s->expr && s->expr->kind != enk_constant) {
+  if ((!live_.empty() || opt.exceptions) && s->expr && s->expr->kind != enk_constant) {
     il_variable* value = make_temporary(rvalue_type_of(s->expr->type));
     add_work(assignment(variable_object(value), s->expr), out);
     s->expr = make_variable_operand(value);
   }
   end_objects(0, out);
+  add_exit(out);
   out.append(s);
 }
 

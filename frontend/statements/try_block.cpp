@@ -5,6 +5,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
@@ -85,6 +86,7 @@ void try_block_statement() {
     begin_part(at_start);
     scan_handler(*s->try_supplement, last);
   }
+  s->object_lifetime = il.curr_object_lifetime;
   pop_object_lifetime();
   close_construct();
 }

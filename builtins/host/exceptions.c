@@ -1,0 +1,324 @@
+// Exceptions of C++ on the host's processor.
+//
+// What is to be done when a function is left by an exception stands in tables of its own. Each function, each `try` and
+// each list of allowed exceptions has an entry on a stack while it runs. `__throw` looks down this stack for somebody
+// who takes the exception, destroys what the functions above him have made, and jumps into his `try`.
+//
+// All that belongs to the work-item that runs, for a host may let others run at each barrier.
+
+typedef unsigned char u8;
+typedef unsigned short u16;
+typedef __SIZE_TYPE__ size_t;
+
+// --- What the front end writes (frontend/lowering/exceptions.cpp) ---
+
+struct BaseClass;
+typedef struct {
+  const void* functions;
+  const char* name;
+  const char* id;                      // the same in all files that know the type
+  const struct BaseClass* bases;
+} TypeInfo;
+
+enum { VIRTUAL = 1, LAST_BASE = 2, PUBLIC = 4, AMBIGUOUS = 8, DIRECT = 16 };
+typedef struct BaseClass {
+  const TypeInfo* type;
+  short offset;
+  u8 flags;
+} BaseClass;
+
+enum { POINTER = 1, CONST = 2, VOLATILE = 4, REFERENCE = 8, ANY = 16, LAST = 32, TO_DATA_MEMBER = 64, TO_FUNCTION = 128 };
+typedef struct {
+  const TypeInfo* type;                // of a pointer: what it points to
+  u8 flags;
+  const u8* levels;                    // of a pointer to a pointer: CONST, VOLATILE and LAST of each level
+} Caught;
+
+enum { IF_FLAG = 2, IS_ARRAY = 8, COUNTED = 64, IS_BASE = 64 };
+typedef struct {
+  void (*destroy)(void*, int);
+  u16 handle, next;
+  u8 flags;
+} Region;
+
+typedef struct {
+  u16 handle;
+  size_t size, count;
+} Array;
+
+enum { FUNCTION = 1, ALLOWED = 2, TRY = 5 };
+typedef struct Entry {
+  struct Entry* next;
+  u8 kind;
+  union {
+    struct {
+      int place[64];                   // as setjmp left it
+      const Caught* handlers;
+      void* unused;
+      u16 region;
+    } try;
+    struct {
+      const Region* regions;
+      void** objects;
+      const Array* arrays;
+      u16 callersRegion;
+    } function;
+    const Caught* allowed;
+  };
+} Entry;
+
+int setjmp(int* place) __attribute__((returns_twice));
+_Noreturn void longjmp(int* place, int value);
+
+// --- What is in flight or was caught ---
+
+typedef struct Exception {
+  struct Exception* below;             // thrown before
+  const TypeInfo* type;
+  const u8* levels;
+  void (*destroy)(void*, int);
+  void *caught, *base;                 // where its handler finds it; a pointer to a base
+  size_t size;
+  int flags, handlers;
+  u8 isComplete, isInFlight;
+  u8 object[] __attribute__((aligned(16)));
+} Exception;
+
+typedef struct State {
+  // The order of these is known to ir_passes/exception_state.cpp.
+  Entry* top;
+  void* caught;
+  int handler;
+  u16 region;
+
+  struct State* next;
+  const void* workItem;
+  Exception* last;
+  int end[64];
+  u8 room[4096] __attribute__((aligned(16)));
+} State;
+
+typedef struct {
+  size_t structSize;
+  const void* (*workItem)(void);
+} Host;
+extern const Host* ___zor_host;
+
+extern void* __zor_get_builtin_fptr(int function);
+
+static State outside = {.region = 0xFFFF};  // of functions that no work-item has called
+static State* running;
+static int isLocked;
+
+static void lock(void) {
+  while (__sync_lock_test_and_set(&isLocked, 1)) {}
+}
+static void unlock(void) { __sync_lock_release(&isLocked); }
+
+State* __zor_exception_state(void) {
+  if (!running) return &outside;
+  const void* workItem = ___zor_host->workItem();
+  lock();
+  State* state = running;
+  while (state && state->workItem != workItem) state = state->next;
+  unlock();
+  return state ? state : &outside;
+}
+
+// A work-item that an exception ends comes back here, too.
+void __zor_run_work_item(void (*run)(void*), void* arguments) {
+  State state;
+  state.top = 0;
+  state.last = 0;
+  state.region = 0xFFFF;
+  state.workItem = ___zor_host->workItem();
+  lock();
+  state.next = running;
+  running = &state;
+  unlock();
+  if (!setjmp(state.end)) run(arguments);
+  lock();
+  State** link = &running;
+  while (*link != &state) link = &(*link)->next;
+  *link = state.next;
+  unlock();
+}
+
+static _Noreturn void end(State* state, const char* why, const TypeInfo* type) {
+  int (*print)(const char*, ...) = ___zor_host ? (int (*)(const char*, ...))__zor_get_builtin_fptr(0) : 0;
+  if (print) print("%s%s\n", why, type ? type->name : "");
+  if (state == &outside) __builtin_trap();
+  longjmp(state->end, 1);
+}
+
+// --- Which handler takes it ---
+
+static int isSame(const TypeInfo* a, const TypeInfo* b) { return a == b || (a->id && a->id == b->id); }
+
+// From an object to its base, which must be there once, and for everyone. A null pointer stays one.
+static int findBase(const TypeInfo* type, const TypeInfo* base, u8** object) {
+  if (isSame(type, base)) return 1;
+  int isFound = 0;
+  u8* found = 0;
+  for (const BaseClass* b = type->bases; b; b = b->flags & LAST_BASE ? 0 : b + 1) {
+    if (b->flags & AMBIGUOUS && isSame(b->type, base)) return 0;
+    if (isFound || (b->flags & (DIRECT | PUBLIC)) != (DIRECT | PUBLIC)) continue;
+    u8* part = *object;
+    if (part) part = b->flags & VIRTUAL ? *(u8**)(part + b->offset) : part + b->offset;
+    if (findBase(b->type, base, &part)) isFound = 1, found = part;
+  }
+  if (isFound) *object = found;
+  return isFound;
+}
+
+static int addsQualifiers(int from, int to) { return !(from & ~to & (CONST | VOLATILE)); }
+
+static int isVoid(const TypeInfo* type) {
+  const char* name = type->name;
+  return name[0] == 'v' && name[1] == 'o' && name[2] == 'i' && name[3] == 'd' && !name[4];
+}
+
+static int takes(const Caught* handler, Exception* exception) {
+  enum { KIND = POINTER | TO_DATA_MEMBER | TO_FUNCTION };
+  if (handler->flags & ANY) {
+    exception->caught = exception->object;
+    return 1;
+  }
+  const int flags = exception->flags;
+  if ((flags & KIND) != (handler->flags & KIND) || !exception->levels != !handler->levels) return 0;
+  if (exception->levels) {
+    const u8 *from = exception->levels, *to = handler->levels;
+    for (;; ++from, ++to) {
+      if (!addsQualifiers(*from, *to) || ((*from ^ *to) & (LAST | TO_DATA_MEMBER | TO_FUNCTION))) return 0;
+      if (*from & LAST) break;
+    }
+  }
+  if (flags & POINTER && !addsQualifiers(flags, handler->flags)) return 0;
+  exception->caught = exception->object;
+  if (exception->levels) return isSame(exception->type, handler->type);
+  if (!(flags & POINTER)) return findBase(exception->type, handler->type, (u8**)&exception->caught);
+  if (isVoid(handler->type)) return 1;
+  exception->base = *(void**)exception->object;
+  exception->caught = &exception->base;
+  return findBase(exception->type, handler->type, (u8**)&exception->base);
+}
+
+static int handlerOf(const Caught* handlers, Exception* exception) {
+  for (int i = 0; handlers; ++i) {
+    if (takes(&handlers[i], exception)) return i + 1;
+    if (handlers[i].flags & LAST) break;
+  }
+  return 0;
+}
+
+// --- The way down ---
+
+static void destroyObjects(State* state, Entry* function, u16 last) {
+  const Region* regions = function->function.regions;
+  void** objects = function->function.objects;
+  Entry guard = {function, ALLOWED, {.allowed = 0}};     // no second exception leaves a destructor
+  while (state->region != last) {
+    const Region* region = &regions[state->region];
+    state->region = region->next;
+    if (!region->destroy || (region->flags & IF_FLAG && !*(int*)objects[region[1].handle])) continue;
+    state->top = &guard;
+    if (region->flags & IS_ARRAY) {
+      const Array* array = &function->function.arrays[region->handle];
+      size_t count = region->flags & COUNTED ? *(size_t*)objects[region[1].handle] : array->count;
+      while (count--) region->destroy((u8*)objects[array->handle] + count * array->size, 2);
+    } else {
+      region->destroy(objects ? objects[region->handle] : 0, region->flags & IS_BASE ? 0 : 2);
+    }
+  }
+}
+
+static _Noreturn void unwind(State* state, Exception* exception) {
+  Entry* to = state->top;
+  int handler = 0;
+  for (; to; to = to->next) {
+    if (to->kind == TRY && (handler = handlerOf(to->try.handlers, exception))) break;
+    if (to->kind == ALLOWED && !handlerOf(to->allowed, exception)) end(state, "Exception that isn't allowed here: ", exception->type);
+  }
+  if (!to) end(state, "Uncaught exception: ", exception->type);
+  for (Entry* entry = state->top; entry != to; entry = entry->next)
+    if (entry->kind == FUNCTION) {
+      destroyObjects(state, entry, 0xFFFF);
+      state->region = entry->function.callersRegion;
+    }
+  Entry* function = to;
+  while (function && function->kind != FUNCTION) function = function->next;
+  if (state->region != to->try.region) destroyObjects(state, function, to->try.region);
+  state->top = to->next;
+  state->handler = handler;
+  state->caught = exception->caught;
+  longjmp(to->try.place, 1);
+}
+
+// --- What generated code calls ---
+
+static void* make(const TypeInfo* type, size_t size, int flags, const u8* levels, void (*destroy)(void*, int)) {
+  State* state = __zor_exception_state();
+  u8* room = state->last ? (u8*)state->last + sizeof(Exception) + (state->last->size + 15 & ~(size_t)15) : state->room;
+  if (size > sizeof(state->room) || room + sizeof(Exception) + size > state->room + sizeof(state->room))
+    end(state, "No room for an exception: ", type);
+  Exception* exception = (Exception*)room;
+  *exception = (Exception){state->last, type, levels, destroy, 0, 0, size, flags, 0, 0, 1};
+  state->last = exception;
+  return exception->object;
+}
+
+void* __throw_setup(const void* type, size_t size, int flags) { return make(type, size, flags, 0, 0); }
+void* __throw_setup_ptr(const void* type, size_t size, const u8* levels) { return make(type, size, 0, levels, 0); }
+void* __throw_setup_dtor(const void* type, size_t size, int flags, void (*destroy)(void*, int)) {
+  return make(type, size, flags, 0, destroy);
+}
+
+void __exception_started(void) { __zor_exception_state()->last->isComplete = 1; }
+
+_Noreturn void __throw(void) {
+  State* state = __zor_exception_state();
+  unwind(state, state->last);
+}
+
+static Exception* handled(State* state) {
+  Exception* exception = state->last;
+  while (exception && !exception->handlers) exception = exception->below;
+  return exception;
+}
+
+_Noreturn void __rethrow(void) {
+  State* state = __zor_exception_state();
+  Exception* exception = handled(state);
+  if (!exception) end(state, "There is no exception to be thrown again.", 0);
+  exception->isInFlight = 1;
+  unwind(state, exception);
+}
+
+static Exception* inFlight(State* state) {
+  Exception* exception = state->last;
+  while (!exception->isInFlight) exception = exception->below;
+  return exception;
+}
+
+_Noreturn void __internal_rethrow(void) {
+  State* state = __zor_exception_state();
+  unwind(state, inFlight(state));
+}
+
+void __exception_caught(void) {
+  State* state = __zor_exception_state();
+  Exception* exception = inFlight(state);
+  exception->isInFlight = 0;
+  ++exception->handlers;
+}
+
+// The end of a handler.
+void __destroy_exception_object(void) {
+  State* state = __zor_exception_state();
+  Exception* exception = handled(state);
+  if (--exception->handlers || exception->isInFlight) return;
+  if (exception->destroy) exception->destroy(exception->object, 2);
+  Exception** link = &state->last;
+  while (*link != exception) link = &(*link)->below;
+  *link = exception->below;
+}

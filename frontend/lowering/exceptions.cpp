@@ -1,0 +1,510 @@
+// try, catch and throw:
+//
+//     try { BODY } catch (int x) { H }        E.next = __curr_eh_stack_entry;  __curr_eh_stack_entry = &E;  E.kind = 5;
+//                                             E.variant.try_block = {..., table of what is caught, __eh_curr_region};
+//                                             if (!setjmp(E.variant.try_block.setjmp_buffer)) { BODY }
+//                                             else if (__catch_clause_number == 1) { x = *(int *)__caught_object_address;
+//                                                 __exception_caught();  H  __destroy_exception_object(); }
+//                                             __curr_eh_stack_entry = E.next;
+//
+// The library, which jumps back, has taken E off the stack by then: an exception of H is for somebody else.
+#include <cstring>
+#include <string>
+
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/il/region.h"
+#include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/state.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+enum entry_kind { ek_function = 1, ek_specification = 2, ek_try = 5 };
+enum region_flags { rf_has_flag = 2, rf_array = 8, rf_base = 64 };
+
+// How a thrown or caught type is told: `recorded` is the type that it names, behind references and pointers.
+enum catch_flags : uint8_t {
+  cf_pointer = 1, cf_const = 2, cf_volatile = 4, cf_reference = 8, cf_any = 16, cf_last = 32, cf_data_member = 64,
+  cf_member_function = 128
+};
+struct caught_type { il_type* recorded; uint8_t flags; il_variable* levels; };
+
+il_type* pointer_to_void() { return make_pointer_type(void_type()); }
+
+// --- What the run-time library knows, too (builtins/host/exceptions.c) ---
+
+class in_file_scope {
+ public:
+  in_file_scope() { switch_to_file_scope_il_region(saved_); }
+  ~in_file_scope() { switch_to_il_region(saved_); }
+
+ private:
+  int32_t saved_;
+};
+
+il_type* catch_entry_type() {
+  il_type*& type = lowering.catch_entry_type;
+  if (!type)
+    type = make_generated_class({{"tinfo", pointer_to_void()}, {"flags", integer_type(ik_unsigned_char)},
+                                   {"ptr_flags", make_pointer_type(integer_type(ik_unsigned_char))}});
+  return type;
+}
+
+il_type* region_entry_type() {
+  il_type*& type = lowering.region_entry_type;
+  il_type* number = integer_type(ik_unsigned_short);
+  if (!type)
+    type = make_generated_class({{"dtor", make_pointer_type(make_routine_type(void_type()))}, {"handle", number},
+                                   {"next", number}, {"flags", integer_type(ik_unsigned_char)}});
+  return type;
+}
+
+il_type* array_entry_type() {
+  il_type*& type = lowering.array_entry_type;
+  il_type* size = integer_type(target.size_t_int_kind);
+  if (!type)
+    type = make_generated_class({{"handle", integer_type(ik_unsigned_short)}, {"elem_size", size}, {"elem_count", size}});
+  return type;
+}
+
+il_type* stack_entry_type() {
+  il_type*& type = lowering.stack_entry_type;
+  if (type) return type;
+  il_type* number = integer_type(ik_unsigned_short);
+  il_type* try_block = make_generated_class({{"setjmp_buffer", make_array_type(integer_type(ik_int), 64)},
+                  {"catch_entries", make_pointer_type(catch_entry_type())}, {"rtinfo", pointer_to_void()}, {"region_number", number}});
+  il_type* function = make_generated_class({{"regions", make_pointer_type(region_entry_type())}, {"obj_table", make_pointer_type(pointer_to_void())},
+                  {"array_table", make_pointer_type(array_entry_type())}, {"saved_region_number", number}});
+  il_type* variant = make_generated_class({{"try_block", try_block}, {"function", function}, {"throw_spec", make_pointer_type(catch_entry_type())}},
+                                          tk_union);
+  return type = make_generated_class({{"next", pointer_to_void()}, {"kind", integer_type(ik_unsigned_char)}, {"variant", variant}});
+}
+
+il_expr_node* select_field(il_expr_node* object, std::initializer_list<const char*> path) {
+  for (const char* name : path) {
+    il_field* field = skip_typerefs(object->type)->first_field;
+    while (strcmp(field->name, name)) field = field->next;
+    object = make_field_selection(object, field);
+  }
+  return object;
+}
+
+il_variable* runtime_variable(const char* name, il_type* type) {
+  for (il_variable* variable : lowering.exception_variables)
+    if (!strcmp(variable->name, name)) return variable;
+  const in_file_scope there;
+  il_variable* variable = alloc_variable(sc_extern);
+  variable->name = name;
+  variable->type = type;
+  il.header.primary_scope->variables.append(variable);
+  lowering.exception_variables.push_back(variable);
+  return variable;
+}
+
+il_routine* runtime_routine(const char* name, il_type* result, std::initializer_list<il_type*> params,
+                            bool returns = true) {
+  for (il_routine* routine : lowering.exception_routines)
+    if (!strcmp(routine->name, name)) return routine;
+  const in_file_scope there;
+  il_routine* routine = alloc_routine();
+  routine->name = name;
+  routine->type = make_routine_type(result, params);
+  skip_typerefs(routine->type)->routine_supplement->is_noreturn = !returns;
+  routine->storage_class = sc_extern;
+  il.header.primary_scope->routines.append(routine);
+  lowering.exception_routines.push_back(routine);
+  return routine;
+}
+
+// --- Tables ---
+
+il_constant* integer_entry(int64_t value, integer_kind kind) {
+  il_constant* constant = alloc_file_scope_constant(ck_integer);
+  set_integer_constant(constant, value, kind);
+  return constant;
+}
+
+il_constant* null_entry() {
+  il_constant* constant = integer_entry(0, target.size_t_int_kind);
+  constant->type = pointer_to_void();
+  return constant;
+}
+
+il_constant* address_entry(il_variable* variable) {
+  if (!variable) return null_entry();
+  il_constant* constant = alloc_file_scope_constant(ck_address);
+  make_variable_address_constant(variable, constant, true);
+  return constant;
+}
+
+il_constant* address_entry(il_routine* routine) {
+  if (!routine) return null_entry();
+  il_constant* constant = alloc_file_scope_constant(ck_address);
+  make_routine_address_constant(routine, constant, true);
+  return constant;
+}
+
+il_constant* aggregate_entry(il_type* type, const std::vector<il_constant*>& elements) {
+  il_constant* constant = alloc_file_scope_constant(ck_aggregate);
+  constant->type = type;
+  il_constant** link = &constant->first_element;
+  for (il_constant* element : elements) {
+    *link = constant->last_element = element;
+    link = &element->next;
+  }
+  return constant;
+}
+
+il_variable* make_static_variable(il_type* type, il_constant* value) {
+  const in_file_scope there;
+  il_variable* variable = alloc_variable(sc_static);
+  variable->type = type;
+  variable->name = copy_string_to_il(true, ("__lowerTemp_" + std::to_string(++lowering.exception_tables)).c_str());
+  if (value) {
+    variable->init_kind = initk_static;
+    variable->initializer = value;
+  }
+  il.header.primary_scope->variables.append(variable);
+  return variable;
+}
+
+il_variable* make_table(il_type* element, const std::vector<il_constant*>& rows) {
+  const in_file_scope there;
+  il_type* type = make_array_type(element, rows.size());
+  return make_static_variable(type, aggregate_entry(type, rows));
+}
+
+caught_type catch_flags_of_type(il_type* type) {
+  caught_type result{};
+  const auto qualifiers = [](const il_type* of) {
+    const type_qualifier_set q = own_qualifiers(of);
+    return (q & tq_const ? cf_const : 0) | (q & tq_volatile ? cf_volatile : 0);
+  };
+  const auto member_kind = [](const il_type* of) {
+    of = skip_typerefs(of);
+    return of->kind != tk_ptr_to_member ? 0 : is_function_type(of->member_type) ? cf_member_function : cf_data_member;
+  };
+  if (is_reference_type(type)) {
+    result.flags |= cf_reference;
+    type = skip_typerefs(type)->pointed_type;
+  }
+  result.flags |= member_kind(type);
+  result.recorded = skip_typerefs(type);
+  if (!is_pointer_type(type)) return result;
+  il_type* pointed = skip_typerefs(type)->pointed_type;
+  if (!is_pointer_type(pointed)) {
+    result.flags |= cf_pointer | qualifiers(pointed) | member_kind(pointed);
+    result.recorded = skip_typerefs(pointed);
+    return result;
+  }
+  std::vector<il_constant*> levels;
+  for (;; pointed = skip_typerefs(pointed)->pointed_type) {
+    const bool is_last = !is_pointer_type(pointed);
+    levels.push_back(integer_entry(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
+    if (is_last) break;
+  }
+  result.recorded = skip_typerefs(pointed);
+  result.levels = make_table(integer_type(ik_unsigned_char), levels);
+  return result;
+}
+
+// --- Small trees ---
+
+il_variable* top_of_stack() { return runtime_variable("__curr_eh_stack_entry", pointer_to_void()); }
+il_variable* current_region() { return runtime_variable("__eh_curr_region", integer_type(ik_unsigned_short)); }
+il_expr_node* value_of(il_variable* variable) { return make_variable_operand(variable); }
+il_expr_node* number(int64_t value) { return make_integer_operand(value, ik_int); }
+
+il_expr_node* set_region(int region) { return assignment(variable_object(current_region()), number(region)); }
+
+il_expr_node* leave_entry(il_variable* entry) {
+  return assignment(variable_object(top_of_stack()), make_field_selection_rvalue(variable_object(entry), skip_typerefs(entry->type)->first_field));
+}
+
+il_expr_node* first_element(il_expr_node* array) {
+  return make_operation(eok_array_to_pointer, make_pointer_type(skip_typerefs(array->type)->element_type), array);
+}
+
+// Null: nothing.
+il_expr_node* address_of_table(il_variable* table, il_type* row) {
+  il_type* type = make_pointer_type(row);
+  return table ? make_cast_operation(first_element(variable_object(table)), type) : make_cast_operation(number(0), type);
+}
+
+il_constant* catch_row(il_type* type, bool is_last) {
+  const uint8_t last = is_last ? cf_last : 0;
+  il_variable* const none = nullptr;
+  if (!type) return aggregate_entry(catch_entry_type(), {address_entry(none), integer_entry(cf_any | last, ik_unsigned_char), address_entry(none)});
+  const caught_type caught = catch_flags_of_type(type);
+  return aggregate_entry(catch_entry_type(), {address_entry(type_info_variable(caught.recorded)),
+                                              integer_entry(caught.flags | last, ik_unsigned_char), address_entry(caught.levels)});
+}
+
+il_variable* handler_table(const il_handler* handlers) {
+  std::vector<il_constant*> rows;
+  for (const il_handler* h = handlers; h; h = h->next) rows.push_back(catch_row(h->parameter ? h->parameter->type : nullptr, !h->next));
+  return rows.empty() ? nullptr : make_table(catch_entry_type(), rows);
+}
+
+il_variable* specification_table(const il_exception_spec* allowed) {
+  std::vector<il_constant*> rows;
+  for (const il_exception_spec_type* t = allowed->types; t; t = t->next) rows.push_back(catch_row(t->type, !t->next));
+  return rows.empty() ? nullptr : make_table(catch_entry_type(), rows);
+}
+
+il_expr_node* call_runtime(const char* name, std::initializer_list<il_expr_node*> arguments = {}, il_type* result = void_type(),
+                           bool returns = true) {
+  il_routine* routine = runtime_routine(name, result, {}, returns);
+  if (!skip_typerefs(routine->type)->routine_supplement->param_types)
+    for (const il_expr_node* a : arguments) append_param_type(routine->type, a->type);
+  il_expr_node* call = call_of(routine, arguments);
+  call->type = result;
+  return call;
+}
+
+} // namespace
+
+// --- Regions ---
+
+il_expr_node* body_lowering::enter_region(live_object& object) {
+  if (!opt.exceptions) return nullptr;
+  if (!objects_) objects_ = make_temporary(make_array_type(pointer_to_void(), 1));
+  il_type& table = *objects_->type;
+  int slots = regions_.empty() ? 0 : int(table.array_bound);
+  il_expr_node* work = nullptr;
+  const auto keep = [&](il_expr_node* address) {
+    il_expr_node* place = first_element(variable_object(objects_));
+    place->next = make_integer_operand(slots, target.size_t_int_kind);
+    place = make_indirection_operation(make_operation(eok_padd, place->type, place));
+    work = sequence(work, assignment(place, make_cast_operation(address, pointer_to_void())));
+    return slots++;
+  };
+  const auto add = [&](const region_row& row) {
+    regions_.push_back(row);
+    if (regions_.size() >= no_region) catastrophe_here(msg_program_too_complicated);
+  };
+
+  region_row row{object.destructor, 0, no_region, 0};
+  for (const live_object* below = &object; below-- != live_.data() && row.next == no_region;) row.next = below->region;
+  if (object.ending) {
+    row.destructor = runtime_routine("__destroy_exception_object", void_type(), {});
+  } else {
+    row.handle = keep(make_address_of_operation(again(object.object)));
+    if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array) {
+      const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
+      arrays_.push_back({row.handle, element->size, type->size / element->size});
+      row.handle = int(arrays_.size()) - 1;
+      row.flags |= rf_array;
+    } else if (object.parts == destruct_base) {
+      row.flags |= rf_base;
+    }
+  }
+  object.region = int(regions_.size());
+  if (object.flag) {
+    row.flags |= rf_has_flag;
+    add(row);
+    add({nullptr, keep(make_variable_address_operand(object.flag)), no_region, 0});
+  } else {
+    add(row);
+  }
+  table.array_bound = uint64_t(std::max(slots, 1));
+  return sequence(work, set_region(object.region));
+}
+
+il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
+  if (live_[i].region == no_region) return nullptr;
+  int below = no_region;
+  for (size_t j = i; j-- > 0 && below == no_region;) below = live_[j].region;
+  if (!for_good) return set_region(below);
+  for (size_t j = i + 1; j < live_.size(); ++j) {          // those that live longer don't lead to it any more
+    if (live_[j].region == no_region) continue;
+    const size_t first = size_t(live_[j].region), count = live_[j].flag ? 2 : 1;
+    live_[j].region = int(regions_.size());
+    for (size_t k = first; k < first + count; ++k) regions_.push_back(region_row(regions_[k]));
+    regions_[size_t(live_[j].region)].next = below;
+    below = live_[j].region;
+  }
+  return set_region(below);
+}
+
+// The whole object is there: from now on it ends as one.
+il_expr_node* body_lowering::forget_parts(size_t first) {
+  il_expr_node* work = nullptr;
+  for (size_t i = live_.size(); i-- > first;) {
+    if (!live_[i].on_exception_only) continue;
+    work = leave_region(i, true);
+    live_.erase(live_.begin() + ptrdiff_t(i));
+  }
+  return work;
+}
+
+// --- Entries on the stack ---
+
+il_expr_node* body_lowering::entry_of_stack(il_variable*& entry, int kind, statements& out) {
+  entry = make_temporary(stack_entry_type());
+  const auto set = [&](const char* field, il_expr_node* value) {
+    add_work(assignment(select_field(variable_object(entry), {field}), value), out);
+  };
+  set("next", value_of(top_of_stack()));
+  set("kind", number(kind));
+  add_work(assignment(variable_object(top_of_stack()), make_cast_operation(make_variable_address_operand(entry), pointer_to_void())), out);
+  return select_field(variable_object(entry), {"variant"});
+}
+
+void body_lowering::add_exit(statements& out) {
+  if (!opt.exceptions) return;
+  exits_.push_back(alloc_statement(stmk_empty));
+  out.append(exits_.back());
+}
+
+void body_lowering::finish_regions(statements& start) {
+  const il_exception_spec* allowed = skip_typerefs(routine_->type)->routine_supplement->exception_spec;
+  if (!opt.exceptions || (regions_.empty() && !allowed)) return;
+  statements body = start;
+  start = {};
+  std::vector<il_expr_node*> leave;
+  const auto set = [&](il_expr_node* variant, std::initializer_list<const char*> path, il_expr_node* value) {
+    add_work(assignment(select_field(again(variant), path), value), start);
+  };
+  if (allowed) {
+    il_variable* entry;
+    il_expr_node* variant = entry_of_stack(entry, ek_specification, start);
+    set(variant, {"throw_spec"}, address_of_table(specification_table(allowed), catch_entry_type()));
+    leave.push_back(leave_entry(entry));
+  }
+  if (!regions_.empty()) {
+    std::vector<il_constant*> rows, arrays;
+    for (const region_row& r : regions_)
+      rows.push_back(aggregate_entry(region_entry_type(), {address_entry(r.destructor), integer_entry(r.handle, ik_unsigned_short),
+                                                           integer_entry(r.next, ik_unsigned_short), integer_entry(r.flags, ik_unsigned_char)}));
+    for (const array_row& a : arrays_)
+      arrays.push_back(aggregate_entry(array_entry_type(), {integer_entry(a.handle, ik_unsigned_short),
+                                                            integer_entry(int64_t(a.size), target.size_t_int_kind),
+                                                            integer_entry(int64_t(a.count), target.size_t_int_kind)}));
+    objects_->type->size = 0;
+    set_type_size(objects_->type);
+    il_variable* entry;
+    il_expr_node* variant = entry_of_stack(entry, ek_function, start);
+    set(variant, {"function", "regions"}, address_of_table(make_table(region_entry_type(), rows), region_entry_type()));
+    set(variant, {"function", "obj_table"}, first_element(variable_object(objects_)));
+    set(variant, {"function", "array_table"}, address_of_table(arrays.empty() ? nullptr : make_table(array_entry_type(), arrays), array_entry_type()));
+    set(variant, {"function", "saved_region_number"}, value_of(current_region()));
+    add_work(set_region(no_region), start);
+    leave.push_back(assignment(variable_object(current_region()), select_field(again(variant), {"function", "saved_region_number"})));
+    if (leave.size() == 1) leave.push_back(leave_entry(entry));
+  }
+  for (il_statement* exit : exits_) {
+    il_expr_node* work = nullptr;
+    for (il_expr_node* part : leave) work = sequence(work, again(part));
+    set_statement_kind(exit, stmk_expr);
+    exit->expr = work;
+  }
+  for (il_statement *s = body, *next; s; s = next) {
+    next = s->next;
+    s->next = nullptr;
+    start.append(s);
+  }
+}
+
+// --- try ---
+
+void body_lowering::lower_handler(il_handler* handler) {
+  const size_t first = live_.size();
+  statements body{};
+  if (il_variable* caught = handler->parameter) {
+    il_variable* address = runtime_variable("__caught_object_address", pointer_to_void());
+    if (handler->dynamic_init) {
+      il_expr_node* work = initialize(handler->dynamic_init, variable_object(caught));
+      add_work(work, body);
+    } else if (is_reference_type(caught->type)) {
+      il_expr_node* value = make_cast_operation(value_of(address), caught->type);
+      add_work(assignment(variable_object(caught), value), body);
+    } else {
+      il_type* type = make_pointer_type(rvalue_type_of(caught->type));
+      add_work(assignment(variable_object(caught), make_indirection_operation(make_cast_operation(value_of(address), type))), body);
+    }
+  }
+  add_work(call_runtime("__exception_caught"), body);
+  live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, call_runtime("__destroy_exception_object")});
+  add_work(enter_region(live_.back()), body);
+  if (handler->dynamic_init && handler->dynamic_init->destructor) {
+    live_.push_back({variable_object(handler->parameter), handler->dynamic_init->destructor, nullptr, nullptr, destruct_all});
+    add_work(enter_region(live_.back()), body);
+  }
+  lower_list(handler->body, body);
+  end_objects(first, body);
+  live_.resize(first);
+  handler->body = as_statement(body);
+}
+
+void body_lowering::lower_try(il_statement* s, statements& out) {
+  il_try_supplement& parts = *s->try_supplement;
+  il_variable* entry;
+  il_expr_node* variant = entry_of_stack(entry, ek_try, out);
+  const auto field = [&](const char* name) { return select_field(again(variant), {"try_block", name}); };
+  add_work(assignment(field("catch_entries"), address_of_table(handler_table(parts.handlers), catch_entry_type())), out);
+  add_work(assignment(field("region_number"), value_of(current_region())), out);
+
+  live_.push_back({nullptr, nullptr, s->object_lifetime, nullptr, 0, leave_entry(entry)});
+  il_statement* body = parts.body;
+  lower_branch(body);
+  live_.pop_back();
+
+  il_statement* choice = alloc_statement(stmk_if);
+  choice->position = s->position;
+  il_expr_node* jumped = call_runtime("setjmp", {first_element(field("setjmp_buffer"))}, integer_type(ik_int));
+  choice->expr = make_operation(eok_not, integer_type(ik_int), jumped);
+  choice->body = body;
+  out.append(choice);
+  int clause = 0;
+  for (il_handler* h = parts.handlers; h; h = h->next) {
+    lower_handler(h);
+    ++clause;
+    if (!h->next) {
+      choice->else_statement = h->body;
+      break;
+    }
+    il_expr_node* chosen = value_of(runtime_variable("__catch_clause_number", integer_type(ik_int)));
+    chosen->next = number(clause);
+    il_statement* test = alloc_statement(stmk_if);
+    test->expr = make_operation(eok_eq, integer_type(ik_int), chosen);
+    test->body = h->body;
+    choice->else_statement = test;
+    choice = test;
+  }
+  add_work(leave_entry(entry), out);
+}
+
+// --- throw ---
+
+il_expr_node* body_lowering::lower_throw(il_expr_node* node) {
+  if (!node->throw_supplement) return call_runtime("__rethrow", {}, void_type(), false);
+  il_type* type = skip_typerefs(node->throw_supplement->type);
+  il_dynamic_init* init = node->throw_supplement->dynamic_init;
+  const caught_type thrown = catch_flags_of_type(type);
+  il_expr_node* info = make_cast_operation(make_variable_address_operand(type_info_variable(thrown.recorded)), pointer_to_void());
+  il_expr_node* size = make_integer_operand(int64_t(type->size), target.size_t_int_kind);
+  il_expr_node* room =
+      init->destructor ? call_runtime("__throw_setup_dtor", {info, size, number(thrown.flags),
+                                                             make_cast_operation(make_routine_address_operand(init->destructor), pointer_to_void())},
+                                      pointer_to_void())
+      : thrown.levels  ? call_runtime("__throw_setup_ptr", {info, size, first_element(variable_object(thrown.levels))}, pointer_to_void())
+                       : call_runtime("__throw_setup", {info, size, number(thrown.flags)}, pointer_to_void());
+  il_variable* object = make_temporary(make_pointer_type(type));
+  il_expr_node* work = assignment(variable_object(object), make_cast_operation(room, object->type));
+  work = sequence(work, initialize(init, make_indirection_operation(value_of(object))));
+  work = sequence(work, call_runtime("__exception_started"));
+  return sequence(work, call_runtime("__throw", {}, void_type(), false));
+}
+
+} // namespace fe

@@ -1,0 +1,94 @@
+// Exceptions on the host: who takes them, and what ends on the way.
+// RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k steps -g 4 %s i32[12]:0; done | FileCheck %s --check-prefix=STEPS
+// RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k handlers -g 7 %s i32[7]:0 i32[7]:0; done | FileCheck %s --check-prefix=HANDLERS
+// RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k barriers -g 4 -l 4 %s i32[4]:0; done | FileCheck %s --check-prefix=BARRIERS
+// RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k parts %s i32[4]:0; done | FileCheck %s --check-prefix=PARTS
+
+// STEPS-COUNT-3: i32[]:100,2121,15,100,21,6,300,2121,17,300,21,8
+struct Obj { int *log; int d; Obj(int *l, int n) : log(l), d(n) {} ~Obj() { *log = *log * 10 + d; } };
+int work(int n, int *log) { Obj a(log, 1), b(log, 2); if (n & 1) throw n * 100; return n; }
+kernel void steps(global int *out) {
+  int n = get_global_id(0), r = 0, log = 0, steps = 0;
+  try { steps = 5 + n; r = work(n, &log); steps += 10; r += work(n + 1, &log); steps += 100; } catch (int x) { r = x; }
+  out[3 * n] = r;
+  out[3 * n + 1] = log;
+  out[3 * n + 2] = steps;
+}
+
+struct A { int a; A(int x) : a(x) {} };
+struct B { int b; B(int x) : b(x) {} };
+struct D : A, B {
+  int *log;
+  D(int x, int *l) : A(x), B(x + 1), log(l) {}
+  D(const D &o) : A(o.a), B(o.b), log(o.log) { *log += 1000; }
+  ~D() { *log += 1; }
+};
+void thrower(int n, int *log) {
+  switch (n) {
+    case 0: throw 7;
+    case 1: throw 2.5f;
+    case 2: throw D(40, log);
+    case 3: { D d(50, log); throw d; }
+    case 4: throw (const char *)0;
+    case 5: throw &n;
+  }
+}
+int again(int n, int *log) {
+  try { thrower(n, log); }
+  catch (float f) { return (int)(f * 2); }
+  catch (...) { *log += 100; throw; }
+  return -1;
+}
+// HANDLERS: i32[]:7,5,41,51,77,79,-1
+// HANDLERS-NEXT: i32[]:10103,10003,10104,11105,10103,10103,10003
+// HANDLERS-COUNT-2: i32[]:10103,10003,10104,11105,10103,10103,10003
+kernel void handlers(global int *results, global int *logs) {
+  int n = get_global_id(0), r = 0, log = 0;
+  try { r = again(n, &log); }
+  catch (int x) { r = x; }
+  catch (B &b) { r = b.b; }
+  catch (const char *p) { r = p == 0 ? 77 : 78; }
+  catch (void *p) { r = p != 0 ? 79 : 80; }
+  for (int i = 0; i < 3; ++i) {
+    try { D d(1, &log); if (i == 1) continue; if (i == 2) break; throw i; } catch (int) { log += 10000; }
+  }
+  results[n] = r;
+  logs[n] = log;
+}
+
+// Work-items wait inside "try" and get their own exceptions; one that nobody catches ends its work-item alone.
+// BARRIERS: Uncaught exception: float
+// BARRIERS-NEXT: i32[]:102,2,112,113
+// BARRIERS-COUNT-2: i32[]:102,2,112,113
+kernel void barriers(global int *results) {
+  int n = get_local_id(0), r = 0;
+  try {
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (n >= 2) throw n;
+    r = 2;
+  } catch (int x) { r = 10 + x; }
+  barrier(CLK_LOCAL_MEM_FENCE);
+  results[n] = r;
+  if (n == 1) throw 1.5f;
+  results[n] += 100;
+}
+
+// What was made of an object before its constructor failed.
+struct P { int *l; P(int *l) : l(l) { if (*l % 10 == 2) throw 5; *l += 1; } ~P() { *l += 10; } };
+struct Q { P a, b, c; Q(int *l) : a(l), b(l), c(l) {} };
+int allowed() throw(int) { throw 1; }
+int forbidden() throw() { throw 1; }
+// PARTS: Exception that isn't allowed here: int
+// PARTS-NEXT: i32[]:110,22,22,0
+// PARTS-COUNT-2: i32[]:110,22,22,0
+kernel void parts(global int *results) {
+  int log = 0, log2 = 0, r = 0;
+  try { Q q(&log); } catch (int x) { r = x; }
+  try { P p[4] = {P(&log2), P(&log2), P(&log2), P(&log2)}; } catch (int x) { r += x; }
+  try { allowed(); } catch (int x) { r += 100; }
+  results[0] = r;
+  results[1] = log;
+  results[2] = log2;
+  forbidden();
+  results[3] = 1;
+}
