@@ -80,7 +80,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_HESTEL_DISABLE_D16_HI",
       "SCOption_IGNORE_FETCH_IN_CF",
       "SCOption_MEMORY_FOR_QUORLAN",
-      "SCOption_POST_RA_INSTRUCTION_SCHEDULING",
       "SCOption_USE_GROUPS_FOR_LATENCY_SCHEDULING"}},
     {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
     {"nobody asks for its switch yet",
