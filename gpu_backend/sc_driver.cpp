@@ -25,6 +25,7 @@ constexpr struct {
     {SC_OUTPUT_WORD(definedConsts[2]), SC_OUTPUT_WORD(definedConstCount[2])},
     {SC_OUTPUT_WORD(auxiliary), SC_OUTPUT_WORD(auxiliarySize)},
     {SC_OUTPUT_WORD(code), SC_OUTPUT_WORD(codeLenInByte)},
+    {SC_OUTPUT_WORD(debugName), SC_OUTPUT_WORD(debugSize)},
     {SC_OUTPUT_WORD(debugText), SC_OUTPUT_WORD(debugSize)},
     {SC_OUTPUT_WORD(scratchName), SC_OUTPUT_WORD(scratchRegsSize)},
     {SC_OUTPUT_WORD(scratchRegs), SC_OUTPUT_WORD(scratchRegsSize)},

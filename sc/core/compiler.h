@@ -192,6 +192,7 @@ class Compiler {
   void ResetForCompile();                        // before an attempt: no error, and fresh arenas
   void ResetState();                             // before a program: numbers, and pointers into its arenas
 
+  bool IsLineInfoRequested() const { return description()->stageFlags & SCStageFlagDebugMarkers; }
   bool IsDebugInfoRequested() const { return description()->stageFlags & SCStageFlagDebugInfo; }
 
  private:

@@ -108,7 +108,11 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->auxFlag2 = auxFlag2;
 
   if (compiler->IsDebugInfoRequested()) {
-    record->debugSize = debugSize;
+    if (debugObject) {
+      record->debugName = ".sc_elf";
+      record->debugText = debugObject;
+      record->debugSize = debugSize;
+    }
     if (!scratchRecords.empty()) {
       const uint32_t bytes = 4 * scratchRecords.size();
       record->scratchName = "scratch_offset";

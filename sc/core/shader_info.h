@@ -107,7 +107,8 @@ class SCShaderInfo {
 
   // ---- Debug output
   DbgMap debugMap;                       // of the machine-level instructions
-  uint32_t debugWord0 = 0, debugWord1 = 0, debugSize = 0;
+  void* debugObject = nullptr;           // the client's copy, of debugSize bytes
+  uint32_t debugSize = 0;
   Vector<int32_t*> scratchRecords;       // registers that hold the scratch offset
 
   // ---- Recording

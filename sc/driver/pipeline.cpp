@@ -62,7 +62,6 @@ bool vertexLike(Compiler* c) { return !pixel(c) && !compute(c); }
 
 bool hestel(Compiler* c) { return c->family == chip::Hestel; }
 bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFlagDebugMarkers; }
-bool debugInfo(Compiler* c) { return c->IsDebugInfoRequested(); }
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
 bool orderedPixels(Compiler* c) { return c->shaderInfo->UsesPopsTransform(); }
@@ -196,7 +195,6 @@ const PipelineStep kPipeline[] = {
 
     // Old IR to the chip's instructions, each on one value.
     {"begin machine-level code",               always,                               false, BeginMachineCode},
-    {"begin debug information",                debugInfo,                            false, leftOut},
     {"translate",                              always,                               false, TranslateOldIr},
     {"mark exact outputs again",               marksOutputsAgain,                    false, MarkOutputDependencies},
     {"drop the old IR",                        always,                               true,  DropOldIr},

@@ -1,6 +1,7 @@
 #include "sc/emit/assembler.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/emit/debug_object.h"
 #include "sc/emit/waits.h"
 
 namespace sc {
@@ -9,7 +10,7 @@ using namespace op;
 
 SCAssembler::SCAssembler(Compiler* c)
     : compiler(c), target(c->targetInfo), info(c->shaderInfo), emitter_(c->targetInfo->CreateEmitter(this)),
-      hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()),
+      hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()), marks_(c->passArena()),
       blockData_(c->passArena()) {}
 
 bool SCAssembler::Run() {
@@ -27,10 +28,25 @@ bool SCAssembler::Run() {
   for (SCBlock* block : blocks) EncodeBlock(block);
   if (compiler->IsSwitchOn(Switch::CountPaths) && info->stats) CountPaths();
   Layout();
+  if (compiler->IsDebugInfoRequested()) MakeDebugObject();
   if (skips) SkipProgram();
   FinishExports(info->code);
   RecordRegisterCounts();
   return failed;
+}
+
+// For clients that keep memory of their own: a copy is theirs.
+void SCAssembler::MakeDebugObject() {
+  Vector<SCDebugRow> rows(compiler->passArena());
+  const Jump* jump = jumps_.begin();
+  uint32_t more = 0;                 // words of the long jumps before
+  for (const LineMark& mark : marks_) {
+    for (; jump != jumps_.end() && jump->at < mark.at; ++jump) more += jump->words - 1;
+    rows.PushBack({4 * (mark.at + more), 4 * mark.il});
+  }
+  const Vector<uint8_t> object = WriteDebugObject(compiler->passArena(), rows, info->codeLength);
+  info->debugObject = compiler->AllocZeroed(object.size());
+  if (info->debugObject) memcpy(info->debugObject, object.begin(), info->debugSize = object.size());
 }
 
 // A vertex shader may have its vertices fetched by the client's own code: it is called first, by the address that user
@@ -187,6 +203,9 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
     if ((inst->emitMarks & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
 
+    if (compiler->IsLineInfoRequested() && inst->origin.il >= 0 &&
+        (marks_.empty() || marks_.back().il != inst->origin.il))
+      marks_.PushBack({emitter_->endIndex, inst->origin.il});
     assert(!emitter_->IsLiteralPending());
     if (to) {
       AddJump(inst, to);

@@ -60,6 +60,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void AlignLoop(SCBlock* header);
   bool IsEncoded(const SCInst* inst) const;
   void SkipProgram();
+  void MakeDebugObject();
   void RecordRegisterCounts();
   void CountPaths();                 // paths.cpp
   void Pause(uint32_t instructions) { emitter_->EncodeNops(instructions); }
@@ -196,6 +197,11 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   SCHazards hazards_;
   Vector<uint32_t> words_;           // of all blocks, with one word for each jump
   Vector<Jump> jumps_;               // in order
+  struct LineMark {                  // from there on, code stems from another place in the IL
+    uint32_t at;                     // in the stream
+    int32_t il;
+  };
+  Vector<LineMark> marks_;
   Vector<BlockData> blockData_;      // by block id
   uint32_t longWords_ = 0;           // further words of jumps that are never short, so far
   SCBlock* block_ = nullptr;         // being encoded

@@ -413,8 +413,9 @@ struct SCShaderOutput {
   uint32_t LDSByteSize;                                // 682  bytes a work-group
   uint16_t ScratchWaveOffsetReg;                       // 683
   uint16_t secondSpecialReg;
-  uint32_t spare684[4];                                // 684
-  SCWidePointer<void> debugText;                       // 688  null, or debugSize bytes
+  uint32_t spare684[2];                                // 684
+  SCWidePointer<const char> debugName;                 // 686  ".sc_elf"
+  SCWidePointer<void> debugText;                       // 688  null, or an ELF object of debugSize bytes
   uint32_t debugSize;                                  // 690
   uint32_t spare691;                                   // 691
   SCWidePointer<const char> scratchName;               // 692  "scratch_offset"
