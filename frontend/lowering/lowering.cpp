@@ -21,6 +21,7 @@ void lower_cplusplus(il_scope* file_scope) {
   for (il_scope* body : bodies) {
     set_curr_il_region(body->assoc_routine->body_region);
     body_lowering(body).run();
+    check_for_done_with_memory_region(il.curr_il_region);
   }
   make_static_init_routine();
   set_curr_il_region(region);

@@ -93,6 +93,7 @@ il_routine* make_generated_routine(const std::string& name, storage_class storag
   list.append(alloc_statement(stmk_return));
   scope->statement->body = list.first;
   prefix_of(routine).needed_by = il.marking;
+  check_for_done_with_memory_region(il.curr_il_region);
   set_curr_il_region(outside);
   return routine;
 }

@@ -134,6 +134,10 @@ class table_builder {
         if (r->is_virtual && r->virtual_function_number == number) declared = r;
       const il_overriding_virtual_function* final = base ? base->overriding_functions : nullptr;
       while (final && final->overridden != declared) final = final->next;
+      if (const il_base_class* result = final ? final->covariant_base : nullptr; result && (result->offset || result->is_virtual)) {
+        error_position = final->overriding->decl_position;
+        not_supported("virtual functions whose result lies elsewhere in the object");
+      }
       il_routine* function = final ? final->overriding : declared;
       const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
       if (function && function->is_pure_virtual) function = nullptr;
