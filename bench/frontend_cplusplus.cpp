@@ -1,5 +1,6 @@
 // C++ beside `clang-14 -fsyntax-only`: time for a member, in classes of 10 to 10,000 of them, and for a call into a set
-// of 1 to 1,000 functions. The first should stay flat; a call looks at each function of its set.
+// of 1 to 1,000 functions, and for an instance of a template that has 100 to 100,000. Members and instances should stay
+// flat; a call looks at each function of its set.
 #include <cstdio>
 #include <fstream>
 #include <string>
@@ -33,6 +34,17 @@ static std::string makeCalls(int functions, int calls) {
   return text + "  return r;\n}\n";
 }
 
+static std::string makeInstances(bool ofFunction, int count) {
+  std::string text = ofFunction ? "template <int N> int f(int x) { return x + N; }\n"
+                                : "template <int N> struct A { char c[N + 1]; int f() { return N; } };\n";
+  text += "int use() {\n  int r = 0;\n";
+  for (int i = 0; i < count; ++i) {
+    const std::string n = std::to_string(i);
+    text += ofFunction ? "  r += f<" + n + ">(r);\n" : "  r += sizeof(A<" + n + ">);\n";
+  }
+  return text + "  return r;\n}\n";
+}
+
 int main() {
   const std::string source = "/tmp/bench_cplusplus_" + std::to_string(getpid()) + ".cpp";
   auto frontEnd = [&] {
@@ -55,5 +67,9 @@ int main() {
     compare(makeClasses(members, kMembers), kMembers, ("a member of " + std::to_string(members)).c_str());
   for (int functions : {1, 10, 100, 1000})
     compare(makeCalls(functions, kCalls), kCalls, ("a call, set of " + std::to_string(functions)).c_str());
+  for (int count : {100, 1000, 10000, 100000}) {
+    compare(makeInstances(false, count), count, ("a class of " + std::to_string(count)).c_str());
+    compare(makeInstances(true, count), count, ("a function of " + std::to_string(count)).c_str());
+  }
   unlink(source.c_str());
 }

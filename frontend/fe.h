@@ -83,7 +83,12 @@
 //                   special_member.h            constructors, assignments and destructors that nobody declares
 //                   closure.h                   [=](int x) { ... }: an object that keeps what it needs
 //                   object_space.h              one member function for objects in several address spaces
-//   templates/      template_declaration.h      (C++)
+//   templates/      template_info.h             what is kept of a template, and how an instance is made from it
+//                   template_declaration.h      "template <...>", and what may follow
+//                   class_template.h function_template.h alias_template.h
+//                   pattern.h deduction.h       types with parameters in them, and which arguments make them fit
+//                   instantiation_scope.h pack.h  what names mean in an instance
+//                   explicit_specialization.h outside_member.h default_argument.h
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL

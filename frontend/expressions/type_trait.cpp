@@ -31,9 +31,13 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
   const bool assigns = !c.needs_copy_assignment && !c.has_own_copy_assignment;
   const bool begins = !c.needs_construction && !(c.constructors && !c.has_default_constructor);
   switch (trait) {
-    case tok_has_assign: case tok_has_nothrow_assign: case tok_has_trivial_assign: case tok_has_trivial_move_assign: case tok_has_nothrow_move_assign:
-      return assigns && !(qualifiers & tq_const);
-    case tok_has_copy: case tok_has_nothrow_copy: return copies || (c.constructors && is_nothrow(c.constructors, false));
+    case tok_has_assign:
+    case tok_has_nothrow_assign:
+    case tok_has_trivial_assign:
+    case tok_has_trivial_move_assign:
+    case tok_has_nothrow_move_assign: return assigns && !(qualifiers & tq_const);
+    case tok_has_copy:
+    case tok_has_nothrow_copy: return copies || (c.constructors && is_nothrow(c.constructors, false));
     case tok_has_trivial_copy: case tok_has_trivial_move_constructor: return copies;
     case tok_has_nothrow_constructor: return begins || (c.constructors && is_nothrow(c.constructors, true));
     case tok_has_trivial_constructor: return begins;
@@ -56,15 +60,22 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
 
 bool has_trait(token_kind trait, il_type* type) {
   const type_qualifier_set qualifiers = own_qualifiers(type);
-  if (trait == tok_is_trivial || trait == tok_is_standard_layout || trait == tok_is_literal_type) type = innermost_array_element_type(type);
+  if (trait == tok_is_trivial || trait == tok_is_standard_layout || trait == tok_is_literal_type)
+    type = innermost_array_element_type(type);
   const il_type* t = skip_typerefs(type);
   if (is_class_kind(t->kind)) return class_has_trait(trait, t, qualifiers);
   const bool is_object = t->kind != tk_routine && !is_reference_type(t);
   switch (trait) {
-    case tok_has_assign: case tok_has_nothrow_assign: case tok_has_trivial_assign: case tok_has_trivial_move_assign: case tok_has_nothrow_move_assign:
-      return !opt.microsoft_mode && is_object && !(qualifiers & tq_const);
-    case tok_has_copy: case tok_has_nothrow_copy: case tok_has_trivial_copy: case tok_has_trivial_destructor: case tok_has_trivial_move_constructor:
-      return !opt.microsoft_mode && t->kind != tk_routine;
+    case tok_has_assign:
+    case tok_has_nothrow_assign:
+    case tok_has_trivial_assign:
+    case tok_has_trivial_move_assign:
+    case tok_has_nothrow_move_assign: return !opt.microsoft_mode && is_object && !(qualifiers & tq_const);
+    case tok_has_copy:
+    case tok_has_nothrow_copy:
+    case tok_has_trivial_copy:
+    case tok_has_trivial_destructor:
+    case tok_has_trivial_move_constructor: return !opt.microsoft_mode && t->kind != tk_routine;
     case tok_has_nothrow_constructor: case tok_has_trivial_constructor: case tok_is_pod: case tok_is_trivially_copyable:
       return !opt.microsoft_mode && is_object;
     case tok_is_enum: return is_enum_type(t);

@@ -215,7 +215,8 @@ void join_name_tokens() {
 
 void join_member_name(const il_type* class_type) {
   match_token(tok_template);
-  if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_looked_up && class_type && template_arguments_follow()) {
+  if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_looked_up && class_type &&
+      template_arguments_follow()) {
     locator name = lex.curr_token_locator;
     class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
     symbol* named = template_named(name.symbol);

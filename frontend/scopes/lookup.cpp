@@ -46,7 +46,8 @@ symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& stat
                                          : first_of_scope(header->symbols, entry.number, state);
     if (found) break;
   }
-  if (traces) fprintf(diag.debug_output_file, "Scope stack lookup returning %s\n", found ? found->header->name : "NULL");
+  if (traces)
+    fprintf(diag.debug_output_file, "Scope stack lookup returning %s\n", found ? found->header->name : "NULL");
   return found;
 }
 
@@ -68,7 +69,8 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
 // Nor functions that are declared behind the template.
 bool comes_too_late(const symbol* s) {
   if (scopes.instantiation_context < 0 || !s || s->is_class_member) return false;
-  const bool is_function = s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
+  const bool is_function =
+      s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
   return is_function && s->position.seq > lex.curr_token_position.seq;
 }
 

@@ -19,7 +19,8 @@ namespace fe {
 namespace {
 
 template_instance* instance_of(const il_type* class_type) {
-  return class_type->symbol && class_type->is_template_instance ? class_type->symbol->class_supplement->instance : nullptr;
+  return class_type->symbol && class_type->is_template_instance ? class_type->symbol->class_supplement->instance
+                                                                : nullptr;
 }
 
 } // namespace

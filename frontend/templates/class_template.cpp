@@ -47,7 +47,8 @@ class class_template_declarer {
     }
     if (!of_) return discard_token_cache(tokens_);
     if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
-      error_at(msg_tag_kind_incompatible_with_declaration, name_.position, kind_ == tk_union ? "union" : "class", of_->symbol);
+      error_at(msg_tag_kind_incompatible_with_declaration, name_.position, kind_ == tk_union ? "union" : "class",
+               of_->symbol);
     if (!has_body_) return discard_token_cache(tokens_);
     of_->class_kind = kind_;
     if (of_->tokens.first) {
@@ -63,7 +64,8 @@ class class_template_declarer {
     bool had_default = false;
     for (const template_param& param : params_) {
       if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
-      if (had_default && !param.has_default && !param.is_pack) error_at(msg_default_arg_not_at_end, param.name.position);
+      if (had_default && !param.has_default && !param.is_pack)
+        error_at(msg_default_arg_not_at_end, param.name.position);
       had_default |= param.has_default;
     }
   }
@@ -80,7 +82,8 @@ class class_template_declarer {
     }
     name_ = lex.curr_token_locator;
     if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return error_here(msg_exp_identifier);
-    const symbol* specialized = next_token() == tok_lt || next_token() == tok_colon_colon ? scan_specialized_name() : nullptr;
+    const symbol* specialized =
+        next_token() == tok_lt || next_token() == tok_colon_colon ? scan_specialized_name() : nullptr;
     if (specialized && name_.is_error) return;
     get_token();
     has_body_ = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon;
@@ -107,16 +110,21 @@ class class_template_declarer {
 
   void find_specialization(const symbol& s) {
     const il_type* type = is_type_name_kind(s.kind) ? skip_typerefs(s.type) : nullptr;
-    template_instance* instance = type && is_class_kind(type->kind) && type->is_template_instance ? type->symbol->class_supplement->instance : nullptr;
+    template_instance* instance = type && is_class_kind(type->kind) && type->is_template_instance
+                                      ? type->symbol->class_supplement->instance
+                                      : nullptr;
     if (!instance) return error_at(msg_name_is_no_class_template, name_.position);
     if (!type->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
     template_symbol_supplement& primary = *instance->of;
-    if (equal_template_args(instance->args, own_parameters_as_args(primary.params))) return error_at(msg_args_on_primary_template, name_.position);
+    if (equal_template_args(instance->args, own_parameters_as_args(primary.params)))
+      return error_at(msg_args_on_primary_template, name_.position);
     for (const template_param& param : params_)
       if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
-    if (!can_deduce_parameters(params_, instance->args)) error_at(msg_param_not_in_partial_specialization, name_.position);
+    if (!can_deduce_parameters(params_, instance->args))
+      error_at(msg_param_not_in_partial_specialization, name_.position);
     for (template_symbol_supplement* known : primary.partial_specializations)
-      if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size()) return void(of_ = known);
+      if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size())
+        return void(of_ = known);
     of_ = &new_template(primary.symbol, template_params(params_));
     primary.symbol->template_supplement = &primary;
     of_->primary = &primary;
@@ -130,9 +138,11 @@ class class_template_declarer {
   token_cache pattern_tokens() const {
     bool has_unknown = false;
     for (const cached_token* t = tokens_.first; t && t->kind != tok_lbrace; t = t->next)
-      has_unknown |= t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof;
+      has_unknown |=
+          t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof;
     for (const il_template_arg* arg = of_->pattern_args; arg; arg = arg->next)
-      has_unknown |= arg->kind == tak_nontype && arg->constant->kind == ck_template_param && !is_parameter_itself(arg->constant);
+      has_unknown |=
+          arg->kind == tak_nontype && arg->constant->kind == ck_template_param && !is_parameter_itself(arg->constant);
     token_cache result{};
     if (!has_unknown) return result;
     token_replay replay(tokens_);
@@ -180,8 +190,10 @@ class class_template_declarer {
     for (size_t i = 0; i < known.size(); ++i) {
       if (known[i].kind != params_[i].kind || known[i].is_pack != params_[i].is_pack)
         error_at(msg_not_compatible_with_previous_decl, params_[i].name.position, of_->symbol);
-      if (known[i].has_default && params_[i].has_default) error_at(msg_default_arg_already_defined, params_[i].name.position);
-      template_param &to = known[i].has_default ? params_[i] : known[i], &from = known[i].has_default ? known[i] : params_[i];
+      if (known[i].has_default && params_[i].has_default)
+        error_at(msg_default_arg_already_defined, params_[i].name.position);
+      template_param &to = known[i].has_default ? params_[i] : known[i],
+                     &from = known[i].has_default ? known[i] : params_[i];
       to.has_default = from.has_default;
       to.default_arg = from.default_arg;
     }

@@ -48,7 +48,8 @@ bool match_constant(il_constant* value, const il_constant* pattern, deduced_args
 bool match_bound(const il_type* array, const il_type* pattern, deduced_args& deduced) {
   if (!pattern->bound_is_dependent_constant) return array_bounds_equal(array, pattern);
   if (array->is_vla || array->bound_is_expr) return false;
-  if (array->bound_is_dependent_constant) return match_constant(array->array_bound_dependent, pattern->array_bound_dependent, deduced);
+  if (array->bound_is_dependent_constant)
+    return match_constant(array->array_bound_dependent, pattern->array_bound_dependent, deduced);
   if (!array->array_bound) return false;
   const il_constant* bound = pattern->array_bound_dependent;
   il_constant* count = alloc_file_scope_constant(ck_integer);
@@ -59,7 +60,8 @@ bool match_bound(const il_type* array, const il_type* pattern, deduced_args& ded
 
 bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
   const il_routine_type_supplement &a = *type->routine_supplement, &b = *pattern->routine_supplement;
-  if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class) return false;
+  if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class)
+    return false;
   if (a.this_class && !matches_template_type(a.this_class, b.this_class, deduced)) return false;
   if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
   const il_param_type *p = a.param_types, *q = b.param_types;
@@ -102,7 +104,8 @@ bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduce
     case tk_pointer:
       return t->is_reference == p->is_reference && t->is_rvalue_reference == p->is_rvalue_reference &&
              matches_template_type(t->pointed_type, p->pointed_type, deduced);
-    case tk_array: return match_bound(t, p, deduced) && matches_template_type(t->element_type, p->element_type, deduced);
+    case tk_array:
+      return match_bound(t, p, deduced) && matches_template_type(t->element_type, p->element_type, deduced);
     case tk_routine: return match_function(t, p, deduced);
     case tk_ptr_to_member:
       return matches_template_type(t->member_class_type, p->member_class_type, deduced) &&
@@ -157,7 +160,8 @@ bool is_complete(const deduced_args& deduced) {
 }
 
 // What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not exist.
-bool fits_when_read(const template_symbol_supplement& specialization, template_args own, const template_instance& instance) {
+bool fits_when_read(const template_symbol_supplement& specialization, template_args own,
+                    const template_instance& instance) {
   if (!specialization.pattern_tokens.first) return true;
   trial_reading trial;
   instantiation_scope scope;
@@ -181,7 +185,8 @@ namespace {
 bool partial_specialization_matches(const template_symbol_supplement& specialization, const template_instance& instance,
                                     template_args& own) {
   deduced_args deduced(specialization.params);
-  if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced)) return false;
+  if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced))
+    return false;
   own = list_of(deduced);
   return fits_when_read(specialization, own, instance);
 }

@@ -35,7 +35,9 @@ template_instance* scan_named_class(source_position& at) {
   return type->is_template_instance ? type->symbol->class_supplement->instance : nullptr;
 }
 
-bool begins_class() { return lex.curr_token == tok_class || lex.curr_token == tok_struct || lex.curr_token == tok_union; }
+bool begins_class() {
+  return lex.curr_token == tok_class || lex.curr_token == tok_struct || lex.curr_token == tok_union;
+}
 
 // What was read of the template already would differ.
 bool check_first_use(const symbol* s, const source_position& first_use, bool was_used, const source_position& at) {
@@ -52,7 +54,9 @@ bool specialize_class(const token_cache& tokens) {
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
   if (!instance) return error_at(msg_not_specializable, at, lex.curr_token_locator.symbol), true;
-  if (!instance->is_specialized && !check_first_use(instance->instance_symbol, instance->first_use, instance->is_begun, at)) return true;
+  if (!instance->is_specialized &&
+      !check_first_use(instance->instance_symbol, instance->first_use, instance->is_begun, at))
+    return true;
   instance->is_specialized = true;
   token_replay again(tokens);
   declaration(true);
@@ -77,7 +81,8 @@ symbol* instance_of_type(symbol* named, il_type* type) {
 bool has_function_template(const symbol* s) {
   s = underlying_symbol(const_cast<symbol*>(s));
   if (s->kind == sk_function_template) return true;
-  for (const symbol* member = s->kind == sk_overloaded_function ? s->overloads : nullptr; member; member = member->next_in_scope)
+  for (const symbol* member = s->kind == sk_overloaded_function ? s->overloads : nullptr; member;
+       member = member->next_in_scope)
     if (underlying_symbol(const_cast<symbol*>(member))->kind == sk_function_template) return true;
   return false;
 }
@@ -142,8 +147,11 @@ void explicit_specialization(token_cache tokens) {
     if (!is_plain_member) {
       symbol* s = is_function_type(f.state.declared_type) ? declared_instance(f) : nullptr;
       template_instance* instance = s ? s->function_instance : nullptr;
-      if (!s && !f.name.is_error && !is_function_type(f.state.declared_type)) error_at(msg_not_specializable, f.name.position, named);
-      if (!s || (!instance->is_specialized && !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position))) return;
+      if (!s && !f.name.is_error && !is_function_type(f.state.declared_type))
+        error_at(msg_not_specializable, f.name.position, named);
+      if (!s || (!instance->is_specialized &&
+                 !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
+        return;
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
       instance->is_specialized = true;
       s->routine->is_specialization = true;
@@ -153,7 +161,8 @@ void explicit_specialization(token_cache tokens) {
     }
     free_param_ids(f.params);
     named = member_of_type(named, f.state.declared_type);
-    if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member)) specialize_member(named, f.name.position);
+    if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member))
+      specialize_member(named, f.name.position);
   }
   token_replay again(tokens);
   declaration(true);
@@ -203,7 +212,8 @@ class instantiation_directive {
   void instantiate_members(const il_type* class_type) {
     const il_scope* scope = class_type->class_supplement->class_scope;
     for (il_routine* r = scope->routines; r; r = r->next)
-      if (r->symbol && r->is_template_instance && !r->is_compiler_generated && !r->symbol->function_instance) request(r->symbol, true);
+      if (r->symbol && r->is_template_instance && !r->is_compiler_generated && !r->symbol->function_instance)
+        request(r->symbol, true);
     for (il_variable* v = scope->variables; v; v = v->next)
       if (v->symbol && v->is_template_instance) request(v->symbol, true);
     for (const il_type* t = scope->types; t; t = t->next)

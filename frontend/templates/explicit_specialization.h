@@ -5,6 +5,7 @@
 namespace fe {
 
 void explicit_specialization(token_cache tokens);        // behind "template <>"
-void explicit_instantiation(token_kind first, const source_position& at); // at "template"; `first` stood there: "extern"
+void explicit_instantiation(token_kind first,
+                            const source_position& at);  // at "template"; `first` stood there: "extern"
 
 } // namespace fe

@@ -57,7 +57,8 @@ bool same_parameters(const template_params& a, const template_params& b) {
 
 class function_template_declarer {
  public:
-  function_template_declarer(template_params&& params, token_cache tokens) : params_(std::move(params)), tokens_(tokens) {}
+  function_template_declarer(template_params&& params, token_cache tokens)
+      : params_(std::move(params)), tokens_(tokens) {}
 
   void declare() {
     const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
@@ -73,8 +74,10 @@ class function_template_declarer {
       return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
     is_friend_ = f_.state.is_friend;
     il_type* type = skip_typerefs(f_.state.declared_type);
-    if (in_class_ && !is_friend_ && f_.state.written_storage_class != sc_static) type->routine_supplement->this_class = in_class_;
-    if (f_.name.header->name == std::string_view("main") && !in_class_) error_at(msg_function_template_named_main, f_.name.position);
+    if (in_class_ && !is_friend_ && f_.state.written_storage_class != sc_static)
+      type->routine_supplement->this_class = in_class_;
+    if (f_.name.header->name == std::string_view("main") && !in_class_)
+      error_at(msg_function_template_named_main, f_.name.position);
     symbol* s = find_declared(type);
     if (!s) s = enter(type);
     template_symbol_supplement& of = *s->template_supplement;
@@ -131,7 +134,8 @@ class function_template_declarer {
       symbol* set;
       s = add_overload_of(sk_function_template, f_.name, known, set);
     } else {
-      s = enter_symbol(sk_function_template, f_.name, is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index, true);
+      s = enter_symbol(sk_function_template, f_.name,
+                       is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index, true);
     }
     s->is_class_member = in_class_ && !is_friend_;
     if (s->is_class_member) s->parent_class = in_class_;
@@ -165,7 +169,8 @@ namespace {
 // Opens what the instance sees, and reads its declaration.
 void scan_instance(const template_symbol_supplement& of, template_args args, function_declaration& f) {
   push_scopes_of_template(of.symbol);
-  if (!of.outer_params.empty()) push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
+  if (!of.outer_params.empty())
+    push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
   push_template_arguments(of.params, args);
   templates.function_being_declared = const_cast<template_symbol_supplement*>(&of);
   templates.function_args = args;
@@ -202,7 +207,8 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
     token_replay tokens(of.tokens);
     scan_instance(of, args, f);
     free_param_ids(f.params);
-    if (trial.has_failed() || !is_function_type(f.state.declared_type) || is_error_type(f.state.declared_type)) return nullptr;
+    if (trial.has_failed() || !is_function_type(f.state.declared_type) || is_error_type(f.state.declared_type))
+      return nullptr;
   }
   const symbol* named = of.symbol;
   symbol* s = alloc_symbol(named->is_class_member ? sk_member_function : sk_routine, named->header, named->position);
@@ -334,7 +340,8 @@ class call_deduction {
   bool explicit_args_fit() const {
     for (size_t i = 0; i < explicit_count_; ++i) {
       const symbol_kind kind = of_.params[i].kind;
-      if (deduced_.values[i]->kind != (kind == sk_type ? tak_type : kind == sk_constant ? tak_nontype : tak_template)) return false;
+      if (deduced_.values[i]->kind != (kind == sk_type ? tak_type : kind == sk_constant ? tak_nontype : tak_template))
+        return false;
     }
     return true;
   }
@@ -343,17 +350,21 @@ class call_deduction {
   bool has_open_parameter(il_type* pattern) const {
     auto is_open = [&](uint32_t position) { return position >= explicit_count_; };
     auto is_open_constant = [&](const il_constant* c) { return is_parameter_itself(c) && is_open(c->tp_position); };
-    return traverse_type_tree(pattern, [&](il_type* t, bool&) {
-      if (t->kind == tk_template_param) return t->template_param_kind == tpk_position && is_open(t->template_param_supplement->position);
-      if (t->kind == tk_array) return t->bound_is_dependent_constant && is_open_constant(t->array_bound_dependent);
-      if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
-      if (t->symbol->class_supplement->instance->of->is_stand_in) return true;
-      for (const il_template_arg* arg = t->class_supplement->template_args; arg; arg = arg->next) {
-        if (arg->kind == tak_nontype && is_open_constant(arg->constant)) return true;
-        if (arg->kind == tak_template && arg->assoc_template->symbol->template_supplement->is_stand_in) return true;
-      }
-      return false;
-    }, twf_return | twf_params | twf_this_class | twf_template_args);
+    return traverse_type_tree(
+        pattern,
+        [&](il_type* t, bool&) {
+          if (t->kind == tk_template_param)
+            return t->template_param_kind == tpk_position && is_open(t->template_param_supplement->position);
+          if (t->kind == tk_array) return t->bound_is_dependent_constant && is_open_constant(t->array_bound_dependent);
+          if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
+          if (t->symbol->class_supplement->instance->of->is_stand_in) return true;
+          for (const il_template_arg* arg = t->class_supplement->template_args; arg; arg = arg->next) {
+            if (arg->kind == tak_nontype && is_open_constant(arg->constant)) return true;
+            if (arg->kind == tak_template && arg->assoc_template->symbol->template_supplement->is_stand_in) return true;
+          }
+          return false;
+        },
+        twf_return | twf_params | twf_this_class | twf_template_args);
   }
 
   // An array's bound has the type of the parameter.
@@ -382,7 +393,8 @@ class call_deduction {
     if (op.kind == ok_indefinite_function) return deduce_from_functions(op.symbol, pattern);
     il_type* type = op.type;
     if (is_reference_type(pattern)) {
-      const bool forwards = is_rvalue_reference_type(pattern) && skip_typerefs(pattern)->pointed_type->kind == tk_template_param;
+      const bool forwards =
+          is_rvalue_reference_type(pattern) && skip_typerefs(pattern)->pointed_type->kind == tk_template_param;
       pattern = skip_typerefs(pattern)->pointed_type;
       if (forwards && op.state != os_rvalue) type = reference_type(type);
       // What the pattern doesn't say of the object, T does; it may promise more.
@@ -447,8 +459,11 @@ class call_deduction {
       if (function->kind == sk_function_template) return true;
       deduced_.values = known;
       il_type* type = function->routine->type;
-      if (!is_function_type(is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern)) type = make_pointer_type(type);
-      if (!matches_template_type(type, is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern, deduced_)) continue;
+      if (!is_function_type(is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern))
+        type = make_pointer_type(type);
+      if (!matches_template_type(type, is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern,
+                                 deduced_))
+        continue;
       if (!found.empty()) return deduced_.values = known, true;
       found = deduced_.values;
     }
@@ -474,7 +489,9 @@ template <class From> symbol* instance_for(symbol* function_template, const From
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments) {
   return instance_for(function_template, arguments);
 }
-symbol* function_instance_of_type(symbol* function_template, il_type* type) { return instance_for(function_template, type); }
+symbol* function_instance_of_type(symbol* function_template, il_type* type) {
+  return instance_for(function_template, type);
+}
 
 // --- Ordering ---
 
@@ -499,7 +516,8 @@ static int compare_references(const template_symbol_supplement& a, const templat
   int order = 0;
   for (; p && q && count; p = p->next, q = q->next, --count) {
     if (!is_reference_type(p->type) || !is_reference_type(q->type)) continue;
-    const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p->type)->pointed_type), of_q = own_qualifiers(skip_typerefs(q->type)->pointed_type);
+    const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p->type)->pointed_type),
+                             of_q = own_qualifiers(skip_typerefs(q->type)->pointed_type);
     const int one = of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
     if (order && one && one != order) return 0;
     if (one) order = one;

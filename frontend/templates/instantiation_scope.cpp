@@ -98,7 +98,8 @@ bool names_parameters(const token_cache& tokens) {
   for (const cached_token* t = tokens.first; t; t = t->next) {
     const symbol* s = t->variant == ctv_identifier ? visible_symbol(t->locator.header) : nullptr;
     for (int32_t depth = scopes.scope_depth; s && depth > scopes.instantiation_context; --depth)
-      if (scopes.stack[depth].kind == sck_template_instantiation && scopes.stack[depth].number == s->scope_number) return true;
+      if (scopes.stack[depth].kind == sck_template_instantiation && scopes.stack[depth].number == s->scope_number)
+        return true;
   }
   return false;
 }
@@ -112,7 +113,8 @@ void push_template_arguments_of(const il_routine* routine) {
   const template_instance* instance = routine->symbol->function_instance;
   if (!instance) return;
   const template_symbol_supplement& of = *instance->of;
-  if (!of.outer_params.empty()) push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
+  if (!of.outer_params.empty())
+    push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
   push_template_arguments(of.params, instance->args);
 }
 

@@ -47,7 +47,12 @@ class declared_name {
           scan_name();
           behind_name = false;
           continue;
-        case tok_lbrace: case tok_colon: case tok_assign: case tok_semicolon: case tok_lbracket: case tok_end_of_source: return;
+        case tok_lbrace:
+        case tok_colon:
+        case tok_assign:
+        case tok_semicolon:
+        case tok_lbracket:
+        case tok_end_of_source: return;
         default: break;
       }
       behind_name = false;
@@ -112,14 +117,17 @@ symbol* class_template_in(const declared_name& name, uint32_t& args) {
 }
 
 // Of A<T> the template itself, of A<T *> its specialisation. Null: A<int>, a class.
-template_symbol_supplement* described_template(symbol* named, const template_params& params, token_cache tokens, uint32_t args) {
+template_symbol_supplement* described_template(symbol* named, const template_params& params, token_cache tokens,
+                                               uint32_t args) {
   pattern_reading pattern(params);
   token_replay replay(tokens);
   while (lex.curr_token_sequence_number != args && lex.curr_token != tok_end_of_source) get_token();
   const symbol* s = scan_template_id(named, lex.curr_token_position);
   const template_instance* instance = s ? s->class_supplement->instance : nullptr;
   if (!instance || !skip_typerefs(s->type)->is_nonreal) return nullptr;
-  if (equal_template_args(instance->args, own_parameters_as_args(params)) && instance->of->params.size() == params.size()) return instance->of;
+  if (equal_template_args(instance->args, own_parameters_as_args(params)) &&
+      instance->of->params.size() == params.size())
+    return instance->of;
   for (template_symbol_supplement* specialization : instance->of->partial_specializations)
     if (equal_template_args(specialization->pattern_args, instance->args)) return specialization;
   error_here(msg_not_compatible_with_previous_decl, named);
@@ -157,7 +165,9 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   return true;
 }
 
-bool is_wanted_definition(const symbol* member) { return !templates.wanted_member || templates.wanted_member == member; }
+bool is_wanted_definition(const symbol* member) {
+  return !templates.wanted_member || templates.wanted_member == member;
+}
 
 bool read_outside_definition(const symbol* member) {
   const template_instance* instance = instance_around(member->parent_class);

@@ -30,9 +30,11 @@ std::string number(uint32_t position) { return '$' + std::to_string(position); }
 // Of what a name means: a parameter, or what one is bound to in a default argument.
 std::string numbered_text(const symbol* s) {
   if (s->kind == sk_class_template) return number(s->template_supplement->stand_in_position);
-  if (s->kind == sk_constant) return is_parameter_itself(s->constant) ? number(s->constant->tp_position) : s->constant->alt_name;
+  if (s->kind == sk_constant)
+    return is_parameter_itself(s->constant) ? number(s->constant->tp_position) : s->constant->alt_name;
   if (s->type->kind != tk_template_param) return '{' + type_to_diagnostic_string(s->type) + '}';
-  return s->type->template_param_kind == tpk_text ? s->type->alt_name : number(s->type->template_param_supplement->position);
+  return s->type->template_param_kind == tpk_text ? s->type->alt_name
+                                                  : number(s->type->template_param_supplement->position);
 }
 
 struct expression_text {
@@ -95,10 +97,13 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       split_right_shift();
       continue;
     }
-    if (closes_bracket(token) || (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)))
+    if (closes_bracket(token) ||
+        (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)))
       return;
     if (token == tok_gt && nesting) --nesting;
-    if (token == tok_lt && opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)) ++nesting;
+    if (token == tok_lt &&
+        opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last))
+      ++nesting;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;
     cache_curr_token(tokens);

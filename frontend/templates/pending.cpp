@@ -69,7 +69,8 @@ void instantiate_needed() {
     make_implicit_bodies();
   }
   for (const needed_instance& e : templates.explicit_instances) {
-    const bool is_defined = e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
+    const bool is_defined =
+        e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
     if (!is_defined) soft_error_at(msg_instantiation_without_definition, e.at, e.symbol);
   }
 }

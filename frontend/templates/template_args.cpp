@@ -42,7 +42,8 @@ uint32_t hash_template_args(const il_template_arg* args) {
     hash = (hash ^ (hash >> 15)) * 0x85ebca6bu;
     if (args->kind == tak_type) hash += hash_type_argument(args->type);
     else if (args->kind == tak_nontype)
-      hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u) : uint32_t(args->constant->kind);
+      hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u)
+                                                 : uint32_t(args->constant->kind);
     else hash += hash_address(args->assoc_template);
   }
   return hash;
@@ -74,7 +75,9 @@ il_template_arg* copy_template_arg(const il_template_arg* arg) {
 template_args own_parameters_as_args(const template_params& params) {
   il_list<il_template_arg> args{};
   for (const template_param& param : params) {
-    il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
+    il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
+                                              : param.kind == sk_constant ? tak_nontype
+                                                                          : tak_template);
     if (param.kind == sk_type) arg->type = param.own->type;
     else if (param.kind == sk_constant) arg->constant = param.own->constant;
     else arg->assoc_template = param.own->template_supplement->entity;

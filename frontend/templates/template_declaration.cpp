@@ -91,7 +91,6 @@ class declaration_reader {
       push_scope({sck_template_declaration});
       scan_template_header(params);
       if (params.empty()) has_empty = true;
-      else if (has_empty && headers_.empty()) {}
       if (params.empty() && !headers_.empty()) error_here(msg_specialization_after_template_params);
       if (!params.empty()) headers_.push_back(std::move(params));
     }
@@ -103,7 +102,8 @@ class declaration_reader {
 
  private:
   void declare(token_cache tokens) {
-    if (headers_.size() == 1 && tokens.first->kind == tok_using) return alias_template_declaration(std::move(headers_[0]), tokens);
+    if (headers_.size() == 1 && tokens.first->kind == tok_using)
+      return alias_template_declaration(std::move(headers_[0]), tokens);
     if (keep_outside_member(headers_, tokens)) return;
     if (headers_.size() > 1) return error_here(msg_multiple_template_clauses);
     if (declares_class(tokens)) return class_template_declaration(std::move(headers_[0]), tokens);

@@ -34,7 +34,8 @@ class header_scanner {
       scan_parameter(param);
       params_.push_back(param);
       if (lex.curr_token == tok_shr) split_right_shift();
-      if (lex.curr_token != tok_comma && lex.curr_token != tok_gt) error_here_and_flush_tokens(msg_exp_comma_or_greater_than);
+      if (lex.curr_token != tok_comma && lex.curr_token != tok_gt)
+        error_here_and_flush_tokens(msg_exp_comma_or_greater_than);
       --stop_count(tok_comma);
       --stop_count(tok_gt);
     } while (lex.curr_token == tok_comma);
@@ -164,7 +165,8 @@ class header_scanner {
     if (lex.curr_token == tok_class || lex.curr_token == tok_struct) get_token();
     scan_pack_and_name(param);
     for (const template_param& p : own)
-      if (p.name.header && p.name.header == param.name.header) error_at(msg_template_template_param_name_reused, param.name.position);
+      if (p.name.header && p.name.header == param.name.header)
+        error_at(msg_template_template_param_name_reused, param.name.position);
     param.own = enter(param, sk_class_template);
     template_symbol_supplement& stand_in = new_template(param.own, std::move(own));
     stand_in.is_stand_in = true;

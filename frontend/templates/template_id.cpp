@@ -29,7 +29,8 @@ symbol* template_named(symbol* s) {
     case sk_class_template: case sk_function_template: return s;
     case sk_type: case sk_class_or_struct: case sk_union: {
       const il_type* type = skip_typerefs(s->type);
-      const bool is_own_name = is_class_kind(type->kind) && type->is_template_instance && s->header == type->symbol->header;
+      const bool is_own_name =
+          is_class_kind(type->kind) && type->is_template_instance && s->header == type->symbol->header;
       const template_instance* instance = is_own_name ? type->symbol->class_supplement->instance : nullptr;
       return instance ? instance->of->symbol : nullptr;
     }
@@ -150,7 +151,8 @@ class argument_scanner {
   static il_template_arg* scan_template() {
     il_template_arg* arg = alloc_template_arg(tak_template);
     join_name();
-    const symbol* s = lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    const symbol* s =
+        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
     if (!s || s->kind != sk_class_template) {
       error_here(msg_exp_template_arg);
       arg->kind = tak_type;
@@ -178,7 +180,9 @@ il_template_arg* default_argument(template_symbol_supplement& of, const template
   push_template_arguments(of.params, args);
   if (depends_on_parameters(args)) templates.pattern_depth = 1;
   token_replay tokens(param.default_arg);
-  il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
+  il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
+                                            : param.kind == sk_constant ? tak_nontype
+                                                                        : tak_template);
   if (param.kind == sk_type) {
     arg->type = type_name();
   } else if (param.kind == sk_constant) {
@@ -188,7 +192,8 @@ il_template_arg* default_argument(template_symbol_supplement& of, const template
       arg->constant = scan_constant_argument(type_of_parameter(of, param, args));
   } else {
     join_name();
-    const symbol* s = lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    const symbol* s =
+        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
     if (!s || s->kind != sk_class_template) return error_here(msg_exp_template_arg), nullptr;
     arg->assoc_template = s->template_supplement->entity;
   }
@@ -286,7 +291,8 @@ symbol* scan_template_id(symbol* named, const source_position& at) {
   template_symbol_supplement& of = *named->template_supplement;
   template_args args = argument_scanner(&of).scan();
   for (const il_template_arg* arg = args; arg; arg = arg->next)
-    if (arg->kind == tak_type ? is_error_type(arg->type) : arg->kind == tak_nontype && arg->constant->kind == ck_error) return nullptr;
+    if (arg->kind == tak_type ? is_error_type(arg->type) : arg->kind == tak_nontype && arg->constant->kind == ck_error)
+      return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
   if (!complete_template_args(of, args)) {

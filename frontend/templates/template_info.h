@@ -62,7 +62,7 @@ struct template_symbol_supplement {
   fe::symbol* symbol;                  // that declares it; of a partial specialisation: the template's
   il_template* entity;                 // what arguments of other templates refer to
   template_params params;
-  token_cache tokens{};                // a class from its bases or "{" on, a function's whole declaration; empty: not defined
+  token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: not defined
   source_position position;
   type_kind class_kind = tk_class;
   bool is_alias = false;
@@ -78,7 +78,7 @@ struct template_symbol_supplement {
   std::vector<template_symbol_supplement*> partial_specializations;
   template_symbol_supplement* primary = nullptr;         // of a partial specialisation
   template_args pattern_args = nullptr;                  // and what it is for
-  token_cache pattern_tokens{};        // the same, "<T *, typename S<T>::x>", when some of it is known by its text alone
+  token_cache pattern_tokens{};  // the same, "<T *, typename S<T>::x>", when some of it is known by its text alone
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
   std::vector<const il_type*> befriending_classes;
