@@ -490,3 +490,26 @@ TEST(IlPrograms, Operations) {
       }
   }
 }
+
+// The upper half of a sum over a wave needs both halves of what is added.
+TEST(IlPrograms, WaveSumsCarry) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 2
+dcl_wavesize 64
+dcl_cb cb1[1]
+dcl_raw_uav_id(0)
+dcl_literal l0, 0x80000000, 5, 0, 0
+mov r1.xy__, l0.xy
+wave_u64add r2.xy__, r1.xy
+uav_raw_store_id(0) mem0.x, cb1[0].x, r2.y
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* level : {"-O0", "-O2"}) {
+      std::vector<Argument> memory = {Argument("u32[1]:0")};
+      GpuKernel(family, il.words, level).run(memory, {2, 1, 1}, {2, 1, 1});
+      EXPECT_EQ(11u, *reinterpret_cast<const uint32_t*>(memory[0].data.get())) << "on family " << family << level;
+    }
+}
