@@ -81,7 +81,6 @@ class declaration_reader {
  public:
   void read() {                        // at the first "template"
     const int32_t depth = scopes.scope_depth;
-    bool has_empty = false;
     while (match_token(tok_template)) {
       if (lex.curr_token != tok_lt) {
         error_here(msg_exp_template_param_list);
@@ -90,7 +89,6 @@ class declaration_reader {
       template_params params;
       push_scope({sck_template_declaration});
       scan_template_header(params);
-      if (params.empty()) has_empty = true;
       if (params.empty() && !headers_.empty()) error_here(msg_specialization_after_template_params);
       if (!params.empty()) headers_.push_back(std::move(params));
     }

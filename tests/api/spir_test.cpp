@@ -27,7 +27,9 @@ TEST(Spir, IsStoredAndTakenByOtherBinaries) {
     const std::string spir = binary.section(compiler, VTC_SEC_SPIR);
     EXPECT_EQ(spir.substr(0, 2) == "BC", type == VTC_TYPE_SPIR_BINARY);
     EXPECT_EQ(binary.section(compiler, VTC_SEC_LLVMIR), "");
-    if (type == VTC_TYPE_SPIR_TEXT) EXPECT_NE(spir.find(k64Bit ? "target triple = \"spir64-unknown-unknown\"" : "\"spir-unknown-unknown\""), spir.npos);
+    if (type == VTC_TYPE_SPIR_TEXT) {
+      EXPECT_NE(spir.find(k64Bit ? "target triple = \"spir64-unknown-unknown\"" : "\"spir-unknown-unknown\""), spir.npos);
+    }
 
     for (const auto& [arch, chip] : {std::pair(kHost, "Generic"), {kGpu, "Deverel"}, {kGpu, "galvor04"}}) {
       Binary other(arch, chip);
