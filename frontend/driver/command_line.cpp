@@ -393,6 +393,7 @@ void process_command_line(int argc, const char* const* argv) {
 
   opt.pp_output_wanted = opt.preprocessing_only;
   if (!opt.preprocessing_only) name_module_file();
+  if (opt.opencl_level && !opt.cpu_target) opt.exceptions = false;     // GPUs can't leave a function in its middle
   if (opt.target_kind == 0) opt.target_kind = 1;
   if (opt.list_macros) opt.write_preprocessed_text = false;
   if (opt.preprocessing_only && opt.no_preproc_only) {

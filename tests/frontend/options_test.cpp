@@ -73,7 +73,7 @@ const switch_row kSwitches[] = {
   {"--implicit_include", "--no_implicit_include", "--c++", S(implicit_include)},
   {"--dollar", "", "--strict", S(dollar)},
   {"--timing", "", "", S(timing)},
-  {"--exceptions", "--no_exceptions", "--c++", S(exceptions)},
+  {"--exceptions", "--no_exceptions", "--c++ --march=x86-64", S(exceptions)},
   {"--no_use_before_set_warnings", "", "", S(no_use_before_set_warnings)},
   {"--display_error_number", "--no_display_error_number", "", S(display_error_number)},
   {"--pch_messages", "--no_pch_messages", "", S(pch_messages)},

@@ -3,7 +3,9 @@
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k handlers -g 7 %s i32[7]:0 i32[7]:0; done | FileCheck %s --check-prefix=HANDLERS
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k barriers -g 4 -l 4 %s i32[4]:0; done | FileCheck %s --check-prefix=BARRIERS
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k parts %s i32[4]:0; done | FileCheck %s --check-prefix=PARTS
+// RUN: ! %run -t deverel -o "-x vuz++ -Wf,--exceptions -w" %s i32[12]:0 >%t 2>&1; FileCheck %s --check-prefix=GPU <%t
 
+// GPU: error: support for exception
 // STEPS-COUNT-3: i32[]:100,2121,15,100,21,6,300,2121,17,300,21,8
 struct Obj { int *log; int d; Obj(int *l, int n) : log(l), d(n) {} ~Obj() { *log = *log * 10 + d; } };
 int work(int n, int *log) { Obj a(log, 1), b(log, 2); if (n & 1) throw n * 100; return n; }
