@@ -4,6 +4,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/templates/template_info.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -20,11 +21,17 @@ template <class Test> bool any_class_here(const Test& test) {
   return false;
 }
 
+bool is_friend_template(const template_instance* instance, const il_type* of) {
+  return instance && instance->of->befriending_classes.count(of);
+}
+
 bool function_here_is_friend(const il_type* of) {
   for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
     if (scopes.stack[depth].kind != sck_function) continue;
+    const il_routine* routine = scopes.stack[depth].routine;
     for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
-      if (f->routine == scopes.stack[depth].routine) return true;
+      if (f->routine == routine) return true;
+    if (is_friend_template(routine->symbol ? routine->symbol->function_instance : nullptr, of)) return true;
   }
   return false;
 }
@@ -32,7 +39,7 @@ bool function_here_is_friend(const il_type* of) {
 bool is_friend_class(const il_type* c, const il_type* of) {
   for (const il_class_list_entry* f = of->class_supplement->friend_classes; f; f = f->next)
     if (f->class_type == c) return true;
-  return false;
+  return c->symbol && is_friend_template(c->symbol->class_supplement->instance, of);
 }
 
 bool is_member_or_friend_here(const il_type* of) {

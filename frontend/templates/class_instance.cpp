@@ -12,6 +12,7 @@
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
 
@@ -27,9 +28,15 @@ template_instance* instance_of(const il_type* class_type) {
 
 void complete_class_instance(il_type* class_type) {
   template_instance* instance = instance_of(class_type);
-  if (!instance || instance->is_begun || instance->is_specialized || class_type->is_nonreal) return;
+  if (!instance) {
+    const symbol* s = class_type->symbol;                // A<T>::S may be defined outside
+    if (s && s->is_class_member && !s->is_defined) read_outside_definition(s);
+    return;
+  }
+  if (instance->is_begun || instance->is_specialized || class_type->is_nonreal) return;
   select_partial_specialization(*instance);
   template_symbol_supplement& source = *instance->source;
+  if (!source.tokens.first && source.symbol->is_class_member) read_outside_definition(source.symbol);
   if (!source.tokens.first) return void(instance->source = nullptr);       // it may still be defined
   instance->is_begun = true;
   symbol* s = instance->instance_symbol;
@@ -44,7 +51,7 @@ void complete_class_instance(il_type* class_type) {
   {
     instantiation_scope scope;
     push_scopes_around(class_type);
-    push_template_arguments(source.params, instance->source_args);
+    push_template_arguments(source, source.symbol, instance->source_args);
     token_replay tokens(source.tokens);
     class_type->kind = source.class_kind;
     s->is_defined = true;

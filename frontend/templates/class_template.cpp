@@ -11,6 +11,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
@@ -37,7 +38,8 @@ namespace {
 
 class class_template_declarer {
  public:
-  class_template_declarer(template_params&& params, token_cache tokens) : params_(std::move(params)), tokens_(tokens) {}
+  class_template_declarer(template_params&& params, token_cache tokens, const template_params& outer_params)
+      : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens) {}
 
   void declare() {
     check_parameters();
@@ -49,13 +51,15 @@ class class_template_declarer {
     if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
       error_at(msg_tag_kind_incompatible_with_declaration, name_.position, kind_ == tk_union ? "union" : "class",
                of_->symbol);
-    if (!has_body_) return discard_token_cache(tokens_);
+    if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
+    if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
     of_->class_kind = kind_;
     if (of_->tokens.first) {
       error_at(msg_already_defined, name_.position, of_->symbol);
       return discard_token_cache(tokens_);
     }
     of_->tokens = body();
+    of_->outer_params = outer_params_;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
   }
 
@@ -72,6 +76,8 @@ class class_template_declarer {
 
   // "friend class A", "struct A<T *>"
   void scan_head() {
+    if (lex.curr_token == tok_friend && scopes.stack[scopes.decl_scope_index].kind != sck_class)
+      error_here(msg_bad_specifier_outside_class_decl);
     is_friend_ = match_token(tok_friend);
     kind_ = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
     get_token();
@@ -212,6 +218,7 @@ class class_template_declarer {
   }
 
   template_params params_;
+  const template_params& outer_params_;
   token_cache tokens_;
   type_kind kind_ = tk_struct;
   locator name_ = null_locator;
@@ -223,8 +230,8 @@ class class_template_declarer {
 
 } // namespace
 
-void class_template_declaration(template_params&& params, token_cache tokens) {
-  class_template_declarer(std::move(params), tokens).declare();
+void class_template_declaration(template_params&& params, token_cache tokens, const template_params& outer_params) {
+  class_template_declarer(std::move(params), tokens, outer_params).declare();
 }
 
 } // namespace fe

@@ -14,6 +14,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/access.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
@@ -21,6 +22,7 @@
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
@@ -50,15 +52,16 @@ bool same_parameters(const template_params& a, const template_params& b) {
   if (a.size() != b.size()) return false;
   for (size_t i = 0; i < a.size(); ++i) {
     if (a[i].kind != b[i].kind || a[i].is_pack != b[i].is_pack) return false;
-    if (a[i].kind == sk_constant && !f_identical_types(a[i].type, b[i].type)) return false;
+    const bool is_computed = a[i].type_tokens.first || b[i].type_tokens.first;
+    if (a[i].kind == sk_constant && !is_computed && !f_identical_types(a[i].type, b[i].type)) return false;
   }
   return true;
 }
 
 class function_template_declarer {
  public:
-  function_template_declarer(template_params&& params, token_cache tokens)
-      : params_(std::move(params)), tokens_(tokens) {}
+  function_template_declarer(template_params&& params, token_cache tokens, const template_params& outer_params)
+      : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens) {}
 
   void declare() {
     const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
@@ -72,76 +75,82 @@ class function_template_declarer {
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;
     if (!is_function_type(f_.state.declared_type))
       return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
-    is_friend_ = f_.state.is_friend;
+    class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
     il_type* type = skip_typerefs(f_.state.declared_type);
-    if (in_class_ && !is_friend_ && f_.state.written_storage_class != sc_static)
-      type->routine_supplement->this_class = in_class_;
+    if (class_ && f_.state.written_storage_class != sc_static) type->routine_supplement->this_class = class_;
     if (f_.name.header->name == std::string_view("main") && !in_class_)
       error_at(msg_function_template_named_main, f_.name.position);
-    symbol* s = find_declared(type);
-    if (!s) s = enter(type);
+    symbol* known = known_functions();
+    if (known) known = underlying_symbol(known);
+    symbol* s = known ? find_declared(known, type) : nullptr;
+    const bool is_new = !s;
+    if (is_new && f_.name.is_qualified) {
+      if (!known) return report_missing_member(f_.name);
+      return error_at(msg_not_compatible_with_previous_decl, f_.name.position, known);
+    }
+    if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
-    if (f_.is_definition && of.is_defined) return error_at(msg_already_defined, f_.name.position, s);
-    if (!f_.is_definition && of.tokens.first) return discard_token_cache(tokens_);
-    if (of.tokens.first) keep_defaults(of.params);
-    of.params = std::move(params_);
-    of.tokens = tokens_;
-    of.is_defined = f_.is_definition;
-    of.pattern = type;
+    if (!is_new) add_defaults(of.params);
+    if (f_.state.is_friend) of.befriending_classes.insert(in_class_);
+    if (f_.is_definition && is_wanted_definition(s)) {
+      if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
+      of.definition = {outer_params_, std::move(params_), tokens_, in_class_};
+    } else if (!is_new) {
+      discard_token_cache(tokens_);
+    }
   }
 
  private:
-  void keep_defaults(const template_params& known) {
-    for (size_t i = 0; i < params_.size(); ++i) {
-      if (!known[i].has_default) continue;
-      params_[i].has_default = true;
-      params_[i].default_arg = known[i].default_arg;
+  void add_defaults(template_params& known) const {
+    for (size_t i = 0; i < known.size(); ++i) {
+      if (known[i].has_default || !params_[i].has_default) continue;
+      known[i].has_default = true;
+      known[i].default_arg = params_[i].default_arg;
     }
   }
 
   // The set or function that the name has here.
   symbol* known_functions() const {
-    if (f_.name.is_qualified) return f_.name.symbol ? underlying_symbol(f_.name.symbol) : nullptr;
-    if (in_class_ && !is_friend_) {
-      if (f_.state.special_kind == sfk_constructor) return in_class_->symbol->class_supplement->constructors;
-      return own_class_member(in_class_, f_.name.header);
-    }
+    if (class_ && f_.state.special_kind == sfk_constructor) return class_->symbol->class_supplement->constructors;
+    if (f_.name.is_qualified) return f_.name.symbol;
+    if (class_) return own_class_member(class_, f_.name.header);
     const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
     return find_namespace_member(space, f_.name.header, lookup_state(lo_invisible));
   }
 
-  symbol* find_declared(il_type* type) {
-    symbol* known = known_functions();
-    if (known) known = underlying_symbol(known);
-    const bool is_set = known && known->kind == sk_overloaded_function;
+  symbol* find_declared(symbol* known, il_type* type) const {
+    const bool is_set = known->kind == sk_overloaded_function;
     for (symbol* s = is_set ? known->overloads : known; s; s = is_set ? s->next_in_scope : nullptr) {
       if (s->kind != sk_function_template) continue;
       const template_symbol_supplement& of = *s->template_supplement;
+      if (f_.name.is_class_qualified)  // "static" is said in the class alone
+        type->routine_supplement->this_class = of.pattern->routine_supplement->this_class;
       if (same_parameters(of.params, params_) && f_identical_types(of.pattern, type)) return s;
     }
     return nullptr;
   }
 
-  symbol* enter(il_type* type) {
-    symbol* known = known_functions();
-    if (known && is_type_name_kind(underlying_symbol(known)->kind)) known = nullptr;
+  symbol* enter(symbol* known, il_type* type) {
+    if (known && is_type_name_kind(known->kind)) known = nullptr;
     symbol* s;
-    if (in_class_ && !is_friend_ && f_.state.special_kind == sfk_constructor) {
+    if (class_ && f_.state.special_kind == sfk_constructor) {
       s = make_symbol_from_locator(sk_function_template, f_.name);
-      symbol*& constructors = in_class_->symbol->class_supplement->constructors;
+      symbol*& constructors = class_->symbol->class_supplement->constructors;
       constructors = constructors ? add_to_overload_set(s, constructors) : s;
     } else if (known) {
       symbol* set;
       s = add_overload_of(sk_function_template, f_.name, known, set);
     } else {
       s = enter_symbol(sk_function_template, f_.name,
-                       is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index, true);
+                       f_.state.is_friend ? scopes.namespace_scope_index : scopes.decl_scope_index, true);
     }
-    s->is_class_member = in_class_ && !is_friend_;
-    if (s->is_class_member) s->parent_class = in_class_;
+    s->is_class_member = class_;
+    if (class_) s->parent_class = class_;
     else s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
     s->is_referenced = true;
     template_symbol_supplement& of = new_template(s, template_params(params_));
+    of.tokens = tokens_;
+    of.in_class = in_class_;
     of.pattern = type;
     of.special_kind = f_.state.special_kind;
     of.is_static = f_.state.written_storage_class == sc_static;
@@ -150,16 +159,17 @@ class function_template_declarer {
   }
 
   template_params params_;
+  const template_params& outer_params_;
   token_cache tokens_;
   function_declaration f_;
-  il_type* in_class_ = nullptr;
-  bool is_friend_ = false;
+  il_type* in_class_ = nullptr;        // where the declaration stands
+  il_type* class_ = nullptr;           // whose member it declares
 };
 
 } // namespace
 
-void function_template_declaration(template_params&& params, token_cache tokens) {
-  function_template_declarer(std::move(params), tokens).declare();
+void function_template_declaration(template_params&& params, token_cache tokens, const template_params& outer_params) {
+  function_template_declarer(std::move(params), tokens, outer_params).declare();
 }
 
 // --- Instances ---
@@ -167,14 +177,14 @@ void function_template_declaration(template_params&& params, token_cache tokens)
 namespace {
 
 // Opens what the instance sees, and reads its declaration.
-void scan_instance(const template_symbol_supplement& of, template_args args, function_declaration& f) {
+void scan_instance(template_symbol_supplement& of, const template_text& text, template_args args,
+                   function_declaration& f) {
   push_scopes_of_template(of.symbol);
-  if (!of.outer_params.empty())
-    push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
-  push_template_arguments(of.params, args);
-  templates.function_being_declared = const_cast<template_symbol_supplement*>(&of);
+  if (text.in_class && !of.symbol->is_class_member) push_class_scopes(text.in_class);    // a friend
+  push_template_arguments(text, of.symbol, args);
+  templates.function_being_declared = &of;
   templates.function_args = args;
-  scan_function_declaration(f, of.symbol->is_class_member);
+  scan_function_declaration(f, text.in_class);
   templates.function_being_declared = nullptr;
 }
 
@@ -205,7 +215,7 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
     instantiation_scope scope;
     trial_reading trial;
     token_replay tokens(of.tokens);
-    scan_instance(of, args, f);
+    scan_instance(of, of, args, f);
     free_param_ids(f.params);
     if (trial.has_failed() || !is_function_type(f.state.declared_type) || is_error_type(f.state.declared_type))
       return nullptr;
@@ -248,15 +258,18 @@ symbol* function_instance(symbol* function_template, template_args args) {
 void read_function_instance(il_routine* routine) {
   template_instance& instance = *routine->symbol->function_instance;
   template_symbol_supplement& of = *instance.of;
-  if (!of.is_defined || instance.is_begun) return;
+  if (instance.is_begun) return;
+  if (!of.definition.tokens.first && of.symbol->is_class_member) read_outside_definition(of.symbol);
+  if (!of.definition.tokens.first) return;
   instance.is_begun = true;
   instantiation_context context(routine->symbol, instance.first_use);
   instantiation_scope scope;
-  token_replay tokens(of.tokens);
+  token_replay tokens(of.definition.tokens);
   function_declaration f;
   const int32_t depth = scopes.scope_depth;
-  scan_instance(of, instance.args, f);
+  scan_instance(of, of.definition, instance.args, f);
   pop_reopened_scopes(depth);
+  if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);
   il_type* type = skip_typerefs(f.state.declared_type);
   const il_routine_type_supplement& declared = *skip_typerefs(routine->type)->routine_supplement;
   type->routine_supplement->this_class = declared.this_class;

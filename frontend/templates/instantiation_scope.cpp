@@ -94,6 +94,18 @@ void push_template_arguments(const template_params& params, template_args args) 
   push_parameters(params, args, sck_template_instantiation);
 }
 
+const template_instance* instance_around(const il_type* class_type) {
+  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
+    if (const template_instance* instance = class_type->symbol->class_supplement->instance) return instance;
+  return nullptr;
+}
+
+void push_template_arguments(const template_text& text, const symbol* s, template_args args) {
+  if (!text.outer_params.empty())
+    push_template_arguments(text.outer_params, instance_around(s->parent_class)->source_args);
+  push_template_arguments(text.params, args);
+}
+
 bool names_parameters(const token_cache& tokens) {
   for (const cached_token* t = tokens.first; t; t = t->next) {
     const symbol* s = t->variant == ctv_identifier ? visible_symbol(t->locator.header) : nullptr;
@@ -111,11 +123,7 @@ void push_template_arguments_of(const il_type* class_type) {
 
 void push_template_arguments_of(const il_routine* routine) {
   const template_instance* instance = routine->symbol->function_instance;
-  if (!instance) return;
-  const template_symbol_supplement& of = *instance->of;
-  if (!of.outer_params.empty())
-    push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
-  push_template_arguments(of.params, instance->args);
+  if (instance) push_template_arguments(instance->of->definition, instance->of->symbol, instance->args);
 }
 
 void push_own_parameters(const template_params& params) {

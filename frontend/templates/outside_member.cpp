@@ -9,6 +9,8 @@
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
@@ -139,11 +141,24 @@ const symbol_header* key_of(const symbol* member) {
   return is_conversion ? error_symbol_header() : member->header;
 }
 
-// The instance that the class is, or is a member of.
-const template_instance* instance_around(const il_type* class_type) {
-  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
-    if (const template_instance* instance = class_type->symbol->class_supplement->instance) return instance;
-  return nullptr;
+bool has_definition(const symbol* member) {
+  switch (member->kind) {
+    case sk_function_template: return member->template_supplement->definition.tokens.first;
+    case sk_class_template: return member->template_supplement->tokens.first;
+    case sk_class_or_struct: case sk_union: return member->is_defined;
+    default: return member->is_instantiated;
+  }
+}
+
+void read_definition(const outside_member& definition) {
+  if (definition.inner.empty()) {
+    token_replay tokens(definition.tokens);
+    return declaration(true);
+  }
+  const token_cache tokens = copy_of_token_cache(definition.tokens);
+  template_params inner = definition.inner;
+  if (definition.is_class) class_template_declaration(std::move(inner), tokens, definition.params);
+  else function_template_declaration(std::move(inner), tokens, definition.params);
 }
 
 } // namespace
@@ -157,6 +172,10 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   uint32_t args = 0;
   symbol* named = name.parts.size() > 1 ? class_template_in(name, args) : nullptr;
   if (!named) return false;
+  if (tokens.first->kind == tok_friend) {
+    error_at(msg_not_supported, tokens.first->position, "a class template's member as a friend");
+    return true;
+  }
   template_symbol_supplement* of = described_template(named, headers[0], tokens, args);
   if (!of) return false;
   outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
@@ -174,19 +193,20 @@ bool read_outside_definition(const symbol* member) {
   if (!instance || !instance->source) return false;
   auto found = instance->source->outside_members.find(key_of(member));
   if (found == instance->source->outside_members.end()) return false;
+  const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;
+  const bool is_class = member->kind == sk_class_template || is_tag_kind(member->kind);
   const symbol* outer = templates.wanted_member;
   for (const outside_member& definition : found->second) {
-    if (!definition.inner.empty() || definition.is_class || member->is_instantiated) continue;
+    if (definition.inner.empty() == is_template || definition.is_class != is_class || has_definition(member)) continue;
     instantiation_context context(member, error_position);
     instantiation_scope scope;
     push_scopes_of_template(instance->source->symbol);
     push_template_arguments(definition.params, instance->source_args);
     templates.wanted_member = member;
-    token_replay tokens(definition.tokens);
-    declaration(true);
+    read_definition(definition);
   }
   templates.wanted_member = outer;
-  return member->is_instantiated;
+  return has_definition(member);
 }
 
 } // namespace fe

@@ -14,7 +14,7 @@ namespace fe {
 // False: the declaration names no member of a class template.
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens);
 
-// Reads what defines the function or variable. False: nothing does.
+// Reads what defines the function, variable, class or template. False: nothing does.
 bool read_outside_definition(const symbol* member);
 bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over
 

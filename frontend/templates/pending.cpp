@@ -16,9 +16,8 @@
 namespace fe {
 
 bool is_part_of_instance(const il_type* class_type) {
-  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
-    if (class_type->is_template_instance) return !class_type->symbol->class_supplement->instance->is_specialized;
-  return false;
+  const template_instance* instance = instance_around(class_type);
+  return instance && !instance->is_specialized;
 }
 
 bool keep_members_of_instance(open_class& in) {

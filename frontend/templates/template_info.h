@@ -11,6 +11,7 @@
 #pragma once
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 #include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
@@ -58,21 +59,27 @@ struct outside_member {
   bool is_class;
 };
 
-struct template_symbol_supplement {
+// What is read again for each instance.
+struct template_text {
+  template_params outer_params;        // of a member, outside its class: what the class's parameters are called there
+  template_params params;
+  token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: there is none
+  il_type* in_class = nullptr;         // a function's: the class that it stands in
+};
+
+struct template_symbol_supplement : template_text {      // of a function its first declaration
   fe::symbol* symbol;                  // that declares it; of a partial specialisation: the template's
   il_template* entity;                 // what arguments of other templates refer to
-  template_params params;
-  token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: not defined
   source_position position;
   type_kind class_kind = tk_class;
   bool is_alias = false;
   bool is_stand_in = false;            // a parameter that stands for a template
   uint32_t stand_in_position = 0;
-  bool is_defined = false;             // a function with a body
   bool is_variadic = false;
 
   std::unordered_multimap<uint32_t, template_instance*> instances; // by hash_template_args
   uint32_t depth = 0;                  // instances that are being made one for the other
+  std::unordered_set<const il_type*> befriending_classes;  // all instances are their friends
 
   // Of a class:
   std::vector<template_symbol_supplement*> partial_specializations;
@@ -81,16 +88,17 @@ struct template_symbol_supplement {
   token_cache pattern_tokens{};  // the same, "<T *, typename S<T>::x>", when some of it is known by its text alone
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
-  std::vector<const il_type*> befriending_classes;
 
   // Of a function:
+  template_text definition;            // the declaration with a body
   il_type* pattern = nullptr;          // its type
   special_function_kind special_kind = sfk_none;
   access_kind access = ak_public;
-  bool is_static = false, is_friend = false;
-  template_params outer_params;        // defined outside its class: what the class's parameters are called there
-  int32_t explicit_count = 0;
+  bool is_static = false;
 };
+
+// The instance that the class is, or is a member of; null: none.
+const template_instance* instance_around(const il_type* class_type);
 
 uint32_t hash_template_args(const il_template_arg* args);
 bool equal_template_args(const il_template_arg* a, const il_template_arg* b);

@@ -107,6 +107,54 @@ TEST(Templates, NamesAtTheDefinition) {
   });
 }
 
+TEST(Templates, MembersDefinedOutside) {
+  check_cplusplus({
+      {R"(struct S {
+            template <class T> S(T *); template <class T> int f(T, int = 1); template <class T> static int f(T *);
+            template <class T> struct I;
+          };
+          template <class U> S::S(U *p) { *p = 1; }
+          template <class U> int S::f(U u, int i) { return u + i; }
+          template <class U> int S::f(U *p) { return *p; }
+          template <class U> struct S::I { U u; };
+          S::I<char> i;
+          int g(int *p) { S s(p); return s.f(2) + s.f(p) + i.u; })", ""},
+      {"struct S { template <class T> int f(T); };\ntemplate <class T> int S::f(T *) { return 0; }\n"
+       "template <class T> int S::g(T) { return 0; }", "2:150 3:135"},
+      {R"(template <class T> struct A {
+            struct I; I *p; template <class U> struct J;
+            template <class U> A(U *); template <class U> T f(U); template <class U> T f(U *); int g();
+          };
+          template <class X> struct A<X>::I { X x; };
+          template <class X> template <class Y> struct A<X>::J { X x; Y y[3]; };
+          template <class X> template <class Y> A<X>::A(Y *) { }
+          template <class X> template <class Y> X A<X>::f(Y y) { return X(y) + Y(); }
+          template <class X> template <class Y> X A<X>::f(Y *y) { return X(*y) + Y(); }
+          template <class X> int A<X>::g() { return p->x; }
+          int g(int *p) { A<int> a(p); return a.f(1) + a.f(p) + a.g(); }
+          )" IS("sizeof(A<char>::J<char>) == 4 && sizeof(A<short>::I) == 2"), ""},
+      {"template <class T> struct A { template <class U> T f(U); };\n"   // the body is read
+       "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);", "2:20"},
+  });
+}
+
+TEST(Templates, Friends) {
+  check_cplusplus({
+      {R"(template <class T> struct G;
+          class A { int x; template <class T> friend int f(T); template <class T> friend struct G;
+                    template <class T> friend int g(T t) { A a; a.x = t; return a.x; } };
+          template <class T> int f(T t) { A a; a.x = t; return a.x; }
+          template <class T> struct G { int f(A &a) { return a.x; } };
+          int h(A &a) { return f(1) + g(2) + G<int>().f(a); })", ""},
+      {R"(template <class T> class A { T x; template <class U> friend class A; public: template <class U> A(A<U> &a) : x(a.x) { } };
+          long f(A<int> &a) { A<long> b(a); return b.x; })", "2:268"},
+      {"class A { int x; template <class T> friend int f(T, int); };\n"
+       "template <class T> int f(T a) { return a.x; }\nint i = f(A());", "2:268"},
+      {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", "2:2364"},
+      {"struct G;\ntemplate <class T> friend struct G;", "2:242 2:259"},
+  });
+}
+
 TEST(Templates, Packs) {
   check_cplusplus({
       {"template <class... T> struct Count { enum { v = sizeof...(T) }; };\n"
