@@ -9,15 +9,17 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
 
-// N::f, S::f: declared before, and this very function.
+// N::f, S::f, f<>: declared before, and this very function.
 symbol* qualified_friend(const locator& name, il_type* type) {
   symbol* declared = name.symbol ? underlying_symbol(name.symbol) : nullptr;
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
+  if (declared && !s) s = function_instance_in_set(declared, type);
   if (!declared) report_missing_member(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   return s;

@@ -14,6 +14,7 @@
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
@@ -80,12 +81,7 @@ class class_template_declarer {
       error_here(msg_bad_specifier_outside_class_decl);
     is_friend_ = match_token(tok_friend);
     kind_ = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
-    get_token();
-    while (lex.curr_token == tok_attribute) {
-      get_token();
-      flush_until_matching_token();
-      get_token();
-    }
+    match_class_key();
     name_ = lex.curr_token_locator;
     if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return error_here(msg_exp_identifier);
     const symbol* specialized =

@@ -270,11 +270,16 @@ void read_function_instance(il_routine* routine) {
   scan_instance(of, of.definition, instance.args, f);
   pop_reopened_scopes(depth);
   if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);
+  define_function_instance(routine, f);
+}
+
+void define_function_instance(il_routine* routine, function_declaration& f) {
   il_type* type = skip_typerefs(f.state.declared_type);
   const il_routine_type_supplement& declared = *skip_typerefs(routine->type)->routine_supplement;
   type->routine_supplement->this_class = declared.this_class;
   const il_param_type* known = declared.param_types;     // calls may have read its default argument
   for (il_param_type* p = type->routine_supplement->param_types; p && known; p = p->next, known = known->next) {
+    p->has_default_arg = known->has_default_arg;
     p->default_arg = known->default_arg;
     p->deferred_default = known->deferred_default;
   }
@@ -545,6 +550,25 @@ int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   if (!b_takes_a) return 0;
   if (int order = compare_references(of_a, of_b, count)) return order;
   return int(of_b.is_variadic) - int(of_a.is_variadic);
+}
+
+symbol* function_instance_in_set(symbol* named, il_type* type) {
+  named = underlying_symbol(named);
+  type = skip_typerefs(type);
+  const bool is_set = named->kind == sk_overloaded_function;
+  symbol *best = nullptr, *result = nullptr;
+  for (symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+    symbol* function = underlying_symbol(s);
+    if (function->kind != sk_function_template) continue;
+    // "static" is said in the class alone.
+    type->routine_supplement->this_class =
+        function->template_supplement->pattern->routine_supplement->this_class;
+    symbol* instance = function_instance_of_type(function, type);
+    if (!instance || (best && compare_function_templates(function, best, SIZE_MAX) <= 0)) continue;
+    best = function;
+    result = instance;
+  }
+  return result;
 }
 
 } // namespace fe

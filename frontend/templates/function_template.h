@@ -18,6 +18,9 @@ symbol* function_instance(symbol* function_template, template_args args);
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments);
 symbol* function_instance_of_type(symbol* function_template, il_type* type);
 
+// The function that a declaration of this type means: of several templates the more specialised one's. Null: none.
+symbol* function_instance_in_set(symbol* named, il_type* type);
+
 // 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has.
 int compare_function_templates(const symbol* a, const symbol* b, size_t count);
 
@@ -31,5 +34,6 @@ struct function_declaration {
 void scan_function_declaration(function_declaration& f, bool is_member);
 
 void read_function_instance(il_routine* routine);        // its body
+void define_function_instance(il_routine* routine, function_declaration& f);             // whose body follows
 
 } // namespace fe

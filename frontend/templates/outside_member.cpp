@@ -14,6 +14,7 @@
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
@@ -29,7 +30,7 @@ class declared_name {
   bool is_class = false;
 
   void find() {                        // in a replay of the declaration
-    is_class = lex.curr_token == tok_class || lex.curr_token == tok_struct || lex.curr_token == tok_union;
+    is_class = begins_class(lex.curr_token);
     for (bool behind_name = false;;) {
       switch (lex.curr_token) {
         case tok_identifier: case tok_colon_colon: case tok_operator: case tok_tilde:

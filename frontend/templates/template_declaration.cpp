@@ -17,9 +17,21 @@
 #include "frontend/templates/template_header.h"
 
 namespace fe {
-namespace {
 
 bool begins_class(token_kind token) { return token == tok_class || token == tok_struct || token == tok_union; }
+
+bool match_class_key() {
+  if (!begins_class(lex.curr_token)) return false;
+  get_token();
+  while (lex.curr_token == tok_attribute) {
+    get_token();
+    flush_until_matching_token();
+    get_token();
+  }
+  return true;
+}
+
+namespace {
 
 void take(token_cache& tokens) {
   cache_curr_token(tokens);
@@ -58,13 +70,7 @@ token_cache cache_declaration() {
 bool declares_class(const token_cache& tokens) {
   token_replay replay(tokens);
   match_token(tok_friend);
-  if (!begins_class(lex.curr_token)) return false;
-  get_token();
-  while (lex.curr_token == tok_attribute) {
-    get_token();
-    flush_until_matching_token();
-    get_token();
-  }
+  if (!match_class_key()) return false;
   while (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) {
     if (lex.curr_token == tok_identifier && next_token() == tok_lt) {
       token_cache list{};

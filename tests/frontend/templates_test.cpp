@@ -133,6 +133,14 @@ TEST(Templates, MembersDefinedOutside) {
           template <class X> int A<X>::g() { return p->x; }
           int g(int *p) { A<int> a(p); return a.f(1) + a.f(p) + a.g(); }
           )" IS("sizeof(A<char>::J<char>) == 4 && sizeof(A<short>::I) == 2"), ""},
+      {R"(struct S { template <class T> int f(T, int = 1); template <class T> static int s(T); };
+          template <class T> int S::f(T t, int i) { return t.x + i; }
+          template <> int S::f(int t, int i) { return t + i; }
+          template <> int S::s(int t) { return t; }
+          template <class T> struct A { template <class U> A &f(U); };
+          template <class T> template <class U> A<T> &A<T>::f(U) { return *this; }
+          template A<int> &A<int>::f(long);
+          int g(S s) { return s.f(2) + S::s(3); })", ""},
       {"template <class T> struct A { template <class U> T f(U); };\n"   // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);", "2:20"},
   });
@@ -150,6 +158,12 @@ TEST(Templates, Friends) {
           long f(A<int> &a) { A<long> b(a); return b.x; })", "2:268"},
       {"class A { int x; template <class T> friend int f(T, int); };\n"
        "template <class T> int f(T a) { return a.x; }\nint i = f(A());", "2:268"},
+      {"class A; template <class T> int f(T *, A &);\n"                  // these two alone
+       "class A { int x; friend int f<>(int *, A &); friend int f<char>(char *, A &); };\n"
+       "template <class T> int f(T *, A &a) { return a.x; }\n"
+       "int g(A &a, int *i, char *c) { return f(i, a) + f(c, a); }", ""},
+      {"class A; template <class T> int f(T *, A &);\nclass A { int x; friend int f<>(int *, A &); };\n"
+       "template <class T> int f(T *, A &a) { return a.x; }\nint g(A &a, long *l) { return f(l, a); }", "3:268"},
       {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", "2:2364"},
       {"struct G;\ntemplate <class T> friend struct G;", "2:242 2:259"},
   });
