@@ -179,33 +179,50 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     enabled |= X, registers[0] = 0;
   const uint32_t none[4] = {};
 
+  const bool low = enabled & (X | Y), high = enabled & (Z | W);
+  const uint32_t there = (low ? X | Y : 0) | (high ? Z | W : 0);
+  uint32_t scratch[4] = {}, scratchCount = 0;
+  for (; scratchCount < 4 && inst->GetDst(scratchCount + 1); ++scratchCount)
+    scratch[scratchCount] = EncodeVectorDst(inst, scratchCount + 1);
+  // Halves become whole values: in their own registers if these are the export's now, for others may still read them.
+  auto widen = [&](uint32_t channels) {
+    auto find = [](const uint32_t* list, uint32_t size, uint32_t reg) { return uint32_t(std::find(list, list + size, reg) - list); };
+    uint32_t halves[4], wide[4], count = 0, next = 0;
+    for (uint32_t i = 0; i < 4; ++i)
+      if (channels & there & 1 << i && find(halves, count, registers[i]) == count) halves[count++] = registers[i];
+    for (uint32_t k = 0; k < count; ++k) {
+      wide[k] = halves[k];
+      if (find(scratch, scratchCount, halves[k]) == scratchCount) {
+        while (next < scratchCount && find(halves, count, scratch[next]) < count) ++next;
+        if (next == scratchCount) return Check(false);
+        wide[k] = scratch[next++];
+      }
+      emitter_->EncodeVOP1(hw::v_cvt_f32_f16, wide[k], 256 + halves[k]);
+    }
+    for (uint32_t& reg : registers)
+      if (const uint32_t k = find(halves, count, reg); k < count) reg = wide[k];
+  };
+
   if (formatCode == 0) {
     fill();
     if (EndsProgram(inst)) Export(0, kNoTarget, false, true, none, false);
     else pause(), pause();
   } else if (!format.packs || opcode == NONE) {
+    if (opcode != NONE) widen(format.channels);
     uint32_t sources[4] = {}, places = 0, count = 0;
     for (uint32_t i = 0; i < 4; ++i) {
       if (!(format.channels >> i & 1)) continue;
-      bool converted = false;
-      for (uint32_t j = 0; j < count; ++j) converted |= sources[j] == registers[i];
-      if (opcode != NONE && !converted) emitter_->EncodeVOP1(hw::v_cvt_f32_f16, registers[i], 256 + registers[i]);
       places |= (enabled >> i & 1) << count;
       sources[count++] = registers[i];
     }
     fill();
     Export(places, to, false, validMask, sources, false);
   } else {
-    uint32_t scratch[3] = {}, pairs[4] = {};
-    for (uint32_t i = 0; i < 3; ++i)
-      if (inst->GetDst(i + 1)) scratch[i] = EncodeVectorDst(inst, i + 1);
-    const bool low = enabled & (X | Y), high = enabled & (Z | W);
+    uint32_t pairs[4] = {};
     if (opcode != V_LSHLREV_B32 && !target->HasHardwareOpcode(opcode, false)) {
       Check(opcode == V_CVT_PKNORM_I16_F16 || opcode == V_CVT_PKNORM_U16_F16);
       opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
-      for (uint32_t i = 0; i < 4; ++i)                      // widened, each register once
-        if (std::find(registers, registers + i, registers[i]) == registers + i)
-          emitter_->EncodeVOP1(hw::v_cvt_f32_f16, registers[i], 256 + registers[i]);
+      widen(All);
     }
     if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3]) {
       pairs[0] = pairs[1] = PackChannels(inst, opcode, scratch[0], registers[0], registers[1]);

@@ -381,6 +381,10 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     }
     case V_CVT_PKNORM_I16_F32: return plain(ToNorm16(a32, true, s) | ToNorm16(b, true, s) << 16);
     case V_CVT_PKNORM_U16_F32: return plain(ToNorm16(a32, false, s) | ToNorm16(b, false, s) << 16);
+    case V_CVT_PKNORM_I16_F16: case V_CVT_PKNORM_U16_F16: {
+      const bool isSigned = o.opcode == V_CVT_PKNORM_I16_F16;
+      return plain(ToNorm16(widen(a & 0xFFFF), isSigned, s) | ToNorm16(widen(b & 0xFFFF), isSigned, s) << 16);
+    }
     case V_CVT_PKRTZ_F16_F32:
       h.round = RoundToZero;
       if (o.clamp) return plain(Clamp<Float16>(narrow(a32)) | Clamp<Float16>(narrow(uint32_t(b))) << 16);

@@ -53,8 +53,10 @@ void ExpandExport(Expander& e, SCInst* inst) {
     widen(out->numericKind == 0 ? op::V_CVT_F32_F16 : out->numericKind == 1 ? op::V_BFE_U32 : op::V_BFE_I32);
   };
   constexpr uint32_t kLaterFormat = 10;
-  if (target == kind::ColorTarget && out->format == kLaterFormat && out->src16 && out->numericKind)
-    widenNumbers(), out->src16 = 0;                    // no conversion starts from 16-bit integers
+  // No conversion starts from 16-bit integers, and one chip's blocks of words have no room to widen halves.
+  const bool widensFirst = out->numericKind || e.compiler->family == chip::Galvor1;
+  if (target == kind::ColorTarget && out->format == kLaterFormat && out->src16 && widensFirst)
+    widenNumbers(), out->src16 = 0;
   if (target == kind::ColorTarget && out->format < 10) {
     constexpr uint32_t kPacks[5][2] = {{op::V_CVT_PKRTZ_F16_F32, op::NONE},
                                        {op::V_CVT_PKNORM_U16_F32, op::V_CVT_PKNORM_U16_F16},

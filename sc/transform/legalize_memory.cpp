@@ -198,16 +198,17 @@ SCOperand* SCLegalizer::ConstMaskToVector(uint64_t mask, SCBlock* block) {
 void SCLegalizer::VisitExport(SCInstExport* inst) {
   constexpr uint32_t kLaterFormat = 10;
   bool pairs[2] = {};
+  uint32_t channels = 0;
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->channels[c]) continue;
-    pairs[c / 2] = true;
+    pairs[c / 2] = true, ++channels;
     NeedVectorSrc(inst, c);
     const bool isHalfOfPair = inst->format >= 4 && inst->format <= 8;
     if (inst->src(c).size < 4 && !isHalfOfPair) WidenSubDwordSrc(inst, c, 1);
   }
   const SCOperand* target = inst->GetDst();
   if (inst->format != kLaterFormat || !target || target->kind != kind::ColorTarget) return;
-  const uint32_t count = pairs[0] && pairs[1] ? 3 : 1;
+  const uint32_t count = std::max(pairs[0] && pairs[1] ? 3u : 1u, inst->src16 ? channels : 0);
   for (uint32_t i = 1; i <= count; ++i) inst->SetDstRegSized(i, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);
 }
 

@@ -609,12 +609,12 @@ TEST(Assembler, Exports) {
   EXPECT_EQ(0xFFFFFFFF, shader.info()->exportPatch[0][0].position);
   EXPECT_EQ(6u, shader.info()->exportPatchCount[0]);
 
-  // Halves that the hardware can't pack are widened first, each register once.
+  // Halves that the hardware can't pack are widened first, each register once, and not where others may still read them.
   PixelShader halves(4);
   halves.Read("%17.2, v[8], v[9], v[10] = EXPORT v[0], v[0], v[1], v[0] {channels=1/1/1/1 src16=1}\nS_ENDPGM");
   EXPECT_TRUE(halves.Assemble());
   const auto& words = halves.info()->exportPatch[0][2].words[5];
-  EXPECT_EQ("7E000D00 7E020D01 D2840008 00020100 D2840009 00020101 C400142F 00000908", Hex({words, words + 8}));
+  EXPECT_EQ("7E100D00 7E120D01 D284000A 00021108 D2840008 00021109 C400142F 0000080A", Hex({words, words + 8}));
 
   // Two in a row: first the conversions of both, then the exports.
   PixelShader two(4);

@@ -106,6 +106,27 @@ TEST(Drawing, HalvesAndScaledTexels) {
     }
 }
 
+// Colours of 16 bits are brought into the client's format behind the last instruction. Two targets may have the same ones.
+TEST(Drawing, OneValueForTwoTargets) {
+  const std::string program =
+      "il_vs_2_0\ndcl_global_flags enableDoubleOps\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"
+      "il_ps_2_0\ndcl_global_flags enableDoubleOps\ndcl_output_generic o0\ndcl_output_generic o1\n"
+      "dcl_literal l0, 0.25, 0.125, 1.0, 0.5\nmul r0, vWinCoord, l0\nadd r0.z, r0.x, r0.y\nf2f16 r0, r0\n";
+  Drawing::Settings settings;
+  settings.tokenBits = {{sc::il::IL_dcl_output, 1 << 21}, {sc::il::IL_dcl_global_flags, 1 << 20}};
+  const std::string first = "mov o0, r0\n";
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t format : {1, 2, 3, 4, 5, 6, 9}) {
+      settings.format = format;
+      auto draw = [&](const std::string& outputs) {
+        std::vector<Argument> arguments = {Triangle()[0]};
+        return Drawing(family, program + outputs + "end\n", settings).draw(arguments);
+      };
+      for (const std::string second : {"mov o1, r0\n", "mov o1, r0.yxwz\n"})
+        EXPECT_EQ(draw(first) + draw(second), draw(first + second)) << family << " " << format;
+    }
+}
+
 // A client may choose colours' formats after the compile: it replaces words of the code.
 TEST(Drawing, FormatsChosenLater) {
   for (uint32_t family = 1; family <= 7; ++family)
