@@ -61,6 +61,8 @@ class HwLimits {
     if (family == 7) return 2;
     return desc()->stageFlags & SCStageFlagOffChipLds ? 1 : desc()->stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
   }
+  // Whether vertices go to and from a geometry shader in local memory. The first chips have no such way.
+  bool KeepsRingsOnChip() const { return family > 1 && desc()->stageFlags & SCStageFlagGsOnChip; }
   bool UsesStreamSelection() const { return desc()->stageFlags & SCStageFlagStreamOut; }
   bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }
   bool HasStreamSelection() const { return desc()->streamOutMode != 0; }

@@ -281,6 +281,29 @@ TEST(Drawing, WhatTheClientLearnsOfPatches) {
   }
 }
 
+// What a client asks for must not be ignored: memory of another kind between the stages.
+TEST(Drawing, PlacesThatAreMissing) {
+  const std::string patches = kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel,
+                    emits = Geometry("dcl_output_position o0\nmov o0, v[1][0]\nemit\n", 3);
+  const struct {
+    const std::string& text;
+    uint32_t flag;
+    const char* step;
+  } cases[] = {{patches, SCStageFlagOffChipLds, "\"patches off the chip\""},
+               {patches, SCStageFlagOffChipLds2, "\"patches off the chip\""},
+               {emits, SCStageFlagGsOnChip, "\"rings in local memory\""}};
+  for (const auto& c : cases) {
+    Drawing::Settings settings;
+    settings.stageFlags = c.flag;
+    try {
+      Drawing(5, c.text, settings);
+      ADD_FAILURE() << c.flag;
+    } catch (const std::exception& problem) {
+      EXPECT_NE(nullptr, strstr(problem.what(), c.step)) << problem.what();
+    }
+  }
+}
+
 // Random programs, in each stage, export their registers. What these hold is known.
 TEST(Drawing, RandomPrograms) {
   constexpr uint32_t kParameters = 32;
