@@ -6,26 +6,13 @@
 //
 // All that belongs to the work-item that runs, for a host may let others run at each barrier.
 
+#include "host/type_info.h"
+
 typedef unsigned char u8;
 typedef unsigned short u16;
 typedef __SIZE_TYPE__ size_t;
 
 // --- What the front end writes (frontend/lowering/exceptions.cpp) ---
-
-struct BaseClass;
-typedef struct {
-  const void* functions;
-  const char* name;
-  const char* id;                      // the same in all files that know the type
-  const struct BaseClass* bases;
-} TypeInfo;
-
-enum { VIRTUAL = 1, LAST_BASE = 2, PUBLIC = 4, AMBIGUOUS = 8, DIRECT = 16 };
-typedef struct BaseClass {
-  const TypeInfo* type;
-  short offset;
-  u8 flags;
-} BaseClass;
 
 enum { POINTER = 1, CONST = 2, VOLATILE = 4, REFERENCE = 8, ANY = 16, LAST = 32, TO_DATA_MEMBER = 64, TO_FUNCTION = 128 };
 typedef struct {
@@ -153,18 +140,15 @@ static _Noreturn void end(State* state, const char* why, const TypeInfo* type) {
 
 // --- Which handler takes it ---
 
-static int isSame(const TypeInfo* a, const TypeInfo* b) { return a == b || (a->id && a->id == b->id); }
-
 // From an object to its base, which must be there once, and for everyone. A null pointer stays one.
-static int findBase(const TypeInfo* type, const TypeInfo* base, u8** object) {
+static int findBase(const TypeInfo* type, const TypeInfo* base, char** object) {
   if (isSame(type, base)) return 1;
   int isFound = 0;
-  u8* found = 0;
-  for (const BaseClass* b = type->bases; b; b = b->flags & LAST_BASE ? 0 : b + 1) {
+  char* found = 0;
+  for (const BaseClass* b = type->bases; b; b = nextBase(b)) {
     if (b->flags & AMBIGUOUS && isSame(b->type, base)) return 0;
     if (isFound || (b->flags & (DIRECT | PUBLIC)) != (DIRECT | PUBLIC)) continue;
-    u8* part = *object;
-    if (part) part = b->flags & VIRTUAL ? *(u8**)(part + b->offset) : part + b->offset;
+    char* part = *object ? placeOfBase(*object, b) : 0;
     if (findBase(b->type, base, &part)) isFound = 1, found = part;
   }
   if (isFound) *object = found;
@@ -196,11 +180,11 @@ static int takes(const Caught* handler, Exception* exception) {
   if (flags & POINTER && !addsQualifiers(flags, handler->flags)) return 0;
   exception->caught = exception->object;
   if (exception->levels) return isSame(exception->type, handler->type);
-  if (!(flags & POINTER)) return findBase(exception->type, handler->type, (u8**)&exception->caught);
+  if (!(flags & POINTER)) return findBase(exception->type, handler->type, (char**)&exception->caught);
   if (isVoid(handler->type)) return 1;
   exception->base = *(void**)exception->object;
   exception->caught = &exception->base;
-  return findBase(exception->type, handler->type, (u8**)&exception->base);
+  return findBase(exception->type, handler->type, (char**)&exception->base);
 }
 
 static int handlerOf(const Caught* handlers, Exception* exception) {
@@ -277,6 +261,8 @@ void __exception_started(void) { __zor_exception_state()->last->isComplete = 1; 
 
 _Noreturn void __throw(void) {
   State* state = __zor_exception_state();
+  // The constructors of those below have been left by this one.
+  while (state->last->below && !state->last->below->isComplete) state->last->below = state->last->below->below;
   unwind(state, state->last);
 }
 

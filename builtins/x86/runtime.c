@@ -271,64 +271,6 @@ double fma(double a, double b, double c) {
   return result;
 }
 
-// ---- Types of C++ programs at run time. The front end lays these records out (frontend/lowering/type_info.cpp).
-
-typedef struct type_info type_info;
-typedef struct { const type_info* type; short offset; u8 flags; } base_class;
-enum { VIRTUAL_BASE = 1, LAST_BASE = 2, PUBLIC_BASE = 4, DIRECT_BASE = 16 };
-struct type_info { void* table; const char* name; const char* id; const base_class* bases; };
-typedef struct { short adjustment, number; const type_info* type; } table_entry;
-
-static int isSame(const type_info* a, const type_info* b) { return a == b || (a->id && a->id == b->id); }
-
-_Bool __eq__Q2_3std9type_infoCFRCQ2_3std9type_info(const type_info* a, const type_info* b) { return isSame(a, b); }
-_Bool __ne__Q2_3std9type_infoCFRCQ2_3std9type_info(const type_info* a, const type_info* b) { return !isSame(a, b); }
-const char* name__Q2_3std9type_infoCFv(const type_info* type) { return type->name; }
-
-// The objects of a type inside another: how many, and the last one. `object`, when given, must lie in them.
-typedef struct { const type_info* wanted; const char* object; const type_info* objectType; char* found; unsigned count; } search;
-
-static _Bool contains(const char* whole, const type_info* type, const search* s);
-static void findParts(char* whole, const type_info* type, _Bool isPublic, search* s) {
-  if (isSame(type, s->wanted)) {
-    if (isPublic && whole != s->found && (!s->object || contains(whole, type, s))) {
-      s->found = whole;
-      ++s->count;
-    }
-    return;
-  }
-  for (const base_class* b = type->bases; b; b = b->flags & LAST_BASE ? 0 : b + 1)
-    if (b->flags & DIRECT_BASE)
-      findParts(b->flags & VIRTUAL_BASE ? *(char**)(whole + b->offset) : whole + b->offset, b->type,
-                isPublic && (b->flags & PUBLIC_BASE), s);
-}
-static _Bool contains(const char* whole, const type_info* type, const search* s) {
-  if (isSame(type, s->objectType)) return whole == s->object;
-  for (const base_class* b = type->bases; b; b = b->flags & LAST_BASE ? 0 : b + 1) {
-    const char* part = b->flags & VIRTUAL_BASE ? *(const char* const*)(whole + b->offset) : whole + b->offset;
-    if ((b->flags & DIRECT_BASE) && (b->flags & PUBLIC_BASE) && contains(part, b->type, s)) return 1;
-  }
-  return 0;
-}
-
-void* __dynamic_cast(void* object, const table_entry* table, const type_info* wanted, void* source,
-                     const type_info* sourceType) {
-  char* whole = (char*)source - table->adjustment;
-  if (!wanted) return whole;
-  search around = {wanted, (const char*)source, sourceType, 0, 0};
-  findParts(whole, table->type, 1, &around);
-  if (around.count) return around.count == 1 ? around.found : 0;
-  search anywhere = {wanted, 0, 0, 0, 0};
-  findParts(whole, table->type, 1, &anywhere);
-  return anywhere.count == 1 ? anywhere.found : 0;
-}
-void* __dynamic_cast_ref(void* object, const table_entry* table, const type_info* wanted, void* source,
-                         const type_info* sourceType) {
-  void* result = __dynamic_cast(object, table, wanted, source, sourceType);
-  if (!result) __builtin_trap();       // nobody can catch a bad_cast
-  return result;
-}
-
 // ---- Jumps out of functions, for exceptions. `place` has 64 words of 32 bits: what functions leave as they found it,
 // the caller's stack pointer, and where it goes on.
 
