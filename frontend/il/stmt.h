@@ -82,8 +82,7 @@ struct il_switch_case_entry {
 struct il_handler {
   il_handler* next;
   source_position position;
-  il_variable* parameter;            // null: catches everything
-  il_dynamic_init* dynamic_init;     // makes it, if it is an object, from what "__caught_object_address" points to
+  il_variable* parameter;            // null: catches everything. It begins with what "__caught_object_address" points to
   il_statement* body;
 };
 

@@ -53,6 +53,7 @@ class body_lowering {
     int parts;                         // destruct_all, or destruct_base for a base
     il_expr_node* ending = nullptr;    // in place of a destructor: how a `try` or a handler is left
     bool on_exception_only = false;    // a part of an object that is being made
+    il_variable* count = nullptr;      // of an array that is being made: how many elements are there
     int region = no_region;
   };
   static constexpr int no_region = 0xFFFF;
@@ -118,7 +119,9 @@ class body_lowering {
   std::vector<region_row> regions_;
   std::vector<array_row> arrays_;
   std::vector<il_statement*> exits_;
-  il_variable* objects_ = nullptr;     // their addresses
+  int add_region(const region_row& row);
+  il_variable* objects_ = nullptr;     // a table of their addresses
+  int num_objects_ = 0;
 
   // --- Expressions (expressions.cpp) ---
 
@@ -166,6 +169,8 @@ il_expr_node* assignment(il_expr_node* object, il_expr_node* value);
 il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> arguments);
 il_expr_node* as_void(il_expr_node* value);
 il_expr_node* variable_object(il_variable* variable);
+il_expr_node* first_element(il_expr_node* array);           // its address
+inline bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
 il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right);
 il_expr_node* moved_by(il_expr_node* pointer, il_expr_node* bytes, il_type* type);
 il_expr_node* at_offset(il_expr_node* pointer, int64_t bytes, il_type* type);

@@ -20,6 +20,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/il/region.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -30,7 +31,7 @@ namespace fe {
 namespace {
 
 enum entry_kind { ek_function = 1, ek_specification = 2, ek_try = 5 };
-enum region_flags { rf_has_flag = 2, rf_array = 8, rf_base = 64 };
+enum region_flags { rf_has_flag = 2, rf_array = 8, rf_base = 64, rf_counted_array = 72 };
 
 // How a thrown or caught type is told: `recorded` is the type that it names, behind references and pointers.
 enum catch_flags : uint8_t {
@@ -42,15 +43,6 @@ struct caught_type { il_type* recorded; uint8_t flags; il_variable* levels; };
 il_type* pointer_to_void() { return make_pointer_type(void_type()); }
 
 // --- What the run-time library knows, too (builtins/host/exceptions.c) ---
-
-class in_file_scope {
- public:
-  in_file_scope() { switch_to_file_scope_il_region(saved_); }
-  ~in_file_scope() { switch_to_il_region(saved_); }
-
- private:
-  int32_t saved_;
-};
 
 il_type* catch_entry_type() {
   il_type*& type = lowering.catch_entry_type;
@@ -99,90 +91,11 @@ il_expr_node* select_field(il_expr_node* object, std::initializer_list<const cha
   return object;
 }
 
-il_variable* runtime_variable(const char* name, il_type* type) {
-  for (il_variable* variable : lowering.exception_variables)
-    if (!strcmp(variable->name, name)) return variable;
-  const in_file_scope there;
-  il_variable* variable = alloc_variable(sc_extern);
-  variable->name = name;
-  variable->type = type;
-  il.header.primary_scope->variables.append(variable);
-  lowering.exception_variables.push_back(variable);
-  return variable;
+il_variable* make_table(il_type* row, const std::vector<il_constant*>& rows) {
+  return make_generated_table("__lowerTemp_" + std::to_string(++lowering.exception_tables), row, rows);
 }
 
-il_routine* runtime_routine(const char* name, il_type* result, std::initializer_list<il_type*> params,
-                            bool returns = true) {
-  for (il_routine* routine : lowering.exception_routines)
-    if (!strcmp(routine->name, name)) return routine;
-  const in_file_scope there;
-  il_routine* routine = alloc_routine();
-  routine->name = name;
-  routine->type = make_routine_type(result, params);
-  skip_typerefs(routine->type)->routine_supplement->is_noreturn = !returns;
-  routine->storage_class = sc_extern;
-  il.header.primary_scope->routines.append(routine);
-  lowering.exception_routines.push_back(routine);
-  return routine;
-}
-
-// --- Tables ---
-
-il_constant* integer_entry(int64_t value, integer_kind kind) {
-  il_constant* constant = alloc_file_scope_constant(ck_integer);
-  set_integer_constant(constant, value, kind);
-  return constant;
-}
-
-il_constant* null_entry() {
-  il_constant* constant = integer_entry(0, target.size_t_int_kind);
-  constant->type = pointer_to_void();
-  return constant;
-}
-
-il_constant* address_entry(il_variable* variable) {
-  if (!variable) return null_entry();
-  il_constant* constant = alloc_file_scope_constant(ck_address);
-  make_variable_address_constant(variable, constant, true);
-  return constant;
-}
-
-il_constant* address_entry(il_routine* routine) {
-  if (!routine) return null_entry();
-  il_constant* constant = alloc_file_scope_constant(ck_address);
-  make_routine_address_constant(routine, constant, true);
-  return constant;
-}
-
-il_constant* aggregate_entry(il_type* type, const std::vector<il_constant*>& elements) {
-  il_constant* constant = alloc_file_scope_constant(ck_aggregate);
-  constant->type = type;
-  il_constant** link = &constant->first_element;
-  for (il_constant* element : elements) {
-    *link = constant->last_element = element;
-    link = &element->next;
-  }
-  return constant;
-}
-
-il_variable* make_static_variable(il_type* type, il_constant* value) {
-  const in_file_scope there;
-  il_variable* variable = alloc_variable(sc_static);
-  variable->type = type;
-  variable->name = copy_string_to_il(true, ("__lowerTemp_" + std::to_string(++lowering.exception_tables)).c_str());
-  if (value) {
-    variable->init_kind = initk_static;
-    variable->initializer = value;
-  }
-  il.header.primary_scope->variables.append(variable);
-  return variable;
-}
-
-il_variable* make_table(il_type* element, const std::vector<il_constant*>& rows) {
-  const in_file_scope there;
-  il_type* type = make_array_type(element, rows.size());
-  return make_static_variable(type, aggregate_entry(type, rows));
-}
+// --- Types ---
 
 caught_type catch_flags_of_type(il_type* type) {
   caught_type result{};
@@ -210,7 +123,7 @@ caught_type catch_flags_of_type(il_type* type) {
   std::vector<il_constant*> levels;
   for (;; pointed = skip_typerefs(pointed)->pointed_type) {
     const bool is_last = !is_pointer_type(pointed);
-    levels.push_back(integer_entry(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
+    levels.push_back(integer_value(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
     if (is_last) break;
   }
   result.recorded = skip_typerefs(pointed);
@@ -222,17 +135,12 @@ caught_type catch_flags_of_type(il_type* type) {
 
 il_variable* top_of_stack() { return runtime_variable("__curr_eh_stack_entry", pointer_to_void()); }
 il_variable* current_region() { return runtime_variable("__eh_curr_region", integer_type(ik_unsigned_short)); }
-il_expr_node* value_of(il_variable* variable) { return make_variable_operand(variable); }
 il_expr_node* number(int64_t value) { return make_integer_operand(value, ik_int); }
 
 il_expr_node* set_region(int region) { return assignment(variable_object(current_region()), number(region)); }
 
 il_expr_node* leave_entry(il_variable* entry) {
   return assignment(variable_object(top_of_stack()), make_field_selection_rvalue(variable_object(entry), skip_typerefs(entry->type)->first_field));
-}
-
-il_expr_node* first_element(il_expr_node* array) {
-  return make_operation(eok_array_to_pointer, make_pointer_type(skip_typerefs(array->type)->element_type), array);
 }
 
 // Null: nothing.
@@ -243,11 +151,10 @@ il_expr_node* address_of_table(il_variable* table, il_type* row) {
 
 il_constant* catch_row(il_type* type, bool is_last) {
   const uint8_t last = is_last ? cf_last : 0;
-  il_variable* const none = nullptr;
-  if (!type) return aggregate_entry(catch_entry_type(), {address_entry(none), integer_entry(cf_any | last, ik_unsigned_char), address_entry(none)});
-  const caught_type caught = catch_flags_of_type(type);
-  return aggregate_entry(catch_entry_type(), {address_entry(type_info_variable(caught.recorded)),
-                                              integer_entry(caught.flags | last, ik_unsigned_char), address_entry(caught.levels)});
+  const caught_type caught = type ? catch_flags_of_type(type) : caught_type{nullptr, cf_any, nullptr};
+  return aggregate_value(catch_entry_type(), {address_value(type ? type_info_variable(caught.recorded) : nullptr, pointer_to_void()),
+                                              integer_value(caught.flags | last, ik_unsigned_char),
+                                              address_value(caught.levels, pointer_to_void())});
 }
 
 il_variable* handler_table(const il_handler* handlers) {
@@ -264,10 +171,9 @@ il_variable* specification_table(const il_exception_spec* allowed) {
 
 il_expr_node* call_runtime(const char* name, std::initializer_list<il_expr_node*> arguments = {}, il_type* result = void_type(),
                            bool returns = true) {
-  il_routine* routine = runtime_routine(name, result, {}, returns);
-  if (!skip_typerefs(routine->type)->routine_supplement->param_types)
-    for (const il_expr_node* a : arguments) append_param_type(routine->type, a->type);
-  il_expr_node* call = call_of(routine, arguments);
+  std::vector<il_type*> types;
+  for (const il_expr_node* a : arguments) types.push_back(a->type);
+  il_expr_node* call = call_of(runtime_routine(name, result, types, returns), arguments);
   call->type = result;
   return call;
 }
@@ -278,20 +184,14 @@ il_expr_node* call_runtime(const char* name, std::initializer_list<il_expr_node*
 
 il_expr_node* body_lowering::enter_region(live_object& object) {
   if (!opt.exceptions) return nullptr;
-  if (!objects_) objects_ = make_temporary(make_array_type(pointer_to_void(), 1));
-  il_type& table = *objects_->type;
-  int slots = regions_.empty() ? 0 : int(table.array_bound);
+  if (!objects_) objects_ = make_temporary(make_array_type(pointer_to_void(), 1));   // finish_regions knows how many
   il_expr_node* work = nullptr;
   const auto keep = [&](il_expr_node* address) {
     il_expr_node* place = first_element(variable_object(objects_));
-    place->next = make_integer_operand(slots, target.size_t_int_kind);
+    place->next = make_integer_operand(num_objects_, target.size_t_int_kind);
     place = make_indirection_operation(make_operation(eok_padd, place->type, place));
     work = sequence(work, assignment(place, make_cast_operation(address, pointer_to_void())));
-    return slots++;
-  };
-  const auto add = [&](const region_row& row) {
-    regions_.push_back(row);
-    if (regions_.size() >= no_region) catastrophe_here(msg_program_too_complicated);
+    return num_objects_++;
   };
 
   region_row row{object.destructor, 0, no_region, 0};
@@ -304,21 +204,23 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
       const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
       arrays_.push_back({row.handle, element->size, type->size / element->size});
       row.handle = int(arrays_.size()) - 1;
-      row.flags |= rf_array;
+      row.flags |= object.count ? rf_counted_array : rf_array;
     } else if (object.parts == destruct_base) {
       row.flags |= rf_base;
     }
   }
-  object.region = int(regions_.size());
-  if (object.flag) {
-    row.flags |= rf_has_flag;
-    add(row);
-    add({nullptr, keep(make_variable_address_operand(object.flag)), no_region, 0});
-  } else {
-    add(row);
-  }
-  table.array_bound = uint64_t(std::max(slots, 1));
+  if (object.flag) row.flags |= rf_has_flag;
+  object.region = add_region(row);
+  // Behind it, a row that only leads to the variable which tells whether it is there, or how much of it.
+  if (il_variable* state = object.flag ? object.flag : object.count)
+    add_region({nullptr, keep(make_variable_address_operand(state)), no_region, 0});
   return sequence(work, set_region(object.region));
+}
+
+int body_lowering::add_region(const region_row& row) {
+  regions_.push_back(row);
+  if (regions_.size() >= no_region) catastrophe_here(msg_program_too_complicated);
+  return int(regions_.size()) - 1;
 }
 
 il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
@@ -328,11 +230,12 @@ il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
   if (!for_good) return set_region(below);
   for (size_t j = i + 1; j < live_.size(); ++j) {          // those that live longer don't lead to it any more
     if (live_[j].region == no_region) continue;
-    const size_t first = size_t(live_[j].region), count = live_[j].flag ? 2 : 1;
-    live_[j].region = int(regions_.size());
-    for (size_t k = first; k < first + count; ++k) regions_.push_back(region_row(regions_[k]));
-    regions_[size_t(live_[j].region)].next = below;
-    below = live_[j].region;
+    region_row row = regions_[size_t(live_[j].region)];
+    row.next = below;
+    const bool has_state = live_[j].flag || live_[j].count;
+    const region_row state = has_state ? regions_[size_t(live_[j].region) + 1] : region_row{};
+    below = live_[j].region = add_region(row);
+    if (has_state) add_region(state);
   }
   return set_region(below);
 }
@@ -355,7 +258,7 @@ il_expr_node* body_lowering::entry_of_stack(il_variable*& entry, int kind, state
   const auto set = [&](const char* field, il_expr_node* value) {
     add_work(assignment(select_field(variable_object(entry), {field}), value), out);
   };
-  set("next", value_of(top_of_stack()));
+  set("next", make_variable_operand(top_of_stack()));
   set("kind", number(kind));
   add_work(assignment(variable_object(top_of_stack()), make_cast_operation(make_variable_address_operand(entry), pointer_to_void())), out);
   return select_field(variable_object(entry), {"variant"});
@@ -385,12 +288,13 @@ void body_lowering::finish_regions(statements& start) {
   if (!regions_.empty()) {
     std::vector<il_constant*> rows, arrays;
     for (const region_row& r : regions_)
-      rows.push_back(aggregate_entry(region_entry_type(), {address_entry(r.destructor), integer_entry(r.handle, ik_unsigned_short),
-                                                           integer_entry(r.next, ik_unsigned_short), integer_entry(r.flags, ik_unsigned_char)}));
+      rows.push_back(aggregate_value(region_entry_type(), {address_value(r.destructor, pointer_to_void()), integer_value(r.handle, ik_unsigned_short),
+                                                           integer_value(r.next, ik_unsigned_short), integer_value(r.flags, ik_unsigned_char)}));
     for (const array_row& a : arrays_)
-      arrays.push_back(aggregate_entry(array_entry_type(), {integer_entry(a.handle, ik_unsigned_short),
-                                                            integer_entry(int64_t(a.size), target.size_t_int_kind),
-                                                            integer_entry(int64_t(a.count), target.size_t_int_kind)}));
+      arrays.push_back(aggregate_value(array_entry_type(), {integer_value(a.handle, ik_unsigned_short),
+                                                            integer_value(int64_t(a.size), target.size_t_int_kind),
+                                                            integer_value(int64_t(a.count), target.size_t_int_kind)}));
+    objects_->type->array_bound = uint64_t(std::max(num_objects_, 1));
     objects_->type->size = 0;
     set_type_size(objects_->type);
     il_variable* entry;
@@ -398,10 +302,10 @@ void body_lowering::finish_regions(statements& start) {
     set(variant, {"function", "regions"}, address_of_table(make_table(region_entry_type(), rows), region_entry_type()));
     set(variant, {"function", "obj_table"}, first_element(variable_object(objects_)));
     set(variant, {"function", "array_table"}, address_of_table(arrays.empty() ? nullptr : make_table(array_entry_type(), arrays), array_entry_type()));
-    set(variant, {"function", "saved_region_number"}, value_of(current_region()));
+    set(variant, {"function", "saved_region_number"}, make_variable_operand(current_region()));
     add_work(set_region(no_region), start);
     leave.push_back(assignment(variable_object(current_region()), select_field(again(variant), {"function", "saved_region_number"})));
-    if (leave.size() == 1) leave.push_back(leave_entry(entry));
+    if (!allowed) leave.push_back(leave_entry(entry));     // else it goes with that
   }
   for (il_statement* exit : exits_) {
     il_expr_node* work = nullptr;
@@ -421,24 +325,18 @@ void body_lowering::finish_regions(statements& start) {
 void body_lowering::lower_handler(il_handler* handler) {
   const size_t first = live_.size();
   statements body{};
-  if (il_variable* caught = handler->parameter) {
-    il_variable* address = runtime_variable("__caught_object_address", pointer_to_void());
-    if (handler->dynamic_init) {
-      il_expr_node* work = initialize(handler->dynamic_init, variable_object(caught));
-      add_work(work, body);
-    } else if (is_reference_type(caught->type)) {
-      il_expr_node* value = make_cast_operation(value_of(address), caught->type);
-      add_work(assignment(variable_object(caught), value), body);
-    } else {
-      il_type* type = make_pointer_type(rvalue_type_of(caught->type));
-      add_work(assignment(variable_object(caught), make_indirection_operation(make_cast_operation(value_of(address), type))), body);
-    }
+  il_variable* caught = handler->parameter;
+  il_dynamic_init* init = caught ? caught->dynamic_initializer : nullptr;
+  if (init) {
+    caught->init_kind = initk_none;
+    caught->dynamic_initializer = nullptr;
+    add_work(initialize(init, variable_object(caught)), body);
   }
   add_work(call_runtime("__exception_caught"), body);
   live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, call_runtime("__destroy_exception_object")});
   add_work(enter_region(live_.back()), body);
-  if (handler->dynamic_init && handler->dynamic_init->destructor) {
-    live_.push_back({variable_object(handler->parameter), handler->dynamic_init->destructor, nullptr, nullptr, destruct_all});
+  if (init && init->destructor) {
+    live_.push_back({variable_object(caught), init->destructor, nullptr, nullptr, destruct_all});
     add_work(enter_region(live_.back()), body);
   }
   lower_list(handler->body, body);
@@ -453,7 +351,7 @@ void body_lowering::lower_try(il_statement* s, statements& out) {
   il_expr_node* variant = entry_of_stack(entry, ek_try, out);
   const auto field = [&](const char* name) { return select_field(again(variant), {"try_block", name}); };
   add_work(assignment(field("catch_entries"), address_of_table(handler_table(parts.handlers), catch_entry_type())), out);
-  add_work(assignment(field("region_number"), value_of(current_region())), out);
+  add_work(assignment(field("region_number"), make_variable_operand(current_region())), out);
 
   live_.push_back({nullptr, nullptr, s->object_lifetime, nullptr, 0, leave_entry(entry)});
   il_statement* body = parts.body;
@@ -474,7 +372,7 @@ void body_lowering::lower_try(il_statement* s, statements& out) {
       choice->else_statement = h->body;
       break;
     }
-    il_expr_node* chosen = value_of(runtime_variable("__catch_clause_number", integer_type(ik_int)));
+    il_expr_node* chosen = make_variable_operand(runtime_variable("__catch_clause_number", integer_type(ik_int)));
     chosen->next = number(clause);
     il_statement* test = alloc_statement(stmk_if);
     test->expr = make_operation(eok_eq, integer_type(ik_int), chosen);
@@ -502,7 +400,7 @@ il_expr_node* body_lowering::lower_throw(il_expr_node* node) {
                        : call_runtime("__throw_setup", {info, size, number(thrown.flags)}, pointer_to_void());
   il_variable* object = make_temporary(make_pointer_type(type));
   il_expr_node* work = assignment(variable_object(object), make_cast_operation(room, object->type));
-  work = sequence(work, initialize(init, make_indirection_operation(value_of(object))));
+  work = sequence(work, initialize(init, make_indirection_operation(make_variable_operand(object))));
   work = sequence(work, call_runtime("__exception_started"));
   return sequence(work, call_runtime("__throw", {}, void_type(), false));
 }

@@ -43,6 +43,10 @@ il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> 
 
 il_expr_node* variable_object(il_variable* variable) { return make_variable_lvalue_operand(variable); }
 
+il_expr_node* first_element(il_expr_node* array) {
+  return make_operation(eok_array_to_pointer, make_pointer_type(skip_typerefs(array->type)->element_type), array);
+}
+
 il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right) {
   left->next = right;
   right->next = nullptr;
@@ -75,8 +79,6 @@ il_expr_node* body_lowering::keep(il_expr_node* value, il_expr_node*& before) {
 // --- Operands ---
 
 namespace {
-
-bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
 
 bool is_assignment_like(expr_operator_kind op) {
   return (op >= eok_assign && op <= eok_bassign) || op == eok_pre_incr || op == eok_pre_decr;

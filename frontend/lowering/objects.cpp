@@ -13,8 +13,6 @@
 namespace fe {
 namespace {
 
-bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
-
 // The value of an initialisation that C knows, too.
 il_expr_node* value_of(il_dynamic_init* init, il_type* type) {
   il_expr_node* node = alloc_expr_node(enk_temp_init);
@@ -194,7 +192,19 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
     return make_operation(eok_call, void_type(), callee);
   };
   if (!is_array_type(object->type)) return call(again(object), nullptr);
-  return for_each_element(object, false, call);
+  if (!opt.exceptions || !init->destructor) return for_each_element(object, false, call);
+  // What is there of the array ends when the next element fails.
+  const size_t first = live_.size();
+  live_.push_back({again(object), init->destructor, nullptr, nullptr, destruct_all});
+  live_.back().on_exception_only = true;
+  live_.back().count = make_temporary(integer_type(target.size_t_int_kind));
+  il_expr_node* none = assignment(variable_object(live_.back().count), size_operand(0));
+  il_expr_node* start = sequence(none, enter_region(live_.back()));
+  il_variable* count = live_.back().count;
+  il_expr_node* loop = for_each_element(object, false, [&](il_expr_node* at, il_expr_node* index) {
+    return sequence(call(at, index), make_operation(eok_pre_incr, count->type, variable_object(count)));
+  });
+  return sequence(start, sequence(loop, forget_parts(first)));
 }
 
 // Elements of an aggregate that are objects with constructors, or values of such classes: they are made behind the rest.
@@ -213,7 +223,7 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
     if (is_class && !field) return;
     const auto part = [&]() -> il_expr_node* {
       if (is_class) return make_field_selection(again(object), field);
-      il_expr_node* first = make_operation(eok_array_to_pointer, make_pointer_type(type->element_type), again(object));
+      il_expr_node* first = first_element(again(object));
       first->next = size_operand(index);
       return make_indirection_operation(make_operation(eok_padd, first->type, first));
     };

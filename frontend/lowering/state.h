@@ -3,7 +3,6 @@
 #include <map>
 #include <string>
 #include <utility>
-#include <vector>
 #include "frontend/fe.h"
 
 namespace fe {
@@ -14,14 +13,13 @@ struct lowering_state {                // of a translation unit
   uint32_t static_objects = 0;           // that have a guard or an entry in that list
   il_type *type_info_type = nullptr, *base_entry_type = nullptr; // records of lowering/type_info.cpp
   std::map<std::string, il_variable*> type_infos; // by the type's code
-  il_routine* dynamic_cast_routines[2] = {};      // for pointers, for references
   il_type* table_entry_type = nullptr;   // {d, i, f}, see lowering/virtual_functions.cpp
   std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> tables;
   il_type *stack_entry_type = nullptr, *catch_entry_type = nullptr, *region_entry_type = nullptr,
           *array_entry_type = nullptr;   // see lowering/exceptions.cpp
-  std::vector<il_variable*> exception_variables;
-  std::vector<il_routine*> exception_routines;
   uint32_t exception_tables = 0;
+  std::map<std::string, il_variable*> runtime_variables;
+  std::map<std::string, il_routine*> runtime_routines;
 };
 extern thread_local lowering_state& lowering;
 

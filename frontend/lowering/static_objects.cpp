@@ -19,6 +19,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -27,20 +28,6 @@ namespace fe {
 namespace {
 
 il_scope& file_scope() { return *il.header.primary_scope; }
-
-il_variable* make_static_variable(const char* name, il_type* type, storage_class storage) {
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  il_variable* variable = alloc_variable(storage);
-  variable->type = type;
-  variable->name = copy_string_to_il(true, name);
-  variable->parent_scope = &file_scope();
-  variable->init_kind = initk_zero;
-  variable->linkage = storage == sc_static ? lk_internal : lk_c;
-  file_scope().variables.append(variable);
-  switch_to_il_region(region);
-  return variable;
-}
 
 // An array of two pointers: the entry that was made before, and the function that destroys the object.
 il_type* list_entry_type() {
@@ -54,13 +41,9 @@ il_expr_node* part_of_entry(il_expr_node* entry, int part) {
   return make_indirection_operation(place);
 }
 
-il_expr_node* first_part(il_variable* entry) {
-  return make_operation(eok_array_to_pointer, make_pointer_type(skip_typerefs(entry->type)->element_type), variable_object(entry));
-}
-
 il_variable* last_static_object() {
   if (!lowering.last_static_object) {
-    lowering.last_static_object = make_static_variable("__last_static_object", make_pointer_type(void_type()), sc_unspecified);
+    lowering.last_static_object = make_generated_variable("__last_static_object", make_pointer_type(void_type()), sc_unspecified);
     lowering.last_static_object->is_weak = true;
   }
   return lowering.last_static_object;
@@ -104,12 +87,12 @@ void body_lowering::note_static_object(il_variable* object, il_routine* destruct
                                            [&](body_lowering& body, statements& list) {
                                              body.add_work(body.destroy(destructor, variable_object(object), destruct_all), list);
                                            });
-  il_variable* entry = make_static_variable(("__entry__" + std::to_string(fe::lowering.static_objects)).c_str(), list_entry_type(), sc_static);
+  il_variable* entry = make_generated_variable("__entry__" + std::to_string(fe::lowering.static_objects), list_entry_type(), sc_static);
   il_type* pointer = make_pointer_type(void_type());
   il_variable* last = last_static_object();
-  add_work(assignment(part_of_entry(first_part(entry), 0), make_variable_operand(last)), out);
-  add_work(assignment(part_of_entry(first_part(entry), 1), make_cast_operation(make_routine_operand_marked(end), pointer)), out);
-  add_work(assignment(variable_object(last), make_cast_operation(first_part(entry), pointer)), out);
+  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 0), make_variable_operand(last)), out);
+  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 1), make_cast_operation(make_routine_operand_marked(end), pointer)), out);
+  add_work(assignment(variable_object(last), make_cast_operation(first_element(variable_object(entry)), pointer)), out);
 }
 
 void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out) {
@@ -126,7 +109,7 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
     if (i->variable == variable && i->is_dynamic) init = i;
   if (!init) return;
   function_->local_static_variable_inits.remove(init);
-  il_variable* guard = make_static_variable(("__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects)).c_str(), integer_type(ik_int), sc_static);
+  il_variable* guard = make_generated_variable("__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects), integer_type(ik_int), sc_static);
   statements list{};
   add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
   make_static_object(init->dynamic_init, variable, list);
@@ -157,7 +140,7 @@ void make_static_init_routine() {
   // static int is_done;  void _main(void) { if (!is_done) { is_done = 1; __sti__ID(); } }
   il_routine* all = make_generated_routine("_main", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
     if (!start) return;
-    il_variable* is_done = make_static_variable("__sti__is_done", integer_type(ik_int), sc_static);
+    il_variable* is_done = make_generated_variable("__sti__is_done", integer_type(ik_int), sc_static);
     il_list<il_statement> once{};
     body.add_work(assignment(variable_object(is_done), make_integer_operand(1, ik_int)), once);
     body.add_work(call_of(start, {}), once);

@@ -5,6 +5,7 @@
 // `id` is the same address in all units that know the type. `bc` names the bases: {type, offset, flags}.
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
@@ -14,6 +15,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
@@ -39,44 +41,6 @@ il_type* base_entry_type() {
   return type;
 }
 
-il_constant* number(int64_t value, integer_kind kind) {
-  il_constant* constant = alloc_file_scope_constant(ck_integer);
-  set_integer_constant(constant, value, kind);
-  return constant;
-}
-
-il_constant* address_of(il_variable* variable, il_type* type) {
-  il_constant* constant = alloc_file_scope_constant(ck_integer);
-  if (variable) make_variable_address_constant(variable, constant, true);
-  constant->type = type;
-  return constant;
-}
-
-il_constant* aggregate(il_type* type, std::initializer_list<il_constant*> elements) {
-  il_constant* constant = alloc_file_scope_constant(ck_aggregate);
-  constant->type = type;
-  il_list<il_constant> list{};
-  for (il_constant* e : elements) list.append(e);
-  constant->first_element = list.first;
-  constant->last_element = list.last;
-  return constant;
-}
-
-il_variable* static_variable(il_type* type, const std::string& name, storage_class storage) {
-  il_variable* variable = alloc_variable(storage);
-  variable->type = type;
-  variable->name = copy_string_to_il(true, name.c_str());
-  variable->parent_scope = il.header.primary_scope;
-  variable->linkage = storage == sc_static ? lk_internal : lk_c;
-  il.header.primary_scope->variables.append(variable);
-  return variable;
-}
-
-void set_value(il_variable* variable, il_constant* value) {
-  variable->init_kind = initk_static;
-  variable->initializer = value;
-}
-
 il_constant* text_constant(const std::string& text, il_type* pointer) {
   il_constant* literal = alloc_file_scope_constant(ck_string);
   literal->string_length = text.size() + 1;
@@ -89,27 +53,20 @@ il_constant* text_constant(const std::string& text, il_type* pointer) {
 }
 
 il_variable* base_class_table(const il_type* class_type, const std::string& name) {
-  il_constant* table = aggregate(nullptr, {});
-  il_list<il_constant> entries{};
-  uint64_t count = 0;
+  std::vector<il_constant*> rows;
+  il_constant* flags = nullptr;
   for (il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) {
     if (!b->is_direct && !b->is_virtual && !b->is_ambiguous) continue;
-    const int flags = (b->is_virtual ? bcf_virtual : 0) | (b->is_direct ? bcf_direct : 0) | (b->is_ambiguous ? bcf_ambiguous : 0) |
-                      (access_on_way(preferred_path(b)) == ak_public ? bcf_public : 0);
-    entries.append(aggregate(base_entry_type(), {address_of(type_info_variable(b->type), base_entry_type()->first_field->type),
-                                                 number(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short),
-                                                 number(flags, ik_unsigned_char)}));
-    ++count;
+    flags = integer_value((b->is_virtual ? bcf_virtual : 0) | (b->is_direct ? bcf_direct : 0) | (b->is_ambiguous ? bcf_ambiguous : 0) |
+                              (access_on_way(preferred_path(b)) == ak_public ? bcf_public : 0),
+                          ik_unsigned_char);
+    rows.push_back(aggregate_value(base_entry_type(), {address_value(type_info_variable(b->type), base_entry_type()->first_field->type),
+                                                       integer_value(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short),
+                                                       flags}));
   }
-  if (!count) return nullptr;
-  entries.last->last_element->integer_value |= bcf_last;
-  table->first_element = entries.first;
-  table->last_element = entries.last;
-  table->type = make_array_type(base_entry_type(), count);
-  set_type_size(table->type);
-  il_variable* variable = static_variable(table->type, name, sc_static);
-  set_value(variable, table);
-  return variable;
+  if (rows.empty()) return nullptr;
+  flags->integer_value |= bcf_last;
+  return make_generated_table(name, base_entry_type(), rows);
 }
 
 } // namespace
@@ -119,20 +76,19 @@ il_variable* type_info_variable(il_type* type) {
   const std::string code = type_code(type);
   il_variable*& info = lowering.type_infos[code];
   if (info) return info;
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  il_variable* made = info = static_variable(record_type(), "__T_" + code, sc_static);
-  il_variable* id = static_variable(integer_type(ik_char), "__TID_" + code, sc_unspecified);
+  const file_scope_region there;
+  il_variable* made = info = make_generated_variable("__T_" + code, record_type(), sc_static);
+  il_variable* id = make_generated_variable("__TID_" + code, integer_type(ik_char), sc_unspecified);
   id->is_weak = true;
-  id->init_kind = initk_zero;
   text_output_control name;
   type_to_text(type, name);
   il_variable* bases = is_class_type(type) && type->class_supplement->base_classes ? base_class_table(type, "__BC_" + code) : nullptr;
   const il_field* field = record_type()->first_field;
   const auto next = [&] { return std::exchange(field, field->next)->type; };
   il_type *vptr = next(), *text = next(), *id_type = next(), *bc = next();
-  set_value(made, aggregate(made->type, {address_of(nullptr, vptr), text_constant(name.text, text), address_of(id, id_type), address_of(bases, bc)}));
-  switch_to_il_region(region);
+  made->init_kind = initk_static;
+  made->initializer = aggregate_value(made->type, {integer_value(0, ik_int), text_constant(name.text, text), address_value(id, id_type), address_value(bases, bc)});
+  made->initializer->first_element->type = vptr;
   return made;
 }
 
@@ -167,20 +123,8 @@ il_expr_node* body_lowering::lower_dynamic_cast(il_expr_node* node) {
   il_type* source = skip_typerefs(skip_typerefs(object->type)->pointed_type);
   object = keep(object, before);
   il_type* pointer = make_pointer_type(void_type());
-  il_routine*& routine = lowering.dynamic_cast_routines[is_reference];
-  if (!routine) {
-    int32_t region;
-    switch_to_file_scope_il_region(region);
-    routine = alloc_routine();
-    routine->name = copy_string_to_il(true, is_reference ? "__dynamic_cast_ref" : "__dynamic_cast");
-    routine->type = make_routine_type(pointer, {pointer, pointer, pointer, pointer, pointer});
-    routine->type->routine_supplement->is_prototyped = true;
-    routine->storage_class = sc_extern;
-    routine->linkage = lk_c;
-    routine->parent_scope = il.header.primary_scope;
-    il.header.primary_scope->routines.append(routine);
-    switch_to_il_region(region);
-  }
+  il_routine* routine = runtime_routine(is_reference ? "__dynamic_cast_ref" : "__dynamic_cast", pointer,
+                                        {pointer, pointer, pointer, pointer, pointer});
   il_expr_node* table = table_pointer(again(object), source->class_supplement->vtbl_pointer_offset);
   table->is_lvalue = false;
   const auto as_pointer = [&](il_expr_node* e) { return make_cast_operation(e, pointer); };

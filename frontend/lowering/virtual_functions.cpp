@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
@@ -20,6 +21,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/int_value.h"
@@ -58,60 +60,38 @@ bool is_behind_virtual_base(const il_base_class* base) {
 
 namespace {
 
-il_constant* integer_constant(int64_t value, integer_kind kind) {
-  il_constant* constant = alloc_file_scope_constant(ck_integer);
-  set_integer_constant(constant, value, kind);
-  return constant;
+il_constant* function_value(il_routine* routine) { return address_value(routine, table_entry_field(entry_function)->type); }
+
+il_constant* entry_value(int64_t d, int64_t i, il_constant* f) {
+  return aggregate_value(table_entry_type(), {integer_value(d, ik_short), integer_value(i, ik_short), f});
 }
 
-il_constant* function_constant(il_routine* routine) {
-  il_constant* constant = alloc_file_scope_constant(ck_integer);
-  if (routine) make_routine_address_constant(routine, constant, true);
-  constant->type = table_entry_field(entry_function)->type;
-  return constant;
-}
-
-void fill_entry(il_constant* entry, int64_t d, int64_t i, il_constant* f) {
-  set_constant_kind(entry, ck_aggregate);
-  il_list<il_constant> parts{};
-  parts.append(integer_constant(d, ik_short));
-  parts.append(integer_constant(i, ik_short));
-  parts.append(f);
-  entry->first_element = parts.first;
-  entry->last_element = parts.last;
+// A constant of the source becomes one.
+void fill_entry(il_constant* constant, int64_t d, int64_t i, il_constant* f) {
+  const il_constant* entry = entry_value(d, i, f);
+  set_constant_kind(constant, ck_aggregate);
+  constant->first_element = entry->first_element;
+  constant->last_element = entry->last_element;
 }
 
 class table_builder {
  public:
   explicit table_builder(il_type* class_type) : class_(class_type) {}
 
-  il_constant* build(const il_base_class* base) {
-    add(base ? int64_t(base->offset) : 0, nullptr);
-    if (opt.rtti) {
-      il_constant* type = entries_.first->last_element;
-      il_type* function = type->type;
-      make_variable_address_constant(type_info_variable(class_), type, true);
-      type->type = function;
-    }
+  std::vector<il_constant*> build(const il_base_class* base) {
+    il_variable* type = opt.rtti ? type_info_variable(class_) : nullptr;
+    add(base ? int64_t(base->offset) : 0, address_value(type, table_entry_field(entry_function)->type));
     add_functions(base, base ? base->type : class_);
-    il_constant* table = alloc_file_scope_constant(ck_aggregate);
-    table->first_element = entries_.first;
-    table->last_element = entries_.last;
-    return table;
+    return entries_;
   }
-  uint64_t count() const { return count_; }
 
  private:
-  void add(int64_t adjustment, il_routine* function) {
+  void add(int64_t adjustment, il_constant* function) {
     if (adjustment != int16_t(adjustment)) {
       error_position = class_->decl_position;
       error_at(msg_internal_overflow_for_type, error_position, class_);
     }
-    il_constant* entry = alloc_file_scope_constant(ck_aggregate);
-    entry->type = table_entry_type();
-    fill_entry(entry, adjustment, 0, function_constant(function));
-    entries_.append(entry);
-    ++count_;
+    entries_.push_back(entry_value(adjustment, 0, function));
   }
 
   // The same base, as the whole class knows it.
@@ -141,14 +121,13 @@ class table_builder {
       il_routine* function = final ? final->overriding : declared;
       const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
       if (function && function->is_pure_virtual) function = nullptr;
-      add(final ? to - int64_t(base->offset) : 0, function);
+      add(final ? to - int64_t(base->offset) : 0, function_value(function));
     }
     return number;
   }
 
   il_type* class_;
-  il_list<il_constant> entries_{};
-  uint64_t count_ = 0;
+  std::vector<il_constant*> entries_;
 };
 
 } // namespace
@@ -156,24 +135,12 @@ class table_builder {
 il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   il_variable*& table = lowering.tables[{class_type, base}];
   if (table) return table;
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  table_builder builder(class_type);
-  il_constant* entries = builder.build(base);
-  table = alloc_variable(sc_static);
-  table->type = make_array_type(make_qualified_type(table_entry_type(), tq_const), builder.count());
-  set_type_size(table->type);
-  entries->type = table->type;
+  const file_scope_region there;
   std::string name = "__vtbl__";
   if (base) name += std::to_string(strlen(base->type->name ? base->type->name : "")) + (base->type->name ? base->type->name : "") + "__";
   name += class_type->name ? class_type->name : "";
-  table->name = copy_string_to_il(true, name.c_str());
-  table->parent_scope = il.header.primary_scope;
-  table->init_kind = initk_static;
-  table->initializer = entries;
-  il.header.primary_scope->variables.append(table);
-  switch_to_il_region(region);
-  return table;
+  const std::vector<il_constant*> entries = table_builder(class_type).build(base);
+  return table = make_generated_table(name, make_qualified_type(table_entry_type(), tq_const), entries);
 }
 
 // --- Calls ---
@@ -247,10 +214,10 @@ void lower_member_pointer(il_constant* constant) {
   il_type* type = constant->type;
   if (is_function_type(skip_typerefs(type)->member_type)) {
     il_routine* routine = constant->ptm_is_routine ? constant->ptm_routine : nullptr;
-    if (!routine) return fill_entry(constant, 0, 0, function_constant(nullptr));
-    if (!routine->is_virtual) return fill_entry(constant, int64_t(base), -1, function_constant(routine));
+    if (!routine) return fill_entry(constant, 0, 0, function_value(nullptr));
+    if (!routine->is_virtual) return fill_entry(constant, int64_t(base), -1, function_value(routine));
     const il_type* class_type = class_with_table_of(routine, base);
-    il_constant* place = integer_constant(int64_t(class_type->class_supplement->vtbl_pointer_offset), ik_long);
+    il_constant* place = integer_value(int64_t(class_type->class_supplement->vtbl_pointer_offset), ik_long);
     place->type = table_entry_field(entry_function)->type;
     return fill_entry(constant, int64_t(base), routine->virtual_function_number, place);
   }
@@ -337,8 +304,7 @@ void body_lowering::set_table_pointers(statements& out) {
   il_type* class_type = routine_supplement_of(routine_).this_class;
   if (!class_type->has_virtual_functions) return;
   const auto set = [&](const il_base_class* base, uint64_t offset) {
-    il_expr_node* table = make_operation(eok_array_to_pointer, make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),
-                                         variable_object(virtual_table(class_type, base)));
+    il_expr_node* table = first_element(variable_object(virtual_table(class_type, base)));
     il_expr_node* work = assignment(table_pointer(make_variable_operand(this_), offset), table);
     if (base && is_behind_virtual_base(base)) {   // of another object's part the places are others
       il_expr_node* whole = make_variable_operand(parts_);

@@ -74,6 +74,7 @@ struct statement_state {               // of a translation unit
   std::vector<bypassed_initialization> switch_initializations;
   goto_checks gotos;
   std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
+  il_variable* caught_object_address = nullptr;  // of the run-time library: where a handler finds the exception
 };
 extern thread_local statement_state& statements;
 

@@ -1,4 +1,5 @@
 // try { ... } catch (T x) { ... } catch (...) { ... }
+#include "frontend/classes/object.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
@@ -8,7 +9,11 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/construct.h"
 #include "frontend/symbols/reference.h"
@@ -46,6 +51,46 @@ il_variable* scan_handler_parameter() {
   return variable;
 }
 
+il_variable* caught_object_address() {
+  il_variable*& variable = statements.caught_object_address;
+  if (variable) return variable;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  variable = make_variable(make_pointer_type(void_type()), sc_extern, 0);
+  variable->name = "__caught_object_address";
+  variable->linkage = lk_c;
+  switch_to_il_region(region);
+  return variable;
+}
+
+// "T x" begins as a copy of the exception, "T &x" is the exception.
+void begin_with_exception(il_variable* parameter, const source_range& range) {
+  if (is_error_type(parameter->type)) return;
+  full_expr_context context(ek_normal);
+  const bool is_reference = is_reference_type(parameter->type);
+  il_type* type = is_reference ? skip_typerefs(parameter->type)->pointed_type : rvalue_type_of(parameter->type);
+  il_expr_node* address = make_cast_operation(make_variable_operand(caught_object_address()), make_pointer_type(type));
+  operand caught;
+  make_lvalue_operand_from_expr(make_indirection_operation(address), caught);
+  il_dynamic_init* init;
+  if (!is_reference && constructed_class(type)) {
+    set_operand_positions(caught, range.start, range.end);
+    arg_operand_list arguments{};
+    append_arg_operand(caught, arguments);
+    init = construct_object(type, arguments, range);
+  } else {
+    init = alloc_dynamic_init(dik_expression);
+    if (!is_reference) convert_operand_value(caught);
+    init->expr = make_node_from_operand(caught);
+    if (is_reference) init->expr = make_reference_to_operation(init->expr);
+  }
+  if (!init) return;
+  wrap_up_initializer(init);
+  init->variable = parameter;
+  parameter->init_kind = initk_dynamic;
+  parameter->dynamic_initializer = init;
+}
+
 // Control comes to a handler from anywhere in the block.
 void begin_part(reachability& at_start) {
   stmt_stack_entry& entry = curr_construct();
@@ -64,7 +109,9 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
   il_statement* before = open_statement_scope();
   if (required_token(tok_lparen, msg_exp_lparen)) {
     ++stop_count(tok_rparen);
+    source_range range{lex.curr_token_position, lex.curr_token_position};
     handler->parameter = scan_handler_parameter();
+    if (opt.exceptions && handler->parameter) begin_with_exception(handler->parameter, range);
     --stop_count(tok_rparen);
     required_token(tok_rparen, msg_exp_rparen);
   }

@@ -94,3 +94,17 @@ kernel void parts(global int *results) {
   forbidden();
   results[3] = 1;
 }
+
+// What is caught by value is a copy. The exception whose own copy fails leaves no trace.
+// RUN: %run -o "-x vuz++ -Wf,--exceptions -w" -k copies %s i32[3]:0 | FileCheck %s --check-prefix=COPIES
+// COPIES: i32[]:41,1002,91
+struct C { int v; int *log; C(int x, int *l) : v(x), log(l) {} C(const C &o) : v(o.v + 1), log(o.log) { *log += 1000; } ~C() { *log += 1; } };
+struct E { E() {} E(const E &o) { throw 9; } };
+kernel void copies(global int *results) {
+  int log = 0, r = 0;
+  try { throw C(40, &log); } catch (C c) { results[0] = c.v; }
+  results[1] = log;
+  E e;
+  try { try { throw 1; } catch (int) { try { throw e; } catch (int n) { r = n; } throw; } } catch (int n) { r = r * 10 + n; }
+  results[2] = r;
+}
