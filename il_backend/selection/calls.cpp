@@ -110,6 +110,7 @@ class ArgumentRows {
     const unsigned offset = i % 4 * std::max(bits, 8u);
     const SDValue moved = dag.getNode(ISD::SRL, at, MVT::i32, word(row + i / 4, offset / 32),
                                       dag.getConstant(offset % 32, at, MVT::i32));
+    if (type.isFloatingPoint()) return dag.getNode(ISD::FP16_TO_FP, at, type, moved);  // registers have floats for halves
     const EVT narrow = EVT::getIntegerVT(*dag.getContext(), bits);
     return isSigned ? dag.getNode(ISD::SIGN_EXTEND_INREG, at, MVT::i32, moved, dag.getValueType(narrow))
                     : dag.getZeroExtendInReg(moved, at, narrow);
