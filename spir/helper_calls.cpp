@@ -11,7 +11,9 @@ using namespace llvm;
 
 namespace {
 
-enum class Action { None, First, Convert, ToSize, Binary, Not, Compare, AddToPointer, Slot, Null, Version, LittleEndian, Images };
+enum class Action {
+  None, First, Convert, ToSize, Binary, Not, Compare, AddToPointer, Slot, Null, PointerSize, Version, LittleEndian, Images
+};
 
 struct Helper {
   Action action = Action::None;
@@ -45,6 +47,7 @@ Helper helperNamed(StringRef name) {
       .Case("sizet_alloca", {Action::Slot})
       .Cases("sampler_initialize", "globals_initializer", {Action::First})
       .Case("eventt_null", {Action::Null})
+      .Cases("size_of_sizet", "size_of_pointer", {Action::PointerSize})
       .Case("opencl_version", {Action::Version})
       .Case("endian_little", {Action::LittleEndian})
       .Case("image_support", {Action::Images})
@@ -98,6 +101,8 @@ Value* build(const Helper& helper, CallInst& call, bool hasImages) {
       return element && element->isSized() ? builder.CreateAlloca(element, nullptr, "spir_alloca") : nullptr;
     }
     case Action::Null: return type->isVoidTy() ? nullptr : Constant::getNullValue(type);
+    case Action::PointerSize:  // in bytes, like sizeof
+      return type->isIntegerTy() ? ConstantInt::get(type, call.getModule()->getDataLayout().getPointerSize()) : nullptr;
     case Action::Version: return type->isIntegerTy() ? ConstantInt::get(type, 120) : nullptr;
     case Action::LittleEndian: return type->isIntegerTy() ? ConstantInt::get(type, 1) : nullptr;
     case Action::Images: return type->isIntegerTy() ? ConstantInt::get(type, hasImages) : nullptr;

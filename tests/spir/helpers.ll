@@ -1,11 +1,12 @@
 ; What SPIR leaves open, what belongs to the program, and how hosts know a kernel.
 ; RUN: sed 's/spir64/spir/; s/i64/i32/g' %s > %t.x86.ll; cp %s %t.x86-64.ll
-; RUN: %run -k k %t.%host.ll i32[8]:5,9 | FileCheck --check-prefix RESULT %s
-; RUN: %run -t gpus -k k %t.x86.ll i32[8]:5,9 | FileCheck --check-prefix RESULT %s
+; RUN: %run -k k %t.%host.ll i32[9]:5,9 | FileCheck --check-prefix RESULT %s
+; RUN: %run -t gpus -k k %t.x86.ll i32[9]:5,9 | FileCheck --check-prefix RESULT %s
+; RUN: %run -t gpus -w -k k %s i32[9]:5,9 | FileCheck --check-prefix RESULT %s
 ; RUN: test %host = x86 || %opt -l %s | FileCheck %s
 target triple = "spir64-unknown-unknown"
 
-; RESULT: i32[]:42,9,254,120,1,-1,-7,9
+; RESULT: i32[]:42,9,254,120,1,-1,-7,9,0
 define spir_kernel void @k(i32 addrspace(1)* %p) {
   %n = call spir_func i64 @_Z16__spir_sizet_addmm(i64 40, i64 2)
   %sum = call spir_func i32 @__spir_sizet_convert_i32(i64 %n)
@@ -31,6 +32,16 @@ define spir_kernel void @k(i32 addrspace(1)* %p) {
   %own = call spir_func i32 @_Z3maxii(i32 3, i32 4)
   %p6 = getelementptr i32, i32 addrspace(1)* %p, i32 6
   store i32 %own, i32 addrspace(1)* %p6
+
+  %size = call spir_func i32 @__spir_size_of_sizet()
+  %pointer_size = call spir_func i32 @_Z22__spir_size_of_pointerv()
+  %end = getelementptr i32*, i32** null, i32 1
+  %known_size = ptrtoint i32** %end to i32
+  %wrong = sub i32 %size, %known_size
+  %wrong_pointer = sub i32 %pointer_size, %known_size
+  %any_wrong = or i32 %wrong, %wrong_pointer
+  %p8 = getelementptr i32, i32 addrspace(1)* %p, i32 8
+  store i32 %any_wrong, i32 addrspace(1)* %p8
   ret void
 }
 define spir_func i32 @_Z3maxii(i32 %a, i32 %b) {
@@ -43,6 +54,8 @@ declare spir_func i32 @__spir_sizet_convert_i32(i64)
 declare spir_func i64 @__spir_sizet_not(i64)
 declare spir_func i8 @__spir_sizet_convert_i8(i64)
 declare spir_func i32 @__spir_sizet_cmp(i64, i64, i32)
+declare spir_func i32 @__spir_size_of_sizet()
+declare spir_func i32 @_Z22__spir_size_of_pointerv()
 declare spir_func i32 @_Z21__spir_opencl_versionv()
 declare spir_func i32 @__spir_endian_little()
 
