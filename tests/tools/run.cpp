@@ -153,6 +153,8 @@ void runFunction(const Request& request, const HostProgram& program, const char*
   if (functions.size() != 1) throw std::runtime_error("name the kernel with -k");
   const uintptr_t function = program.symbol(functions[0]);
   if (!function) throw std::runtime_error("there is no kernel " + functions[0]);
+  for (const Argument& a : request.arguments)
+    if (a.kind == Argument::Image) throw std::runtime_error(functions[0] + " is no kernel: only those take images");
   call(function, request.arguments);
 }
 
