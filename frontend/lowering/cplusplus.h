@@ -56,6 +56,7 @@ void lower_types(il_scope* file_scope);                  // behind the last body
 // --- Names (names.cpp) ---
 
 std::string type_code(const il_type* type);                                    // "PCi": const int *
+const char* tag_name(const il_type* type);               // of a class or an enumeration; one without a name gets it here
 void name_entities(il_scope* file_scope);                // while classes and namespaces still hold their members
 
 // --- Promotion (promotion.cpp) ---

@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/il_state.h"
+#include "frontend/lowering/cplusplus.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -15,7 +16,7 @@
 namespace fe {
 namespace {
 
-// What OpenCL's own types are called. Images have two codes: that of the type, and before it that of the access.
+// What OpenCL's own types are called. Images with and without an access have one name: no function can tell them apart.
 const char* opencl_type_code(const il_type* type) {
   static constexpr const char* kImages[] = {"u3i1d", "u3i1a", "u3i1b", "u3i2d", "u3i2a", "u3i3d", "u4i2dd", "u4i2ad"};
   const opencl_type_state& t = opencl_types;
@@ -92,7 +93,7 @@ void mangler::type(const il_type* given) {
 }
 
 void mangler::tag(const il_type* type) {
-  const std::string name = type->name ? type->name : "__C" + std::to_string(known_.size() + 1);
+  const std::string name = type->name ? type->name : tag_name(type);
   text_ += std::to_string(name.size()) + name;
 }
 

@@ -124,6 +124,12 @@ std::string type_code(const il_type* type) {
   return qualifier_code(qualifiers) + unqualified_type_code(type);
 }
 
+const char* tag_name(const il_type* type) {
+  if (const char* name = source_name(type); *name) return name;
+  const std::string name = (is_class_kind(type->kind) ? "__C" : "__E") + std::to_string(++lowering.unnamed_types);
+  return const_cast<il_type*>(type)->name = copy_string_to_il(true, name.c_str());
+}
+
 namespace {
 
 // --- Template arguments ---
@@ -156,15 +162,8 @@ std::string template_argument_codes(const il_template_arg* first) {
 
 // --- Where something belongs ---
 
-std::string unnamed_type_name(const il_type* type) {
-  auto* named = const_cast<il_type*>(type);
-  named->name = copy_string_to_il(true, ((is_class_kind(type->kind) ? "__C" : "__E") + std::to_string(++lowering.unnamed_types)).c_str());
-  return named->name;
-}
-
 std::string type_component(const il_type* type) {
-  std::string text = source_name(type);
-  if (text.empty()) text = unnamed_type_name(type);
+  std::string text = tag_name(type);
   if (is_class_kind(type->kind)) text += template_argument_codes(type->class_supplement->template_args);
   if (type->is_local && !type->is_class_member) {
     const il_scope* scope = local_scope_of(type);

@@ -61,3 +61,13 @@ kernel void samplers(read_only image2d_t image, int one, global float4* y) {
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k print -- i32:7 | FileCheck --check-prefix PRINT %s
 // PRINT-COUNT-6: 7 1,2,3,4 x
 kernel void print(int i) { printf("%d %v4d %s\n", i, (int4)(1, 2, 3, 4), "x"); }
+
+// A type without a name has the same one in all functions' names.
+// RUN: FileCheck --check-prefix UNNAMED %s < %t.own.64.ll
+// UNNAMED: @_Z5firstP4__C1P4__E2(
+// UNNAMED: @_Z6secondP4__E2P4__C3P4__C1(
+typedef struct { int i; } unnamed;
+typedef struct { int i; } other;
+typedef enum { ZERO } numbers;
+void first(unnamed* a, numbers* b) {}
+void second(numbers* a, other* b, unnamed* c) {}
