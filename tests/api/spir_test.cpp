@@ -47,14 +47,14 @@ TEST(Spir, IsStoredAndTakenByOtherBinaries) {
 
 TEST(Spir, FrontEndOptionsStoreItAsLlvmIr) {
   Compiler compiler;
-  Binary binary("x86-64", "Generic");
+  Binary binary(kHost, "Generic");
   const std::string source = "kernel void k(global int* p) { *p = __OPENCL_VERSION__; }\n";
   ASSERT_EQ(vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE), VTC_SUCCESS);
   ASSERT_EQ(vtcCompile(compiler, binary, "-Wf,--spir -Wf,--emit=spir", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr),
             VTC_SUCCESS)
       << compiler.log();
   const std::string ir = binary.section(compiler, VTC_SEC_LLVMIR);
-  EXPECT_NE(ir.find("spir64-unknown-unknown"), ir.npos);
+  EXPECT_NE(ir.find(k64Bit ? "spir64-unknown-unknown" : "spir-unknown-unknown"), ir.npos);
   EXPECT_NE(ir.find("@_Z1kPU2A1i("), ir.npos);
 }
 
@@ -123,7 +123,7 @@ define void @root.expand(%params* readonly %p, i32 %from, i32 %to) {
 !1 = !{!"root"}
 )";
   Compiler compiler;
-  Binary converter("x86-64", "Generic");
+  Binary converter(kHost, "Generic");
   for (const bool isKnown : {true, false}) {
     std::string program = text;
     if (!isKnown) program.replace(program.find("!\"1\""), 4, "!\"2\"");
