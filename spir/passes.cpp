@@ -4,6 +4,7 @@
 
 void initializeSpirPasses(llvm::PassRegistry& registry) {
   for (const auto initialize : {llvm::initializeOpenCLIRTransformPass, llvm::initializeSPIRLoaderPass,
-                                llvm::initializeZORTAVToIA64TranslatorPass, llvm::initializeZORX86AdapterPass})
+                                llvm::initializeSPIRVerifierPass, llvm::initializeZORTAVToIA64TranslatorPass,
+                                llvm::initializeZORX86AdapterPass})
     initialize(registry);
 }

@@ -9,6 +9,7 @@ class PassRegistry;
 
 void initializeOpenCLIRTransformPass(PassRegistry&);      // openclirtransform
 void initializeSPIRLoaderPass(PassRegistry&);             // spirloader
+void initializeSPIRVerifierPass(PassRegistry&);           // spirverify
 void initializeZORTAVToIA64TranslatorPass(PassRegistry&); // tavtoia64translator
 void initializeZORX86AdapterPass(PassRegistry&);          // zor-opencl-x86-adapter
 }  // namespace llvm

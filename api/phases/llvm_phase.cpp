@@ -79,16 +79,13 @@ std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   return words;
 }
 
-// Both the host and GPUs have images and doubles, so a program may ask for them.
 bool LlvmCompilerPhase::verifySpir() {
   const OptionValues& v = options->values;
   if (isHsailTarget(binary->target)) return true;
-  SPIRVerifierOptions known;
-  known.features = "cl_images cl_doubles";
-#define SPIR_EXTENSION(name) known.extensions += name " ";
-#include "common/spir.def"
-  return !(v.verifyHwspir && verifySPIRModule(*module, known, /*isLight=*/false, log)) &&
-         !(v.verifyLwspir && verifySPIRModule(*module, known, /*isLight=*/true, log));
+  const auto isBroken = [&](bool isLight) {
+    return verifySPIRModule(*module, SPIRVerifierFailureAction::ReturnStatus, {}, isLight, log);
+  };
+  return !(v.verifyHwspir && isBroken(false)) && !(v.verifyLwspir && isBroken(true));
 }
 
 bool LlvmCompilerPhase::hasImages() const {
