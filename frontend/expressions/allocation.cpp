@@ -148,8 +148,21 @@ il_dynamic_init* scan_new_initializer(il_type* type, const source_range& range) 
     free_arg_operand_list(arguments);
     if (prep_initializer_operand(value, type, msg_bad_initializer_type)) init = take_temporary(value);
   }
-  if (init) init->destructor = nullptr;                  // "delete" ends it
+  if (init) leave_end_to_whole(init);                    // "delete" ends it
   return init;
+}
+
+// What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has chosen.
+il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const source_position& at) {
+  symbol* set = allocation_functions(kind == alk_new ? alk_delete : alk_delete_array, type, is_global);
+  il_type* wanted = make_routine_type(void_type(), {make_pointer_type(void_type())});
+  wanted->routine_supplement->is_prototyped = true;
+  symbol* chosen = set ? function_with_params(set, wanted) : nullptr;
+  if (!chosen) return nullptr;
+  record_symbol_reference(su_reference, chosen, at, true);
+  il_dynamic_init* cleanup = alloc_dynamic_init(dik_none);
+  cleanup->destructor = chosen->routine;
+  return cleanup;
 }
 
 il_routine* choose_function(symbol* set, arg_operand_list& arguments, const source_position& at, overload_messages messages) {
@@ -226,6 +239,8 @@ void scan_new_operator(operand& op, uint32_t) {
   node->new_delete->routine = routine;
   node->new_delete->args = make_node_list_from_arg_operands(arguments);
   node->new_delete->dynamic_init = init;
+  if (opt.exceptions && init && !arguments.first->next)
+    node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, range.start);
   free_arg_operand_list(arguments);
   finish(node, range, op);
 }

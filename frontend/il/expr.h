@@ -164,7 +164,7 @@ struct il_new_delete_supplement {
   il_routine* routine;               // allocates or deallocates
   il_expr_node* args;
   il_dynamic_init* dynamic_init;     // of the new object
-  il_dynamic_init* cleanup_init;
+  il_dynamic_init* cleanup_init;     // its destructor gives the memory back when the object's constructor fails; or null
 };
 
 struct il_gcnew_supplement {

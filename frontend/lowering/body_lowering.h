@@ -89,6 +89,8 @@ class body_lowering {
   using element_body = std::function<il_expr_node*(il_expr_node* element, il_expr_node* index)>;
   il_expr_node* for_each_element(il_variable* first, il_expr_node* count, bool backwards, const element_body& body);
   il_expr_node* for_each_element(il_expr_node* array, bool backwards, const element_body& body);
+  il_expr_node* construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
+                                   const std::function<il_expr_node*(const element_body&)>& loop);
   void take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later);
   il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
   il_expr_node* destroy(const live_object& object);
@@ -99,13 +101,15 @@ class body_lowering {
 
   il_expr_node* lower_temporary(il_expr_node* node);
   il_expr_node* lower_new(il_expr_node* node);
-  il_expr_node* lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element, il_expr_node* count, uint64_t prefix);
+  il_expr_node* lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation, il_type* element,
+                                il_expr_node* count, uint64_t prefix);
   il_expr_node* lower_delete(il_expr_node* node);
 
   // --- Exceptions (exceptions.cpp); without them these do nothing ---
 
   il_expr_node* enter_region(live_object& object);         // behind its construction
   il_expr_node* leave_region(size_t i, bool for_good);     // in front of its destruction
+  il_expr_node* enter_part(const live_object& part);       // ends only if an exception leaves the whole unfinished
   il_expr_node* forget_parts(size_t first);                // of live_
   void lower_try(il_statement* s, statements& out);
   void lower_handler(il_handler* handler);

@@ -200,7 +200,7 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
     row.destructor = runtime_routine("__destroy_exception_object", void_type(), {});
   } else {
     row.handle = keep(make_address_of_operation(again(object.object)));
-    if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array) {
+    if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array || object.count) {
       const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
       arrays_.push_back({row.handle, element->size, type->size / element->size});
       row.handle = int(arrays_.size()) - 1;
@@ -238,6 +238,12 @@ il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
     if (has_state) add_region(state);
   }
   return set_region(below);
+}
+
+il_expr_node* body_lowering::enter_part(const live_object& part) {
+  live_.push_back(part);
+  live_.back().on_exception_only = true;
+  return enter_region(live_.back());
 }
 
 // The whole object is there: from now on it ends as one.

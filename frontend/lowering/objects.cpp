@@ -192,19 +192,23 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
     return make_operation(eok_call, void_type(), callee);
   };
   if (!is_array_type(object->type)) return call(again(object), nullptr);
-  if (!opt.exceptions || !init->destructor) return for_each_element(object, false, call);
-  // What is there of the array ends when the next element fails.
+  return construct_elements(object, init->destructor, call, [&](const element_body& body) { return for_each_element(object, false, body); });
+}
+
+// What is there of an array ends when the next element's constructor fails.
+il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
+                                                const std::function<il_expr_node*(const element_body&)>& loop) {
+  if (!opt.exceptions || !destructor) return loop(construct_one);
   const size_t first = live_.size();
-  live_.push_back({again(object), init->destructor, nullptr, nullptr, destruct_all});
-  live_.back().on_exception_only = true;
-  live_.back().count = make_temporary(integer_type(target.size_t_int_kind));
-  il_expr_node* none = assignment(variable_object(live_.back().count), size_operand(0));
-  il_expr_node* start = sequence(none, enter_region(live_.back()));
-  il_variable* count = live_.back().count;
-  il_expr_node* loop = for_each_element(object, false, [&](il_expr_node* at, il_expr_node* index) {
-    return sequence(call(at, index), make_operation(eok_pre_incr, count->type, variable_object(count)));
+  il_variable* count = make_temporary(integer_type(target.size_t_int_kind));
+  il_expr_node* start = assignment(variable_object(count), size_operand(0));
+  live_object part{again(object), destructor, nullptr, nullptr, destruct_all};
+  part.count = count;
+  start = sequence(start, enter_part(part));
+  il_expr_node* work = loop([&](il_expr_node* at, il_expr_node* index) {
+    return sequence(construct_one(at, index), make_operation(eok_pre_incr, count->type, variable_object(count)));
   });
-  return sequence(start, sequence(loop, forget_parts(first)));
+  return sequence(start, sequence(work, forget_parts(first)));
 }
 
 // Elements of an aggregate that are objects with constructors, or values of such classes: they are made behind the rest.
@@ -234,9 +238,7 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
       if (is_class_type(element->type) || init->kind == dik_constructor) {
         if (il_expr_node* work = initialize(init, part())) later.push_back(work);
         if (opt.exceptions && init->destructor) {
-          live_.push_back({part(), init->destructor, nullptr, nullptr, destruct_all});
-          live_.back().on_exception_only = true;
-          later.push_back(enter_region(live_.back()));
+          later.push_back(enter_part({part(), init->destructor, nullptr, nullptr, destruct_all}));
         }
         set_dynamic_init_kind(init, dik_none);
       } else if (init->kind == dik_expression) {
@@ -361,12 +363,17 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   else memory = make_operation(eok_call, skip_typerefs(allocation.routine->type)->return_type, callee);
   memory = make_cast_if_needed(memory, node->type);
   il_dynamic_init* init = allocation.dynamic_init;
-  if (element) return sequence(before, lower_new_array(memory, init, element, count, prefix));
+  if (element) return sequence(before, lower_new_array(memory, allocation, element, count, prefix));
   if (!init || (init->kind == dik_none && !init->object_lifetime)) return memory;
   il_variable* pointer = make_temporary(rvalue_type_of(node->type));
   memory = assignment(variable_object(pointer), memory);
   ++conditional_;
-  il_expr_node* work = initialize(init, make_indirection_operation(make_variable_operand(pointer)));
+  const size_t first = live_.size();
+  const auto object = [&] { return make_indirection_operation(make_variable_operand(pointer)); };
+  il_dynamic_init* cleanup = allocation.cleanup_init;
+  il_expr_node* guard = cleanup ? enter_part({object(), cleanup->destructor, nullptr, nullptr, destruct_all}) : nullptr;
+  il_expr_node* work = sequence(guard, initialize(init, object()));
+  if (guard) work = sequence(work, forget_parts(first));
   --conditional_;
   if (!work) return memory;
   if (!gives_place) {
@@ -378,24 +385,31 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   return sequence(memory, sequence(work, make_variable_operand(pointer)));
 }
 
-il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element,
+il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation, il_type* element,
                                              il_expr_node* count, uint64_t prefix) {
+  il_dynamic_init* init = allocation.dynamic_init;
   const bool makes_objects = init && init->kind == dik_constructor, clears = init && init->kind == dik_zero;
   if (!prefix && !makes_objects && !clears) return memory;
   il_type* type = memory->type;
   il_expr_node *before = nullptr, *start = keep(memory, before), *work = nullptr;
+  const size_t first_part = live_.size();
+  if (makes_objects && allocation.cleanup_init)
+    work = enter_part({make_indirection_operation(again(start)), allocation.cleanup_init->destructor, nullptr, nullptr, destruct_all});
   if (prefix) {
     il_expr_node* place = make_indirection_operation(make_cast_operation(again(start), make_pointer_type(count->type)));
-    work = sequence(assignment(place, again(count)),
-                    assignment(variable_object(start->variable), at_offset(again(start), int64_t(prefix), type)));
+    work = sequence(work, assignment(place, again(count)));
+    work = sequence(work, assignment(variable_object(start->variable), at_offset(again(start), int64_t(prefix), type)));
   }
   if (makes_objects || clears) {
     il_variable* first = make_temporary(make_pointer_type(element));
     work = sequence(work, assignment(variable_object(first), make_cast_operation(again(start), first->type)));
-    work = sequence(work, for_each_element(first, again(count), false, [&](il_expr_node* object, il_expr_node*) {
+    const auto make = [&](il_expr_node* object, il_expr_node*) {
       return clears ? store(object, value_of(init, object->type)) : construct(init, object);
-    }));
+    };
+    const auto loop = [&](const element_body& body) { return for_each_element(first, again(count), false, body); };
+    work = sequence(work, construct_elements(make_indirection_operation(make_variable_operand(first)), init->destructor, make, loop));
   }
+  work = sequence(work, forget_parts(first_part));
   il_expr_node* condition = again(start);
   condition->next = as_void(work);
   condition->next->next = as_void(make_integer_operand(0, ik_int));

@@ -96,9 +96,7 @@ void body_lowering::add_constructor_inits(statements& out) {
     makes_base_ = false;
     if (!opt.exceptions || !part->dynamic_init->destructor) return;
     il_variable* flag = part->kind == 1 ? parts_ : nullptr;              // virtual bases: whoever makes the whole object
-    live_.push_back({object, part->dynamic_init->destructor, nullptr, flag, part->kind == 2 ? destruct_all : destruct_base});
-    live_.back().on_exception_only = true;
-    add_work(enter_region(live_.back()), list);
+    add_work(enter_part({object, part->dynamic_init->destructor, nullptr, flag, part->kind == 2 ? destruct_all : destruct_base}), list);
   };
   statements virtual_bases{};
   for (; part && part->kind == 1; part = part->next) make(virtual_bases);

@@ -1,8 +1,13 @@
-// Of an array, the elements that are there end when the next one's constructor fails.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[3]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:23,23,38
+// Of an array, the elements that are there end when the next one's constructor fails, and "new" gives its memory back.
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[6]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:23,23,38,11,223,14
 int log;
 struct P { int d; P() : d(0) { ++log; if (log % 10 == 3) throw 5; } ~P() { log += 10; } };
+char memory[256];
+typedef __typeof__(sizeof(int)) size;
+void *operator new(size) { return memory; }
+void operator delete(void *p) { log += p == memory ? 200 : 1000000; }
+struct F { F() { throw 4; } };
 struct Q { P p[5]; Q() {} };
 extern "C" void test(int *results) {
   try { P p[4]; } catch (int) { results[0] = log; }
@@ -11,4 +16,11 @@ extern "C" void test(int *results) {
   log = 5;
   { P p[3]; }
   results[2] = log;
+  log = 7;
+  try { new F; } catch (int x) { results[3] = x + log / 200 + (log == 207) * 6; }
+  log = 0;
+  try { new P[5]; } catch (int) { results[4] = log; }
+  log = 3;
+  delete new P;
+  results[5] = log - 200;
 }
