@@ -6,6 +6,7 @@
 
 #include "ir_passes/exception_state.h"
 #include "ir_passes/lower_atomics.h"
+#include "ir_passes/static_objects.h"
 #include "spir/loader.h"
 
 std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::LLVMContext& context) {
@@ -31,4 +32,5 @@ void prelinkModule(llvm::Module& module, const std::string& triple, const std::s
       function.removeFnAttr(attribute);
   lowerAtomics(module);
   lowerExceptionState(module);
+  defineMain(module);
 }

@@ -3,8 +3,9 @@
 //     S s(1);                            void __sti__ID(void) { __ct__1SFi(&s, 1); r.next = last; last = &r; }
 //     void f() { static S t(2); }        void f__Fv(void) { if (!guard) { guard = 1; ... } }
 //
-// `_main` runs the first kind, once; the program's main function begins with it, and other hosts call it by name. What has
-// a destructor is noted in a list, the last object first; `__destroy_static_objects` goes through it.
+// `_main` runs the first kind of all sources, once (ir_passes/static_objects.cpp); the program's main function begins with
+// it, and other hosts call it by name. What has a destructor is noted in a list, the last object first;
+// `__destroy_static_objects` goes through it.
 #include <cstring>
 #include <string>
 
@@ -122,9 +123,8 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
 void make_static_init_routine() {
   const il_list<il_dynamic_init> inits = file_scope().dynamic_inits;
   file_scope().dynamic_inits = {};
-  il_routine* start = nullptr;
   if (inits.first)
-    start = make_generated_routine(std::string("__sti__") + make_module_id(), sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+    make_generated_routine(std::string("__sti__") + make_module_id(), sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
       for (il_dynamic_init *init = inits, *next; init; init = next) {
         next = init->next;
         init->next = nullptr;
@@ -135,26 +135,13 @@ void make_static_init_routine() {
         not_supported("constructors of objects at file scope");
       }
     });
-  if (opt.opencl_level || (!start && !lowering.last_static_object)) return;
+  if (opt.opencl_level) return;
 
-  // static int is_done;  void _main(void) { if (!is_done) { is_done = 1; __sti__ID(); } }
-  il_routine* all = make_generated_routine("_main", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
-    if (!start) return;
-    il_variable* is_done = make_generated_variable("__sti__is_done", integer_type(ik_int), sc_static);
-    il_list<il_statement> once{};
-    body.add_work(assignment(variable_object(is_done), make_integer_operand(1, ik_int)), once);
-    body.add_work(call_of(start, {}), once);
-    il_statement* s = alloc_statement(stmk_if);
-    s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(is_done));
-    s->body = as_statement(once);
-    list.append(s);
-  });
-  all->is_weak = true;
   for (il_routine* routine = file_scope().routines; routine; routine = routine->next) {
     il_scope* main = routine->name && !strcmp(routine->name, "main") ? function_scope_of_routine(routine) : nullptr;
     if (!main) continue;
     set_curr_il_region(routine->body_region);
-    il_statement* call = make_expression_statement(call_of(all, {}));
+    il_statement* call = make_expression_statement(call_of(runtime_routine("_main", void_type(), {}), {}));
     call->next = main->statement->body;
     main->statement->body = call;
   }

@@ -127,6 +127,27 @@ TEST(Operations, Link) {
             VTC_FRONTEND_FAILURE);
 }
 
+// C++ sources each make their own objects at file scope; "_main" of the program calls them all.
+TEST(Operations, LinkedSourcesStartTogether) {
+  Compiler compiler;
+  Binary program("x86", "Generic"), other("x86", "Generic");
+  const auto source = [](const char* name) {
+    return std::string("@") + name + " = global i32 0\ndefine void @__sti__" + name + "() {\n  store i32 1, i32* @" + name + "\n  ret void\n}\n";
+  };
+  const std::string one = source("one"), two = source("two");
+  vtcInsertSection(compiler, program, one.data(), one.size(), VTC_SEC_LLVMIR);
+  vtcInsertSection(compiler, other, two.data(), two.size(), VTC_SEC_LLVMIR);
+  BinaryHandle* others[] = {other};
+  ASSERT_EQ(vtcLink(compiler, program, 1, others, VTC_TYPE_LLVMIR_BINARY, nullptr, nullptr), VTC_SUCCESS) << compiler.log();
+  const std::string linked = program.section(compiler, VTC_SEC_LLVMIR);
+  vtcInsertSection(compiler, other, linked.data(), linked.size(), VTC_SEC_SPIR);
+  ASSERT_EQ(vtcConvertType(compiler, other, nullptr, VTC_TYPE_SPIR_BINARY), VTC_SUCCESS);
+  const std::string text = other.section(compiler, VTC_SEC_SPIR);
+  size_t calls = 0;
+  for (size_t at = text.find("_main()"); (at = text.find("call void @__sti__", at)) != text.npos; ++at) ++calls;
+  EXPECT_EQ(calls, 2u) << text;
+}
+
 TEST(Operations, DisassembleReportsItsFailures) {
   Compiler compiler;
   const struct {
