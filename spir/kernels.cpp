@@ -128,12 +128,16 @@ Nodes nodesOf(const MDNode& list, unsigned first) {
   return nodes;
 }
 
-// Our own compiler's SPIR describes arguments in one node, "cl-kernel-arg-info", with numbers in place of words.
-void readOwnArguments(const Nodes& nodes, KernelInfo& info) {
+// Our own compiler's SPIR describes arguments in one node, "cl-kernel-arg-info", with numbers in place of words. Types
+// have the names that the program uses; what stands behind a typedef tells the kernel's own name, k(image2d_t, sampler_t).
+void readOwnArguments(const Nodes& nodes, StringRef signature, KernelInfo& info) {
+  SmallVector<StringRef, 8> types;
+  signature.split('(').second.split(types, ',');
   static constexpr uint32_t kAccess[] = {ReadOnly, WriteOnly, ReadWrite};  // the last: no qualifier
   for (unsigned i = 0; i < info.arguments.size(); ++i) {
     ArgumentInfo& argument = info.arguments[i];
-    argument.type = argument.baseType = textOf(nodes.lookup("arg_type_name"), i + 1).str();
+    argument.type = textOf(nodes.lookup("arg_type_name"), i + 1).str();
+    argument.baseType = types.size() == info.arguments.size() ? types[i].trim(" )").str() : argument.type;
     const uint32_t access = numberOf(nodes.lookup("access_qualifier"), i + 1, 3);
     const uint32_t type = numberOf(nodes.lookup("arg_type_qualifier"), i + 1);
     if (access < std::size(kAccess)) argument.qualifiers = kAccess[access];
@@ -142,7 +146,7 @@ void readOwnArguments(const Nodes& nodes, KernelInfo& info) {
   }
 }
 
-KernelInfo infoOf(const Function& kernel, const MDNode* list) {
+KernelInfo infoOf(const Function& kernel, StringRef signature, const MDNode* list) {
   KernelInfo info;
   info.arguments.resize(kernel.arg_size());
   for (const Argument& argument : kernel.args()) info.arguments[argument.getArgNo()].name = argument.getName().str();
@@ -158,7 +162,7 @@ KernelInfo infoOf(const Function& kernel, const MDNode* list) {
       info.vecTypeIsSigned = numberOf(node, 2);
     }
   if (const MDNode* own = nodes.lookup("cl-kernel-arg-info")) {
-    readOwnArguments(nodesOf(*own, 1), info);
+    readOwnArguments(nodesOf(*own, 1), signature, info);
     return info;
   }
   const MDNode* baseTypes = nodes.lookup("kernel_arg_base_type");
@@ -487,12 +491,12 @@ void spir::describeKernels(Module& module) {
   AnnotationWriter annotations(module);
   CpuMetadataWriter records(module);
   for (auto& [kernel, variables] : kernels) {
-    const std::string name = kernelBaseName(*kernel);
+    const std::string name = kernelBaseName(*kernel), signature = spirDemangle(kernel->getName());
     if (isILTarget)
       for (const auto& [list, kind] : {std::pair{&variables.locals, "_cllocal_"}, std::pair{&variables.regions, "_clregion_"}})
         for (GlobalVariable* variable : *list) variable->setName(name + kind + variable->getName().split('.').second);
     kernel->setName("__OpenCL_" + name + "_kernel");
-    const KernelInfo info = infoOf(*kernel, nodes.lookup(kernel));
+    const KernelInfo info = infoOf(*kernel, signature, nodes.lookup(kernel));
     if (isILTarget) annotations.add(*kernel, info, variables.locals, variables.regions);
     else records.add(*kernel, info, variables.localSize), createKernelStub(*kernel);
   }

@@ -71,3 +71,11 @@ typedef struct { int i; } other;
 typedef enum { ZERO } numbers;
 void first(unnamed* a, numbers* b) {}
 void second(numbers* a, other* b, unnamed* c) {}
+
+// Who gives a kernel its arguments must know samplers, whatever the program calls them.
+// RUN: %opt -t Deverel -l %t.own.32.ll | FileCheck --check-prefix FILTER %s
+// FILTER-DAG: @llvm.sampler.annotations.__OpenCL_filtered_kernel = global [1 x i8*]
+// FILTER-DAG: @llvm.signedOrSignedpointee.annotations.__OpenCL_filtered_kernel = global [1 x i8*]
+typedef sampler_t filter;
+typedef short small;
+kernel void filtered(filter f, small s) {}
