@@ -115,7 +115,11 @@ bool isSignedIntegerTypeName(StringRef text) {
   return false;
 }
 
-Size3 sizeOf(const MDNode& node) { return {numberOf(&node, 1), numberOf(&node, 2), numberOf(&node, 3)}; }
+// Not three numbers above zero: none.
+Size3 sizeOf(const MDNode& node) {
+  const Size3 size = {numberOf(&node, 1), numberOf(&node, 2), numberOf(&node, 3)};
+  return size[0] && size[1] && size[2] ? size : Size3{};
+}
 
 // The nodes of one kernel by their names.
 using Nodes = StringMap<const MDNode*>;

@@ -67,9 +67,13 @@ declare spir_func i32 @__spir_endian_little()
 ; CHECK-SAME: <{ i32 0, i32 0, i32 0,
 ; CHECK-SAME: zeroinitializer] }>, align 8
 define spir_kernel void @described(float addrspace(1)* %p, i32 %n) { ret void }
-!opencl.kernels = !{!0}
+!opencl.kernels = !{!0, !5}
 !0 = !{void (float addrspace(1)*, i32)* @described, !1, !2, !3, !4}
 !1 = !{!"kernel_arg_access_qual", !"none", !"none"}
 !2 = !{!"kernel_arg_type", !"float*", !"int"}
 !3 = !{!"kernel_arg_type_qual", !"const restrict", !""}
 !4 = !{!"reqd_work_group_size", i32 8, i32 1, i32 1}
+
+; A group's size that says too little is none.
+!5 = !{void (i32 addrspace(1)*)* @k, !6}
+!6 = !{!"reqd_work_group_size", i32 4}
