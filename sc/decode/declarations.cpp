@@ -72,7 +72,8 @@ bool ExpansionInfo::ExpandDeclaration() {
       if (control != waveSize_) compiler->FatalError(SCFatalWaveSize);
       return waveSizeDeclared_ = true;
     case IL_dcl_global_flags:
-      refactoringAllowed_ = control & 1;
+      cfg->allowsRefactoring |= control & 1;
+      cfg->testsDepthFirst = control >> 1 & 1;
       convertsHalves_ = control >> 4 & 1;
       return true;
 

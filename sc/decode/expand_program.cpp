@@ -9,6 +9,7 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
       prevBlock(cfg->entryBlock), ringStores_(cfg->arena), functions_(cfg->arena, 16), loopStack_(cfg->arena),
       ifStack_(cfg->arena), switchStack_(cfg->arena), waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena),
       gdsDecls_(cfg->arena) {
+  cfg->allowsRefactoring = compiler->IsSwitchOn(Switch::Refactoring);
   OpenBodyBlock();
 }
 

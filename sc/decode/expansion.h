@@ -282,7 +282,6 @@ class ExpansionInfo {
   void DeclareMemory(const ILOperand& operand);
   void DeclareLiteral();
   void DefineConstant();
-  bool refactoringAllowed_ = false;
   bool convertsHalves_ = false;        // the program knows that a chip may have no inputs and outputs of 16 bits
 
   // Local and global data share

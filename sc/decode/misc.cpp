@@ -61,8 +61,8 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
 
 // "_ieee" asks for exact results; the client or the program may waive them.
 bool ExpansionInfo::UsesIEEEForms() const {
-  const bool waived = refactoringAllowed_ || compiler->IsSwitchOn(Switch::Refactoring);
-  return !compiler->IsSwitchOn(Switch::NonIeee) && !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && waived);
+  return !compiler->IsSwitchOn(Switch::NonIeee) &&
+         !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && cfg->allowsRefactoring);
 }
 
 }  // namespace sc

@@ -91,6 +91,7 @@ void ExpansionInfo::ScanPixelProgram() {
     if (opcode >= kOpcodeCount) break;
     cfg->killsPixels |= opcode == IL_kill || opcode == IL_discard_logicalz || opcode == IL_discard_logicalnz;
     cfg->needsWholeQuads |= ReadsNeighbours(opcode);
+    cfg->storesFromPixels |= WritesMemory(opcode);
   }
   if (!cfg->killsPixels && !cfg->needsWholeQuads) return;
   cfg->liveLanes = NewTemp();

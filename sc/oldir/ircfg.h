@@ -77,11 +77,14 @@ class IRCFG {
   uint8_t unwritten[4] = {};         // what the channels of IL's registers hold at first: 0 anything, 1 0, 2 1.0
   uint32_t ldsBytes = 0, gdsBytes = 0;
 
+  bool allowsRefactoring = false;    // only what is marked precise must be computed as the program says
+
   // ---- Graphics stages: see stage_io.h
   Vector<StageInput> inputs;
   Vector<StageOutput> outputs;
   VRegInfo* liveLanes = nullptr;     // pixels: x is 0 where there is none, or none any more; null: all lanes have one
   bool killsPixels = false;
+  bool storesFromPixels = false, testsDepthFirst = false;
   bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 
   struct Geometry {

@@ -117,6 +117,7 @@ void IRTranslator::FindNeeds() {
 
 void IRTranslator::DescribeProgram() {
   SCShaderInfo* info = compiler->shaderInfo;
+  info->inReducedMode = ir->allowsRefactoring;
   if (compiler->stage() == SCStageCS) {
     SCShaderInfoCS* kernel = static_cast<SCShaderInfoCS*>(info);
     kernel->numThreadX = ir->groupSize[0] ? ir->groupSize[0] : ir->threadsPerGroup;

@@ -23,6 +23,8 @@ void IRTranslator::DescribeStage() {
     info->interpolationMask = 0;
     info->killUsed = ir->killsPixels;
     info->needsWholeQuads = ir->needsWholeQuads;
+    info->execOnHierFail = ir->storesFromPixels;           // hidden ones store, too
+    info->earlyDepthStencil = ir->testsDepthFirst;
     return;
   }
   if (compiler->stage() == SCStageHS) return DescribeHull();

@@ -44,6 +44,37 @@ TEST(Drawing, WhatTheClientLearns) {
   }
 }
 
+// Others see what a pixel stores, even if something lies in front of it; unless the program wants the depth test first.
+TEST(Drawing, HiddenPixelsThatStore) {
+  const struct {
+    const char *flags, *code;
+    uint32_t expected;
+  } cases[] = {{"", "", 0x10}, {"", "uav_add_id(0) l0.x, l0.y\n", 0x200},
+               {"dcl_global_flags forceEarlyDepthStencil\n", "uav_add_id(0) l0.x, l0.y\n", 0x1410}};
+  for (const auto& c : cases) {
+    const Drawing drawing(5, kVertex + "il_ps_2_0\n" + c.flags + "dcl_raw_uav_id(0)\ndcl_output_generic o0\n"
+                             "dcl_literal l0, 0, 1, 0, 0\nmov o0, l0\n" + c.code + "end\n", {});
+    EXPECT_EQ(c.expected, drawing.pixelRecord().DB_SHADER_CONTROL) << c.flags << c.code;
+  }
+}
+
+// Two programs that compute the position alike must agree on its bits, whatever they may do to other values.
+TEST(Drawing, SamePosition) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    auto run = [&](const char* other) {
+      std::vector<Argument> arguments = {Argument("f32[]:-1,-1,-0,1,3,-1,-0,1,-1,3,-0,1")};
+      Drawing drawing(family, std::string("il_vs_2_0\ndcl_global_flags refactoringAllowed\ndcl_input_generic v0\n"
+                                          "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 0, 0, 0, 0\n"
+                                          "add o0, v0, l0\n") + other + "end\n" + kPixel, {});
+      drawing.draw(arguments);
+      return std::make_pair(drawing.vertexExports.at(0).values[2][0], drawing.vertexExports.at(1).values[2][0]);
+    };
+    const uint32_t kMinusZero = 0x80000000;
+    EXPECT_EQ(std::make_pair(0u, kMinusZero), run("mov o1, v0\n")) << family;
+    EXPECT_EQ(std::make_pair(0u, kMinusZero), run("mul r0, v0, v0\nadd r0.z, v0, l0\nmov o1, r0\n")) << family;
+  }
+}
+
 // A program without outputs still tells which pixels are left: their depth counts.
 TEST(Drawing, DiscardsWithoutOutputs) {
   for (uint32_t family = 1; family <= 7; ++family) {
