@@ -174,7 +174,9 @@ il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> 
 il_expr_node* as_void(il_expr_node* value);
 il_expr_node* variable_object(il_variable* variable);
 il_expr_node* first_element(il_expr_node* array);           // its address
-inline bool has_op(const il_expr_node* node, expr_operator_kind op) { return node->kind == enk_operation && node->op == op; }
+inline bool has_op(const il_expr_node* node, expr_operator_kind op) {
+  return node->kind == enk_operation && node->op == op;
+}
 il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right);
 il_expr_node* moved_by(il_expr_node* pointer, il_expr_node* bytes, il_type* type);
 il_expr_node* at_offset(il_expr_node* pointer, int64_t bytes, il_type* type);

@@ -36,7 +36,9 @@ static il_field* insert_field_by_offset(const std::string& name, il_type* type, 
   return field;
 }
 
-static std::string prefixed(const char* prefix, const il_type* base) { return std::string(prefix) + (base->name ? base->name : ""); }
+static std::string prefixed(const char* prefix, const il_type* base) {
+  return std::string(prefix) + (base->name ? base->name : "");
+}
 
 void make_class_generated_fields(il_type* class_type) {
   il_class_type_supplement& supplement = *class_type->class_supplement;
@@ -48,7 +50,8 @@ void make_class_generated_fields(il_type* class_type) {
     if (base->is_direct && !base->is_virtual && !base->is_optimized_empty && !base->type->has_virtual_bases)
       base->field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type);
     if (base->is_virtual && !base->vbase_pointer_holder)
-      insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset, class_type);
+      insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset,
+                             class_type);
   }
   if (class_type->has_virtual_functions && !supplement.primary_base)
     insert_field_by_offset("__vptr", make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),

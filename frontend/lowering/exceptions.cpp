@@ -74,12 +74,18 @@ il_type* stack_entry_type() {
   if (type) return type;
   il_type* number = integer_type(ik_unsigned_short);
   il_type* try_block = make_generated_class({{"setjmp_buffer", make_array_type(integer_type(ik_int), 64)},
-                  {"catch_entries", make_pointer_type(catch_entry_type())}, {"rtinfo", pointer_to_void()}, {"region_number", number}});
-  il_type* function = make_generated_class({{"regions", make_pointer_type(region_entry_type())}, {"obj_table", make_pointer_type(pointer_to_void())},
-                  {"array_table", make_pointer_type(array_entry_type())}, {"saved_region_number", number}});
-  il_type* variant = make_generated_class({{"try_block", try_block}, {"function", function}, {"throw_spec", make_pointer_type(catch_entry_type())}},
-                                          tk_union);
-  return type = make_generated_class({{"next", pointer_to_void()}, {"kind", integer_type(ik_unsigned_char)}, {"variant", variant}});
+                                             {"catch_entries", make_pointer_type(catch_entry_type())},
+                                             {"rtinfo", pointer_to_void()},
+                                             {"region_number", number}});
+  il_type* function = make_generated_class({{"regions", make_pointer_type(region_entry_type())},
+                                            {"obj_table", make_pointer_type(pointer_to_void())},
+                                            {"array_table", make_pointer_type(array_entry_type())},
+                                            {"saved_region_number", number}});
+  il_type* variant = make_generated_class(
+      {{"try_block", try_block}, {"function", function}, {"throw_spec", make_pointer_type(catch_entry_type())}},
+      tk_union);
+  return type = make_generated_class(
+             {{"next", pointer_to_void()}, {"kind", integer_type(ik_unsigned_char)}, {"variant", variant}});
 }
 
 il_expr_node* select_field(il_expr_node* object, std::initializer_list<const char*> path) {
@@ -123,7 +129,8 @@ caught_type catch_flags_of_type(il_type* type) {
   std::vector<il_constant*> levels;
   for (;; pointed = skip_typerefs(pointed)->pointed_type) {
     const bool is_last = !is_pointer_type(pointed);
-    levels.push_back(integer_value(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
+    levels.push_back(
+        integer_value(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
     if (is_last) break;
   }
   result.recorded = skip_typerefs(pointed);
@@ -140,7 +147,8 @@ il_expr_node* number(int64_t value) { return make_integer_operand(value, ik_int)
 il_expr_node* set_region(int region) { return assignment(variable_object(current_region()), number(region)); }
 
 il_expr_node* leave_entry(il_variable* entry) {
-  return assignment(variable_object(top_of_stack()), make_field_selection_rvalue(variable_object(entry), skip_typerefs(entry->type)->first_field));
+  return assignment(variable_object(top_of_stack()),
+                    make_field_selection_rvalue(variable_object(entry), skip_typerefs(entry->type)->first_field));
 }
 
 // Null: nothing.
@@ -152,14 +160,16 @@ il_expr_node* address_of_table(il_variable* table, il_type* row) {
 il_constant* catch_row(il_type* type, bool is_last) {
   const uint8_t last = is_last ? cf_last : 0;
   const caught_type caught = type ? catch_flags_of_type(type) : caught_type{nullptr, cf_any, nullptr};
-  return aggregate_value(catch_entry_type(), {address_value(type ? type_info_variable(caught.recorded) : nullptr, pointer_to_void()),
-                                              integer_value(caught.flags | last, ik_unsigned_char),
-                                              address_value(caught.levels, pointer_to_void())});
+  return aggregate_value(
+      catch_entry_type(),
+      {address_value(type ? type_info_variable(caught.recorded) : nullptr, pointer_to_void()),
+       integer_value(caught.flags | last, ik_unsigned_char), address_value(caught.levels, pointer_to_void())});
 }
 
 il_variable* handler_table(const il_handler* handlers) {
   std::vector<il_constant*> rows;
-  for (const il_handler* h = handlers; h; h = h->next) rows.push_back(catch_row(h->parameter ? h->parameter->type : nullptr, !h->next));
+  for (const il_handler* h = handlers; h; h = h->next)
+    rows.push_back(catch_row(h->parameter ? h->parameter->type : nullptr, !h->next));
   return rows.empty() ? nullptr : make_table(catch_entry_type(), rows);
 }
 
@@ -169,8 +179,8 @@ il_variable* specification_table(const il_exception_spec* allowed) {
   return rows.empty() ? nullptr : make_table(catch_entry_type(), rows);
 }
 
-il_expr_node* call_runtime(const char* name, std::initializer_list<il_expr_node*> arguments = {}, il_type* result = void_type(),
-                           bool returns = true) {
+il_expr_node* call_runtime(const char* name, std::initializer_list<il_expr_node*> arguments = {},
+                           il_type* result = void_type(), bool returns = true) {
   std::vector<il_type*> types;
   for (const il_expr_node* a : arguments) types.push_back(a->type);
   il_expr_node* call = call_of(runtime_routine(name, result, types, returns), arguments);
@@ -266,7 +276,9 @@ il_expr_node* body_lowering::entry_of_stack(il_variable*& entry, int kind, state
   };
   set("next", make_variable_operand(top_of_stack()));
   set("kind", number(kind));
-  add_work(assignment(variable_object(top_of_stack()), make_cast_operation(make_variable_address_operand(entry), pointer_to_void())), out);
+  add_work(assignment(variable_object(top_of_stack()),
+                      make_cast_operation(make_variable_address_operand(entry), pointer_to_void())),
+           out);
   return select_field(variable_object(entry), {"variant"});
 }
 
@@ -294,8 +306,10 @@ void body_lowering::finish_regions(statements& start) {
   if (!regions_.empty()) {
     std::vector<il_constant*> rows, arrays;
     for (const region_row& r : regions_)
-      rows.push_back(aggregate_value(region_entry_type(), {address_value(r.destructor, pointer_to_void()), integer_value(r.handle, ik_unsigned_short),
-                                                           integer_value(r.next, ik_unsigned_short), integer_value(r.flags, ik_unsigned_char)}));
+      rows.push_back(
+          aggregate_value(region_entry_type(),
+                          {address_value(r.destructor, pointer_to_void()), integer_value(r.handle, ik_unsigned_short),
+                           integer_value(r.next, ik_unsigned_short), integer_value(r.flags, ik_unsigned_char)}));
     for (const array_row& a : arrays_)
       arrays.push_back(aggregate_value(array_entry_type(), {integer_value(a.handle, ik_unsigned_short),
                                                             integer_value(int64_t(a.size), target.size_t_int_kind),
@@ -307,10 +321,12 @@ void body_lowering::finish_regions(statements& start) {
     il_expr_node* variant = entry_of_stack(entry, ek_function, start);
     set(variant, {"function", "regions"}, address_of_table(make_table(region_entry_type(), rows), region_entry_type()));
     set(variant, {"function", "obj_table"}, first_element(variable_object(objects_)));
-    set(variant, {"function", "array_table"}, address_of_table(arrays.empty() ? nullptr : make_table(array_entry_type(), arrays), array_entry_type()));
+    set(variant, {"function", "array_table"},
+        address_of_table(arrays.empty() ? nullptr : make_table(array_entry_type(), arrays), array_entry_type()));
     set(variant, {"function", "saved_region_number"}, make_variable_operand(current_region()));
     add_work(set_region(no_region), start);
-    leave.push_back(assignment(variable_object(current_region()), select_field(again(variant), {"function", "saved_region_number"})));
+    leave.push_back(assignment(variable_object(current_region()),
+                               select_field(again(variant), {"function", "saved_region_number"})));
     if (!allowed) leave.push_back(leave_entry(entry));     // else it goes with that
   }
   for (il_statement* exit : exits_) {
@@ -396,14 +412,18 @@ il_expr_node* body_lowering::lower_throw(il_expr_node* node) {
   il_type* type = skip_typerefs(node->throw_supplement->type);
   il_dynamic_init* init = node->throw_supplement->dynamic_init;
   const caught_type thrown = catch_flags_of_type(type);
-  il_expr_node* info = make_cast_operation(make_variable_address_operand(type_info_variable(thrown.recorded)), pointer_to_void());
+  il_expr_node* info =
+      make_cast_operation(make_variable_address_operand(type_info_variable(thrown.recorded)), pointer_to_void());
   il_expr_node* size = make_integer_operand(int64_t(type->size), target.size_t_int_kind);
   il_expr_node* room =
-      init->destructor ? call_runtime("__throw_setup_dtor", {info, size, number(thrown.flags),
-                                                             make_cast_operation(make_routine_address_operand(init->destructor), pointer_to_void())},
-                                      pointer_to_void())
-      : thrown.levels  ? call_runtime("__throw_setup_ptr", {info, size, first_element(variable_object(thrown.levels))}, pointer_to_void())
-                       : call_runtime("__throw_setup", {info, size, number(thrown.flags)}, pointer_to_void());
+      init->destructor
+          ? call_runtime("__throw_setup_dtor",
+                         {info, size, number(thrown.flags),
+                          make_cast_operation(make_routine_address_operand(init->destructor), pointer_to_void())},
+                         pointer_to_void())
+      : thrown.levels ? call_runtime("__throw_setup_ptr", {info, size, first_element(variable_object(thrown.levels))},
+                                     pointer_to_void())
+                      : call_runtime("__throw_setup", {info, size, number(thrown.flags)}, pointer_to_void());
   il_variable* object = make_temporary(make_pointer_type(type));
   il_expr_node* work = assignment(variable_object(object), make_cast_operation(room, object->type));
   work = sequence(work, initialize(init, make_indirection_operation(make_variable_operand(object))));

@@ -114,8 +114,8 @@ il_expr_node* body_lowering::address_of(il_expr_node* object) {
     return sequence(first, address_of(second));
   }
   if (!object->is_lvalue && is_class_type(object->type)) {
-    const bool designates = object->kind == enk_variable || has_op(object, eok_indirect) || has_op(object, eok_subscript) ||
-                            has_op(object, eok_points_to_field);
+    const bool designates = object->kind == enk_variable || has_op(object, eok_indirect) ||
+                            has_op(object, eok_subscript) || has_op(object, eok_points_to_field);
     if (designates) {
       object->is_lvalue = true;
     } else if (has_op(object, eok_dot_field)) {
@@ -182,7 +182,8 @@ il_expr_node* body_lowering::lower_full(il_expr_node* expr) {
 
 il_expr_node* body_lowering::lower(il_expr_node* expr) {
   const size_t bottom = spine_.size();
-  for (; expr->kind == enk_operation && expr->operands; expr = expr->operands) spine_.push_back({expr, expr->operands->next});
+  for (; expr->kind == enk_operation && expr->operands; expr = expr->operands)
+    spine_.push_back({expr, expr->operands->next});
   il_expr_node* result = expr->kind == enk_operation ? expr : lower_leaf(expr);
   result->next = nullptr;
   while (spine_.size() > bottom) {
@@ -227,14 +228,16 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     case eok_dot_vacuous_destructor_call: case eok_points_to_vacuous_destructor_call: return as_void(first);
     case eok_address_of:
       detach();
-      if (first->kind == enk_operation && (is_assignment_like(first->op) || first->op == eok_question || first->op == eok_comma))
+      if (first->kind == enk_operation &&
+          (is_assignment_like(first->op) || first->op == eok_question || first->op == eok_comma))
         return address_of(first);
       return node;
     default: break;
   }
   if (is_call(node->op)) return lower_call(node, nullptr);
   if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
-  if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question)) return as_lvalue(node);
+  if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question))
+    return as_lvalue(node);
   if (is_assignment_like(node->op)) node->is_lvalue = false;
   return node;
 }
@@ -324,7 +327,8 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
   while (argument) {
     il_expr_node* next = argument->next;
     argument->next = nullptr;
-    if (is_passed_by_address(argument->type) && (!param || !is_reference_type(param->type))) argument = address_of(argument);
+    if (is_passed_by_address(argument->type) && (!param || !is_reference_type(param->type)))
+      argument = address_of(argument);
     last = last->next = argument;
     if (param) param = param->next;
     argument = next;
@@ -368,9 +372,9 @@ static il_expr_node* pointer_to_virtual_base(il_expr_node* object, const il_base
     for (const il_base_class* b = holder->type->class_supplement->base_classes; b; b = b->next)
       if (b->is_virtual && b->type == base->type) return pointer_to_virtual_base(object, b, type);
   }
-  return make_cast_if_needed(
-      make_indirection_operation(at_offset(object, int64_t(base->vbase_pointer_offset), make_pointer_type(make_pointer_type(base->type)))),
-      type);
+  return make_cast_if_needed(make_indirection_operation(at_offset(object, int64_t(base->vbase_pointer_offset),
+                                                                  make_pointer_type(make_pointer_type(base->type)))),
+                             type);
 }
 
 il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
@@ -390,9 +394,10 @@ il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
     test = make_variable_operand(pointer);
   }
   il_field* field = base_field(base);
-  il_expr_node* selected = base->is_virtual ? pointer_to_virtual_base(object, base, type)
-                           : field ? make_cast_if_needed(make_address_of_operation(make_field_selection(object, field)), type)
-                                 : at_offset(object, int64_t(base->offset), type);
+  il_expr_node* selected =
+      base->is_virtual ? pointer_to_virtual_base(object, base, type)
+      : field          ? make_cast_if_needed(make_address_of_operation(make_field_selection(object, field)), type)
+                       : at_offset(object, int64_t(base->offset), type);
   if (must_test) selected = sequence(kept, unless_null(test, selected));
   if (through_pointer) return selected;
   il_expr_node* result = make_indirection_operation(selected);

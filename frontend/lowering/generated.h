@@ -20,7 +20,8 @@ class file_scope_region {              // while it exists, new records last as l
 };
 
 // Without a value it starts as 0.
-il_variable* make_generated_variable(const std::string& name, il_type* type, storage_class storage, il_constant* value = nullptr);
+il_variable* make_generated_variable(const std::string& name, il_type* type, storage_class storage,
+                                     il_constant* value = nullptr);
 il_variable* make_generated_table(const std::string& name, il_type* row, const std::vector<il_constant*>& rows);
 
 // Values. A null entity's address is a null pointer.

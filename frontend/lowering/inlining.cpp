@@ -160,7 +160,8 @@ void fold(il_expr_node* node) {
   const il_constant *a = constant_of(first), *b = second ? constant_of(second) : nullptr;
   if (!a || !is_scalar(a->type)) return;
   if (node->op == eok_question) {
-    if (second->next && constant_truth_value_is_known(a)) overwrite_expr_node(node, is_zero_or_null_constant(a) ? second->next : second);
+    if (second->next && constant_truth_value_is_known(a))
+      overwrite_expr_node(node, is_zero_or_null_constant(a) ? second->next : second);
     return;
   }
   if (second && (!b || !is_scalar(b->type))) return;
@@ -248,7 +249,8 @@ class inline_functions {
 // One call: what stands for the parameters and variables of the called function, and the copy of its body.
 class expansion {
  public:
-  expansion(const inline_function& function, inline_functions& all, temporaries& pool) : function_(function), pool_(pool) {
+  expansion(const inline_function& function, inline_functions& all, temporaries& pool)
+      : function_(function), pool_(pool) {
     control_.leaves_body = true;
     control_.fix_up = [this, &all](il_expr_node* node) {
       all.note_reference(node);

@@ -103,7 +103,8 @@ std::string unqualified_type_code(const il_type* type) {
     case tk_pointer:
       return (!type->is_reference ? "P" : type->is_rvalue_reference ? "E" : "R") + type_code(type->pointed_type);
     case tk_routine: return "F" + parameter_codes(type) + "_" + type_code(type->return_type);
-    case tk_array: return "A" + std::to_string(type->bound_is_expr ? 0 : type->array_bound) + "_" + type_code(type->element_type);
+    case tk_array:
+      return "A" + std::to_string(type->bound_is_expr ? 0 : type->array_bound) + "_" + type_code(type->element_type);
     case tk_vector: return "a" + std::to_string(type->element_count) + "_" + type_code(type->element_type);
     case tk_class: case tk_struct: case tk_union: return class_code(type);
     case tk_ptr_to_member: {
@@ -184,7 +185,8 @@ void add_outer_components(const source_corresp* entity, std::vector<std::string>
   if (!scope) return;
   if (scope->kind == sck_class || (scope->kind == sck_enum && scope->assoc_type)) {
     components.push_back(type_component(scope->assoc_type));
-    if (!scope->assoc_type->is_local || scope->assoc_type->is_class_member) add_outer_components(scope->assoc_type, components);
+    if (!scope->assoc_type->is_local || scope->assoc_type->is_class_member)
+      add_outer_components(scope->assoc_type, components);
   } else if (scope->kind == sck_namespace) {
     components.push_back(namespace_component(scope->assoc_namespace));
     add_outer_components(scope->assoc_namespace, components);
@@ -256,7 +258,8 @@ class naming {
       renamings_.push_back({r, routine_code(r)});
     }
     for (il_variable* v = scope->variables; v && !is_outermost; v = v->next)
-      if (v->name && v->linkage != lk_c && !v->has_external_name) renamings_.push_back({v, source_name(v) + ("__" + qualification(v))});
+      if (v->name && v->linkage != lk_c && !v->has_external_name)
+        renamings_.push_back({v, source_name(v) + ("__" + qualification(v))});
     types(scope->types);
     for (il_namespace* space = scope->namespaces; space; space = space->next)
       if (!space->is_alias) this->scope(space->scope);

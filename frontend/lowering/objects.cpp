@@ -60,7 +60,8 @@ il_expr_node* body_lowering::for_each_element(il_variable* first, il_expr_node* 
   loop->body = make_expression_statement(work);
   if (backwards) {                     // while (i) { --i; ... }
     loop->expr = operation(eok_ne, integer_type(ik_int), make_variable_operand(i), size_operand(0));
-    il_statement *step = make_expression_statement(make_operation(eok_pre_decr, i->type, variable_object(i))), *last = loop->body;
+    il_statement *step = make_expression_statement(make_operation(eok_pre_decr, i->type, variable_object(i))),
+                 *last = loop->body;
     loop->body = alloc_statement(stmk_block);
     loop->body->body = step;
     step->next = last;
@@ -107,7 +108,9 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
     }
     case dik_zero: work = store(again(object), value_of(init, object->type)); break;
   }
-  if (init->object_lifetime) work = end_temporaries(work ? as_void(work) : make_cast_operation(make_integer_operand(0, ik_int), void_type()), first, init->object_lifetime);
+  if (init->object_lifetime)
+    work = end_temporaries(work ? as_void(work) : make_cast_operation(make_integer_operand(0, ik_int), void_type()),
+                           first, init->object_lifetime);
   return work;
 }
 
@@ -144,7 +147,8 @@ il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* 
     before = lower(before);
     return sequence(before, initialize_from(last, object));
   }
-  if (value->kind == enk_operation && is_passed_by_address(value->type) && value->op >= eok_call && value->op <= eok_points_to_pm_call) {
+  if (value->kind == enk_operation && is_passed_by_address(value->type) && value->op >= eok_call &&
+      value->op <= eok_points_to_pm_call) {
     // Its operands first, as for every operation.
     il_expr_node* last = nullptr;
     for (il_expr_node *a = value->operands, *next; a; a = next) {
@@ -192,11 +196,13 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
     return make_operation(eok_call, void_type(), callee);
   };
   if (!is_array_type(object->type)) return call(again(object), nullptr);
-  return construct_elements(object, init->destructor, call, [&](const element_body& body) { return for_each_element(object, false, body); });
+  return construct_elements(object, init->destructor, call,
+                            [&](const element_body& body) { return for_each_element(object, false, body); });
 }
 
 // What is there of an array ends when the next element's constructor fails.
-il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
+il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine* destructor,
+                                                const element_body& construct_one,
                                                 const std::function<il_expr_node*(const element_body&)>& loop) {
   if (!opt.exceptions || !destructor) return loop(construct_one);
   const size_t first = live_.size();
@@ -255,7 +261,8 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
 il_expr_node* body_lowering::destroy(il_routine* destructor, il_expr_node* object, int parts) {
   il_type* this_type = this_parameter_type(routine_supplement_of(destructor));
   const auto call = [&](il_expr_node* at, il_expr_node*) {
-    return call_of(destructor, {make_cast_if_needed(make_address_of_operation(at), this_type), make_integer_operand(parts, ik_int)});
+    return call_of(destructor, {make_cast_if_needed(make_address_of_operation(at), this_type),
+                                make_integer_operand(parts, ik_int)});
   };
   return is_array_type(object->type) ? for_each_element(object, true, call) : call(again(object), nullptr);
 }
@@ -320,7 +327,8 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
     if (is_value) init->expr = lower(init->expr);
     return node;
   }
-  if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime) return lower(init->expr);
+  if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)
+    return lower(init->expr);
   il_variable* variable = make_temporary(rvalue_type_of(node->type));
   il_expr_node* work = initialize(init, variable_object(variable));
   note_live(init, variable_object(variable), work);
@@ -334,7 +342,9 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
 // --- new and delete ---
 
 // With an OpenCL level, the built-in functions only hand the place on.
-static bool only_gives_place(const il_routine* routine) { return opt.opencl_level && !routine->is_defined && routine->has_external_name; }
+static bool only_gives_place(const il_routine* routine) {
+  return opt.opencl_level && !routine->is_defined && routine->has_external_name;
+}
 
 il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   il_new_delete_supplement& allocation = *node->new_delete;
@@ -347,7 +357,8 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   il_expr_node *before = nullptr, *count = nullptr;
   if (element) {
     size = keep(size, before);
-    count = binary(eok_divide, size->type, again(size), make_cast_if_needed(size_operand(skip_typerefs(element)->size), size->type));
+    count = binary(eok_divide, size->type, again(size),
+                   make_cast_if_needed(size_operand(skip_typerefs(element)->size), size->type));
     count = keep(count, before);
     if (prefix) size = binary(eok_add, size->type, size, make_cast_if_needed(size_operand(prefix), size->type));
   }
@@ -385,8 +396,8 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   return sequence(memory, sequence(work, make_variable_operand(pointer)));
 }
 
-il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation, il_type* element,
-                                             il_expr_node* count, uint64_t prefix) {
+il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation,
+                                             il_type* element, il_expr_node* count, uint64_t prefix) {
   il_dynamic_init* init = allocation.dynamic_init;
   const bool makes_objects = init && init->kind == dik_constructor, clears = init && init->kind == dik_zero;
   if (!prefix && !makes_objects && !clears) return memory;
@@ -394,7 +405,8 @@ il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_
   il_expr_node *before = nullptr, *start = keep(memory, before), *work = nullptr;
   const size_t first_part = live_.size();
   if (makes_objects && allocation.cleanup_init)
-    work = enter_part({make_indirection_operation(again(start)), allocation.cleanup_init->destructor, nullptr, nullptr, destruct_all});
+    work = enter_part({make_indirection_operation(again(start)), allocation.cleanup_init->destructor, nullptr, nullptr,
+                       destruct_all});
   if (prefix) {
     il_expr_node* place = make_indirection_operation(make_cast_operation(again(start), make_pointer_type(count->type)));
     work = sequence(work, assignment(place, again(count)));
@@ -407,7 +419,8 @@ il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_
       return clears ? store(object, value_of(init, object->type)) : construct(init, object);
     };
     const auto loop = [&](const element_body& body) { return for_each_element(first, again(count), false, body); };
-    work = sequence(work, construct_elements(make_indirection_operation(make_variable_operand(first)), init->destructor, make, loop));
+    work = sequence(work, construct_elements(make_indirection_operation(make_variable_operand(first)), init->destructor,
+                                             make, loop));
   }
   work = sequence(work, forget_parts(first_part));
   il_expr_node* condition = again(start);
@@ -427,15 +440,19 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   il_expr_node *work = nullptr, *memory = object();
   if (destructor && is_array_type(end.type)) {
     memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
-    il_expr_node* count = make_indirection_operation(make_cast_operation(again(memory), make_pointer_type(integer_type(target.size_t_int_kind))));
+    il_expr_node* count = make_indirection_operation(
+        make_cast_operation(again(memory), make_pointer_type(integer_type(target.size_t_int_kind))));
     count->is_lvalue = false;
-    work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) { return destroy(destructor, at, destruct_all); }));
+    work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) {
+                      return destroy(destructor, at, destruct_all);
+                    }));
   } else if (destructor && destructor->is_virtual) {
     // The whole object begins where the first entry of its table says.
     const il_type* class_type = skip_typerefs(skip_typerefs(pointer->type)->pointed_type);
     il_expr_node* table = table_pointer(object(), class_type->class_supplement->vtbl_pointer_offset);
     table->is_lvalue = false;
-    il_expr_node* offset = make_cast_operation(make_field_selection_rvalue(table, table_entry_field(entry_adjustment)), integer_type(ik_long));
+    il_expr_node* offset = make_cast_operation(make_field_selection_rvalue(table, table_entry_field(entry_adjustment)),
+                                               integer_type(ik_long));
     memory = keep(moved_by(memory, make_operation(eok_negate, offset->type, offset), memory->type), work);
     il_expr_node *at = object(), *callee = virtual_function(destructor, at, work);
     callee->next = at;
@@ -446,7 +463,11 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   }
   if (frees) {
     const il_param_type* params = routine_supplement_of(end.routine).param_types;
-    il_expr_node* size = !params->next ? nullptr : make_cast_if_needed(size_operand(skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size), params->next->type);
+    il_expr_node* size =
+        !params->next
+            ? nullptr
+            : make_cast_if_needed(size_operand(skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size),
+                                  params->next->type);
     work = sequence(work, call_of(end.routine, {make_cast_if_needed(memory, params->type), size}));
   }
   il_expr_node* condition = make_variable_operand(kept);

@@ -28,7 +28,8 @@ class promotion {
 
   void empty_classes(il_type* first) {
     for (il_type* type = first; type; type = type->next)     // those that move come behind
-      if (is_class_kind(type->kind) && type->class_supplement->class_scope) empty_scope(type->class_supplement->class_scope);
+      if (is_class_kind(type->kind) && type->class_supplement->class_scope)
+        empty_scope(type->class_supplement->class_scope);
   }
 
   void clean_body(il_scope* scope) {

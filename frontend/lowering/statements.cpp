@@ -49,7 +49,8 @@ void body_lowering::note_parameters() {
   };
   const il_type* type = skip_typerefs(routine_->type);
   const bool is_constructor = routine_->special_kind == sfk_constructor;
-  if (routine_->special_kind == sfk_destructor || (is_constructor && type->routine_supplement->this_class->has_virtual_bases))
+  if (routine_->special_kind == sfk_destructor ||
+      (is_constructor && type->routine_supplement->this_class->has_virtual_bases))
     parts_ = add(integer_type(ik_int));
   if (is_passed_by_address(type->return_type)) result_ = add(make_pointer_type(type->return_type));
   if (function_->this_variable) {
@@ -96,7 +97,9 @@ void body_lowering::add_constructor_inits(statements& out) {
     makes_base_ = false;
     if (!opt.exceptions || !part->dynamic_init->destructor) return;
     il_variable* flag = part->kind == 1 ? parts_ : nullptr;              // virtual bases: whoever makes the whole object
-    add_work(enter_part({object, part->dynamic_init->destructor, nullptr, flag, part->kind == 2 ? destruct_all : destruct_base}), list);
+    add_work(enter_part({object, part->dynamic_init->destructor, nullptr, flag,
+                         part->kind == 2 ? destruct_all : destruct_base}),
+             list);
   };
   statements virtual_bases{};
   for (; part && part->kind == 1; part = part->next) make(virtual_bases);
@@ -321,8 +324,9 @@ void body_lowering::lower_init(il_statement* s, statements& out) {
   il_dynamic_init* init = s->dynamic_init;
   il_variable* variable = init->variable;
   const bool is_object = is_class_type(innermost_array_element_type(variable->type));
-  const bool is_plain = !init->destructor && !init->object_lifetime &&
-                        (init->kind == dik_zero || init->kind == dik_constant || (init->kind == dik_expression && !is_object));
+  const bool is_plain =
+      !init->destructor && !init->object_lifetime &&
+      (init->kind == dik_zero || init->kind == dik_constant || (init->kind == dik_expression && !is_object));
   if (is_plain) {                      // C's own
     if (init->kind == dik_expression) init->expr = lower_full(init->expr);
     return out.append(s);

@@ -44,7 +44,8 @@ il_expr_node* part_of_entry(il_expr_node* entry, int part) {
 
 il_variable* last_static_object() {
   if (!lowering.last_static_object) {
-    lowering.last_static_object = make_generated_variable("__last_static_object", make_pointer_type(void_type()), sc_unspecified);
+    lowering.last_static_object =
+        make_generated_variable("__last_static_object", make_pointer_type(void_type()), sc_unspecified);
     lowering.last_static_object->is_weak = true;
   }
   return lowering.last_static_object;
@@ -84,15 +85,18 @@ il_routine* make_generated_routine(const std::string& name, storage_class storag
 
 // Behind its construction.
 void body_lowering::note_static_object(il_variable* object, il_routine* destructor, statements& out) {
-  il_routine* end = make_generated_routine("__end__" + std::to_string(++fe::lowering.static_objects), sc_static,
-                                           [&](body_lowering& body, statements& list) {
-                                             body.add_work(body.destroy(destructor, variable_object(object), destruct_all), list);
-                                           });
-  il_variable* entry = make_generated_variable("__entry__" + std::to_string(fe::lowering.static_objects), list_entry_type(), sc_static);
+  il_routine* end = make_generated_routine(
+      "__end__" + std::to_string(++fe::lowering.static_objects), sc_static, [&](body_lowering& body, statements& list) {
+        body.add_work(body.destroy(destructor, variable_object(object), destruct_all), list);
+      });
+  il_variable* entry =
+      make_generated_variable("__entry__" + std::to_string(fe::lowering.static_objects), list_entry_type(), sc_static);
   il_type* pointer = make_pointer_type(void_type());
   il_variable* last = last_static_object();
   add_work(assignment(part_of_entry(first_element(variable_object(entry)), 0), make_variable_operand(last)), out);
-  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 1), make_cast_operation(make_routine_operand_marked(end), pointer)), out);
+  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 1),
+                      make_cast_operation(make_routine_operand_marked(end), pointer)),
+           out);
   add_work(assignment(variable_object(last), make_cast_operation(first_element(variable_object(entry)), pointer)), out);
 }
 
@@ -110,7 +114,9 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
     if (i->variable == variable && i->is_dynamic) init = i;
   if (!init) return;
   function_->local_static_variable_inits.remove(init);
-  il_variable* guard = make_generated_variable("__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects), integer_type(ik_int), sc_static);
+  il_variable* guard = make_generated_variable(
+      "__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects),
+      integer_type(ik_int), sc_static);
   statements list{};
   add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
   make_static_object(init->dynamic_init, variable, list);
@@ -124,17 +130,19 @@ void make_static_init_routine() {
   const il_list<il_dynamic_init> inits = file_scope().dynamic_inits;
   file_scope().dynamic_inits = {};
   if (inits.first)
-    make_generated_routine(std::string("__sti__") + make_module_id(), sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
-      for (il_dynamic_init *init = inits, *next; init; init = next) {
-        next = init->next;
-        init->next = nullptr;
-        if (il_variable* variable = init->variable; is_marked_as_needed(variable)) body.make_static_object(init, variable, list);
-      }
-      if (opt.opencl_level && list.first) {        // nobody would call it
-        error_position = inits.first->variable->decl_position;
-        not_supported("constructors of objects at file scope");
-      }
-    });
+    make_generated_routine(std::string("__sti__") + make_module_id(), sc_unspecified,
+                           [&](body_lowering& body, il_list<il_statement>& list) {
+                             for (il_dynamic_init *init = inits, *next; init; init = next) {
+                               next = init->next;
+                               init->next = nullptr;
+                               if (il_variable* variable = init->variable; is_marked_as_needed(variable))
+                                 body.make_static_object(init, variable, list);
+                             }
+                             if (opt.opencl_level && list.first) {  // nobody would call it
+                               error_position = inits.first->variable->decl_position;
+                               not_supported("constructors of objects at file scope");
+                             }
+                           });
   if (opt.opencl_level) return;
 
   for (il_routine* routine = file_scope().routines; routine; routine = routine->next) {
@@ -148,24 +156,26 @@ void make_static_init_routine() {
 
   // void __destroy_static_objects(void) { while (last) { void **e = last;  last = e[0];  ((void (*)(void))e[1])(); } }
   if (!lowering.last_static_object) return;
-  il_routine* end = make_generated_routine("__destroy_static_objects", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
-    il_variable* last = last_static_object();
-    il_variable* entry = body.make_temporary(make_pointer_type(make_pointer_type(void_type())));
-    il_statement* loop = alloc_statement(stmk_while);
-    loop->expr = make_operation(eok_bool_cast, bool_type(), make_variable_operand(last));
-    il_list<il_statement> step{};
-    body.add_work(assignment(variable_object(entry), make_variable_operand(last)), step);
-    il_expr_node* next = part_of_entry(make_variable_operand(entry), 0);
-    next->is_lvalue = false;
-    body.add_work(assignment(variable_object(last), next), step);
-    il_expr_node* function = part_of_entry(make_variable_operand(entry), 1);
-    function->is_lvalue = false;
-    il_type* type = make_routine_type(void_type());
-    type->routine_supplement->is_prototyped = true;
-    body.add_work(make_operation(eok_call, void_type(), make_cast_operation(function, make_pointer_type(type))), step);
-    loop->body = as_statement(step);
-    list.append(loop);
-  });
+  il_routine* end = make_generated_routine(
+      "__destroy_static_objects", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+        il_variable* last = last_static_object();
+        il_variable* entry = body.make_temporary(make_pointer_type(make_pointer_type(void_type())));
+        il_statement* loop = alloc_statement(stmk_while);
+        loop->expr = make_operation(eok_bool_cast, bool_type(), make_variable_operand(last));
+        il_list<il_statement> step{};
+        body.add_work(assignment(variable_object(entry), make_variable_operand(last)), step);
+        il_expr_node* next = part_of_entry(make_variable_operand(entry), 0);
+        next->is_lvalue = false;
+        body.add_work(assignment(variable_object(last), next), step);
+        il_expr_node* function = part_of_entry(make_variable_operand(entry), 1);
+        function->is_lvalue = false;
+        il_type* type = make_routine_type(void_type());
+        type->routine_supplement->is_prototyped = true;
+        body.add_work(make_operation(eok_call, void_type(), make_cast_operation(function, make_pointer_type(type))),
+                      step);
+        loop->body = as_statement(step);
+        list.append(loop);
+      });
   end->is_weak = true;
 }
 

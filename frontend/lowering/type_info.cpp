@@ -30,14 +30,19 @@ enum base_class_flag { bcf_virtual = 1, bcf_last = 2, bcf_public = 4, bcf_ambigu
 il_type* record_type() {
   il_type*& type = lowering.type_info_type;
   if (type) return type;
-  il_type *pointer = make_pointer_type(void_type()), *text = make_pointer_type(make_qualified_type(integer_type(ik_char), tq_const));
-  type = make_generated_class({{"__vptr", pointer}, {"name", text}, {"id", make_pointer_type(integer_type(ik_char))}, {"bc", pointer}});
+  il_type *pointer = make_pointer_type(void_type()),
+          *text = make_pointer_type(make_qualified_type(integer_type(ik_char), tq_const));
+  type = make_generated_class(
+      {{"__vptr", pointer}, {"name", text}, {"id", make_pointer_type(integer_type(ik_char))}, {"bc", pointer}});
   return type;
 }
 
 il_type* base_entry_type() {
   il_type*& type = lowering.base_entry_type;
-  if (!type) type = make_generated_class({{"tinfo", make_pointer_type(record_type())}, {"offset", integer_type(ik_short)}, {"flags", integer_type(ik_unsigned_char)}});
+  if (!type)
+    type = make_generated_class({{"tinfo", make_pointer_type(record_type())},
+                                 {"offset", integer_type(ik_short)},
+                                 {"flags", integer_type(ik_unsigned_char)}});
   return type;
 }
 
@@ -57,12 +62,14 @@ il_variable* base_class_table(const il_type* class_type, const std::string& name
   il_constant* flags = nullptr;
   for (il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) {
     if (!b->is_direct && !b->is_virtual && !b->is_ambiguous) continue;
-    flags = integer_value((b->is_virtual ? bcf_virtual : 0) | (b->is_direct ? bcf_direct : 0) | (b->is_ambiguous ? bcf_ambiguous : 0) |
+    flags = integer_value((b->is_virtual ? bcf_virtual : 0) | (b->is_direct ? bcf_direct : 0) |
+                              (b->is_ambiguous ? bcf_ambiguous : 0) |
                               (access_on_way(preferred_path(b)) == ak_public ? bcf_public : 0),
                           ik_unsigned_char);
-    rows.push_back(aggregate_value(base_entry_type(), {address_value(type_info_variable(b->type), base_entry_type()->first_field->type),
-                                                       integer_value(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short),
-                                                       flags}));
+    rows.push_back(aggregate_value(
+        base_entry_type(),
+        {address_value(type_info_variable(b->type), base_entry_type()->first_field->type),
+         integer_value(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short), flags}));
   }
   if (rows.empty()) return nullptr;
   flags->integer_value |= bcf_last;
@@ -82,12 +89,14 @@ il_variable* type_info_variable(il_type* type) {
   id->is_weak = true;
   text_output_control name;
   type_to_text(type, name);
-  il_variable* bases = is_class_type(type) && type->class_supplement->base_classes ? base_class_table(type, "__BC_" + code) : nullptr;
+  il_variable* bases =
+      is_class_type(type) && type->class_supplement->base_classes ? base_class_table(type, "__BC_" + code) : nullptr;
   const il_field* field = record_type()->first_field;
   const auto next = [&] { return std::exchange(field, field->next)->type; };
   il_type *vptr = next(), *text = next(), *id_type = next(), *bc = next();
   made->init_kind = initk_static;
-  made->initializer = aggregate_value(made->type, {integer_value(0, ik_int), text_constant(name.text, text), address_value(id, id_type), address_value(bases, bc)});
+  made->initializer = aggregate_value(made->type, {integer_value(0, ik_int), text_constant(name.text, text),
+                                                   address_value(id, id_type), address_value(bases, bc)});
   made->initializer->first_element->type = vptr;
   return made;
 }
@@ -104,7 +113,9 @@ static il_expr_node* info_operand(il_type* type) {
 }
 
 il_expr_node* body_lowering::lower_typeid(il_expr_node* node) {
-  if (!node->expr_operand) return make_indirection_operation(make_cast_operation(info_operand(node->type_operand), make_pointer_type(node->type)));
+  if (!node->expr_operand)
+    return make_indirection_operation(
+        make_cast_operation(info_operand(node->type_operand), make_pointer_type(node->type)));
   il_expr_node* object = address_of(lower(node->expr_operand));
   const il_type* class_type = skip_typerefs(node->type_operand);
   il_expr_node* table = table_pointer(object, class_type->class_supplement->vtbl_pointer_offset);
@@ -129,7 +140,8 @@ il_expr_node* body_lowering::lower_dynamic_cast(il_expr_node* node) {
   table->is_lvalue = false;
   const auto as_pointer = [&](il_expr_node* e) { return make_cast_operation(e, pointer); };
   il_expr_node* wanted = is_void_type(target) ? as_pointer(make_integer_operand(0, ik_int)) : info_operand(target);
-  il_expr_node* call = call_of(routine, {as_pointer(again(object)), as_pointer(table), wanted, as_pointer(again(object)), info_operand(source)});
+  il_expr_node* call = call_of(
+      routine, {as_pointer(again(object)), as_pointer(table), wanted, as_pointer(again(object)), info_operand(source)});
   call->type = pointer;
   il_expr_node* condition = again(object);
   condition->next = make_cast_operation(call, result);

@@ -48,7 +48,9 @@ il_field* table_entry_field(table_entry_part part) {
 
 // --- Tables ---
 
-bool needs_own_table(const il_base_class* base) { return base->type->has_virtual_functions && !base->shares_vtbl_pointer; }
+bool needs_own_table(const il_base_class* base) {
+  return base->type->has_virtual_functions && !base->shares_vtbl_pointer;
+}
 
 bool is_behind_virtual_base(const il_base_class* base) {
   if (base->is_virtual) return true;
@@ -60,7 +62,9 @@ bool is_behind_virtual_base(const il_base_class* base) {
 
 namespace {
 
-il_constant* function_value(il_routine* routine) { return address_value(routine, table_entry_field(entry_function)->type); }
+il_constant* function_value(il_routine* routine) {
+  return address_value(routine, table_entry_field(entry_function)->type);
+}
 
 il_constant* entry_value(int64_t d, int64_t i, il_constant* f) {
   return aggregate_value(table_entry_type(), {integer_value(d, ik_short), integer_value(i, ik_short), f});
@@ -114,7 +118,8 @@ class table_builder {
         if (r->is_virtual && r->virtual_function_number == number) declared = r;
       const il_overriding_virtual_function* final = base ? base->overriding_functions : nullptr;
       while (final && final->overridden != declared) final = final->next;
-      if (const il_base_class* result = final ? final->covariant_base : nullptr; result && (result->offset || result->is_virtual)) {
+      if (const il_base_class* result = final ? final->covariant_base : nullptr;
+          result && (result->offset || result->is_virtual)) {
         error_position = final->overriding->decl_position;
         not_supported("virtual functions whose result lies elsewhere in the object");
       }
@@ -137,7 +142,9 @@ il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   if (table) return table;
   const file_scope_region there;
   std::string name = "__vtbl__";
-  if (base) name += std::to_string(strlen(base->type->name ? base->type->name : "")) + (base->type->name ? base->type->name : "") + "__";
+  if (base)
+    name += std::to_string(strlen(base->type->name ? base->type->name : "")) +
+            (base->type->name ? base->type->name : "") + "__";
   name += class_type->name ? class_type->name : "";
   const std::vector<il_constant*> entries = table_builder(class_type).build(base);
   return table = make_generated_table(name, make_qualified_type(table_entry_type(), tq_const), entries);
@@ -171,14 +178,18 @@ il_expr_node* body_lowering::virtual_function(il_routine* routine, il_expr_node*
   uint64_t offset = 0;
   const il_type* class_type = class_with_table_of(routine, offset);
   il_expr_node* start = keep(at_offset(object, int64_t(offset), object->type), before);
-  il_expr_node* table = make_cast_if_needed(table_pointer(start, class_type->class_supplement->vtbl_pointer_offset), make_pointer_type(make_qualified_type(table_entry_type(), tq_const)));
+  il_expr_node* table = make_cast_if_needed(table_pointer(start, class_type->class_supplement->vtbl_pointer_offset),
+                                            make_pointer_type(make_qualified_type(table_entry_type(), tq_const)));
   table->is_lvalue = false;
-  il_expr_node* entry = keep(binary(eok_padd, rvalue_type_of(table->type), table, make_integer_operand(routine->virtual_function_number, ik_int)), before);
+  il_expr_node* entry = keep(binary(eok_padd, rvalue_type_of(table->type), table,
+                                    make_integer_operand(routine->virtual_function_number, ik_int)),
+                             before);
   object = moved_by(again(start), part_of_entry(again(entry), entry_adjustment), object->type);
   return make_cast_operation(part_of_entry(entry, entry_function), make_pointer_type(routine->type));
 }
 
-il_expr_node* body_lowering::function_behind_member_pointer(il_expr_node* pointer, il_expr_node*& object, il_expr_node*& before) {
+il_expr_node* body_lowering::function_behind_member_pointer(il_expr_node* pointer, il_expr_node*& object,
+                                                            il_expr_node*& before) {
   il_type* function_type = make_pointer_type(skip_typerefs(pointer->type)->member_type);
   il_expr_node* to = keep(pointer, before);
   const auto part = [&](table_entry_part which) { return part_of_entry(variable_object(to->variable), which); };
@@ -187,13 +198,19 @@ il_expr_node* body_lowering::function_behind_member_pointer(il_expr_node* pointe
   // i > 0 ? (entry = *(start + f) + i, start += entry->d, entry->f) : f
   il_type* entry_pointer = make_pointer_type(make_qualified_type(table_entry_type(), tq_const));
   il_variable* entry = make_temporary(entry_pointer);
-  il_expr_node* place = moved_by(again(start), make_cast_operation(part(entry_function), integer_type(ik_long)), make_pointer_type(entry_pointer));
+  il_expr_node* place = moved_by(again(start), make_cast_operation(part(entry_function), integer_type(ik_long)),
+                                 make_pointer_type(entry_pointer));
   il_expr_node* table = make_indirection_operation(place);
   table->is_lvalue = false;
-  il_expr_node* found = assignment(variable_object(entry), binary(eok_padd, entry_pointer, table, make_cast_operation(part(entry_number), integer_type(ik_int))));
-  il_expr_node* moved = assignment(variable_object(start->variable),
-                                   moved_by(again(start), part_of_entry(make_variable_operand(entry), entry_adjustment), object_type));
-  il_expr_node* is_virtual = binary(eok_gt, integer_type(ik_int), make_cast_operation(part(entry_number), integer_type(ik_int)), make_integer_operand(0, ik_int));
+  il_expr_node* found =
+      assignment(variable_object(entry),
+                 binary(eok_padd, entry_pointer, table, make_cast_operation(part(entry_number), integer_type(ik_int))));
+  il_expr_node* moved =
+      assignment(variable_object(start->variable),
+                 moved_by(again(start), part_of_entry(make_variable_operand(entry), entry_adjustment), object_type));
+  il_expr_node* is_virtual =
+      binary(eok_gt, integer_type(ik_int), make_cast_operation(part(entry_number), integer_type(ik_int)),
+             make_integer_operand(0, ik_int));
   il_expr_node* chosen = sequence(found, sequence(moved, part_of_entry(make_variable_operand(entry), entry_function)));
   is_virtual->next = chosen;
   chosen->next = part(entry_function);
@@ -243,7 +260,8 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       const bool is_lvalue = node->is_lvalue;
       first->next = nullptr;
       if (!is_pointer_type(first->type)) first = address_of(first);
-      il_expr_node* bytes = binary(eok_subtract, offset, make_cast_operation(second, offset), make_integer_operand(1, target.ptrdiff_t_int_kind));
+      il_expr_node* bytes = binary(eok_subtract, offset, make_cast_operation(second, offset),
+                                   make_integer_operand(1, target.ptrdiff_t_int_kind));
       il_expr_node* member = make_indirection_operation(moved_by(first, bytes, make_pointer_type(node->type)));
       member->is_lvalue = is_lvalue;
       return member;
@@ -260,9 +278,12 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       il_expr_node *a = keep(first, before), *b = keep(second, before);
       il_type* truth = integer_type(ik_int);
       const auto same = [&](table_entry_part part) {
-        return binary(eok_eq, truth, part_of_entry(variable_object(a->variable), part), part_of_entry(variable_object(b->variable), part));
+        return binary(eok_eq, truth, part_of_entry(variable_object(a->variable), part),
+                      part_of_entry(variable_object(b->variable), part));
       };
-      il_expr_node* is_null = binary(eok_eq, truth, make_cast_operation(part_of_entry(variable_object(a->variable), entry_number), truth), make_integer_operand(0, ik_int));
+      il_expr_node* is_null =
+          binary(eok_eq, truth, make_cast_operation(part_of_entry(variable_object(a->variable), entry_number), truth),
+                 make_integer_operand(0, ik_int));
       il_expr_node* result = binary(eok_land, truth, same(entry_number), same(entry_function));
       result = binary(eok_land, truth, result, binary(eok_lor, truth, is_null, same(entry_adjustment)));
       if (node->op == eok_ne) result = make_operation(eok_not, truth, result);
@@ -279,8 +300,12 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       il_expr_node* value = keep(first, before);
       if (is_function(first)) {
         il_field* d = table_entry_field(entry_adjustment);
-        il_expr_node* sum = binary(eok_add, integer_type(ik_int), make_cast_operation(make_field_selection_rvalue(variable_object(value->variable), d), integer_type(ik_int)), make_integer_operand(bytes, ik_int));
-        before = sequence(before, assignment(make_field_selection(variable_object(value->variable), d), make_cast_operation(sum, d->type)));
+        il_expr_node* sum = binary(
+            eok_add, integer_type(ik_int),
+            make_cast_operation(make_field_selection_rvalue(variable_object(value->variable), d), integer_type(ik_int)),
+            make_integer_operand(bytes, ik_int));
+        before = sequence(before, assignment(make_field_selection(variable_object(value->variable), d),
+                                             make_cast_operation(sum, d->type)));
         value->type = node->type;
         return sequence(before, value);
       }
