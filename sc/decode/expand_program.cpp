@@ -28,6 +28,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
   info.ScanGeometryProgram();
+  info.cfg->hull.passesPoints = info.PassesPoints();
   while (decoder->NextInstruction()) {
     info.cfg->curLine = decoder->line;
     info.cfg->curColumn = decoder->position;

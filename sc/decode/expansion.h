@@ -260,6 +260,7 @@ class ExpansionInfo {
 
   // Hull and domain programs (tessellation.cpp)
   bool ExpandHullDeclaration();
+  bool PassesPoints();
   IRSource PatchConstantOf(uint32_t which);
   VRegInfo* AddressOf(bool post, std::initializer_list<std::pair<IRSource, IRSource>> products);
   IRSource IndexOf(const ILOperand& index, uint32_t limit, bool post);

@@ -69,6 +69,55 @@ bool ExpansionInfo::ExpandHullDeclaration() {
   return false;
 }
 
+// Whether each lane only copies the control point that came in: the domain program can read that one. Programs that do so
+// say it plainly, in moves:
+//
+//     mov r0.x, vOutputControlPointID.x
+//     mov o1, vicp[r0.x][1]
+bool ExpansionInfo::PassesPoints() {
+  if (compiler->stage() != SCStageHS || !compiler->IsSwitchOn(Switch::HsFindPassThrough)) return false;
+  constexpr uint32_t kSelects = 0x7777, kCodes = 0xFF;
+  Vector<uint32_t> ids(compiler->passArena());             // channels of registers that hold the lane's number: 4 · register + channel
+  auto isId = [&ids](const ILOperand& source, uint32_t c) {
+    if (source.modifiers & ~kSelects || source.relative != Relative::None) return false;
+    if (source.type == reg::vOutputControlPointId) return true;
+    return source.type == reg::r && std::find(ids.begin(), ids.end(), 4 * source.number + source.select(c)) != ids.end();
+  };
+  uint32_t points[2] = {};
+  bool isInPhase = false, hasPhase = false;
+  ILInstruction next;
+  for (const uint32_t *at = decoder->begin(), *end = decoder->end(), *behind; at < end; at = behind) {
+    behind = SkipInstruction(at, end);
+    if (!behind || OpcodeOf(*at) >= kOpcodeCount) return false;
+    ReadInstruction(compiler, at, end, false, next);
+    const ILOperand &to = next.dst[0], &from = next.src[0];
+    const bool isDeclaration = GetOpcodeRow(next.opcode).name.substr(0, 3) == "dcl";
+    if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp) points[next.opcode == IL_dcl_num_ocp] = next.data[0];
+    if (next.opcode == IL_dcl_output && to.type == reg::vpc && compiler->IsSwitchOn(Switch::HsNoPassThrough)) return false;
+    if (next.opcode == IL_hs_cp_phase) isInPhase = hasPhase = true;
+    else if (next.opcode == IL_endphase) isInPhase = false;
+    else if (isInPhase && !isDeclaration) {
+      if (next.opcode != IL_mov || to.modifiers & ~kCodes || to.relative != Relative::None) return false;
+      if (to.type != reg::r && to.type != reg::o) return false;
+      const bool isPoint = from.type == reg::vicp && !(from.modifiers & ~kSelects) && from.relative == Relative::Register &&
+                           !from.offset() && isId(*from.index, 0) && from.second && from.second->relative == Relative::None &&
+                           from.second->offset() == to.number;
+      bool holdsId[4];
+      for (uint32_t c = 0; c < 4; ++c) holdsId[c] = to.writeCode(c) == ILOperand::Written && isId(from, c);
+      for (uint32_t c = 0; c < 4; ++c) {
+        if (!to.writeCode(c)) continue;
+        if (to.type == reg::o && (!isPoint || to.writeCode(c) != ILOperand::Written || from.select(c) != c)) return false;
+        if (to.type == reg::o) continue;
+        const uint32_t channel = 4 * to.number + c;
+        const uint32_t known = std::find(ids.begin(), ids.end(), channel) - ids.begin();
+        if (holdsId[c] && known == ids.size()) ids.PushBack(channel);
+        if (!holdsId[c] && known < ids.size()) ids.RemoveAt(known);
+      }
+    }
+  }
+  return hasPhase && points[0] == points[1];
+}
+
 // ---- Addresses
 
 IRSource ExpansionInfo::PatchConstantOf(uint32_t which) {
@@ -138,7 +187,7 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
     return ReadShared(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
                                         {point, constant(C::DomainPointStride)}, {reg, bytes}}));
   VRegInfo* first = NewTemp();                   // of the patch
-  if (operand.type != reg::vocp) {
+  if (operand.type != reg::vocp || cfg->hull.passesPoints) {
     QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.inputPoints)}));
     return ReadShared(AddressOf(false, {{IRSource(first, kSwizzleX), constant(C::VertexStride)},
                                         {point, constant(C::VertexStride)}, {reg, bytes}}));
@@ -167,6 +216,7 @@ void ExpansionInfo::StoreHullOutput(const ILOperand& operand, uint32_t mask, VRe
   const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes),
                  patch(cfg->LoadInput(PatchInGroup), kSwizzleX), reg = IndexOf(operand, kMostRegisters, true);
   const bool isPoint = phase_ == ControlPointPhase && operand.type != reg::vpc;
+  if (isPoint && hull.passesPoints) return;
   const uint32_t end = (operand.relative == Relative::None ? operand.number : int32_t(kMostRegisters) - 1) + 1;
   uint32_t& registers = isPoint ? hull.pointRegisters : hull.constantRegisters;
   registers = std::max(registers, end);

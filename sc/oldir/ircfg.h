@@ -98,6 +98,7 @@ class IRCFG {
 
   struct Hull {
     uint32_t inputPoints = 0, outputPoints = 0;   // control points of a patch
+    bool passesPoints = false;       // on as they came: nothing is stored
     uint32_t domain = 1;             // lines, triangles, quads
     uint32_t partition = 0, primitive = 0, mostFactor = 0;   // as IL has them
     struct Factor {

@@ -312,6 +312,28 @@ TEST(Drawing, WhatTheClientLearnsOfPatches) {
   }
 }
 
+// Control points that go on as they came aren't stored, if the client wants to know.
+TEST(Drawing, ControlPointsAsTheyCame) {
+  const struct {
+    const char* phase;
+    uint32_t stride;
+  } cases[] = {{"mov r0.x, vOutputControlPointID.x\nmov r1.y, r0.x\nmov o1, vicp[r1.y][1]\n", 0},
+               {"mov r0.y, vOutputControlPointID.x\nmov o1.xz, vicp[r0.y][1]\n", 0},
+               {"mov r0.x, vOutputControlPointID.x\nmov r0.x, vicp[0][0].x\nmov o1, vicp[r0.x][1]\n", 32},
+               {"mov r0.x, vOutputControlPointID.x\nmov o1, vicp[r0.x+1][1]\n", 32},
+               {"mov r0.x, vOutputControlPointID.x\nmov o1, vicp[r0.x][0]\n", 32},
+               {"mov r0.x, vOutputControlPointID.x\nmov o1, vicp[r0.x][1].yxzw\n", 32},
+               {"mov r0.x, vOutputControlPointID.x\nmov o1, vicp[r0.x][1]_neg(x)\n", 32},
+               {"mov r0.x, vOutputControlPointID.x\nmov_sat o1, vicp[r0.x][1]\n", 32}};
+  Drawing::Settings settings;
+  settings.switches.TurnOn("HsFindPassThrough");
+  for (const auto& c : cases) {
+    const Drawing drawing(5, kOneInput + kHullHead + "hs_cp_phase\ndcl_output_generic o1\n" + c.phase + "endphase\n" + kFactors +
+                                 "end\n" + kDomain + kPixel, settings);
+    EXPECT_EQ(c.stride, drawing.hullRecord().hull.cpStride) << c.phase;
+  }
+}
+
 // What a client asks for must not be ignored: memory of another kind between the stages.
 TEST(Drawing, PlacesThatAreMissing) {
   const std::string patches = kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel,

@@ -377,7 +377,11 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   if (!in || !out) throw std::runtime_error("patches without control points");
   const uint32_t patches = vertices / in, together = std::min(3u, kLanes / std::max(in, out));
   const uint32_t points = together * in * stride, constants = points + together * out * record.cpStride;
-  const uint32_t rows[8] = {stride, record.cpStride, record.cpStride, points, 16 * record.numPatchConst, constants, out * record.cpStride, 0};
+  // Control points that the hull program passes on are where the vertex program has put them.
+  const bool passes = !record.cpStride;
+  const uint32_t pointStride = passes ? stride : record.cpStride;
+  const uint32_t rows[8] = {stride, pointStride, record.cpStride, passes ? 0 : points, 16 * record.numPatchConst, constants,
+                            out * pointStride, 0};
   memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
   memory_.Map(kFactors, kRoom);
   const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
