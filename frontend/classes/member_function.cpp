@@ -247,14 +247,19 @@ void read_waiting_tokens(open_class& outermost) {
   }
 }
 
+symbol* named_functions(const decl_parse_state& state, const locator& name) {
+  symbol* s = name.symbol;
+  if (name.is_class_qualified && state.special_kind == sfk_constructor)
+    s = name.qualifier_class->symbol->class_supplement->constructors;
+  if (name.is_class_qualified && state.special_kind == sfk_destructor)
+    s = name.qualifier_class->symbol->class_supplement->destructor;
+  return s ? underlying_symbol(s) : nullptr;
+}
+
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
   const bool is_definition = body_follows(state), is_defaulted = lex.curr_token == tok_assign;
-  const class_symbol_supplement& known = *name.qualifier_class->symbol->class_supplement;
-  symbol* declared = state.special_kind == sfk_constructor  ? known.constructors
-                     : state.special_kind == sfk_destructor ? known.destructor
-                                                            : name.symbol;
-  if (declared) declared = underlying_symbol(declared);
+  symbol* declared = named_functions(state, name);
   bool is_function = declared && (declared->kind == sk_member_function || declared->kind == sk_overloaded_function);
   symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;
   il_routine* routine = s ? s->routine : nullptr;

@@ -12,6 +12,9 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
 // The function of an overload set, or the one function, that has these parameters; null: none.
 symbol* function_with_params(symbol* s, il_type* type);
 
+// What S::f, S::S or S::~S names, as its declaration was read; null: nothing.
+symbol* named_functions(const decl_parse_state& state, const locator& name);
+
 // From "{" or ":" on, until the outermost class ends.
 void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params);
 void read_waiting_default_argument(const il_param_type& param);         // that another one needs

@@ -191,7 +191,7 @@ class specifier_scanner {
     if (follow) {
       cache_curr_token(name);
       get_token();
-      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false);
+      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true);
     }
     rescan_cached_tokens(name);
     error_position = saved;

@@ -365,22 +365,46 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
-// A type and "(": "S(1)" is a value, "S(x);" and "S(*p)(int)" aren't. At the "(".
+// A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. At the "(".
 static bool value_is_in_parentheses(bool named, token_cache& read) {
   auto next = [&] {
     cache_curr_token(read);
-    return get_token();
+    get_token();
+    join_name();
+    return lex.curr_token;
+  };
+  auto begins_parameters = [] {
+    return lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || token_begins_decl_specifiers() ||
+           curr_token_address_space();
   };
   token_kind token = next();
   if (token == tok_rparen) return true;
-  if (token == tok_ellipsis || begins_type(token) || (token == tok_identifier && curr_token_type_symbol())) return false;
-  while (token == tok_star || token == tok_amp || token == tok_lparen) token = next();
+  if (begins_parameters()) return false;
+  auto begins_declarator = [&] {
+    return token == tok_star || token == tok_amp || token == tok_ptr_to_member || token == tok_lparen ||
+           token == tok_const || token == tok_volatile;
+  };
+  uint32_t open = 1;
+  for (; begins_declarator(); token = next()) open += token == tok_lparen;
   if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
   if (!named) return !begins_type(token);
   if (token == tok_operator || token == tok_colon_colon) return false;
-  if (token != tok_identifier) return true;
-  if (next() != tok_rparen) return lex.curr_token != tok_lbracket && lex.curr_token != tok_lparen;
-  switch (next()) {
+  if (token != tok_identifier || lex.curr_token_locator.is_qualified) return true;
+  for (token = next(); open; token = next()) {           // what follows a name in a declarator
+    if (token == tok_rparen) {
+      --open;
+    } else if (token == tok_lbracket) {
+      cache_token_stream_until_matching_token(read);
+    } else if (token == tok_lparen) {
+      if (next() != tok_rparen && !begins_parameters()) return true;
+      stop_token_set end{};
+      end.counts[tok_rparen] = 1;
+      cache_token_stream(read, end);
+    } else {
+      return true;
+    }
+  }
+  switch (token) {
     case tok_semicolon: case tok_assign: case tok_comma: case tok_lparen: case tok_lbracket: case tok_rparen: return false;
     default: return true;
   }

@@ -266,7 +266,11 @@ void scan_delete_operator(operand& op, uint32_t) {
   symbol* set = allocation_functions(kind, type, is_global);
   if (!set) return error_on_operand(msg_no_array_new_delete_operator, op);
   il_expr_node* pointer = make_node_from_operand(op);
+  il_type* object = skip_unqualified_typerefs(type);     // what is const can be deleted, too
+  if (address_space_code space = pointee_address_space(op.type))
+    object = make_qualified_type(object, address_space_qualifier(space));
   operand place = op;
+  place.type = make_pointer_type(object);
   place.references = nullptr;
   arg_operand_list arguments{};
   append_arg_operand(place, arguments);

@@ -83,6 +83,8 @@ cached_token* copy_of_curr_token() {
   } else if (lex.curr_token == tok_identifier) {
     token->variant = ctv_identifier;
     token->locator = lex.curr_token_locator;
+  } else if (lex.curr_token == tok_ptr_to_member) {
+    token->locator = lex.curr_token_locator;             // S of "S::*"
   } else if (has_constant(lex.curr_token)) {
     token->variant = ctv_constant;
     token->constant = alloc_cached_constant(lex.curr_token_constant);
@@ -104,7 +106,7 @@ void make_current(const cached_token& token) {
   lex.curr_token_is_inert = token.is_inert;
   lex.comment_before_token = token.comment_before;
   lex.blank_before_token = token.blank_before;
-  if (token.variant == ctv_identifier) lex.curr_token_locator = token.locator;
+  if (token.variant == ctv_identifier || token.kind == tok_ptr_to_member) lex.curr_token_locator = token.locator;
   if (token.variant == ctv_constant) lex.curr_token_constant = token.constant->constant;
 }
 

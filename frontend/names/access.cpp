@@ -133,7 +133,10 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
 
 void check_type_access(const symbol* named, const source_position& at) {
   if (!named->is_class_member) return;
-  if (is_namespace_kind(scopes.top().kind)) declarators.waiting_access_checks.push_back({named, at});
+  const scope_kind here = scopes.top().kind;             // a template's parameters have a scope
+  const bool may_define_member =
+      is_namespace_kind(here) || here == sck_template_declaration || here == sck_template_instantiation;
+  if (may_define_member) declarators.waiting_access_checks.push_back({named, at});
   else check_member_access(named, nullptr, at);
 }
 

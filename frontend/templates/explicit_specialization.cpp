@@ -86,8 +86,15 @@ symbol* member_of_type(symbol* named, il_type* type) {
   return s ? underlying_symbol(s) : nullptr;
 }
 
+// A member of a class that is no template itself?
+bool declares_plain_member(const function_declaration& f, symbol* named) {
+  if (!f.name.is_class_qualified || !named) return false;
+  return !has_function_template(named) || (is_function_type(f.state.declared_type) &&
+                                           function_with_params(named, f.state.declared_type));
+}
+
 symbol* declared_instance(const function_declaration& f) {
-  symbol* named = f.name.is_qualified ? f.name.symbol : visible_declaration(f.name);
+  symbol* named = f.name.is_qualified ? named_functions(f.state, f.name) : visible_declaration(f.name);
   if (f.name.is_error) return nullptr;
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;
   if (!has_function_template(named)) return nullptr;
@@ -104,9 +111,8 @@ void explicit_specialization(token_cache tokens) {
   {
     token_replay replay(tokens);
     scan_function_declaration(f, false);
-    symbol* named = f.name.symbol ? underlying_symbol(f.name.symbol) : nullptr;
-    const bool is_plain_member = f.name.is_class_qualified && named && !has_function_template(named);
-    if (!is_plain_member) {
+    symbol* named = named_functions(f.state, f.name);
+    if (!declares_plain_member(f, named)) {
       symbol* s = is_function_type(f.state.declared_type) ? declared_instance(f) : nullptr;
       template_instance* instance = s ? s->function_instance : nullptr;
       if (!s && !f.name.is_error && !is_function_type(f.state.declared_type))
@@ -149,9 +155,9 @@ class instantiation_directive {
   }
 
   void instantiate_function(const function_declaration& f) {
-    symbol* named = f.name.symbol ? underlying_symbol(f.name.symbol) : nullptr;
+    symbol* named = named_functions(f.state, f.name);
     if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) return request(named, false);
-    if (f.name.is_class_qualified && named && !has_function_template(named)) {
+    if (declares_plain_member(f, named)) {
       if (symbol* s = member_of_type(named, f.state.declared_type)) return request(s, false);
       return error_at(msg_not_compatible_with_previous_decl, f.name.position, named);
     }

@@ -111,8 +111,8 @@ class function_template_declarer {
 
   // The set or function that the name has here.
   symbol* known_functions() const {
+    if (f_.name.is_qualified) return named_functions(f_.state, f_.name);
     if (class_ && f_.state.special_kind == sfk_constructor) return class_->symbol->class_supplement->constructors;
-    if (f_.name.is_qualified) return f_.name.symbol;
     if (class_) return own_class_member(class_, f_.name.header);
     const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
     return find_namespace_member(space, f_.name.header, lookup_state(lo_invisible));

@@ -6,6 +6,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
+#include "frontend/names/access.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pack.h"
@@ -27,6 +28,7 @@ instantiation_scope::instantiation_scope()
 }
 
 instantiation_scope::~instantiation_scope() {
+  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);

@@ -5,6 +5,8 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/alias_template.h"
@@ -145,6 +147,7 @@ void template_declaration() {
     return skip_declaration();
   }
   declaration_reader().read();
+  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
 }
 
 } // namespace fe

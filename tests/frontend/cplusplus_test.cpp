@@ -574,7 +574,16 @@ TEST(CPlusPlus, Allocation) {
              void g() { new P; }
              void h() { new int[4]; })", "2:387 3:2289", {"--c++", "--no_warnings"}},
          {R"(struct S { S(int); ~S(); }; void f(int n) { S *s = new S(1); delete s; int *p = new int[n]; delete[] p; delete new int(3); }
-             void g() { new int[-1]; })", "2:432", {"--opencl=0", "--c++", "--no_warnings"}}});
+             void g() { new int[-1]; })", "2:432", {"--opencl=0", "--c++", "--no_warnings"}},
+         {"struct S { void f() const { delete this; } }; void g(const int *p, S *const volatile *q) { delete p; delete q; }", "",
+          {"--opencl=0", "--c++"}}});
+}
+
+TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
+  check({{R"(struct T { T(int); T(); T(void (*)(int), int = 0); T(T (*f)()); void d(int); int x; }; int m(); int h(int); int i;
+             void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
+             void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1); })",
+          "", {"--opencl=0", "--c++"}}});
 }
 
 } // namespace

@@ -133,6 +133,14 @@ TEST(Templates, MembersDefinedOutside) {
           template <class X> int A<X>::g() { return p->x; }
           int g(int *p) { A<int> a(p); return a.f(1) + a.f(p) + a.g(); }
           )" IS("sizeof(A<char>::J<char>) == 4 && sizeof(A<short>::I) == 2"), ""},
+      {R"(template <class T> struct N { int i; N() { i = T(); } ~N() { i = T(); } template <class U> N(U); };
+          template <> N<char *>::N() : i(5) { } template <> N<char *>::~N() { } template <> template <> N<char *>::N(int u) : i(u) { }
+          void f() { N<char *> n, m(7); })", ""},
+      {R"(template <class T> class A { typedef T P; struct I { }; public: P f(P, I *); template <class U> P g(U); };
+          template <class T> typename A<T>::P A<T>::f(P p, I *) { return p; }
+          template <class T> template <class U> typename A<T>::P A<T>::g(U) { return P(); }
+          int h(A<int> a) { return a.f(1, 0) + a.g(2); })", ""},
+      {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);", "3:307"},
       {R"(struct S { template <class T> int f(T, int = 1); template <class T> static int s(T); };
           template <class T> int S::f(T t, int i) { return t.x + i; }
           template <> int S::f(int t, int i) { return t + i; }
