@@ -7,6 +7,23 @@
 
 namespace sctest {
 
+// With room for user data in registers and in tables.
+inline void DescribeStage(SCShaderDescription& stage, std::vector<UserDataElement>& elements, uint32_t mode) {
+  stage.waveSize = 64;
+  stage.numVGPRsAvailable = 256;
+  stage.numSGPRsAvailable = 102;
+  stage.numUserDataAvailable = 16;
+  stage.hwStageMode = mode;
+  stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+  stage.constantsBufferId = 20;  // registers c0, c1, …
+  stage.intConstBufferId = 21;   // … i0, i1, …
+  stage.bufferIds[0] = 16;
+  stage.bufferIds[5] = 18;         // sizes of grid and group
+  stage.bufferIds[6] = 17;
+  stage.userElementCapacity = elements.size();
+  stage.userElements = elements.data();
+}
+
 struct IlCompile {
   Client client;
   std::vector<SCShaderDescription> description = std::vector<SCShaderDescription>(1);
@@ -20,21 +37,8 @@ struct IlCompile {
   const sc::PipelineStep* pipeline = nullptr;  // in place of the usual one
 
   IlCompile() {
-    SCShaderDescription& stage = description[0];
-    stage.waveSize = 64;
-    stage.numVGPRsAvailable = 256;
-    stage.numSGPRsAvailable = 102;
-    stage.numUserDataAvailable = 16;
-    stage.hwStageMode = 6;
-    stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
-    stage.constantsBufferId = 20;  // registers c0, c1, …
-    stage.intConstBufferId = 21;   // … i0, i1, …
-    stage.bufferIds[0] = 16;
-    stage.bufferIds[5] = 18;         // sizes of grid and group
-    stage.bufferIds[6] = 17;
-    stage.userElementCapacity = elements.size();
-    stage.userElements = elements.data();
-    source.description = &stage;
+    DescribeStage(description[0], elements, 6);
+    source.description = description.data();
   }
 
   void SetOption(SCOption option) { source.u32SCOptions[option / 32] |= 1u << option % 32; }

@@ -75,6 +75,20 @@ TEST(Drawing, SamePosition) {
   }
 }
 
+// The hardware waits for a parameter, unless the client knows better.
+TEST(Drawing, PositionAlone) {
+  for (bool alone : {false, true}) {
+    Drawing::Settings settings;
+    if (alone) settings.switches.TurnOn("NoDummyExports");
+    std::vector<Argument> arguments = {Triangle()[0]};
+    Drawing drawing(5, "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"
+                       "il_ps_2_0\ndcl_output_generic o0\nmov o0, vWinCoord\nend\n", settings);
+    drawing.draw(arguments);
+    EXPECT_EQ(alone ? 1u : 2u, drawing.vertexExports.size());
+    EXPECT_EQ(alone, drawing.vertexRecord().noExports);
+  }
+}
+
 // A program without outputs still tells which pixels are left: their depth counts.
 TEST(Drawing, DiscardsWithoutOutputs) {
   for (uint32_t family = 1; family <= 7; ++family) {

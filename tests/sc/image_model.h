@@ -114,16 +114,17 @@ struct ImageModel {
     return result;
   }
 
+  static float FloatOf(uint32_t bits) {
+    float value;
+    memcpy(&value, &bits, 4);
+    return value;
+  }
+
  private:
   static uint32_t BitsOf(float value) {
     uint32_t bits;
     memcpy(&bits, &value, 4);
     return bits;
-  }
-  static float FloatOf(uint32_t bits) {
-    float value;
-    memcpy(&value, &bits, 4);
-    return value;
   }
   template <class T>
   static T Load(const uint8_t* at) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "sc/compile_il.h"
 #include "sc/compute_shader.h"
 #include "sc/il_translation.h"
 #include "sc/il/layout.h"
@@ -33,11 +34,7 @@ std::string Number(float value) {
   snprintf(text, sizeof text, "%g", value == 0 ? 0 : value);
   return text;
 }
-float FloatOf(uint32_t bits) {
-  float value;
-  memcpy(&value, &bits, 4);
-  return value;
-}
+constexpr auto FloatOf = sctest::ImageModel::FloatOf;
 float FloatOfHalf(uint32_t bits) {
   const uint16_t half = bits;
   _Float16 value;
@@ -83,11 +80,7 @@ struct Drawing::Program {
       for (const auto& [opcode, bits] : settings.tokenBits)
         if ((*at & 0xFFFF) == opcode) *at |= bits;
     SCShaderDescription& stage = description[0];
-    stage.waveSize = 64;
-    stage.numVGPRsAvailable = 256;
-    stage.numSGPRsAvailable = 102;
-    stage.numUserDataAvailable = 16;
-    stage.hwStageMode = mode;
+    sctest::DescribeStage(stage, elements, mode);
     stage.stageFlags = settings.stageFlags;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
@@ -95,13 +88,8 @@ struct Drawing::Program {
       std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
       stage.streamOutStrides[0] = settings.streamOutStride;
     }
-    stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
-    stage.constantsBufferId = mode == 5 ? 20 : 19;
-    stage.intConstBufferId = 21;
+    if (mode != 5) stage.constantsBufferId = 19;             // each program has its own
     stage.word(51) = kPatchBuffer, stage.word(52) = kRingBuffer;
-    stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
-    stage.userElementCapacity = elements.size();
-    stage.userElements = elements.data();
     for (uint32_t i = 0; i < 8; ++i) {
       stage.exportFormats[i] = settings.patchesLater ? 4 : settings.format;
       stage.interpolantUsed[i] = 1;
