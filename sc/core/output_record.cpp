@@ -52,7 +52,11 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 }  // namespace
 
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
-  if (mergeIntoOutput) compiler->MissingStep("output record of merged stages");
+  // The last family has no stages of their own for what comes before the hardware's vertices.
+  const uint32_t kind = compiler->stage();
+  const bool isMerged = kind != SCStagePS && kind != SCStageCS &&
+                        (UsesMergedStage() || (compiler->family == 7 && !IsHardwareVertexStage()));
+  if (mergeIntoOutput || isMerged) compiler->MissingStep("output record of merged stages");
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;
 
@@ -186,8 +190,6 @@ uint32_t SCShaderInfoVS::CountPositionExports() const {
 }
 
 uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
-  if (UsesMergedStage() || (compiler->family == 7 && !IsHardwareVertexStage()))
-    compiler->MissingStep("output record of merged stages");
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
   const SCTargetInfo* target = compiler->targetInfo;
@@ -315,7 +317,6 @@ void SCShaderInfoPS::WriteInterfaceMappings() {
 
 // The program that copies its vertices has a record of its own inside, and fills it itself.
 uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
-  if (compiler->family == 7) compiler->MissingStep("output record of merged stages");
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputGS* whole = static_cast<SCShaderOutputGS*>(record);
   whole->size = sizeof *whole;
@@ -338,7 +339,6 @@ uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
 }
 
 uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
-  if (compiler->family == 7) compiler->MissingStep("output record of merged stages");
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputHS* whole = static_cast<SCShaderOutputHS*>(record);
   whole->size = sizeof *whole;
