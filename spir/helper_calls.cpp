@@ -47,7 +47,7 @@ Helper helperNamed(StringRef name) {
       .Case("sizet_alloca", {Action::Slot})
       .Cases("sampler_initialize", "globals_initializer", {Action::First})
       .Case("eventt_null", {Action::Null})
-      .Cases("size_of_sizet", "size_of_pointer", {Action::PointerSize})
+      .Cases("size_of_sizet", "size_of_pointer", "sizet_of_sizet", "sizet_of_pointer", {Action::PointerSize})
       .Case("opencl_version", {Action::Version})
       .Case("endian_little", {Action::LittleEndian})
       .Case("image_support", {Action::Images})
