@@ -242,7 +242,7 @@ void ExpansionInfo::ExportToLocalMemory() {
     uint32_t mask = kWriteNone;
     for (uint32_t c = 0; c < 4; ++c)
       if (output.written >> c & 1) mask = WithChannel(mask, c, 'w');
-    WriteShared(AddressOf(true, {{vertex, IRSource::Int(kRegisterBytes * registers)},
+    WriteShared(AddressOf(true, {{vertex, IRSource::Int(cfg->PointBytes())},
                                  {IRSource::Int(1), IRSource::Int(kRegisterBytes * output.number)}}), mask, output.value);
   }
   FlushQueuedInsts(true);

@@ -108,6 +108,11 @@ class IRCFG {
     uint32_t factorCount = 0;
     uint32_t pointRegisters = 0, constantRegisters = 0;      // that a control point and the patch have
   } hull;
+  // Bytes of a vertex or a control point in local memory. A client may want them spread over its banks.
+  uint32_t PointBytes() const {
+    const bool spreads = hull.pointRegisters && compiler->IsSwitchOn(Switch::SpreadLdsBanksTess);
+    return 16 * hull.pointRegisters + (spreads ? 4 : 0);
+  }
 
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;

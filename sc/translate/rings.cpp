@@ -157,7 +157,7 @@ void IRTranslator::DescribeHull() {
   info->numInputCP = hull.inputPoints;
   info->numOutputCP = hull.outputPoints;
   info->numPatchConst = hull.constantRegisters;
-  info->cpStride = 16 * hull.pointRegisters;
+  info->cpStride = ir->PointBytes();
   info->numThreadsPerPatch = hull.outputPoints;
   info->tsDomain = hull.domain;
   const uint32_t settings[4] = {hull.domain, hull.partition, hull.primitive, hull.mostFactor};

@@ -31,7 +31,7 @@ void IRTranslator::DescribeStage() {
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   if (info->IsLocalVertexShader()) {
     info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
-    info->lsStride = 16 * ir->hull.pointRegisters;
+    info->lsStride = ir->PointBytes();
   }
   if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) {

@@ -323,6 +323,10 @@ TEST(Drawing, WhatTheClientLearnsOfPatches) {
         Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, {}).hullRecord().hull;
     EXPECT_EQ(48u, record.cpStride);
     EXPECT_EQ(16u, record.tessFactorStride);
+    Drawing::Settings spread;
+    spread.switches.TurnOn("SpreadLdsBanksTess");
+    EXPECT_EQ(52u, Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, spread)
+                       .hullRecord().hull.cpStride);
   }
 }
 
