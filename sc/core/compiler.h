@@ -19,7 +19,7 @@ class HwLimits;
 class IRCFG;
 class SCCFG;
 class SCInterface;
-class SCScheduler;
+struct SCScheduler;
 class SCShaderInfo;
 class SCTargetInfo;
 class SCTargetTransform;

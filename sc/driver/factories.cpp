@@ -17,8 +17,8 @@ SCTargetInfo* SCTargetInfo::Create(Compiler* compiler) {
   return new (compiler->compileArena()) SCTargetInfo(compiler);
 }
 
-SCScheduler* SCTargetInfo::CreateRegisterLimits(bool postAllocation) {
-  return new (compiler_->compileArena()) SCScheduler(compiler_, postAllocation);
+SCScheduler* SCTargetInfo::CreateRegisterLimits() {
+  return new (compiler_->compileArena()) SCScheduler(compiler_);
 }
 
 SCEmitter* SCTargetInfo::CreateEmitter(SCEmitListener* listener) {

@@ -272,7 +272,7 @@ class SCTargetInfo : public SCTargetConstants {
   SCEmitter* CreateEmitter(SCEmitListener* listener);
   SCAssembler* CreateAssembler();
   SCLegalizer* CreateLegalizer();
-  SCScheduler* CreateRegisterLimits(bool postAllocation);
+  SCScheduler* CreateRegisterLimits();
 
  private:
   explicit SCTargetInfo(Compiler* compiler);

@@ -14,7 +14,7 @@ inline uint32_t orderSeed;   // of the next program's order
 
 inline void MixInstructions(sc::Compiler* c) {
   std::mt19937 random(orderSeed);
-  sc::SCScheduler scheduler(c, c->hasRegisters);
+  sc::SCScheduler scheduler(c);
   c->cfg->NumberDensely();
   sc::SCBlockDAGInfo dag(&scheduler);
   for (sc::SCBlock* block : c->cfg->blocks) {

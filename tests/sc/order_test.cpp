@@ -28,7 +28,7 @@ uint32_t strategyToTry, declined, made;
 
 // Each block gets the order that one strategy wants.
 void ScheduleAsOneWants(sc::Compiler* c) {
-  sc::SCScheduler scheduler(c, false);
+  sc::SCScheduler scheduler(c);
   c->cfg->NumberDensely();
   sc::SCBlockDAGInfo dag(&scheduler);
   for (sc::FuncRegion* function : c->cfg->functions) {
@@ -60,7 +60,7 @@ TEST(Order, EachStrategyDoesTheSame) {
     const Outcome plain = Judged(family, make, StepsWith({})).Run();
     const Outcome ordered =
         Judged(family, make, WithOwnStep(StepsWith({}), "control lanes by masks", ScheduleAsOneWants)).Run();
-    ASSERT_EQ("", ordered.DifferenceTo(plain)) << "seed " << seed << ", " << sc::kSchedStrategies[strategyToTry].name;
+    ASSERT_EQ("", ordered.DifferenceTo(plain)) << "seed " << seed << ", strategy " << strategyToTry;
   }
   EXPECT_GT(made, declined);
 }

@@ -230,11 +230,9 @@ TEST(Target, RegistersAndWaves) {
   info->ldsByteSize = 32768;
   EXPECT_EQ(10u, target->WavesForLds());
 
-  SCScheduler* limits = target->CreateRegisterLimits(true);
+  SCScheduler* limits = target->CreateRegisterLimits();
   EXPECT_EQ(128u, limits->vgprLimit);
   EXPECT_EQ(102u, limits->sgprLimit);
-  EXPECT_EQ(SCScheduler::LatencyGroups | SCScheduler::PostAllocation | SCScheduler::PixelOrCompute,
-            limits->flags & 0x47);
 }
 
 TEST(Target, ScalarRegisterBudget) {

@@ -47,8 +47,6 @@ struct Span {
   bool empty() const { return !count; }
 };
 
-struct SCSchedGroup;
-
 struct SCInstDAGNode {
   SCInst* inst;
   uint32_t index;                // in the block's order
@@ -64,7 +62,6 @@ struct SCInstDAGNode {
   uint32_t height;               // cycles from its issue to the block's end, at least
   uint32_t issueCycle;
   uint32_t accessPlace;          // in the queue of its counter: SCSchedWaitcntModel
-  SCSchedGroup* group;
 };
 
 class SCBlockDAGInfo {

@@ -35,7 +35,7 @@ struct Candidate {
 class BlockOrders {
  public:
   explicit BlockOrders(Compiler* c)
-      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits(false)), dag_(&scheduler_), best_(c->passArena()) {
+      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits()), dag_(&scheduler_), best_(c->passArena()) {
     ChooseStrategies();
   }
 
@@ -84,16 +84,16 @@ void BlockOrders::ChooseStrategies() {
   auto add = [this](std::initializer_list<uint32_t> some) {
     for (uint32_t strategy : some) strategies_[strategyCount_++] = strategy;
   };
-  const bool byLiveness = scheduler_.flags & SCScheduler::LivenessBased;
+  const bool byLiveness = compiler_->IsSwitchOn(Switch::ScheduleByLiveness);
   if (wanted == 0 || wanted > kListUser || byLiveness) {
     add({Identical});
     if (byLiveness) add({Iterative});
-    add({Group, Latency1});
+    add({Latency1});
     for (uint32_t list = List1; list <= List7; ++list) add({list});
   } else if (wanted == kWaveBased) {
     add({Identical, Iterative});
   } else if (wanted < kWaveBased) {
-    constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
+    constexpr uint32_t kNamed[] = {Identical, Identical, Latency1, Latency1, Latency2};   // 2, "group", too: by latency
     add({kNamed[wanted]});
   } else {
     add({wanted == kListUser ? uint32_t(List1) : List1 + wanted - kList1});
@@ -149,7 +149,7 @@ bool BlockOrders::SetParams(uint32_t strategy, SCScheduleParams* params) {
     const int32_t* row = kSchedStrategies[strategy].windows[kind];
     params->burst[kind] = overridden_ ? windows[0][kind] : row[0];
     params->budget[kind] = overridden_ ? windows[1][kind] : row[1];
-    if (kind == SCScheduleParams::Lds && scheduler_.flags & SCScheduler::Switch203) params->burst[kind] = 1;
+    if (kind == SCScheduleParams::Lds && compiler_->IsSwitchOn(Switch::SeparateLds)) params->burst[kind] = 1;
   }
   if (strategy < List1 || strategy > List7) return true;
   SCScheduleParams bounded = *params;   // more than the block has is the same as what it has
@@ -174,7 +174,7 @@ Candidate BlockOrders::Judge(const SCScheduleTrial& trial) const {
   candidate.waves = std::min(target->WavesForRegisters(SCTargetInfo::RoundUpRegs(sgprs, false), vgprs),
                              target->WavesForLds());
   candidate.cost = candidate.stats.Cost(compiler_, candidate.waves, scheduler_.sgprLimit, scheduler_.vgprLimit,
-                                        scheduler_.flags & SCScheduler::LivenessBased);
+                                        compiler_->IsSwitchOn(Switch::ScheduleByLiveness));
   return candidate;
 }
 
@@ -183,7 +183,7 @@ bool BlockOrders::IsBetterSchedule(const Candidate& c, const Candidate& best) co
   if (const uint32_t wanted = compiler_->description()->scheduleVgprLimit) limit = std::min(limit, wanted);
   if (limit && (c.stats.vgprPeak > limit) != (best.stats.vgprPeak > limit)) return c.stats.vgprPeak <= limit;
   const double cost = fabs(c.cost), bestCost = fabs(best.cost);
-  const bool tolerates = c.waves != best.waves && scheduler_.flags & SCScheduler::PixelOrCompute;
+  const bool tolerates = c.waves != best.waves && (compiler_->stage() == SCStagePS || compiler_->stage() == SCStageCS);
   const double tolerance = tolerates ? 1.01 : 1;
   if (bestCost > cost * tolerance) return true;
   if (cost > bestCost * tolerance) return false;
@@ -237,7 +237,7 @@ void SCSchedulePreRA(Compiler* compiler) { BlockOrders(compiler).Run(); }
 // hold what the hardware has put into them.
 void SCSchedulePostRA(Compiler* compiler) {
   constexpr uint32_t kWaves = 2;   // that share the units, in the cost of an order
-  SCBlockDAGInfo dag(compiler->targetInfo->CreateRegisterLimits(true));
+  SCBlockDAGInfo dag(compiler->targetInfo->CreateRegisterLimits());
   SCScheduleTrial trial(&dag, nullptr);
   for (SCBlock* block : compiler->cfg->blocks) {
     if (block->IsMainEntry() || block->flags & SCBlockKeepOrder) continue;

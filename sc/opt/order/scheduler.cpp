@@ -4,7 +4,7 @@
 
 namespace sc {
 
-SCScheduler::SCScheduler(Compiler* c, bool postAllocation) : compiler(c) {
+SCScheduler::SCScheduler(Compiler* c) : compiler(c) {
   const SCTargetInfo* target = c->targetInfo;
   sgprLimit = target->GetSgprBudget();
   vgprLimit = target->GetVgprBudget();
@@ -13,15 +13,6 @@ SCScheduler::SCScheduler(Compiler* c, bool postAllocation) : compiler(c) {
   const SCShaderDescription* description = c->description();
   if (description->scheduleVgprLimit) vgprLimit = description->scheduleVgprLimit;
   if (description->scheduleSgprLimit) sgprLimit = description->scheduleSgprLimit;
-
-  auto set = [this](uint8_t flag, bool on) { flags |= on ? flag : 0; };
-  set(LivenessBased, c->IsSwitchOn(Switch::ScheduleByLiveness));
-  set(LatencyGroups, c->IsSwitchOn(Switch::ScheduleByGroups) || postAllocation);
-  set(PostAllocation, postAllocation);
-  set(Switch142, c->IsSwitchOn(Switch::MemoryForQuorlan));
-  set(Switch122, c->IsSwitchOn(Switch::Xnack));
-  set(Switch203, c->IsSwitchOn(Switch::SeparateLds));
-  set(PixelOrCompute, c->stage() == SCStagePS || c->stage() == SCStageCS);
 }
 
 }  // namespace sc

@@ -5,7 +5,6 @@
 //                        first in the program. The rows differ in how long bursts are and how much may be on its way
 //     Latency1, 2        what has the longest way to the block's end; Latency2 fills waits with what is ready earlier
 //     Iterative          likewise, with as many loads in flight as there are registers for
-//     Group              as Latency1, by groups of instructions that belong to each other
 //
 // All lists are in the order in which a strategy wants its instructions, so each pick looks at a few heads.
 #include <algorithm>
@@ -174,7 +173,7 @@ class ListStrategy {
 
   bool IsUnderPressure() const {
     const SCScheduler* scheduler = t_.dag->scheduler;
-    if (scheduler->flags & SCScheduler::LivenessBased || p_.overridden) return false;
+    if (t_.dag->compiler->IsSwitchOn(Switch::ScheduleByLiveness) || p_.overridden) return false;
     return t_.pressure->count[ScalarFile] + 8 >= scheduler->sgprLimit ||
            t_.pressure->count[VectorFile] + 8 >= scheduler->vgprLimit;
   }
@@ -234,7 +233,7 @@ SCInstDAGNode* PickLatency1(SCScheduleTrial& t) {
   const SCSchedReadyList& list = t.ready[SCScheduleTrial::kAny];
   const uint32_t count = std::min(list.size(), kLook);
   SCInstDAGNode* head = list.Head();
-  if (t.dag->scheduler->flags & SCScheduler::Switch203 && t.current && IsLocalAccess(t.current->inst) &&
+  if (t.dag->compiler->IsSwitchOn(Switch::SeparateLds) && t.current && IsLocalAccess(t.current->inst) &&
       IsLocalAccess(head->inst))
     for (uint32_t i = 1; i < count; ++i)
       if (!IsLocalAccess(list.At(i)->inst)) {
@@ -319,12 +318,6 @@ class IterativeStrategy {
     Need(fits);
     return true;
   }
-  bool RunWithOne() {
-    if (!loads_) return false;
-    ComputeHeights(t_.dag);
-    Need(1);
-    return true;
-  }
 
  private:
   // Registers of the order with so many loads in flight.
@@ -370,9 +363,6 @@ class IterativeStrategy {
 };
 
 bool IterativeSchedulingStrategy(SCScheduleTrial* trial) { return IterativeStrategy(trial).Run(); }
-bool IterativeMinSchedulingStrategy(SCScheduleTrial* trial) { return IterativeStrategy(trial).RunWithOne(); }
-
-bool GroupSchedulingStrategy(SCScheduleTrial*) { return false; }
 
 }  // namespace
 
@@ -380,20 +370,18 @@ bool GroupSchedulingStrategy(SCScheduleTrial*) { return false; }
 bool ScheduleLatencyPostRA(SCScheduleTrial* trial) { return RunByHeight(trial, PickEarliest); }
 
 const SchedStrategyEntry kSchedStrategies[StrategyCount] = {
-    // strategy                       name            vector memory  scalar    local: in a row, dwords on their way
-    {IdenticalSchedulingStrategy,    "Identical",    {{0, 0},  {0, 0},  {0, 0}}},
-    {GroupSchedulingStrategy,        "Group",        {{0, 0},  {0, 0},  {0, 0}}},
-    {Latency1SchedulingStrategy,     "Latency1",     {{0, 0},  {0, 0},  {0, 0}}},
-    {ListSchedulingStrategy,         "List1",        {{4, 16}, {1, 48}, {4, 8}}},
-    {ListSchedulingStrategy,         "List2",        {{4, 16}, {4, 48}, {8, 32}}},
-    {ListSchedulingStrategy,         "List3",        {{8, 32}, {1, 48}, {4, 8}}},
-    {ListSchedulingStrategy,         "List4",        {{8, 32}, {4, 48}, {8, 32}}},
-    {ListSchedulingStrategy,         "List5",        {{6, 24}, {1, 48}, {6, 12}}},
-    {ListSchedulingStrategy,         "List6",        {{4, 32}, {1, 48}, {2, 4}}},
-    {ListSchedulingStrategy,         "List7",        {{2, 8},  {1, 24}, {8, 32}}},
-    {Latency2SchedulingStrategy,     "Latency2",     {{0, 0},  {0, 0},  {0, 0}}},
-    {IterativeSchedulingStrategy,    "Iterative",    {{0, 0},  {0, 0},  {0, 0}}},
-    {IterativeMinSchedulingStrategy, "IterativeMin", {{0, 0},  {0, 0},  {0, 0}}},
+    // in the order of SchedStrategy       vector memory  scalar   local: in a row, dwords on their way
+    {IdenticalSchedulingStrategy},
+    {Latency1SchedulingStrategy},
+    {ListSchedulingStrategy,               {{4, 16}, {1, 48}, {4, 8}}},
+    {ListSchedulingStrategy,               {{4, 16}, {4, 48}, {8, 32}}},
+    {ListSchedulingStrategy,               {{8, 32}, {1, 48}, {4, 8}}},
+    {ListSchedulingStrategy,               {{8, 32}, {4, 48}, {8, 32}}},
+    {ListSchedulingStrategy,               {{6, 24}, {1, 48}, {6, 12}}},
+    {ListSchedulingStrategy,               {{4, 32}, {1, 48}, {2, 4}}},
+    {ListSchedulingStrategy,               {{2, 8},  {1, 24}, {8, 32}}},
+    {Latency2SchedulingStrategy},
+    {IterativeSchedulingStrategy},
 };
 
 }  // namespace sc

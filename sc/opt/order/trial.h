@@ -24,8 +24,8 @@ class SCRegisterPressure {
   void Reset();                              // to the block's start
   void Issue(const SCInstDAGNode* node);
   uint32_t count[2], peak[2], atStart[2];    // by RegisterFile
-  uint32_t freed[2];                         // by the last instruction …
-  const Vector<SCInstDAGNode*>& consumed() const { return consumed_; }   // … and who had written these dwords
+  // Who had written the dwords that the last instruction has freed.
+  const Vector<SCInstDAGNode*>& consumed() const { return consumed_; }
 
  private:
   struct Touched {                           // a dword that a node reads or writes
@@ -129,11 +129,9 @@ class SCScheduleTrial {
 // The rows that a block is tried with; false: the strategy has nothing to say about this block.
 struct SchedStrategyEntry {
   bool (*run)(SCScheduleTrial* trial);
-  const char* name;
-  int32_t windows[SCScheduleParams::KindCount][2];
+  int32_t windows[SCScheduleParams::KindCount][2];   // of the list strategies: burst and budget
 };
-enum SchedStrategy : uint32_t { Identical, Group, Latency1, List1, List7 = 9, Latency2, Iterative, IterativeMin,
-                                StrategyCount };
+enum SchedStrategy : uint32_t { Identical, Latency1, List1, List7 = List1 + 6, Latency2, Iterative, StrategyCount };
 extern const SchedStrategyEntry kSchedStrategies[StrategyCount];
 void ComputeHeights(SCBlockDAGInfo* dag);
 bool ScheduleLatencyPostRA(SCScheduleTrial* trial);
