@@ -65,6 +65,17 @@ class SCDominatorSeq : public SCDominatorBase {
   explicit SCDominatorSeq(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::SeqDom) {}
 };
 
+// All that `root` dominates, itself first: `enter` where the walk comes to a block, `leave` behind all that this one
+// dominates. So what `enter` notes and `leave` takes back is there for exactly the blocks below.
+template <class Enter, class Leave>
+void WalkDominated(SCBlock* root, Enter enter, Leave leave) {
+  for (SCBlock* block = root;; block = block->dom.sibling) {
+    for (enter(block); block->dom.child; enter(block)) block = block->dom.child;
+    for (leave(block); block != root && !block->dom.sibling; leave(block)) block = block->dom.parent;
+    if (block == root) return;
+  }
+}
+
 // Answers in constant time what the links answer by walking. Built over the (post-)dominator tree as it
 // stands; stale after any edit. A block outside the tree dominates itself alone.
 class SCLoopNest {

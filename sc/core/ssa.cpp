@@ -83,15 +83,7 @@ void SCSSABuilder::InsertPhi(SCBlock* block, SCSymbol* symbol) {
 // Blocks in pre-order of the dominator tree: what is on the stacks is what dominates the block.
 void SCSSABuilder::RenameRegion(FuncRegion* function) {
   SCBlock *entry = function->entry, *exit = function->exit;
-  for (SCBlock* block = entry; block;) {
-    RenameBlock(block, entry);
-    if (block->dom.child) {
-      block = block->dom.child;
-      continue;
-    }
-    for (PopBlock(block); block != entry && !block->dom.sibling; PopBlock(block)) block = block->dom.parent;
-    block = block == entry ? nullptr : block->dom.sibling;
-  }
+  WalkDominated(entry, [&](SCBlock* block) { RenameBlock(block, entry); }, [this](SCBlock* block) { PopBlock(block); });
   if (exit != entry && exit->preds.empty()) {   // behind an endless loop; its reads still need definitions
     RenameBlock(exit, entry);
     PopBlock(exit);

@@ -5,8 +5,9 @@
 //
 // What the first join's phis hold is known on each side of the second if: its code reads the value itself. The phis
 // move to the second join, for those who read them there and behind.
-#include "sc/opt/ifs/passes.h"
+#include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
+#include "sc/opt/ifs/passes.h"
 
 namespace sc {
 namespace {
@@ -136,17 +137,12 @@ class Pair {
       }
     };
     readOnEdge(two_.header, side);
-    for (SCBlock* block = side; block;) {   // all that it dominates
+    auto visit = [&](SCBlock* block) {
       for (SCInst* inst : block->insts)
         for (uint32_t i = 0; !inst->IsPhi() && i < inst->GetSrcCount(); ++i) read(inst, i);
       for (SCBlock* succ : block->succs) readOnEdge(block, succ);
-      if (block->dom.child) {
-        block = block->dom.child;
-        continue;
-      }
-      while (block != side && !block->dom.sibling) block = block->dom.parent;
-      block = block == side ? nullptr : block->dom.sibling;
-    }
+    };
+    WalkDominated(side, visit, [](SCBlock*) {});
   }
 
   If one_, two_;

@@ -19,6 +19,7 @@
 
 #include "sc/analysis/movement.h"
 #include "sc/core/build.h"
+#include "sc/core/dominators.h"
 #include "sc/opt/values/known_values.h"
 #include "sc/opt/values/passes.h"
 #include "sc/opt/values/same_value.h"
@@ -69,7 +70,8 @@ class Simplifier {
   void Run() {
     cfg_->RebuildDominatorsAndLoops();
     facts_.Compute();
-    for (FuncRegion* function : cfg_->functions) Walk(function->entry);
+    for (FuncRegion* function : cfg_->functions)
+      WalkDominated(function->entry, [this](SCBlock* block) { Enter(block); }, [this](SCBlock*) { Leave(); });
   }
 
  private:
@@ -77,33 +79,20 @@ class Simplifier {
     const SCInst* inst;
     Value value;
   };
-  struct Step {
-    SCBlock* next;
-    uint32_t before;
-  };
 
-  void Walk(SCBlock* root) {
-    auto enter = [this](SCBlock* block) {
-      path_.PushBack({block->dom.child, before_.size()});
-      if (!facts_.IsReachable(block)) return;
-      LearnFromTest(block);
-      for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
-        next = inst->GetNextInst();
-        SimplifyInst(inst);
-      }
-      DecideBranch(block);
-    };
-    enter(root);
-    while (!path_.empty()) {
-      Step& step = path_.back();
-      if (SCBlock* child = step.next) {
-        step.next = child->dom.sibling;
-        enter(child);
-        continue;
-      }
-      for (; before_.size() > step.before; before_.PopBack()) facts_.SetValue(before_.back().inst, before_.back().value);
-      path_.PopBack();
+  void Enter(SCBlock* block) {
+    path_.PushBack(before_.size());
+    if (!facts_.IsReachable(block)) return;
+    LearnFromTest(block);
+    for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+      next = inst->GetNextInst();
+      SimplifyInst(inst);
     }
+    DecideBranch(block);
+  }
+  void Leave() {
+    for (const uint32_t count = path_.PopBack(); before_.size() > count; before_.PopBack())
+      facts_.SetValue(before_.back().inst, before_.back().value);
   }
 
   // ---- Tests
@@ -355,7 +344,7 @@ class Simplifier {
   SCCFG* cfg_;
   Compiler* compiler_;
   SCValueFacts facts_;
-  Vector<Step> path_;
+  Vector<uint32_t> path_;                        // by block from the root: how many of these the blocks above have made
   Vector<Before> before_;
   Vector<Choice> choices_;                       // by instruction
 };

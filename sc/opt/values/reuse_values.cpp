@@ -11,6 +11,7 @@
 #include <initializer_list>
 
 #include "sc/core/bitset.h"
+#include "sc/core/dominators.h"
 #include "sc/opt/values/passes.h"
 #include "sc/opt/values/same_value.h"
 
@@ -31,22 +32,18 @@ class Reuse {
     cfg_->RebuildDominatorsAndLoops();
     NoteNamed();
     uint32_t count = 0, buckets = 64;
-    for (SCBlock* block : cfg_->blocks)
-      for (SCInst* inst : block->insts) (void)inst, ++count;
+    for (const SCBlock* block : cfg_->blocks) count += block->insts.Count();
     while (buckets < count) buckets *= 2;
     newest_.Resize(buckets);
     entries_.PushBack({});                        // 0: none
-    for (FuncRegion* function : cfg_->functions) Walk(function->entry);
+    for (FuncRegion* function : cfg_->functions)
+      WalkDominated(function->entry, [this](SCBlock* block) { Visit(block); }, [this](SCBlock*) { Leave(); });
   }
 
  private:
   struct Entry {
     SCInst* inst;
     uint32_t hash, next;                          // an older one in the same bucket
-  };
-  struct Step {
-    SCBlock* next;                                // child to walk
-    uint32_t entries;                             // that the blocks above have made
   };
 
   // Definitions that later steps ask for by name.
@@ -59,24 +56,10 @@ class Reuse {
     for (const SCInst* inst : known.fromHardware) note(inst);
   }
 
-  void Walk(SCBlock* root) {
-    auto enter = [this](SCBlock* block) {
-      path_.PushBack({block->dom.child, entries_.size()});
-      Visit(block);
-    };
-    enter(root);
-    while (!path_.empty()) {
-      Step& step = path_.back();
-      if (SCBlock* child = step.next) {
-        step.next = child->dom.sibling;
-        enter(child);
-        continue;
-      }
-      while (entries_.size() > step.entries) {
-        const Entry entry = entries_.PopBack();
-        newest_[entry.hash & (newest_.size() - 1)] = entry.next;
-      }
-      path_.PopBack();
+  void Leave() {
+    for (const uint32_t count = path_.PopBack(); entries_.size() > count;) {
+      const Entry entry = entries_.PopBack();
+      newest_[entry.hash & (newest_.size() - 1)] = entry.next;
     }
   }
 
@@ -122,6 +105,7 @@ class Reuse {
   // ---- Blocks
 
   void Visit(SCBlock* block) {
+    path_.PushBack(entries_.size());
     if (block->IsLoopHeader()) JoinLoopValues(block);
     for (SCInst* inst : block->insts) {
       if (!IsReusable(inst)) continue;
@@ -154,7 +138,7 @@ class Reuse {
   BitVector* isNamed_;          // by instruction
   Vector<uint32_t> newest_;     // entry by hash; 0: none
   Vector<Entry> entries_;
-  Vector<Step> path_;           // in the tree
+  Vector<uint32_t> path_;       // by block from the root: how many entries the blocks above have made
   uint32_t left_ = 0;           // instructions that may still be compared
 };
 
