@@ -49,15 +49,10 @@ class SCC_BASE {
     }
   }
 
-  // Of the component that is being processed.
-  bool InSameSCC(const Node* node) const {
-    return node->id < sccHeader.size() && !members.empty() && sccHeader[node->id] == members[0];
-  }
-
  protected:
   explicit SCC_BASE(Compiler* compiler)
       : owner(compiler), members(compiler->passArena()), dfsNumber(compiler->passArena()),
-        sccHeader(compiler->passArena()), nodeStack_(compiler->passArena()), rootStack_(compiler->passArena()),
+        nodeStack_(compiler->passArena()), rootStack_(compiler->passArena()),
         path_(compiler->passArena()) {}
 
   // ---- The graph
@@ -82,7 +77,6 @@ class SCC_BASE {
   Compiler* owner;
   Vector<Node*> members;          // of the component that is being processed
   Vector<int32_t> dfsNumber;      // by id: 0 not visited; its place on the path, from 1; or its component, above these
-  Vector<Node*> sccHeader;        // by id, filled by the subclass: the first member of the node's component
   int32_t componentCounter = 0;   // the last component's number
 
  private:

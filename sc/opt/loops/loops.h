@@ -29,10 +29,8 @@ struct SCIDVLoopAttr {
   int32_t instCount = 0;       // in the loop's blocks
   int32_t vectorAluCount = 0;  // among them
   int32_t alignFactor = -1;    // so many copies suit addresses and pairs of halves; -1: any
-  int32_t ivLoads = 0;         // whose address depends on a counter
-  int32_t ivIndexedOps = 0;    // likewise: reads and writes of indexed registers
-  int32_t ivBranches = 0;      // … branches and compares beside the exit's
-  bool zeroStride = false;     // some such load or indexed operation suits no number of copies
+  int32_t ivBranches = 0;      // branches and compares that depend on a counter, beside the exit's
+  bool zeroStride = false;     // so does a load or an indexed operation, which suits no number of copies
 
   // How often a round's work is done.
   int32_t TripCount() const { return testsFirst ? rounds : rounds + 1; }
