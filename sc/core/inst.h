@@ -347,6 +347,9 @@ class SCInst : public DListNode {
   bool Is() const;                             // T: any class of inst_classes.h
   SCInstVectorAlu* AsVectorAlu();
   const SCInstVectorAlu* AsVectorAlu() const { return const_cast<SCInst*>(this)->AsVectorAlu(); }
+  // Modifiers of vector operations that change what the operation gives, or what it reads.
+  bool ModifiesResult() const;
+  bool ModifiesSources() const;
   SCInstInternalCF* AsInternalCF();
   void Accept(SCInstVisitor* visitor);   // calls the visit of its class
 

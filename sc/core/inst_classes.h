@@ -410,6 +410,14 @@ bool SCInst::Is() const {
 inline SCInstVectorAlu* SCInst::AsVectorAlu() {
   return IsVectorAlu() ? static_cast<SCInstVectorAlu*>(this) : nullptr;
 }
+inline bool SCInst::ModifiesResult() const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  return alu && (alu->clamp || alu->outputModifier || alu->resultExtend);
+}
+inline bool SCInst::ModifiesSources() const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  return alu && (alu->srcNeg || alu->srcAbs || alu->srcSignExtend || alu->srcZeroExtend);
+}
 inline SCInstInternalCF* SCInst::AsInternalCF() { return As<SCInstInternalCF>(); }
 
 }  // namespace sc

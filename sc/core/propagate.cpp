@@ -86,10 +86,9 @@ class Walk {
 
   // Goes from a definition to what it copies, if it does.
   bool Pass(const SCInst* def, Read& read) const {
-    if (!def || def->flags & SCFlagCrossLane || def->dstByte || def->dstWidth != 4 || def->GetNumDsts() != 1)
+    if (!def || def->flags & SCFlagCrossLane || def->dstByte || def->dstWidth != 4 || def->GetNumDsts() != 1 ||
+        def->ModifiesResult())
       return false;
-    const SCInstVectorAlu* alu = def->AsVectorAlu();
-    if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend)) return false;
     switch (def->opcode) {
       case op::PHI: return PassPhi(def, read);
       case op::MERGE: return PassMerge(def, read);

@@ -52,8 +52,7 @@ uint32_t SignedSourceBits(const SCInst* inst, uint32_t i, uint32_t steps) {
 }
 
 uint32_t UnsignedBits(const SCInst* inst, uint32_t steps) {
-  if (const SCInstVectorAlu* alu = inst->AsVectorAlu(); alu && (alu->clamp || alu->outputModifier || alu->resultExtend))
-    return 32;
+  if (inst->ModifiesResult()) return 32;
   const auto bits = [&](uint32_t i) { return UnsignedSourceBits(inst, i, steps); };
   const auto shiftRight = [&](uint32_t value, uint32_t amount, bool isSigned) {
     const uint32_t known = bits(value);
@@ -81,8 +80,7 @@ uint32_t UnsignedBits(const SCInst* inst, uint32_t steps) {
 
 uint32_t SignedBits(const SCInst* inst, uint32_t steps) {
   const uint32_t positive = std::min(UnsignedBits(inst, steps) + 1, 32u);
-  if (const SCInstVectorAlu* alu = inst->AsVectorAlu(); alu && (alu->clamp || alu->outputModifier || alu->resultExtend))
-    return 32;
+  if (inst->ModifiesResult()) return 32;
   const auto bits = [&](uint32_t i) { return SignedSourceBits(inst, i, steps); };
   const auto shiftRight = [&](uint32_t value, uint32_t amount) {
     const SCOperand* by = inst->GetSrc(amount);

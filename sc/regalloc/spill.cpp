@@ -87,9 +87,7 @@ namespace {
 bool IsConstant(const SCInst* inst) {
   if (inst->opcode != MERGE && inst->opcode != V_MOV_B32 && inst->opcode != S_MOV_B32 && inst->opcode != S_MOV_B64)
     return false;
-  const SCInstVectorAlu* alu = inst->AsVectorAlu();
-  if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend || alu->srcNeg || alu->srcAbs)) return false;
-  if (inst->dstByte || inst->dstWidth != 4) return false;
+  if (inst->ModifiesResult() || inst->ModifiesSources() || inst->dstByte || inst->dstWidth != 4) return false;
   for (const SCSource& source : inst->srcs())
     if (!source.opnd->IsImm() || source.size % 4) return false;
   return true;

@@ -17,10 +17,17 @@ std::string Read(const std::string& command) {
 }  // namespace
 
 TEST(DebugObject, LeadsFromCodeToIl) {
-  const IlTranslation il(
-      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[1]\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 0, 0\n"
-      "imad r0.x, vTidInGrp0.x, l0.x, cb1[0].x\nuav_raw_load_id(0) r1.x, r0.x\niadd r1.x, r1.x, l0.y\n"
-      "uav_raw_store_id(0) mem0.x, r0.x, r1.x\nend\n");
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[1]
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 0, 0
+imad r0.x, vTidInGrp0.x, l0.x, cb1[0].x
+uav_raw_load_id(0) r1.x, r0.x
+iadd r1.x, r1.x, l0.y
+uav_raw_store_id(0) mem0.x, r0.x, r1.x
+end
+)");
   ASSERT_TRUE(il.good) << il.messages;
   for (uint32_t flags : {0, 1, 3})
     for (uint32_t family : {1, 7}) {

@@ -130,7 +130,8 @@ bool IsKnownToChangeNothing(const std::string& name) {
   return false;
 }
 
-const char* const kSamples[] = {R"(il_cs_2_0
+const char* const kSamples[] = {
+R"(il_cs_2_0
 dcl_num_thread_per_group 512
 dcl_cb cb1[4]
 dcl_literal l0, 4, 1, 2, 0
@@ -183,7 +184,7 @@ ret
 endfunc
 end
 )",
-                                R"(il_cs_2_0
+R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_raw_uav_id(0)
 dcl_typeless_uav_id(5)_stride(4)_length(64)_access(read_only)
@@ -223,7 +224,7 @@ ret
 endfunc
 end
 )",
-                                R"(il_cs_2_0
+R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_raw_uav_id(0)
 dcl_literal l0, 0, 0, 0, 0
@@ -232,7 +233,7 @@ uav_raw_store_id(0) mem0, l0.x, r1
 endmain
 end
 )",
-                                R"(il_cs_2_0
+R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
 dcl_raw_uav_id(0)

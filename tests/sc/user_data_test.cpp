@@ -308,10 +308,17 @@ TEST(UserData, AllFilledRegistersAreCounted) {
 }
 
 TEST(UserData, ThePlaceOfTheScratchOffsetIsTold) {
-  const IlTranslation il(
-      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_indexed_temp_array x0[4]\ndcl_raw_uav_id(0)\n"
-      "dcl_literal l0, 0, 0, 0, 0\nmov x0[vTidInGrp0.x], vThreadGrpId\nmov r0, x0[2]\n"
-      "uav_raw_store_id(0) mem0, l0.x, r0\nendmain\nend\n");
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_indexed_temp_array x0[4]
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 0, 0, 0
+mov x0[vTidInGrp0.x], vThreadGrpId
+mov r0, x0[2]
+uav_raw_store_id(0) mem0, l0.x, r0
+endmain
+end
+)");
   ASSERT_TRUE(il.good) << il.messages;
   sctest::IlCompile compile;
   ASSERT_EQ(0u, compile.Run(4, il.words, 0)) << compile.step << compile.client.printed;

@@ -93,8 +93,7 @@ class Folder : public SCKnownValues {
 
   // From a value known by its modulus and a constant. Null: nothing follows.
   const Fact* Combine(const SCInst* inst, Fact* found) {
-    const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend || alu->dstWidth != 4)) return nullptr;
+    if (inst->ModifiesResult() || inst->dstWidth != 4) return nullptr;
     const Fact *a = FactOf(inst, 0), *b = inst->GetSrcCount() > 1 ? FactOf(inst, 1) : nullptr;
     if (inst->GetSrcCount() == 1) return inst->opcode == op::V_MOV_B32 || inst->opcode == op::S_MOV_B32 ? a : nullptr;
     if (!a || !b) return nullptr;
@@ -172,8 +171,7 @@ SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back) {
       return attr;
     }
     if (!inst || inst->GetNumDsts() != 1) return attr;
-    const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend || alu->dstWidth != 4)) return attr;
+    if (inst->ModifiesResult() || inst->dstWidth != 4) return attr;
     int32_t sign = 1;
     switch (inst->opcode) {
       case op::V_MOV_B32:

@@ -45,13 +45,13 @@ class SCOSR {
     SCOperand* value;
   };
 
+  static bool IsPlain(const SCInst* inst) {
+    return !inst->ModifiesResult() && !inst->ModifiesSources() && inst->dstWidth == 4;
+  }
   static bool IsProduct(const SCInst* inst) {
     if (inst->opcode == op::S_MUL_I32) return true;
     if (inst->opcode != op::V_MUL_LO_I32 && inst->opcode != op::V_MUL_LO_U32) return false;
-    const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    return !(alu->clamp | alu->outputModifier | alu->resultExtend | alu->srcNeg | alu->srcAbs | alu->srcSignExtend |
-             alu->srcZeroExtend) &&
-           alu->dstWidth == 4;
+    return IsPlain(inst);
   }
 
   // Products of `value`, which is the counter and a constant; and of sums of it and others.
@@ -71,9 +71,7 @@ class SCOSR {
           continue;
         Replace(inst, Find(counter, step, other), isConstant ? sum * other.opnd->immLow : 0);
       } else if (depth < 8 && other.opnd->IsImm() && (inst->opcode == op::V_ADD_I32 || inst->opcode == op::V_ADD_U32)) {
-        const SCInstVectorAlu* alu = inst->AsVectorAlu();
-        if (!(alu->clamp | alu->outputModifier | alu->resultExtend | alu->srcNeg | alu->srcAbs) && alu->dstWidth == 4)
-          Reduce(counter, inst->GetDst(), sum + other.opnd->immLow, step, depth + 1);
+        if (IsPlain(inst)) Reduce(counter, inst->GetDst(), sum + other.opnd->immLow, step, depth + 1);
       }
     }
   }

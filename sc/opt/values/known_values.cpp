@@ -287,9 +287,7 @@ Value SCValueFacts::EvaluateRange(const SCInst* inst) const {
     case BUFFER_LOAD_USHORT: return inst->GetDst()->size == 4 ? Value::Number(0, 0xFFFF) : Value::Any();
     case ACTIVE_LANE_INDEX: return Value::Number(0, 63);
   }
-  if (!inst->IsAlu() || inst->dstWidth != 4) return Value::Any();
-  if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
-    if (alu->clamp || alu->outputModifier || alu->resultExtend) return Value::Any();
+  if (!inst->IsAlu() || inst->dstWidth != 4 || inst->ModifiesResult()) return Value::Any();
 
   const uint32_t count = inst->GetSrcCount();
   const Value a = RangeOf(inst, 0), b = count > 1 ? RangeOf(inst, 1) : Value::Any();

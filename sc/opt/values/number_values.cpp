@@ -164,9 +164,7 @@ class Simplifier {
       if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return;
     if (BecomeConstant(inst) || inst->IsPhi()) return;
     if (result->kind == kind::MaskTemp && inst->IsCompare()) return ReadChoice(inst);
-    if (result->size != 4 || result->kind == kind::MaskTemp || inst->dstWidth != 4) return;
-    if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
-      if (alu->clamp || alu->outputModifier || alu->resultExtend) return;
+    if (result->size != 4 || result->kind == kind::MaskTemp || inst->dstWidth != 4 || inst->ModifiesResult()) return;
     NoteChoice(inst);
     const int32_t same = SourceThatStays(inst);
     if (same >= 0) ReplaceByMove(inst, same);

@@ -109,9 +109,7 @@ class SCRegisterTracking {
     if (inst->flags & (SCFlagSelfMove | SCFlagCrossLane | SCFlagKeep) || inst->GetNumDsts() != 1) return false;
     if (inst->GetDst()->size != 4 || SlotOf(inst->GetDst()) < 0 || inst->src(0).size != 4 || inst->src(0).subloc % 4)
       return false;
-    const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    return !alu || (alu->dstWidth == 4 && !(alu->clamp | alu->outputModifier | alu->resultExtend | alu->srcNeg |
-                                            alu->srcAbs | alu->srcSignExtend | alu->srcZeroExtend));
+    return inst->dstWidth == 4 && !inst->ModifiesResult() && !inst->ModifiesSources();
   }
 
   // Reads what the register was copied from, instead of the copy.
