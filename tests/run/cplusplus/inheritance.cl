@@ -1,7 +1,7 @@
 // Plain C++: virtual functions and bases, pointers to members, arrays by new, objects that last as long as the program.
 // RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[17]:0; done | FileCheck %s
 // CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,6
-typedef unsigned long size_t;
+typedef __typeof__(sizeof 0) size_t;
 namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
 static char heap[4096]; static size_t used;
 void *operator new(size_t n) { void *p = heap + used; used += (n + 15) & ~15ul; return p; }
