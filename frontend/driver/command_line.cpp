@@ -370,6 +370,7 @@ static void take_source_file(int argc, const char* const* argv) {
 }
 
 static void name_module_file() {
+  if (!opt.opencl_level && opt.emit_kind <= 2) opt.spir_mode = false;   // a way for OpenCL alone
   if (opt.spir_mode && opt.emit_kind <= 2) {
     opt.emit_kind += 2;
     opt.emit_spir = opt.spir_loader_wanted = true;

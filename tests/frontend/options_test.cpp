@@ -242,6 +242,7 @@ const effect_row kEffects[] = {
   {"--db_ocl_name=f", [] { return trace.debug_requests.size() == 1; }},
   {"--db_ocl_predef", [] { return process.db_ocl_predef.load(); }},
   {"--db_ocl_no_predef", [] { return !process.db_ocl_predef; }},
+  {"--emit=llvmbc --spir --opencl=0", [] { return opt.emit_kind == 2 && !opt.spir_mode; }},
   {"--spir_sizet", [] { return diag.error_count == 1; }},
   {"--no_spir_sizet", [] { return !diag.error_count; }},
   {"--force_disable_spir --spir", [] { return !opt.spir_mode; }},
