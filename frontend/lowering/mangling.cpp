@@ -16,7 +16,7 @@
 namespace fe {
 namespace {
 
-// What OpenCL's own types are called. Images with and without an access have one name: no function can tell them apart.
+// What OpenCL's own types are called.
 const char* opencl_type_code(const il_type* type) {
   static constexpr const char* kImages[] = {"u3i1d", "u3i1a", "u3i1b", "u3i2d", "u3i2a", "u3i3d", "u4i2dd", "u4i2ad"};
   const opencl_type_state& t = opencl_types;
@@ -55,7 +55,9 @@ class mangler {
 
 bool mangler::repeats(const il_type* type) {
   for (size_t i = 0; i < known_.size(); ++i) {
-    if (!f_identical_types(const_cast<il_type*>(type), const_cast<il_type*>(known_[i]))) continue;
+    if (!f_identical_types(const_cast<il_type*>(type), const_cast<il_type*>(known_[i])) ||
+        opencl_image_access_kind(type) != opencl_image_access_kind(known_[i]))
+      continue;
     text_ += 'S';
     if (i) {
       std::string digits;
@@ -87,9 +89,11 @@ void mangler::type(const il_type* given) {
   constexpr type_qualifier_set kWritten = tq_const | tq_volatile | tq_restrict | tq_address_space;
   const type_qualifier_set set = t == given ? 0 : own_qualifiers(given) & kWritten;
   if (set) qualifiers(set);
+  const uint8_t access = opencl_image_access_kind(given) % 3;  // of a built-in function's images nothing is said
+  if (access) text_ += access == 1 ? "U1R" : "U1W";
   const bool is_known = set && repeats(t);
   if (!is_known) plain_type(t);
-  if (set) remember(given);
+  if (set || access) remember(given);
 }
 
 void mangler::tag(const il_type* type) {

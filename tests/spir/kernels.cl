@@ -79,3 +79,9 @@ void second(numbers* a, other* b, unnamed* c) {}
 typedef sampler_t filter;
 typedef short small;
 kernel void filtered(filter f, small s) {}
+
+// What a function may do with an image is part of its name.
+// RUN: grep "@_Z8lastRowsU1Ru3i2dS_U1Wu3i2d(" %t.own.64.ll
+int lastRows(read_only image2d_t a, image2d_t b, write_only image2d_t c) {
+  return get_image_height(a) + get_image_height(b) + get_image_height(c);
+}
