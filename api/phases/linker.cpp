@@ -147,7 +147,7 @@ bool LinkerPhase::linkLibrary(const builtins::LibrarySet& set, Modules generated
   std::string error;
   const bool linked = linkWithLibraries(*module, std::move(generated), open, error);
   if (!readable) return fail("Internal Error: cannot load library!\n");
-  return linked || fail(error + "\nInternal Error: linking libraries failed!\n");
+  return linked || fail(error);
 }
 
 bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& inputs) {

@@ -7,6 +7,8 @@
 ; RUN:   && diff with without
 ; RUN: split-file %s %t && cd %t && for t in host Deverel; do %opt -t $t -l -L library.ll printf.ll; done \
 ; RUN:   | FileCheck %s --check-prefix PRINTF --implicit-check-not=___dumpBytes_v1b8
+; RUN: split-file %s %t && cd %t && for f in wrong wrong_vector; do \
+; RUN:   { %opt -l -L library.ll $f.ll 2>&1 || true; } | FileCheck %s --check-prefix WRONG || exit 1; done
 
 ;--- library.ll
 @table = internal constant [2 x float (float)*] [float (float)* @in_table, float (float)* null]
@@ -130,4 +132,19 @@ define void @k(i32* %p) {
 declare i32 @printf(i8 addrspace(2)*, ...)
 define void @k() {
   ret void
+}
+
+;--- wrong.ll
+; WRONG: Error: __sin_f32 is declared as float (float, float), but is float (float).
+declare float @__sin_f32(float, float)
+define float @f(float %x) {
+  %y = call float @__sin_f32(float %x, float %x)
+  ret float %y
+}
+
+;--- wrong_vector.ll
+declare <2 x float> @__sin_2f32(<2 x float>, <2 x float>)
+define <2 x float> @f(<2 x float> %x) {
+  %y = call <2 x float> @__sin_2f32(<2 x float> %x, <2 x float> %x)
+  ret <2 x float> %y
 }
