@@ -65,16 +65,20 @@ SCOperand* IRTranslator::NewResult(SCInst* made, const IRInst* inst, uint32_t c)
 }
 
 SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) {
-  uint32_t stateKind = kind::AnyState;
+  uint32_t stateKind = kind::AnyState, number = inst->dst().regNum();
   switch (inst->DstType()) {
     case regtype::LDS: stateKind = kind::LdsState; break;
     case regtype::GDS: stateKind = kind::GdsState; break;
-    case regtype::UAV: stateKind = kind::UavState; break;
+    case regtype::UAV:
+      stateKind = kind::UavState;
+      if (number < ir->uavs.size() && ir->uavs[number].mode == ILResource::kPrivate)
+        stateKind = kind::ScratchGlobalState, number = privateUavs_[number];
+      break;
     case regtype::MEM: stateKind = kind::BufferState; break;
     case regtype::G: stateKind = kind::GlobalState; break;
     case regtype::SMB: stateKind = kind::ScratchGlobalState; break;
   }
-  SCOperand* state = made->SetDstRegSized(i, stateKind, inst->dst().regNum(), 4);
+  SCOperand* state = made->SetDstRegSized(i, stateKind, number, 4);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, state);
   return state;
 }

@@ -128,7 +128,7 @@ struct ManyLanes {
   explicit ManyLanes(uint32_t seed) : asksLanes(seed / 5 % 2) {
     constexpr uint32_t kFirstBuffer = 0x1000, kGroups[] = {100, 64, 256, 100, 34},
                        kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
-    random_il::Program program(seed, kRegisters[seed % 4], asksLanes);
+    random_il::Program program(seed, kRegisters[seed % 4], asksLanes, true, seed / 3 % 2);
     const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;
     workItems = 2 * group;
     for (uint32_t i = 0, lanes; i < workItems && ends; i += lanes) {

@@ -1,10 +1,12 @@
 // Random IL programs: made as a tree, said as IL text, and run here to know what they must leave in memory. They compute,
 // branch, loop, switch, call functions that return early, and use a private array, local memory, a buffer and its atomics.
-// In some, the lanes of a wave ask each other. So here, too, those run together that are at the same statement.
+// In some, the lanes of a wave ask each other. So here, too, those run together that are at the same statement. Others have
+// more private memory: a second array, and a buffer for each lane whose bytes, halves and dwords they change.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <iterator>
 #include <limits>
 #include <random>
@@ -15,6 +17,7 @@ namespace random_il {
 
 constexpr uint32_t kRegisters = 6, kMostRegisters = 60;
 constexpr uint32_t kArray = 8, kWords = 16;                       // of the array x0, of local memory and of the buffer
+constexpr uint32_t kOwnRows = 4, kOwnBytes = 32;                  // of the array x1, and of the lane's own buffer
 constexpr uint32_t kResult = kWords + 4 * kRegisters;             // dwords of the buffer: then come the registers
 constexpr uint32_t kLanes = 34;                                   // that each wave has
 constexpr uint32_t kValues[4] = {16, 5, 0x9E3779B9, 64};
@@ -22,6 +25,8 @@ constexpr uint32_t kValues[4] = {16, 5, 0x9E3779B9, 64};
 struct Machine {
   uint32_t r[kMostRegisters][4];
   uint32_t x[kArray][4] = {};
+  uint32_t y[kOwnRows][4] = {};
+  uint8_t own[kOwnBytes] = {};
   uint32_t lds[kWords] = {}, memory[kWords + 4 * kMostRegisters] = {};
   uint32_t known;                                                  // r23: lanes that are off have it, too
 };
@@ -41,12 +46,16 @@ struct Ways {                                                      // the lanes 
 
 struct Statement {
   enum Kind { Assign, Float, Wide, Half, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report,
+              Own,                                                 // private memory, through the last fields
               Joined, ReadLane, Receive, ReadAnyLane, ReceiveFromAll } kind;     // of the wave
   uint32_t op = 0, dst = 0, mask = 15;
   bool conditional = false;                                        // a jump: only when source 0 isn't 0
   uint32_t src[3] = {}, swizzle[3][4] = {};
   std::vector<std::vector<Statement>> bodies;                      // then, else; cases
   std::vector<int> labels;                                         // of cases; -1: default
+  enum Change { Load, Store, Sum } change = Load;
+  uint32_t place = 0;                                              // a byte of the own buffer, or of x1 behind it
+  bool isVariable = false;                                         // source 0 is added to the place
 };
 using Body = std::vector<Statement>;
 
@@ -136,9 +145,10 @@ constexpr WaveOp kWaveOps[] = {
 class Program {
  public:
   // `asksLanes`: lanes of a wave ask each other. Without `shares`, it uses no memory that others see: for vertex and pixel
-  // programs.
-  explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false, bool shares = true)
-      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes), shares_(shares) {
+  // programs. `owns`: there is more private memory.
+  explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false, bool shares = true,
+                   bool owns = false)
+      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes), shares_(shares), owns_(owns) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
@@ -153,6 +163,7 @@ class Program {
             std::to_string(64 * groupSize) + "\ndcl_indexed_temp_array x0[8]\n"
             "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
             "dcl_cb cb1[2]\n";
+    if (owns_) Line("dcl_typeless_uav_id(8)_stride(4)_length(32)_access(private)\ndcl_indexed_temp_array x1[4]");
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
     for (uint32_t i = 0; i < registers_; ++i)
       Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
@@ -164,6 +175,8 @@ class Program {
     }
     if (asksLanes_) Line("dcl_wavesize 64\nimad r23.x, vAbsTidFlat.x, l2.z, l1.y");
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
+    for (uint32_t i = 0; i < kOwnRows && owns_; ++i) Line("mov x1[" + std::to_string(i) + "], l0.x");
+    for (uint32_t i = 0; i < kOwnBytes && owns_; i += 16) Line("uav_raw_store_id(8) mem0, " + Number(i) + ", l0.xxxx");
     for (uint32_t i = 0; i < kWords; ++i) Line("iadd r20.x, r24.y, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
     Say(main_);
     if (groupSize > 1) {
@@ -253,6 +266,14 @@ class Program {
       s.kind = Statement::Kind(Statement::Joined + Random(place.isMain ? 5 : 3));
       s.op = Random(2 * std::size(kWaveOps));
       if (s.kind == Statement::Joined && kWaveOps[s.op / 2].wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
+      return s;
+    }
+    if (owns_ && !Random(3)) {
+      s.kind = Statement::Own;
+      s.change = Statement::Change(Random(3));
+      s.op = 1 << Random(3);                                       // bytes
+      s.place = Random(kOwnBytes + 16 * kOwnRows);
+      s.isVariable = !Random(4);
       return s;
     }
     const uint32_t what = Random(20);
@@ -380,6 +401,7 @@ class Program {
         Line(address + "\niadd r20.x, r20.x, r24.x");
         Line("uav_read_add_id(0) r21.x, r20.x, " + Scalar(s, 1));
         return Line("mov " + Destination(s) + ", r21.x");
+      case Statement::Own: return SayOwn(s);
       case Statement::Joined:
         return Line((s.op % 2 ? "wave_scan_" : "wave_") + std::string(kWaveOps[s.op / 2].name) + " " + Destination(s) + ", " + Source(s, 0));
       case Statement::ReadLane:                                    // the first one that runs
@@ -398,6 +420,26 @@ class Program {
           Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, " + Register(i));
         return;
     }
+  }
+
+  void SayOwn(const Statement& s) {
+    const bool inArray = s.place >= kOwnBytes;
+    std::string element;
+    if (inArray) {
+      const std::string row = std::to_string(s.place / 16 % kOwnRows);
+      if (s.isVariable) Line("iadd r20.x, " + Scalar(s, 0) + ", " + Number(s.place / 16) + "\niand r20.x, r20.x, l0.w");
+      element = (s.isVariable ? "x1[r20.x]." : "x1[" + row + "].") + "xyzw"[s.place / 4 % 4];
+    } else if (s.isVariable) {
+      Line("iadd r20.x, " + Scalar(s, 0) + ", " + Number(s.place) + "\niand r20.x, r20.x, " + Number(kOwnBytes - s.op));
+    } else {
+      Line("mov r20.x, " + Number(s.place & -s.op));
+    }
+    static const char *kLoads[] = {"", "ubyte", "short", "", "raw"}, *kStores[] = {"", "byte", "short", "", "raw"};
+    if (s.change != Statement::Store)
+      Line(inArray ? "mov r21.x, " + element : "uav_" + std::string(kLoads[s.op]) + "_load_id(8) r21.x, r20.x");
+    if (s.change == Statement::Load) return Line("mov " + Destination(s) + ", r21.x");
+    Line((s.change == Statement::Sum ? "iadd r21.x, r21.x, " : "mov r21.x, ") + Scalar(s, 1));
+    Line(inArray ? "mov " + element + ", r21.x" : "uav_" + std::string(kStores[s.op]) + "_store_id(8) mem0.x, r20.x, r21.x");
   }
 
   // ---- Computing
@@ -545,6 +587,18 @@ class Program {
         write([&](uint32_t c) { return element[s.swizzle[1][c]]; });
         break;
       }
+      case Statement::Own: {
+        const uint32_t added = s.isVariable ? a[0][0] : 0, size = s.place < kOwnBytes ? s.op : 4;
+        void* at = s.place < kOwnBytes ? static_cast<void*>(m.own + ((s.place + added) & (kOwnBytes - size)))
+                                       : &m.y[(s.place / 16 + added) % kOwnRows][s.place / 4 % 4];
+        uint32_t value = 0;
+        memcpy(&value, at, size);
+        if (size == 2) value = int16_t(value);
+        if (s.change == Statement::Load) write([&](uint32_t) { return value; });
+        value = a[1][0] + (s.change == Statement::Sum ? value : 0);
+        if (s.change != Statement::Load) memcpy(at, &value, size);
+        break;
+      }
       case Statement::LdsStore: m.lds[word] = a[1][0]; break;
       case Statement::LdsLoad: write([&](uint32_t) { return m.lds[word]; }); break;
       case Statement::Atomic: {
@@ -562,7 +616,7 @@ class Program {
 
   std::mt19937 random_;
   uint32_t registers_, variant_, firstOutput_ = 0;
-  bool asksLanes_, shares_;
+  bool asksLanes_, shares_, owns_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;

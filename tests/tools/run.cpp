@@ -235,10 +235,10 @@ std::string ilTextOf(uint32_t family, const Request& request) {
 void printCounts(const GpuKernel& kernel) {
   const sctest::Executor::Counts& all = kernel.counts;
   const auto wave = [&](uint64_t cycles) { return (unsigned long long)(cycles / kernel.waves); };
-  printf("waves: %u, %u at once\ninstructions: %llu\naccesses: memory %llu, local %llu, scalar %llu, private %llu\n"
+  printf("waves: %u, %u at once\ninstructions: %llu\naccesses: memory %llu, local %llu, scalar %llu, private %llu in %u dwords of a lane\n"
          "cycles of a wave: issued %llu, alone %llu, shared %.0f\n",
          kernel.waves, kernel.wavesAtOnce(), (unsigned long long)all.instructions, (unsigned long long)all.memory,
-         (unsigned long long)all.local, (unsigned long long)all.scalar, (unsigned long long)all.privateMemory,
+         (unsigned long long)all.local, (unsigned long long)all.scalar, (unsigned long long)all.privateMemory, kernel.output().ScratchSize,
          wave(all.issued), wave(all.alone), kernel.sharedCycles());
 }
 

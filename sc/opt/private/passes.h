@@ -7,5 +7,8 @@
 namespace sc {
 
 void EmbedScratchConstants(Compiler* compiler);     // arrays of constants alone are read from the program's code
+void RefineMemory(Compiler* compiler);              // elements whose place is known become registers
+void ReuseStoredValues(Compiler* compiler);         // loads read what is still in a register
+void ReleaseUnusedScratch(Compiler* compiler);      // a program that accesses no array gets no private memory
 
 }  // namespace sc

@@ -1,0 +1,235 @@
+// Loads of private memory that read what the program still has in a register, and stores that nobody sees.
+//
+//     a[2] = x                     a[i] = z                  a[2] = x, a[2] = y
+//     y = a[2]      →  y = x       y = a[i]     →  y = z                            →  a[2] = y
+//
+// The walk takes blocks in the order of the dominator tree, so it has seen all that was stored on each way to a load. What
+// it knows of an array holds for one era. A store to an unknown place begins another one, and so does a block where ways
+// meet that have stored something.
+#include "sc/core/build.h"
+#include "sc/core/dominators.h"
+#include "sc/opt/private/passes.h"
+#include "sc/opt/private/refine_memory.h"
+
+namespace sc {
+namespace {
+
+// A dword of an array. Without a base its address is a constant.
+struct Place {
+  uint32_t array;
+  const SCOperand* base;
+  uint32_t dword;
+};
+struct PlaceTraits {
+  static uint32_t Hash(const Place& p) {
+    return HashInt(p.dword ^ p.array << 20 ^ (p.base ? uint32_t(p.base->reg) << 8 | p.base->kind : 0));
+  }
+  static bool Equal(const Place& a, const Place& b) {
+    return a.base == b.base && a.dword == b.dword && a.array == b.array;
+  }
+};
+
+// ---- Loads
+
+class StoredValues {
+ public:
+  explicit StoredValues(SCCFG* cfg)
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), places_(arena_, 64), known_(arena_), undo_(arena_),
+        eras_(arena_, 64) {}
+
+  void Run() {
+    known_.PushBack({});
+    SCDominator(cfg_).Compute();
+    for (const FuncRegion* function : cfg_->functions) Walk(function->entry);
+  }
+
+ private:
+  struct Value {                // of a dword's bytes
+    uint32_t era;
+    const SCOperand* state;     // of the array, right behind the access
+    SCSource source;            // what was stored there, or loaded from there …
+    const SCBlock* block;       // … and where
+    uint8_t first, size;
+  };
+  struct Undo {
+    uint32_t place;
+    Value value;
+  };
+  struct Step {
+    SCBlock* next;              // child in the dominator tree
+    uint32_t undo;
+  };
+
+  void Walk(SCBlock* entry) {
+    Vector<Step> path(arena_);
+    path.PushBack({entry, 0});
+    while (!path.empty()) {
+      Step& step = path.back();
+      while (undo_.size() > step.undo) {   // what the last child has left
+        const Undo undo = undo_.PopBack();
+        known_[undo.place] = undo.value;
+      }
+      SCBlock* block = step.next;
+      if (!block) {
+        path.PopBack();
+        continue;
+      }
+      step.next = block == entry ? nullptr : block->dom.sibling;
+      for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+        next = inst->GetNextInst();
+        if (const SCOperand* state = StateRead(inst)) Visit(inst, state);
+      }
+      path.PushBack({block->dom.child, undo_.size()});
+    }
+  }
+
+  void Visit(SCInst* inst, const SCOperand* state) {
+    SCRefineMemoryAccess access;
+    if (inst->IsPhi()) {
+      const int32_t only = inst->GetUniquePhiSource();
+      if (only >= 0) eras_.SetPair(inst->GetDst(), EraOf(inst->GetSrc(only)));
+    } else if (access.Read(inst) && access.offset % access.size == 0) {
+      if (inst->IsLoad()) Load(access, state);
+      else Store(access, state);
+    }
+  }
+
+  uint32_t EraOf(const SCOperand* state) {
+    uint32_t era = eras_.Lookup(state);
+    if (!era) eras_.SetPair(state, era = ++lastEra_);
+    return era;
+  }
+
+  uint32_t PlaceOf(const SCRefineMemoryAccess& access, const SCOperand* state) {
+    const Place place = {uint32_t(state->reg), access.base, access.offset / 4};
+    uint32_t i = places_.Lookup(place);
+    if (!i) {
+      i = known_.size();
+      known_.PushBack({});
+      places_.SetPair(place, i);
+    }
+    return i;
+  }
+
+  void Know(uint32_t place, const Value& value) {
+    undo_.PushBack({place, known_[place]});
+    known_[place] = value;
+  }
+
+  void Store(const SCRefineMemoryAccess& access, const SCOperand* state) {
+    const SCInst* store = access.inst;
+    if (!access.base) eras_.SetPair(store->GetDst(), EraOf(state));
+    Know(PlaceOf(access, state), {EraOf(store->GetDst()), store->GetDst(), store->src(2), store->block,
+                                  uint8_t(access.offset % 4), uint8_t(access.size)});
+  }
+
+  void Load(const SCRefineMemoryAccess& access, const SCOperand* state) {
+    SCInst* load = access.inst;
+    const uint32_t place = PlaceOf(access, state), first = access.offset % 4;
+    const Value& value = known_[place];
+    // What was stored through a variable lasts until the next store.
+    const bool isCurrent = access.base ? value.state == state : value.era == EraOf(state);
+    // A scalar is what it was in the same round of the same loop. Vectors are kept for each lane.
+    const bool isThere = isCurrent && (!value.source.opnd->IsScalarRegister() || value.block == load->block);
+    if (!isThere || first < value.first || first + access.size > value.first + value.size) {
+      if (access.size == 4) Know(place, {EraOf(state), state, {load->GetDst(), 4, 0}, load->block, 0, 4});
+      return;
+    }
+    SCInst* now = Build(cfg_->compiler,
+                        access.size == 4  ? op::V_MOV_B32
+                        : access.isSigned ? op::V_BFE_I32
+                                          : op::V_BFE_U32,
+                        To(load));
+    now->SetSrcFull(0, value.source.opnd, value.source.subloc, value.source.size, value.source.size < 4);
+    if (access.size < 4) {
+      now->SetSrcImm(1, 8 * (first - value.first));
+      now->SetSrcImm(2, 8 * access.size);
+    }
+    now->origin = load->origin;
+    load->block->InsertBefore(load, now);
+    load->Remove();
+  }
+
+  SCCFG* cfg_;
+  Arena* arena_;
+  HashMap<Place, uint32_t, PlaceTraits> places_;
+  Vector<Value> known_;           // by place, from 1
+  Vector<Undo> undo_;
+  HashMap<const SCOperand*, uint32_t, IdTraits> eras_;   // by state
+  uint32_t lastEra_ = 0;
+};
+
+// ---- Stores, from the last one of a block up
+
+class OverwrittenStores {
+ public:
+  explicit OverwrittenStores(SCCFG* cfg)
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), eras_(arena_), overwritten_(arena_, 64), before_(arena_, 16) {}
+
+  void Run() {
+    for (SCBlock* block : cfg_->blocks) {
+      blockStart_ = lastEra_;
+      for (SCInst *inst = block->GetLastInst(), *next; inst; inst = next) {
+        next = inst->GetPrevInst();
+        if (!inst->IsPhi()) Visit(inst);
+      }
+    }
+    if (!before_.size()) return;
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+          if (SCOperand* state = inst->GetSrc(i); state && state->kind == kind::ScratchGlobalState)
+            if (SCOperand* now = Current(state); now != state) inst->SetSrc(i, now);
+  }
+
+ private:
+  void Visit(SCInst* inst) {
+    for (const SCSource& source : inst->srcs()) {
+      if (!source.opnd || source.opnd->kind != kind::ScratchGlobalState) continue;
+      uint32_t& era = eras_.At(source.opnd->reg);   // ends when the array may be read anywhere
+      if (era <= blockStart_) era = ++lastEra_;
+      SCRefineMemoryAccess access;
+      if (!access.Read(inst) || access.base) {
+        if (!inst->IsStore()) era = ++lastEra_;
+        continue;
+      }
+      const Place place = {uint32_t(source.opnd->reg), nullptr, access.offset / 4};
+      if (inst->IsLoad()) {
+        overwritten_.SetPair(place, 0);
+      } else if (overwritten_.Lookup(place) == era) {
+        before_.SetPair(inst->GetDst(), source.opnd);
+        inst->Remove();
+        return;
+      } else if (access.size == 4) {
+        overwritten_.SetPair(place, era);
+      }
+    }
+  }
+
+  SCOperand* Current(SCOperand* state) {
+    SCOperand* now = state;
+    while (SCOperand* before = before_.Lookup(now)) now = before;
+    for (SCOperand* next; state != now; state = next) {   // the next walk is a short one
+      next = before_.Lookup(state);
+      before_.SetPair(state, now);
+    }
+    return now;
+  }
+
+  SCCFG* cfg_;
+  Arena* arena_;
+  Vector<uint32_t> eras_;         // by array
+  HashMap<Place, uint32_t, PlaceTraits> overwritten_;    // the era in which that happens further down
+  HashMap<SCOperand*, SCOperand*, IdTraits> before_;     // the state in front of a store that is gone
+  uint32_t lastEra_ = 0, blockStart_ = 0;
+};
+
+}  // namespace
+
+void ReuseStoredValues(Compiler* compiler) {
+  if (compiler->cfg->scratchGlobals.empty()) return;
+  StoredValues(compiler->cfg).Run();
+  OverwrittenStores(compiler->cfg).Run();
+}
+
+}  // namespace sc
