@@ -3,6 +3,7 @@
 #include <array>
 
 #include "sc/core/cfg.h"
+#include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -216,6 +217,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   resources.userSgprs = userSgprCount;
   resources.streamOutBuffers = streamOutBufferMask[0];
   resources.paramSlots = UsesParamSlots();
+  resources.offChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
   vertex->SPI_SHADER_PGM_RSRC2_VS = target->PackVsResources(resources);
   std::copy(std::begin(sgprMod), std::end(sgprMod), vertex->sgpr_mod);
   std::copy(std::begin(vgprMod), std::end(vgprMod), vertex->vgpr_mod);
@@ -343,7 +345,7 @@ uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
   SCShaderOutputHS* whole = static_cast<SCShaderOutputHS*>(record);
   whole->size = sizeof *whole;
   SCHullPart& part = whole->hull;
-  part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount, false, false);
+  part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount, compiler->limits->GetStageModeBits(), false);
   part.numInputCP = numInputCP, part.numOutputCP = numOutputCP, part.numPatchConst = numPatchConst;
   part.cpStride = cpStride;
   part.numThreadsPerPatch = numThreadsPerPatch;

@@ -17,7 +17,6 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
 static void CheckPlaces(Compiler* compiler) {
   const HwLimits* limits = compiler->limits;
   const uint32_t stage = compiler->stage();
-  if ((stage == SCStageHS || stage == SCStageDS) && limits->GetStageModeBits()) compiler->MissingStep("patches off the chip");
   const bool hasRing = stage == SCStageGS || limits->IsExportVertexStage() || limits->IsExportDomainStage();
   if (hasRing && limits->KeepsRingsOnChip()) compiler->MissingStep("rings in local memory");
 }

@@ -266,15 +266,18 @@ class ExpansionInfo {
   IRSource IndexOf(const ILOperand& index, uint32_t limit, bool post);
   IRSource ReadShared(VRegInfo* address);
   void WriteShared(VRegInfo* address, uint32_t mask, VRegInfo* value);
+  IRSource ReadResult(VRegInfo* address);
   IRSource ReadPatch(const ILOperand& operand);
   void StoreHullOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result);
   void ExportToLocalMemory();
   bool ExpandPhase();
   void FinishHull();
+  void ExportAt(ExportTo to, VRegInfo* value, uint32_t written, VRegInfo* place);
   uint32_t phase_ = 0, instances_ = 0;               // of the phase
   bool isInPhase_ = false;
   VRegInfo* instance_ = nullptr;                     // that the lane runs
   VRegInfo* patchConstants_[2] = {};                 // rows of the driver's
+  VRegInfo* ownPatch_ = nullptr;                           // of a domain program's vertex
 
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);

@@ -10,8 +10,13 @@
 //
 // All of it lies in the local memory of a group of patches. The driver's constants tell where: bytes.
 //
-//     row 0   a vertex · a control point, for the domain program · one, for the hull program · where the control points begin
-//     row 1   constants of a patch · where they begin · control points of a patch
+//     row 0   a vertex · a control point · how many patches are in the group · where the control points begin
+//     row 1   constants of a patch · where they begin · control points of a patch · the limit below
+//
+// Domain programs may run on other units. Then the hull program copies its results to a buffer off the chip, where they have
+// the same places. A client can leave the decision to the program: results stay in local memory while the tessellation factors
+// of the group add up to no more than a limit. The buffer of the factors begins with a dword that says how it went, and the
+// hardware tells the domain program.
 #include <algorithm>
 #include <iterator>
 
@@ -30,8 +35,10 @@ enum HullInput : uint32_t { Patch = 0, PatchInGroup = 1, ControlPoint = 2, Verte
 enum DomainInput : uint32_t { PlaceU = 16, PlaceV = 17 };
 
 enum class PatchConstant : uint32_t {          // 4 · row + channel
-  VertexStride = 0, DomainPointStride = 1, PointStride = 2, PointStart = 3, ConstantStride = 4, ConstantStart = 5, PatchStride = 6
+  VertexStride = 0, PointStride = 1, Patches = 2, PointStart = 3, ConstantStride = 4, ConstantStart = 5, PatchStride = 6,
+  FactorLimit = 7
 };
+enum OffChip : uint32_t { Never, ForManyFactors, Always };
 
 }  // namespace
 
@@ -158,6 +165,18 @@ IRSource ExpansionInfo::ReadShared(VRegInfo* address) {
   return IRSource(value);
 }
 
+// Of a patch, for the domain program.
+IRSource ExpansionInfo::ReadResult(VRegInfo* address) {
+  const uint32_t mode = compiler->limits->GetStageModeBits();
+  if (compiler->stage() == SCStageHS || mode == Never) return ReadShared(address);
+  VRegInfo* value = NewTemp();
+  QueuePreInst(BuildInst(IrFetchVertex, value, kWriteAll, {IRSource(address, kSwizzleX)}));
+  if (mode == Always) return IRSource(value);
+  const IRSource isFar(cfg->LoadInput(SlotPatchOffChip), kSwizzleX), near = ReadShared(address);
+  QueuePreInst(BuildInst(IrCndEInt, value, kWriteAll, {isFar, near, IRSource(value)}));
+  return IRSource(value);
+}
+
 // ---- What the programs read
 
 IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
@@ -165,7 +184,15 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
   const bool isHull = compiler->stage() == SCStageHS;
   auto constant = [this](C which) { return PatchConstantOf(uint32_t(which)); };
   auto input = [this](uint32_t slot) { return IRSource(cfg->LoadInput(slot), kSwizzleX); };
-  const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes), patch = input(PatchInGroup);
+  const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes);
+  IRSource patch = input(PatchInGroup);
+  if (!isHull && compiler->limits->GetStageModeBits() != Never) {   // the highest bit says something else
+    if (!ownPatch_) {
+      ownPatch_ = NewTemp();
+      EmitAtEntry(BuildInst(IrAndInt, ownPatch_, kWriteX, {patch, IRSource::Int(0x7FFFFFFF)}));
+    }
+    patch = IRSource(ownPatch_, kSwizzleX);
+  }
   switch (operand.type) {
     case reg::vPrimIndex: return input(isHull ? uint32_t(Patch) : 18);
     case reg::vOutputControlPointId: return input(ControlPoint);
@@ -178,14 +205,14 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
       return IRSource(place);
     }
     case reg::vpc:
-      return ReadShared(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)},
+      return ReadResult(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)},
                                           {IndexOf(operand, kMostRegisters, false), bytes}}));
   }
   if (!operand.second) compiler->FatalError(SCFatalProgram);
   const IRSource point = IndexOf(operand, kMostControlPoints, false), reg = IndexOf(*operand.second, kMostRegisters, false);
   if (!isHull)
-    return ReadShared(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
-                                        {point, constant(C::DomainPointStride)}, {reg, bytes}}));
+    return ReadResult(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
+                                        {point, constant(C::PointStride)}, {reg, bytes}}));
   VRegInfo* first = NewTemp();                   // of the patch
   if (operand.type != reg::vocp || cfg->hull.passesPoints) {
     QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.inputPoints)}));
@@ -216,8 +243,11 @@ void ExpansionInfo::StoreHullOutput(const ILOperand& operand, uint32_t mask, VRe
   const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes),
                  patch(cfg->LoadInput(PatchInGroup), kSwizzleX), reg = IndexOf(operand, kMostRegisters, true);
   const bool isPoint = phase_ == ControlPointPhase && operand.type != reg::vpc;
-  if (isPoint && hull.passesPoints) return;
   const uint32_t end = (operand.relative == Relative::None ? operand.number : int32_t(kMostRegisters) - 1) + 1;
+  if (isPoint && hull.passesPoints) {
+    hull.passedRegisters = std::max(hull.passedRegisters, end);
+    return;
+  }
   uint32_t& registers = isPoint ? hull.pointRegisters : hull.constantRegisters;
   registers = std::max(registers, end);
   if (!isPoint)
@@ -298,29 +328,94 @@ void ExpansionInfo::FinishHull() {
   if (isInPhase_) compiler->FatalError(SCFatalProgram);
   const IRCFG::Hull& hull = cfg->hull;
   constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
+  const uint32_t mode = compiler->limits->GetStageModeBits();
+  const bool hasHeader = mode != Never && compiler->family != 7;
+  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX), point(cfg->LoadInput(ControlPoint), kSwizzleX);
+  VRegInfo *first = NewTemp(), *sum = NewTemp(), *place = NewTemp(), *header = NewTemp(),
+           *memory = GetILRegister(regtype::LDS, 0);
+  Emit(IrOrInt, first, kWriteX, {patch, point});
+  const IRSource atPlace(place, kSwizzleX), all(sum, kSwizzleX), isOther(first, kSwizzleX);
+  if (mode == ForManyFactors) {                          // their sum lies behind what the patches have
+    VRegInfo* end = AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                                      {PatchConstantOf(uint32_t(C::Patches)), PatchConstantOf(uint32_t(C::ConstantStride))}});
+    FlushQueuedInsts(false);
+    Emit(IrMovFloat, place, kWriteX, {IRSource(end, kSwizzleX)});
+    Emit(IrMovFloat, sum, kWriteX, {IRSource::Int(0)});
+    OpenIf(isOther, true);
+    Emit(IrLDSWrite, memory, kWriteAll, {atPlace, all, IRSource(memory)});
+    CloseIf();
+  }
   OpenFence(true, true, false, false, false);
-  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX);
-  OpenIf(IRSource(cfg->LoadInput(ControlPoint), kSwizzleX), true);
+  OpenIf(point, true);
   uint32_t next[2] = {0, kEdges[hull.domain]};
   for (uint32_t i = 0; i < hull.factorCount; ++i) {
     const IRCFG::Hull::Factor& factor = hull.factors[i];
-    uint32_t place = next[factor.isInside]++;
-    if (place >= kFactors[hull.domain]) compiler->FatalError(SCFatalProgram);
-    if (hull.domain == 0) place = 1 - place;               // lines: density, then detail
+    uint32_t number = next[factor.isInside]++;
+    if (number >= kFactors[hull.domain]) compiler->FatalError(SCFatalProgram);
+    if (hull.domain == 0) number = 1 - number;             // lines: density, then detail
     VRegInfo *address = AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
                                           {patch, PatchConstantOf(uint32_t(C::ConstantStride))},
                                           {IRSource::Int(1), IRSource::Int(kRegisterBytes * factor.reg)}});
     const IRSource value = ReadShared(address);
-    VRegInfo *to = AddressOf(false, {{patch, IRSource::Int(4 * kFactors[hull.domain])}, {IRSource::Int(1), IRSource::Int(4 * place)}}),
+    VRegInfo *to = AddressOf(false, {{patch, IRSource::Int(4 * kFactors[hull.domain])}, {IRSource::Int(1), IRSource::Int(4 * (number + hasHeader))}}),
              *own = NewTemp();
     FlushQueuedInsts(false);
     Emit(IrMovFloat, own, kWriteX, {value[factor.channel]});
-    IRInst* store = Export(ExportTo::Factor, 0, own, 1);
-    SetSource(store, 2, IRSource(to, kSwizzleX));
-    store->srcCount = 2;
-    EmitInst(store);
+    ExportAt(ExportTo::Factor, own, 1, to);
+    if (mode == ForManyFactors) Emit(IrAddFloat, sum, kWriteX, {all, IRSource(own, kSwizzleX)});
+  }
+  if (mode == ForManyFactors) {
+    Emit(IrRoundNearestEven, sum, kWriteX, {all});
+    Emit(IrF2UInt, sum, kWriteX, {all});
+    IRInst* add = BuildInst(IrLDSAtomicU32, memory, kWriteAll, {atPlace, all, IRSource(memory)});
+    constexpr uint32_t kAdd = 3;
+    add->opData[0] = kAdd;
+    EmitInst(add);
   }
   CloseIf();
+  if (mode == Never) return;
+
+  Emit(IrMovFloat, header, kWriteX, {IRSource::Int(1u << 31)});
+  if (mode == ForManyFactors) {
+    OpenFence(true, true, false, false, false);
+    Emit(IrLDSRead, sum, kWriteX, {atPlace, IRSource(memory)});
+    Emit(IrUInt2F, sum, kWriteX, {all});
+    Emit(IrSetGTDx10, sum, kWriteX, {all, PatchConstantOf(uint32_t(C::FactorLimit))});
+    Emit(IrAndInt, header, kWriteX, {IRSource(header, kSwizzleX), all});
+  }
+  if (hasHeader) {
+    OpenIf(isOther, true);
+    Emit(IrMovFloat, place, kWriteX, {IRSource::Int(0)});
+    ExportAt(ExportTo::Factor, header, 1, place);
+    CloseIf();
+  }
+  if (mode == ForManyFactors) OpenIf(all, false);
+  // Each lane copies its control point, the first one also what the patch has once.
+  auto copy = [this](VRegInfo* from, uint32_t registers) {
+    for (uint32_t i = 0; i < registers; ++i) {
+      VRegInfo *at = NewTemp(), *value = ReadShared(from).reg;
+      FlushQueuedInsts(false);
+      Emit(IrMovFloat, at, kWriteX, {IRSource(from, kSwizzleX)});
+      ExportAt(ExportTo::OffChip, value, 15, at);
+      Emit(IrAddInt, from, kWriteX, {IRSource(from, kSwizzleX), IRSource::Int(kRegisterBytes)});
+    }
+  };
+  copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
+                         {patch, PatchConstantOf(uint32_t(C::PatchStride))},
+                         {point, PatchConstantOf(uint32_t(C::PointStride))}}),
+       hull.passesPoints ? hull.passedRegisters : hull.pointRegisters);
+  OpenIf(point, true);
+  copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                         {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}), hull.constantRegisters);
+  CloseIf();
+  if (mode == ForManyFactors) CloseIf();
+}
+
+void ExpansionInfo::ExportAt(ExportTo to, VRegInfo* value, uint32_t written, VRegInfo* place) {
+  IRInst* store = Export(to, 0, value, written);
+  SetSource(store, 2, IRSource(place, kSwizzleX));
+  store->srcCount = 2;
+  EmitInst(store);
 }
 
 }  // namespace sc

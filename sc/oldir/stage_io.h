@@ -48,7 +48,8 @@ struct StageOutput {
 // Ring: to the stage behind this one; source 2 is the place of a vertex there, if the program emits several.
 // Message: no data but what happens in stream word 6: word 4 tells it, as of the machine's own message.
 // Factor: of the tessellation; source 2 is its place, in bytes.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor };
+// OffChip: a register of a patch, for domain programs on other units; source 2 likewise.
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor, OffChip };
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;
@@ -60,5 +61,6 @@ enum PixelSlot : uint32_t {
   SlotPullModel = 14,                // what weights anywhere can be computed from
   SlotLiveLanes = 15,                // none of them: all ones where a pixel is covered
 };
+constexpr uint32_t SlotPatchOffChip = 19;   // for a domain program: whether the patch's data has left the chip
 
 }  // namespace sc

@@ -5,6 +5,7 @@
 // the live-in list numbers the definitions in the hardware's order.
 #include "sc/core/cfg.h"
 #include "sc/core/retry.h"
+#include "sc/target/hw_limits.h"
 #include "sc/target/live_ins.h"
 #include "sc/target/target_info.h"
 
@@ -27,20 +28,28 @@ void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
 void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
   const SCWellKnownValues& known = compiler_->cfg->known;
   SCInst* const* from = known.fromHardware;
+  const uint32_t offChip = compiler_->limits->GetStageModeBits();
+  const bool isDomain = stage() == SCStageDS;
   auto append = [&liveIns](std::initializer_list<SCInst*> inputs) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
   };
   switch (mode) {
     case kVertexMode:
+      if (isDomain && offChip && !from[HwStreamOutInfo]) liveIns.Skip(1);
       append({from[HwStreamOutInfo], from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1],
-              from[HwStreamOutOffset + 2], from[HwStreamOutOffset + 3]});
+              from[HwStreamOutOffset + 2], from[HwStreamOutOffset + 3], from[HwOffChip]});
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     case kPixelMode:
       if (!from[HwParameters]) liveIns.Skip(1);
       return append({from[HwParameters], from[HwWaveCount], known.scratchOffset});
     case kComputeMode: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
     case kExportMode:
+      if (isDomain && offChip) {
+        for (SCHwValue which : {HwOffChip, SCHwValue(HwStreamOutInfo)})
+          if (from[which]) liveIns.Append(from[which]);
+          else liveIns.Skip(1);
+      }
       if (!from[HwRingDescriptor]) liveIns.Skip(1);
       return append({from[HwRingDescriptor], known.scratchOffset});
     case kGeometryMode:
@@ -51,6 +60,8 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       return append({known.scratchOffset});
     case kLocalMode: return append({known.scratchOffset});
     case kHullMode:
+      if (offChip && !from[HwOffChip]) liveIns.Skip(1);
+      append({from[HwOffChip]});
       if (!from[HwTessFactors]) liveIns.Skip(1);
       return append({from[HwTessFactors], known.scratchOffset});
   }

@@ -19,16 +19,6 @@ constexpr uint32_t kOffsetLimit = 4096;                // of a buffer access
 
 }  // namespace
 
-// Where the wave's part begins.
-SCInst* IRTranslator::RingOffset() {
-  SCInst*& offset = cfg->known.fromHardware[HwRingDescriptor];
-  if (!offset) {
-    offset = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
-    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(offset);
-  }
-  return offset;
-}
-
 SCOperand* IRTranslator::GeometryInput(uint32_t index) {
   const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
   SCInst* input = VectorInput(place.reg, 1, 0, 0);
@@ -39,6 +29,7 @@ SCOperand* IRTranslator::GeometryInput(uint32_t index) {
 }
 
 void IRTranslator::FetchVertex(IRInst* inst) {
+  if (compiler->stage() == SCStageDS) return AccessOffChip(inst, op::BUFFER_LOAD_DWORDX4);
   SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
   SCInst* ring = interface->LoadGlobalDescriptor(IntoGeometry, block);
   for (uint32_t c = 0; c < 4; ++c) {
@@ -120,7 +111,7 @@ void IRTranslator::StoreToRing(IRInst* inst) {
       SetSource(store, 0, inst, 2, 0);
       if (far) store->SetSrc(0, Emit(op::V_ADD_U32, VectorTemp(), SrcOf(store, 0), far)->GetDst());
     }
-    store->SetSrc(1, RingOffset()->GetDst());
+    store->SetSrc(1, HardwareInput(HwRingDescriptor)->GetDst());
     SetSource(store, 2, inst, 1, c);
     store->SetSrc(3, ring->GetDst());
     store->SetDstRegSized(0, kind::BufferState, 0, 4);
@@ -133,16 +124,32 @@ void IRTranslator::StoreToRing(IRInst* inst) {
   }
 }
 
+// A whole register of a patch. The hardware tells where the data of its group begins.
+void IRTranslator::AccessOffChip(IRInst* inst, uint32_t opcode) {
+  constexpr uint32_t kBuffer = 40;
+  const bool isLoad = compiler->stage() == SCStageDS;
+  SCInst* access = New(opcode, inst);
+  uint32_t next = 0;
+  SetSource(access, next++, inst, isLoad ? 1 : 2, 0);
+  access->SetSrc(next++, HardwareInput(HwOffChip)->GetDst());
+  if (!isLoad) SetSources(access, next++, inst, 1, 0, 4);
+  access->SetSrc(next++, interface->LoadGlobalDescriptor(kBuffer, block)->GetDst());
+  SCInstMemBuf* fields = access->As<SCInstMemBuf>();
+  fields->idxen = 0, fields->offen = fields->glc = 1;
+  if (isLoad) {
+    build::Add(access, VectorTemp(4));
+    SetResults(inst, access->GetDst());
+  } else {
+    access->SetDstRegSized(0, kind::BufferState, 0, 4);
+  }
+  Place(access);
+}
+
 void IRTranslator::StoreFactor(IRInst* inst) {
   constexpr uint32_t kFactors = 36;
-  SCInst*& start = cfg->known.fromHardware[HwTessFactors];
-  if (!start) {
-    start = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
-    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(start);
-  }
   SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
   SetSource(store, 0, inst, 2, 0);
-  store->SetSrc(1, start->GetDst());
+  store->SetSrc(1, HardwareInput(HwTessFactors)->GetDst());
   SetSource(store, 2, inst, 1, 0);
   store->SetSrc(3, interface->LoadGlobalDescriptor(kFactors, block)->GetDst());
   store->As<SCInstMemBuf>()->idxen = 0, store->As<SCInstMemBuf>()->offen = store->As<SCInstMemBuf>()->glc = 1;

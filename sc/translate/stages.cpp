@@ -33,7 +33,9 @@ void IRTranslator::DescribeStage() {
     info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
     info->lsStride = ir->PointBytes();
   }
-  if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader()) interface->NeedTable(SCElementKind::InternalGlobalTable);
+  const bool readsOffChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
+  if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader() || readsOffChip)
+    interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) {
     if (compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)
       interface->Need(SCElementKind::ConstBuffer, compiler->description()->word(52), 4);
@@ -68,6 +70,13 @@ void IRTranslator::VertexInput(IRInst* inst) {
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
   const uint32_t slot = inst->opData[0];
+  if (slot == SlotPatchOffChip) {
+    constexpr uint32_t kOffChip = 1 << 23;
+    SCInst* isFar = Build(compiler, op::S_AND_B32, ScalarTemp(), HardwareInput(HwStreamOutInfo), kOffChip);
+    cfg->GetMainEntryBlock()->InsertAfter(HardwareInput(HwStreamOutInfo), isFar);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, isFar->GetDst());
+    return;
+  }
   if (compiler->stage() != SCStagePS && compiler->stage() != SCStageVS) {
     SCOperand* value = GeometryInput(slot);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
@@ -218,6 +227,7 @@ void IRTranslator::Export(IRInst* inst) {
   if (to == ExportTo::Memory) return StreamOut(inst);
   if (to == ExportTo::Ring) return StoreToRing(inst);
   if (to == ExportTo::Factor) return StoreFactor(inst);
+  if (to == ExportTo::OffChip) return AccessOffChip(inst, op::BUFFER_STORE_DWORDX4);
   if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
   if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
     const StageOutput& output = ir->outputs[number];
@@ -267,7 +277,8 @@ void IRTranslator::Export(IRInst* inst) {
   Place(made);
 }
 
-SCInst* IRTranslator::StreamOutInput(uint32_t which) {
+// Registers are numbered when all are known.
+SCInst* IRTranslator::HardwareInput(uint32_t which) {
   SCInst*& input = cfg->known.fromHardware[which];
   if (!input) {
     input = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
@@ -303,18 +314,18 @@ void IRTranslator::StreamOut(IRInst* inst) {
     }
   }
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-  SCInst* room = Emit(op::S_BFE_U32, ScalarTemp(), StreamOutInput(HwStreamOutInfo), 0x70010);
+  SCInst* room = Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwStreamOutInfo), 0x70010);
   SCInst* hasRoom = Emit(op::V_CMP_U32, MaskTemp(), Emit(op::LANE_ID, VectorTemp()), room, CondLess);
   if (copied && copied->hasSeveral()) {                  // a wave's vertices are of one stream
-    SCInst* own = Emit(op::S_BFE_U32, ScalarTemp(), StreamOutInput(HwStreamOutInfo), 0x20018);
+    SCInst* own = Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwStreamOutInfo), 0x20018);
     SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), own, stream, CondEqual);
     hasRoom = Emit(op::S_AND_B64, MaskTemp(), hasRoom, isIt);
   }
-  SCInst* first = Emit(op::V_MOV_B32, VectorTemp(), StreamOutInput(HwStreamOutIndex));
+  SCInst* first = Emit(op::V_MOV_B32, VectorTemp(), HardwareInput(HwStreamOutIndex));
   SCInst* index = Emit(op::V_CNDMASK_B32, VectorTemp(), 0 - stage->waveSize, first, hasRoom);
   for (const Run& run : runs) {
     info->streamOutBufferMask[0] |= 1u << run.buffer;
-    SCInst* offset = Emit(op::S_LSHL_B32, ScalarTemp(), StreamOutInput(HwStreamOutOffset + run.buffer), 2);
+    SCInst* offset = Emit(op::S_LSHL_B32, ScalarTemp(), HardwareInput(HwStreamOutOffset + run.buffer), 2);
     SCInst* store = New(op::TBUFFER_STORE_FORMAT_X + run.count - 1, inst);
     store->SetSrc(0, index->GetDst());
     store->SetSrc(1, offset->GetDst());

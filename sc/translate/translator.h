@@ -160,7 +160,8 @@ class IRTranslator {
   SCOperand* CentroidOrCenter(SCOperand* centroid, SCOperand* center);
   void DescribeOutputs();
   void StreamOut(IRInst* inst);
-  SCInst* StreamOutInput(uint32_t which);
+  SCInst* HardwareInput(uint32_t which);        // a scalar register, by SCHwValue
+  void AccessOffChip(IRInst* inst, uint32_t opcode);
   SCInst* Attribute(uint32_t input, uint32_t channel);
   SCInst* Parameters();
   static uint32_t ParameterSlot(Usage usage, uint32_t index);   // these: parameters.cpp
@@ -169,7 +170,6 @@ class IRTranslator {
   SCInst* LoadParameter(IRInst* inst, uint32_t corner);
 
   // ---- rings.cpp
-  SCInst* RingOffset();
   SCOperand* GeometryInput(uint32_t index);
   void CopyVertex(IRInst* inst);
   SCInst* StreamRing(uint32_t stream);

@@ -352,27 +352,18 @@ TEST(Drawing, ControlPointsAsTheyCame) {
   }
 }
 
-// What a client asks for must not be ignored: memory of another kind between the stages.
-TEST(Drawing, PlacesThatAreMissing) {
-  const std::string patches = kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel,
-                    emits = Geometry("dcl_output_position o0\nmov o0, v[1][0]\nemit\n", 3);
-  const struct {
-    const std::string& text;
-    uint32_t flag;
-    const char* step;
-  } cases[] = {{patches, SCStageFlagOffChipLds, "\"patches off the chip\""},
-               {patches, SCStageFlagOffChipLds2, "\"patches off the chip\""},
-               {emits, SCStageFlagGsOnChip, "\"rings in local memory\""}};
-  for (const auto& c : cases) {
-    Drawing::Settings settings;
-    settings.stageFlags = c.flag;
-    try {
-      Drawing(5, c.text, settings);
-      ADD_FAILURE() << c.flag;
-    } catch (const std::exception& problem) {
-      EXPECT_NE(nullptr, strstr(problem.what(), c.step)) << problem.what();
+// A client may leave it to the program whether a group's patches leave the chip: when their factors are more than its limit.
+TEST(Drawing, PatchesThatLeaveTheChip) {
+  for (uint32_t family : {1, 4, 6})
+    for (const auto& [limit, groups] : {std::pair{11.9f, 1u}, {12.0f, 0u}}) {
+      Drawing::Settings settings;
+      settings.stageFlags = SCStageFlagOffChipLds;
+      settings.factorLimit = limit;
+      std::vector<Argument> arguments = {Argument("f32[36]:1")};      // three patches, each with four factors of 1
+      Drawing drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, settings);
+      drawing.draw(arguments);
+      EXPECT_EQ(groups, drawing.groupsOffChip) << limit;
     }
-  }
 }
 
 // Random programs, in each stage, export their registers. What these hold is known.

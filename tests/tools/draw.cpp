@@ -21,13 +21,18 @@ constexpr const char* kUsage =
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
-    "      ParamSlots, GsRingDescriptors\n"
+    "      ParamSlots, GsRingDescriptors, GsOnChip, OffChipLds, OffChipLds2\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the resources\n";
 
 uint32_t stageFlag(const std::string& name) {
-  if (name == "ParamSlots") return SCStageFlagParamSlots;
-  return name == "GsRingDescriptors" ? uint32_t(SCStageFlagGsRingDescriptors) : 0;
+  const std::pair<const char*, uint32_t> kFlags[] = {
+      {"ParamSlots", SCStageFlagParamSlots},   {"GsRingDescriptors", SCStageFlagGsRingDescriptors},
+      {"GsOnChip", SCStageFlagGsOnChip},       {"OffChipLds", SCStageFlagOffChipLds},
+      {"OffChipLds2", SCStageFlagOffChipLds2}};
+  for (const auto& [flag, bit] : kFlags)
+    if (name == flag) return bit;
+  return 0;
 }
 
 int run(int argc, char** argv) {

@@ -17,7 +17,8 @@ namespace {
 constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
                    kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32,
-                   kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32, kFactors = uint64_t(10) << 32;   // one a stream
+                   kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32, kFactors = uint64_t(10) << 32,
+                   kOffChip = uint64_t(11) << 32;
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
@@ -303,14 +304,18 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     executor.memory = std::move(memory_);
     uint32_t next = start(program, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
-    const uint32_t left = std::min(count - first, kLanes);
-    if (const uint32_t resources = record.SPI_SHADER_PGM_RSRC2_VS; resources >> 12 & 1 && resources >> 8 & 15) {
-      wave.scalar[next++] = left << 16 | stream << 24;
+    const uint32_t left = std::min(count - first, kLanes), resources = record.SPI_SHADER_PGM_RSRC2_VS;
+    const bool isLocal = hull_ && &program == vertex_.get(), toRing = geometry_ && !isLocal && &program != copy_.get();
+    const bool readsOffChip = &program == domain_.get() && offChipMode();
+    const bool writesOut = resources >> 12 & 1 && resources >> 8 & 15;
+    if (readsOffChip && toRing) wave.scalar[next++] = patchPlace_;
+    if (writesOut || readsOffChip) wave.scalar[next++] = left << 16 | stream << 24 | uint32_t(isOffChip_) << 23;
+    if (writesOut) {
       wave.scalar[next++] = first;
       for (uint32_t buffer = 0; buffer < 4; ++buffer)
         if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
     }
-    const bool isLocal = hull_ && &program == vertex_.get(), toRing = geometry_ && !isLocal && &program != copy_.get();
+    if (readsOffChip && !toRing) wave.scalar[next++] = patchPlace_;
     if (toRing) {
       const uint32_t part = ringWaves_++ * kLanes * record.esGsRingItemSize;     // dwords
       wave.scalar[next++] = 4 * part;
@@ -358,6 +363,10 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
 
 // ---- Patches
 
+uint32_t Drawing::offChipMode() const {
+  return settings_.stageFlags & SCStageFlagOffChipLds ? 1 : settings_.stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
+}
+
 // A few of them share a group, and its local memory.
 std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   const SCHullPart& record = hullRecord().hull;
@@ -368,28 +377,36 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   // Control points that the hull program passes on are where the vertex program has put them.
   const bool passes = !record.cpStride;
   const uint32_t pointStride = passes ? stride : record.cpStride;
-  const uint32_t rows[8] = {stride, pointStride, record.cpStride, passes ? 0 : points, 16 * record.numPatchConst, constants,
-                            out * pointStride, 0};
-  memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
+  uint32_t rows[8] = {stride, pointStride, 0, passes ? 0 : points, 16 * record.numPatchConst, constants, out * pointStride, 0};
+  memcpy(&rows[7], &settings_.factorLimit, 4);
   memory_.Map(kFactors, kRoom);
   const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
   memcpy(memory_.At(kTables + 5 * kRoom + 4 * 36, 16), factors, 16);
+  const uint32_t mode = offChipMode();
+  memory_.Map(kOffChip, kRoom);
+  const uint32_t offChip[4] = {uint32_t(kOffChip), uint32_t(kOffChip >> 32), kRoom, 0x24FAC};
+  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 40, 16), offChip, 16);
+  groupsOffChip = 0;
   std::vector<Vertex> result;
   for (uint32_t first = 0; first < patches; first += together) {
     const uint32_t count = std::min(together, patches - first);
     lds_.assign(32768, 0xCD);
     firstVertex_ = first * in;
+    rows[2] = count;
+    memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
     runVertices(*vertex_, count * in);
 
     sctest::Executor executor(family_, hull_->client.code);
     executor.memory = std::move(memory_);
     executor.lds = std::move(lds_);
     executor.AllowUnwrittenLocalMemory();
-    const uint32_t next = start(*hull_, executor);
+    uint32_t next = start(*hull_, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     constexpr uint32_t kStart = 256;
-    wave.scalar[next] = kStart;
-    if (hullRecord().ScratchSize) wave.scalar[next + 1] = 0;
+    patchPlace_ = 512;
+    if (mode) wave.scalar[next++] = patchPlace_;
+    wave.scalar[next++] = kStart;
+    if (hullRecord().ScratchSize) wave.scalar[next] = 0;
     const uint64_t lanes = count * out == kLanes ? ~uint64_t(0) : (uint64_t(1) << count * out) - 1;
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < count * out; ++lane)
@@ -398,10 +415,18 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     memory_ = std::move(executor.memory), lds_ = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("patches: " + problem);
 
+    // The factors begin with a word that says where the results are. Then nobody may look for them elsewhere.
+    const uint32_t header = mode ? memory_.Word(kFactors + kStart) : 0, firstFactor = kStart + (mode ? 4 : 0);
+    if (header & ~(1u << 31)) throw std::runtime_error("the factors begin with a wrong word");
+    isOffChip_ = header;
+    groupsOffChip += isOffChip_;
+    if (isOffChip_) std::fill(lds_.begin(), lds_.end(), 0xCD);
+    else if (mode) memset(memory_.At(kOffChip, kRoom), 0xCD, kRoom);
+
     std::vector<PatchPoint> places;
     for (uint32_t patch = 0; patch < count; ++patch) {
       float factor[6] = {};
-      memcpy(factor, memory_.At(kFactors + kStart + patch * record.tessFactorStride, record.tessFactorStride), record.tessFactorStride);
+      memcpy(factor, memory_.At(kFactors + firstFactor + patch * record.tessFactorStride, record.tessFactorStride), record.tessFactorStride);
       for (uint32_t i = 1; i < record.tessFactorStride / 4; ++i)
         if (factor[i] != factor[0]) throw std::runtime_error("the factors of tessellation differ");
       const uint32_t n = factor[0];

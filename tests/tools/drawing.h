@@ -21,6 +21,7 @@ class Drawing {
     uint32_t level = 2;
     sctest::NamedSwitches switches;
     uint32_t stageFlags = 0;                     // of both descriptions
+    float factorLimit = 8;                       // up to here, patches may stay on the chip
     std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too, with this many dwords a vertex
     uint32_t streamOutStride = 0;
     int failAt = -1;                             // the client's allocation that fails, of each compile
@@ -38,6 +39,7 @@ class Drawing {
 
   std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
   std::vector<float> streamOut;                  // as the vertices left it
+  uint32_t groupsOffChip = 0;                    // of patches
 
   const SCShaderOutputVS& vertexRecord() const;  // of the program in front of the pixels
   const SCShaderOutputVS& ringRecord() const;    // of the program in front of a geometry program
@@ -74,12 +76,15 @@ class Drawing {
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
   std::vector<uint32_t> bufferWords(size_t argument) const;
+  uint32_t offChipMode() const;                  // 0 never, 1 for many factors, 2 always
 
   uint32_t family_;
   Settings settings_;
   std::unique_ptr<Program> vertex_, hull_, domain_, geometry_, copy_, pixel_;
   std::vector<uint8_t> lds_;                     // of a group of patches
   uint32_t firstVertex_ = 0;                     // of its control points
+  uint32_t patchPlace_ = 0;                      // of its results off the chip …
+  bool isOffChip_ = false;                       // … if that is where they are
   std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
   uint32_t ringWaves_ = 0;
   uint32_t inputCount_ = 0;                      // that the vertex program declares
