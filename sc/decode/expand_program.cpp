@@ -13,16 +13,7 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
   OpenBodyBlock();
 }
 
-// What stages hand on may lie in other places than those that their expansions know.
-static void CheckPlaces(Compiler* compiler) {
-  const HwLimits* limits = compiler->limits;
-  const uint32_t stage = compiler->stage();
-  const bool hasRing = stage == SCStageGS || limits->IsExportVertexStage() || limits->IsExportDomainStage();
-  if (hasRing && limits->KeepsRingsOnChip()) compiler->MissingStep("rings in local memory");
-}
-
 void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
-  CheckPlaces(compiler);
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();

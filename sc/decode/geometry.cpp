@@ -83,7 +83,8 @@ IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
 }
 
 IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {
-  constexpr uint32_t kRegisterBits = 10, kMostRegisters = 32;     // 16 bytes for each of 64 lanes
+  constexpr uint32_t kMostRegisters = 32;
+  const uint32_t registerBits = compiler->limits->TakesVerticesOnChip() ? 4 : 10;   // 16 bytes, or as many for each of 64 lanes
   const ILOperand& element = *operand.second;
   VRegInfo *place = NewTemp(), *value = NewTemp();
   const IRSource x(place, kSwizzleX);
@@ -94,7 +95,7 @@ IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {
     if (number >= kMostRegisters) compiler->FatalError(SCFatalProgram);
   } else {
     VRegInfo* offset = NewTemp();
-    QueuePreInst(BuildInst(IrLshlInt, offset, kWriteX, {ElementIndex(element, 1), IRSource::Int(kRegisterBits)}));
+    QueuePreInst(BuildInst(IrLshlInt, offset, kWriteX, {ElementIndex(element, 1), IRSource::Int(registerBits)}));
     QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {x, IRSource(offset, kSwizzleX)}));
   }
   IRInst* fetch = BuildInst(IrFetchVertex, value, kWriteAll, {x});

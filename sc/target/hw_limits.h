@@ -61,8 +61,10 @@ class HwLimits {
     if (family == 7) return 2;
     return desc()->stageFlags & SCStageFlagOffChipLds ? 1 : desc()->stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
   }
-  // Whether vertices go to and from a geometry shader in local memory. The first chips have no such way.
+  // Whether vertices go to and from a geometry shader in local memory. The first chips have no such way; the last ones
+  // know no other to it.
   bool KeepsRingsOnChip() const { return family > 1 && desc()->stageFlags & SCStageFlagGsOnChip; }
+  bool TakesVerticesOnChip() const { return family == 7 || KeepsRingsOnChip(); }
   bool UsesStreamSelection() const { return desc()->stageFlags & SCStageFlagStreamOut; }
   bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }
   bool HasStreamSelection() const { return desc()->streamOutMode != 0; }

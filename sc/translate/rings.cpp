@@ -4,7 +4,11 @@
 //     vertices → geometry program     channel c of register r of lane l: 256 · (4r + c) + 4l bytes into the wave's part
 //     geometry program → copy program the n-th vertex of lane l: 64 · ((4r + c) · most vertices + n) + 4l, 16 lanes a part
 //
-// The driver's descriptors say so; a program counts bytes of its own lane.
+// The driver's descriptors say so; a program counts bytes of its own lane. Rings may also lie in local memory. There each vertex
+// has its registers side by side, and those that a lane emits follow each other:
+//
+//     vertices → geometry program     16r + 4c bytes into the vertex, the wave's vertices in a row
+//     geometry program → copy program likewise, behind all of the above
 #include <algorithm>
 
 #include "sc/core/shader_info.h"
@@ -30,7 +34,12 @@ SCOperand* IRTranslator::GeometryInput(uint32_t index) {
 
 void IRTranslator::FetchVertex(IRInst* inst) {
   if (compiler->stage() == SCStageDS) return AccessOffChip(inst, op::BUFFER_LOAD_DWORDX4);
-  SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
+  if (compiler->limits->TakesVerticesOnChip()) {
+    SCInst* place = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(place, 0, inst, 1, 0);
+    ReadVertexOnChip(inst, Place(place), inst->opData[0]);
+    return NoteVertexRead(inst);
+  }
   SCInst* ring = interface->LoadGlobalDescriptor(IntoGeometry, block);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
@@ -43,21 +52,96 @@ void IRTranslator::FetchVertex(IRInst* inst) {
     access->idxen = 0, access->offen = access->glc = 1;
     access->slc = (compiler->description()->word(21) & 12) != 8;
     Place(load);
+  }
+  NoteVertexRead(inst);
+}
+
+void IRTranslator::NoteVertexRead(const IRInst* inst) {
+  SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
     if (inst->opData[1] < 6) info->inputsRead[inst->opData[1]][inst->opData[0]] |= 1 << c;
     else info->readsAnyInput = true;
+  }
+}
+
+// ---- In local memory
+
+void IRTranslator::ReadVertexOnChip(IRInst* inst, SCInst* place, uint32_t reg) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* load = New(op::DS_READ_B32, inst);
+    build::Add(load, place);
+    if (SCInst* limit = LdsLimit()) build::Add(load, limit);
+    load->As<SCInstDataShare>()->offset0 = 16 * reg + 4 * c;
+    NewResult(load, inst, c);
+    Place(load);
+  }
+}
+
+// Where the lane's vertices begin: the same all through the program.
+SCInst* IRTranslator::OwnVerticesOnChip() {
+  if (ownVertices_) return ownVertices_;
+  SCBlock* const current = block;
+  block = cfg->GetMainEntryBlock();
+  const bool fromGeometry = compiler->stage() == SCStageGS;
+  SCInst* wave = nullptr;
+  uint32_t bytes;
+  if (fromGeometry) {
+    bytes = 4 * static_cast<const SCShaderInfoGS*>(compiler->shaderInfo)->gsVsRingItemSize;
+    wave = Emit(op::S_ADD_U32, ScalarTemp(), interface->Load(SCElementKind::LdsEsGsSize, 0, 1, block),
+                HardwareInput(HwRingDescriptor));
+  } else {
+    bytes = 4 * static_cast<const SCShaderInfoVS*>(compiler->shaderInfo)->esGsRingItemSize;
+    if (compiler->family == 7) HardwareInput(HwMergedWaveInfo);
+    else HardwareInput(HwRingDescriptor);
+    wave = compiler->targetInfo->GetRingDescriptorInst(block);
+  }
+  SCInst* lane = Emit(op::V_MUL_LO_U32, VectorTemp(), Emit(op::LANE_ID, VectorTemp()), bytes);
+  ownVertices_ = Emit(op::V_ADD_U32, VectorTemp(), lane, wave);
+  block = current;
+  return ownVertices_;
+}
+
+void IRTranslator::StoreVertexOnChip(IRInst* inst, const StageOutput& output) {
+  SCInst* address = OwnVerticesOnChip();
+  uint32_t offset = 16 * output.number;
+  if (compiler->stage() == SCStageGS) {
+    const SCShaderInfoGS* info = static_cast<const SCShaderInfoGS*>(compiler->shaderInfo);
+    const uint32_t most = ir->geometry.mostVertices, registers = info->streamMaxExportIndex[output.stream] + 1;
+    for (uint32_t stream = 0; stream < output.stream; ++stream)
+      offset += 16 * most * (info->streamMaxExportIndex[stream] + 1);
+    SCInst* vertex = Build(compiler, op::V_MUL_LO_U32, VectorTemp());     // its place is four times its number
+    SetSource(vertex, 0, inst, 2, 0);
+    vertex->SetSrcImm(1, 4 * registers);
+    address = Emit(op::V_ADD_U32, VectorTemp(), Place(vertex), address);
+  }
+  constexpr uint32_t kOffsetLimit = 1 << 16;
+  if (offset + 16 > kOffsetLimit) address = Emit(op::V_ADD_U32, VectorTemp(), address, offset), offset = 0;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* store = New(op::DS_WRITE_B32, inst);
+    build::Add(store, address);
+    SetSource(store, 1, inst, 1, c);
+    if (SCInst* limit = LdsLimit()) build::Add(store, limit);
+    store->As<SCInstDataShare>()->offset0 = offset + 4 * c;
+    store->SetDstRegSized(0, kind::LdsState, 0, 4);
+    Place(store);
   }
 }
 
 // The copy program's data. Register 0 has the vertex's place.
 void IRTranslator::CopyVertex(IRInst* inst) {
   const SCVertexCopy* copied = compiler->copied;
+  const bool isOnChip = compiler->limits->KeepsRingsOnChip();
   if (!copiedPlace_) {
     SCInst* place = VectorInput(0, 1, 0, 0);
     copiedPlace_ = Build(compiler, op::V_LSHL_B32, VectorTemp(), place, 2);
     cfg->GetMainEntryBlock()->Append(copiedPlace_);
-    copiedRing_ = interface->LoadGlobalDescriptor(Copied, cfg->GetMainEntryBlock());
+    if (!isOnChip) copiedRing_ = interface->LoadGlobalDescriptor(Copied, cfg->GetMainEntryBlock());
   }
   const uint32_t slot = ir->inputs[inst->opData[0]].number % SCVertexCopy::kRegisters;
+  if (isOnChip) return ReadVertexOnChip(inst, copiedPlace_, slot);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     const uint32_t offset = 64 * copied->mostVertices * (4 * slot + c), far = offset & -kOffsetLimit;
@@ -91,6 +175,8 @@ SCInst* IRTranslator::StreamRing(uint32_t stream) {
 void IRTranslator::StoreToRing(IRInst* inst) {
   const StageOutput& output = ir->outputs[inst->opData[6]];
   const bool fromGeometry = compiler->stage() == SCStageGS;
+  if (fromGeometry ? compiler->limits->KeepsRingsOnChip() : compiler->limits->TakesVerticesOnChip())
+    return StoreVertexOnChip(inst, output);
   const uint32_t vertices = fromGeometry ? ir->geometry.mostVertices : 1;
   SCInst* ring = fromGeometry ? StreamRing(output.stream) : interface->LoadGlobalDescriptor(FromVertices, block);
   uint32_t known = 0;
@@ -116,11 +202,6 @@ void IRTranslator::StoreToRing(IRInst* inst) {
     store->SetSrc(3, ring->GetDst());
     store->SetDstRegSized(0, kind::BufferState, 0, 4);
     Place(store);
-  }
-  if (!fromGeometry) {
-    SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-    info->maxExportIndex = std::max(info->maxExportIndex, output.number);
-    info->esGsRingItemSize = 4 * info->maxExportIndex + 4;
   }
 }
 

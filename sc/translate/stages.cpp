@@ -33,12 +33,18 @@ void IRTranslator::DescribeStage() {
     info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
     info->lsStride = ir->PointBytes();
   }
+  if (info->IsExportVertexShader() || info->IsExportDomainShader()) {
+    for (const StageOutput& output : ir->outputs)
+      if (output.written) info->maxExportIndex = std::max(info->maxExportIndex, output.number);
+    info->esGsRingItemSize = 4 * info->maxExportIndex + 4;
+  }
   const bool readsOffChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
   if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader() || readsOffChip)
     interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) {
     if (compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)
       interface->Need(SCElementKind::ConstBuffer, compiler->description()->word(52), 4);
+    if (compiler->limits->KeepsRingsOnChip()) interface->Need(SCElementKind::LdsEsGsSize, 0, 1);
     return DescribeGeometry();
   }
   if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);

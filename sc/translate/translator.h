@@ -171,6 +171,10 @@ class IRTranslator {
 
   // ---- rings.cpp
   SCOperand* GeometryInput(uint32_t index);
+  void NoteVertexRead(const IRInst* inst);
+  void ReadVertexOnChip(IRInst* inst, SCInst* place, uint32_t reg);
+  SCInst* OwnVerticesOnChip();
+  void StoreVertexOnChip(IRInst* inst, const StageOutput& output);
   void CopyVertex(IRInst* inst);
   SCInst* StreamRing(uint32_t stream);
   void StoreToRing(IRInst* inst);
@@ -240,6 +244,7 @@ class IRTranslator {
   Vector<uint32_t> attributeOf_;     // by the input's place: its number in hardware, + 1
   SCInst* parameters_ = nullptr;     // M0 for interpolation
   SCInst *copiedPlace_ = nullptr, *copiedRing_ = nullptr;   // of a vertex that a geometry program has emitted
+  SCInst* ownVertices_ = nullptr;    // where they go in local memory
   SCInst* parameterPlace_ = nullptr; // where a vertex stores its own, if they go through memory
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };

@@ -275,10 +275,10 @@ TEST(Drawing, EmitsBeyondTheMaximum) {
 // The second stream goes to memory while the first one is drawn.
 TEST(Drawing, Streams) {
   for (uint32_t family = 1; family <= 6; ++family)
-    for (uint32_t level : {0, 2}) {
+    for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
-      settings.level = level;
-      if (level) settings.stageFlags = SCStageFlagGsRingDescriptors;
+      settings.level = flag ? 2 : 0;
+      settings.stageFlags = flag;
       settings.streamOut = {{2, 0, 0, 0, 3, 1, 0}};
       settings.streamOutStride = 2;
       std::vector<Argument> arguments = Triangle();

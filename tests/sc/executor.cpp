@@ -1150,6 +1150,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
 uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) {
   const bool global = Field(inst, fld::DS_gds);
   std::vector<uint8_t>& share = global ? gds : lds;
+  constexpr uint32_t kOneTooMany = 0xF0000000;         // here a geometry program puts vertices that nobody gets
+  if (!global && messageWord && address >= kOneTooMany && kind == order_.Write) return reinterpret_cast<uint8_t*>(&nowhere_);
   const uint32_t m0 = w.scalar[kM0], limit = global ? m0 & 0xFFFF : target_->NeedsLdsLimitInit() ? m0 : ~0u;
   if (uint64_t(address) + bytes > limit) Fail("beyond the limit in M0");
   if (global) address += m0 >> 16;

@@ -203,6 +203,7 @@ class Executor {
   sc::Compiler compiler_;
   const sc::SCTargetInfo* target_;
   std::vector<bool> writtenLds_ = std::vector<bool>(65536);
+  uint64_t nowhere_[2];
   OrderOfWaves order_;
   OrderOfWaves::Accesses touches_;                     // of the instruction that runs
 };

@@ -23,11 +23,13 @@ constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buff
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
 constexpr uint32_t kRingBuffer = 23;             // … and where streams lie in their ring
+constexpr uint32_t kVerticesOnChip = 1 << 13;    // bytes of local memory in front of what geometry programs emit
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
   Resource = 0, Sampler = 1, ConstBuffer = 2, Uav = 4, FetchShader = 16, ResourceTable = 17, SamplerTable = 19,
-  ConstBufferTable = 20, VertexBufferTable = 21, StreamOutTable = 22, UavTable = 23, GlobalTable = 24
+  ConstBufferTable = 20, VertexBufferTable = 21, StreamOutTable = 22, UavTable = 23, GlobalTable = 24,
+  LdsEsGsSize = 30
 };
 
 std::string Number(float value) {
@@ -243,6 +245,7 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
     case SamplerTable: return pointer(kTables + 4 * kRoom);
     case GlobalTable: return pointer(kTables + 5 * kRoom);
     case StreamOutTable: return pointer(kTables + 6 * kRoom);
+    case LdsEsGsSize: return {kVerticesOnChip};
   }
   throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
 }
@@ -317,11 +320,13 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     }
     if (readsOffChip && !toRing) wave.scalar[next++] = patchPlace_;
     if (toRing) {
-      const uint32_t part = ringWaves_++ * kLanes * record.esGsRingItemSize;     // dwords
+      const uint32_t item = record.esGsRingItemSize, part = ringWaves_++ * kLanes * item;     // dwords
       wave.scalar[next++] = 4 * part;
-      for (uint32_t lane = 0; lane < left; ++lane) ringPlaces_.push_back(part + lane);
+      for (uint32_t lane = 0; lane < left; ++lane) ringPlaces_.push_back(part + lane * (ringsOnChip() ? item : 1));
     }
-    if (hull_) executor.lds = std::move(lds_), executor.AllowUnwrittenLocalMemory();
+    const bool hasRing = toRing || &program == copy_.get();
+    std::vector<uint8_t>* const lds = hasRing && ringsOnChip() ? &ringLds_ : hull_ ? &lds_ : nullptr;
+    if (lds) executor.lds = std::move(*lds), executor.AllowUnwrittenLocalMemory();
     const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
@@ -342,7 +347,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
-    if (hull_) lds_ = std::move(executor.lds);
+    if (lds) *lds = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
     vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
     constexpr uint32_t kPosition = 12, kParameters = 32;
@@ -458,7 +463,8 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     sctest::Executor::Wave& wave = executor.waves[0];
     const uint32_t left = std::min(triangles * instances - first, kLanes);
     // Each wave has its part of the rings; here, as much of each.
-    const uint32_t part = first * kGeometryItem;
+    const uint32_t part = first * (ringsOnChip() ? 4 * record.gsVsRingItemSize : kGeometryItem);
+    if (ringsOnChip()) executor.lds = std::move(ringLds_), executor.AllowUnwrittenLocalMemory();
     wave.scalar[next++] = part;
     wave.scalar[next++] = executor.messageWord = 77 + first;
     if (geometryRecord().ScratchSize) wave.scalar[next] = 0;
@@ -474,6 +480,7 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
+    if (ringsOnChip()) ringLds_ = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("primitives: " + problem);
     if (executor.messages.empty() || executor.messages.back().operation) throw std::runtime_error("the wave doesn't say that it's done");
     for (uint32_t lane = 0; lane < left; ++lane) {
@@ -485,8 +492,11 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
         std::vector<uint32_t>& own = strip[message.stream];
         if (message.operation & kEmits && all < most) {
           ++all;
-          const uint32_t stride = record.streamVertexSize[message.stream] * most;
-          own.push_back(part / 4 + lane / 16 * 16 * stride + 16 * emitted[message.stream]++ + lane % 16);
+          const uint32_t size = record.streamVertexSize[message.stream], stride = size * most;
+          uint32_t onChip = (kVerticesOnChip + part) / 4 + lane * record.gsVsRingItemSize;
+          for (uint32_t stream = 0; stream < message.stream; ++stream) onChip += record.streamVertexSize[stream] * most;
+          const uint32_t vertex = emitted[message.stream]++;
+          own.push_back(ringsOnChip() ? onChip + vertex * size : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
           const size_t n = own.size();
           if (n > 2) {                             // every second one goes round the other way
             const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
@@ -499,7 +509,7 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
   }
   std::vector<Vertex> drawn;
   for (uint32_t stream = 0; stream < 4; ++stream) {
-    for (uint32_t& place : places[stream]) place += stream * uint32_t(kGeometryRoom / 4);
+    for (uint32_t& place : places[stream]) place += ringsOnChip() ? 0 : stream * uint32_t(kGeometryRoom / 4);
     if (places[stream].empty()) continue;
     const std::vector<Vertex> vertices = runVertices(*copy_, places[stream].size(), places[stream], stream);
     if (!stream) drawn = vertices;
@@ -747,6 +757,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
   constexpr uint32_t kMostNew = 64;                // triangles for one
   ringPlaces_.clear(), ringWaves_ = 0;
+  ringLds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
   std::vector<Vertex> vertices = hull_ ? runPatches(count) : runVertices(*vertex_, count);
   if (geometry_) vertices = runGeometry(vertices.size() / 3);

@@ -77,6 +77,7 @@ class Drawing {
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
   std::vector<uint32_t> bufferWords(size_t argument) const;
   uint32_t offChipMode() const;                  // 0 never, 1 for many factors, 2 always
+  bool ringsOnChip() const { return settings_.stageFlags & SCStageFlagGsOnChip && family_ > 1; }
 
   uint32_t family_;
   Settings settings_;
@@ -86,6 +87,7 @@ class Drawing {
   uint32_t patchPlace_ = 0;                      // of its results off the chip …
   bool isOffChip_ = false;                       // … if that is where they are
   std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
+  std::vector<uint8_t> ringLds_;                 // if they lie there
   uint32_t ringWaves_ = 0;
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
