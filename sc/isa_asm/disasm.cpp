@@ -16,8 +16,6 @@ namespace sc {
 
 namespace {
 
-constexpr tk4_asic kAsics[] = {{"EK", 1, 1}, {"FN", 2, 3}, {"GV", 4, 5}, {"GALVOR1", 6, 6}, {"HESTEL", 7, 9}};
-
 void ReportError(const char* code, const std::string& message) {
   fflush(stdout);
   fprintf(stderr, "*E,%s: %s\n", code, message.c_str());
@@ -166,13 +164,13 @@ class Disassembler {
 
 }  // namespace
 
-tk4_context::tk4_context(uint32_t family) : asic(kAsics) {
-  for (const tk4_asic& row : kAsics)
+tk4_context::tk4_context(uint32_t family) : asic(tk4_asics) {
+  for (const tk4_asic& row : tk4_asics)
     if (family >= row.family && family <= row.lastFamily) asic = &row;
 }
 
 bool tk4_context::set_asic(const char* name) {
-  for (const tk4_asic& row : kAsics)
+  for (const tk4_asic& row : tk4_asics)
     if (!strcasecmp(row.name, name)) return asic = &row, true;
   ReportError("TKASIC", "unknown ASIC '" + std::string(name) + "' specified");
   return false;

@@ -49,6 +49,12 @@ void tk4_inst_printer::Print(const HwDecoded& code, uint64_t words, uint32_t nex
   }
 }
 
+bool tk4_takes_sampler(const HwInstRow& inst) {
+  if (inst.opcode == op::NONE) return false;
+  const SCInstKind kind = SCOpcodeTable::Get(inst.opcode).kind;
+  return kind == SCInstKind::ImageSample || kind == SCInstKind::ImageGather4 || kind == SCInstKind::ImageGather8;
+}
+
 // An instruction that no chip has: all that its format has places for, as single registers.
 HwInstRow tk4_inst_printer::UnknownInst() const {
   HwInstRow inst = kHwInsts[hw::none];
@@ -481,9 +487,7 @@ void tk4_inst_printer::Image() {
   Operand(fld::MIMG_vdata, std::max(__builtin_popcount(channels), 1) + Get(fld::MIMG_tfe));
   Operand(fld::MIMG_vaddr, 4);
   Operand(fld::MIMG_srsrc, Get(fld::MIMG_r128) ? 4 : 8);
-  const SCInstKind kind = inst_->opcode == op::NONE ? SCInstKind::None : SCOpcodeTable::Get(inst_->opcode).kind;
-  if (kind == SCInstKind::ImageSample || kind == SCInstKind::ImageGather4 || kind == SCInstKind::ImageGather8)
-    Operand(fld::MIMG_ssamp, 4);
+  if (tk4_takes_sampler(*inst_)) Operand(fld::MIMG_ssamp, 4);
 
   if (channels != 1) out_ << " dmask:0x" << hex{channels, 1};
   Flags({{fld::MIMG_unorm, " unorm"}, {fld::MIMG_glc, " glc"}, {fld::MIMG_slc, " slc"}, {fld::MIMG_r128, " r128"},

@@ -17,6 +17,9 @@ struct SourceModifiers {
   bool negate = false, absolute = false, signExtend = false;
 };
 
+// Whether an image instruction has a sampler.
+bool tk4_takes_sampler(const HwInstRow& inst);
+
 class tk4_inst_printer {
  public:
   tk4_inst_printer(uint32_t family, tk4_out& out) : out_(out), family_(family) {}

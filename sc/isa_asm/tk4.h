@@ -1,4 +1,4 @@
-// The disassembler: machine code of any chip as text.
+// The toolkit for machine code: it lists that of any chip, and writes it from programs (program.h).
 //
 //     tk4_context context(chip::Orbeck);
 //     tk4_disasm(context, {words, 1}, "main", 6, nullptr, tk4_linear_sweep)
@@ -23,6 +23,7 @@
 #include <string.h>
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -33,6 +34,9 @@ struct tk4_asic {
   const char* name;
   uint8_t family, lastFamily;
 };
+constexpr tk4_asic tk4_asics[] = {{"EK", 1, 1}, {"FN", 2, 3}, {"GV", 4, 5}, {"GALVOR1", 6, 6}, {"HESTEL", 7, 9}};
+
+constexpr uint32_t tk4_no_type = ~0u;
 
 // Settings of the shader, as the header lists them; 0 isn't listed. Those named s_… are scalar registers, where the
 // chip puts what the setting before them asks for.
@@ -54,9 +58,27 @@ struct tk4_shader {
   uint32_t alloc_lds = 0;
   uint32_t ring_itemsize = 0, scratch_itemsize = 0;
   uint32_t vertex_size[4] = {};
+
+  // What only programs set and use.
+  uint32_t type = tk4_no_type;
+  bool sgprs_given = false, vgprs_given = false, svgprs_given = false;   // the program says how many: no more then
+  uint32_t svgpr_count = 0, wave_size = 0, primgen_en = 0;
+  uint32_t s_second_offchip_lds = 0, s_ring_offset = 0, s_gs_input = 0;
+  uint32_t load_collision_waveid = 0, load_intrawave_collision = 0, pops_en = 0, pops_num_samples = 0;
+  uint32_t z_export_en = 0, stencil_test_export_en = 0, stencil_op_export_en = 0, mask_export_en = 0;
+  uint32_t covmask_export_en = 0, kill_used = 0, mrtz_export_format = 0, gs_marker = 0;
+  // Noted from the exports in the code: the highest number + 1, and the channels of each colour.
+  uint32_t mrt_export_count = 0, pos_export_count = 0, param_export_count = 0;
+  uint32_t mrt_channel_masks[8] = {};
+  uint32_t code_checksum = 0;    // where the chip is told: as registers have it, both halves in one
 };
 
-// What one use of the disassembler knows.
+struct tk4_language;
+struct tk4_close_language {
+  void operator()(tk4_language* language) const;
+};
+
+// What one use of the toolkit knows.
 struct tk4_context {
   const tk4_asic* asic;
   tk4_shader shader;
@@ -66,7 +88,14 @@ struct tk4_context {
   std::function<std::string(uint64_t)> before, after;
 
   explicit tk4_context(uint32_t family = 1);   // chips that nobody knows are taken for the oldest
+  tk4_context(const tk4_context&) = delete;
   bool set_asic(const char* name);             // in capital or small letters. False, and a message: no such chip
+
+  // What programs need beyond that; made when it is first asked for.
+  tk4_language& language();
+
+ private:
+  std::unique_ptr<tk4_language, tk4_close_language> language_;
 };
 
 // Code words, wherever they lie in memory. What is beyond the end reads as 0.
@@ -90,8 +119,6 @@ enum tk4_flags : uint32_t {
   tk4_linear_sweep = 16,       // all words are code; else only what can be reached is listed
   tk4_no_asic = 32,
 };
-
-constexpr uint32_t tk4_no_type = ~0u;
 
 // The listing; empty without code. The shader type is an index into "PVGEHLC?F". `extra` may be null: lines after
 // the header.

@@ -31,12 +31,13 @@ uint32_t SCTargetInfo::InlineConstantCode16(uint32_t bits) const {
   return code != kNoCode ? code : FloatCode(uint16_t(bits), kFloats, true);
 }
 
-uint32_t SCTargetInfo::InlineConstantCode32(uint32_t bits) const {
+uint32_t HwConstantCode(uint32_t family, uint32_t bits) {
   static constexpr uint32_t kFloats[9] = {0x3F000000, 0xBF000000, 0x3F800000, 0xBF800000, 0x40000000,
                                           0xC0000000, 0x40800000, 0xC0800000, 0x3E22F983};
   uint32_t code = IntegerCode(int32_t(bits));
-  return code != kNoCode ? code : FloatCode(bits, kFloats, family() >= chip::Orbeck);
+  return code != kNoCode ? code : FloatCode(bits, kFloats, family >= chip::Orbeck);
 }
+uint32_t SCTargetInfo::InlineConstantCode32(uint32_t bits) const { return HwConstantCode(family(), bits); }
 
 uint32_t SCTargetInfo::InlineConstantCode64(uint32_t low, uint32_t high) const {
   static constexpr uint64_t kFloats[9] = {0x3FE0000000000000, 0xBFE0000000000000, 0x3FF0000000000000,

@@ -166,6 +166,9 @@ struct HwDecoded {
 };
 HwDecoded DecodeHwInst(uint32_t family, uint32_t word);
 
+// The code of a constant of 32 bits that an operand's field can hold; 255: it needs a word of its own.
+uint32_t HwConstantCode(uint32_t family, uint32_t bits);
+
 // ---- Names
 
 enum class HwNameKind : uint8_t {

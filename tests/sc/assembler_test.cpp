@@ -4,6 +4,7 @@
 #include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/isa_asm/tk4.h"
+#include "sc/listing_reader.h"
 
 using namespace sc;
 
@@ -30,6 +31,9 @@ Assembly Assemble(uint32_t family, const std::string& text) {
   const std::string listing = tk4_disasm(tk4_context(family), {result.words.data(), uint32_t(result.words.size())}, "",
                                          tk4_no_type, nullptr, tk4_linear_sweep);
   EXPECT_EQ(std::string::npos, listing.find("invalid_")) << listing;
+  if (!result.failed && !result.fatal) {
+    EXPECT_EQ("", sctest::ThereAndBack(family, result.words)) << family << " " << text;
+  }
   result.stats = shader.output.stats;
   result.graph = PrintCFG(cfg);
   for (const UserElementRecord* record : shader.compiler.shaderInfo->userElements)
@@ -688,6 +692,7 @@ class RandomOthers {
     const std::string listing = tk4_disasm(tk4_context(family_), {code.data(), uint32_t(code.size())}, "", tk4_no_type,
                                            nullptr, tk4_linear_sweep);
     EXPECT_EQ(std::string::npos, listing.find("invalid")) << text << "\n" << listing;
+    EXPECT_EQ("", sctest::ThereAndBack(family_, code)) << family_ << " " << text;
 
     bool found = false;
     uint32_t at = 0;

@@ -8,6 +8,7 @@
 #include "sc/compute_shader.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/isa_asm/tk4.h"
+#include "sc/listing_reader.h"
 
 using namespace sc;
 using sctest::Executor;
@@ -791,6 +792,12 @@ class RandomInsts {
     SCValue expected[3];
     for (uint32_t i = 0; i < 3; ++i)
       if (!EvaluateConstant(WithConstants(inst, w, kTestLanes[i]), &expected[i])) return false;
+
+    // Some have more scalar sources than chips take, or the same literal twice as a wide constant.
+    const std::string different = sctest::ThereAndBack(shader_.compiler.family, code);
+    if (different.find("*E,BCASTK") == std::string::npos && different.find("*E,BADLIT") == std::string::npos) {
+      EXPECT_EQ("", different) << shader_.compiler.family << text;
+    }
 
     std::string error = run.Run();
     EXPECT_EQ("", error) << shader_.compiler.family << " " << text;
