@@ -1,0 +1,17 @@
+; By which name modules of one program know a function. Where only overloads have mangled names, these stay. Our own
+; compiler mangles all names: there a function has its plain one, as from source.
+; RUN: %opt -t Deverel -l %s | FileCheck --check-prefix OVERLOADS %s
+; RUN: sed 's/^;!/!/' %s > %t.ll && %opt -t Deverel -l %t.ll | FileCheck --check-prefix OWN %s
+target triple = "spir-unknown-unknown"
+; OVERLOADS: define float @_Z4halff(
+; OVERLOADS: declare float @_Z5twicef(
+; OWN: define float @half(
+; OWN: declare float @twice(
+define spir_func float @_Z4halff(float %x) {
+  %y = call spir_func float @_Z5twicef(float %x)
+  %z = fdiv float %y, 4.0
+  ret float %z
+}
+declare spir_func float @_Z5twicef(float)
+;!spir.version = !{!0}
+;!0 = !{i32 1, i32 0}
