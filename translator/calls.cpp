@@ -39,6 +39,8 @@ llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
       oldStyleParameter = oldStyleParameter->next;
     }
     const unsigned index = values.size();
+    if (opt.cpu_target && functionType->isVarArg() && index >= functionType->getNumParams() && value->getType()->isVectorTy())
+      value = materializeTemporary(value, a->type).value;
     values.push_back(index < functionType->getNumParams() ? builder.fitPointer(value, functionType->getParamType(index))
                                                           : value);
   }

@@ -48,6 +48,11 @@ llvm::Constant* T2lTranslator::constantOfType(const il_constant* constant, const
       if (constant->dynamic_init->kind == dik_constant) return constantOfType(constant->dynamic_init->constant, type);
       return llvm::Constant::getNullValue(typeConverter.getLLVMType(type));
     case ck_init_repeat: return constantOfType(constant->repeated_constant, type);
+    case ck_label_difference: {
+      llvm::Type* wanted = typeConverter.getLLVMType(type);
+      return llvm::ConstantExpr::getSub(labelNumber(constant->label_minuend->address_label, wanted),
+                                        labelNumber(constant->label_subtrahend->address_label, wanted));
+    }
     default: break;
   }
   notSupported("this constant");
@@ -102,13 +107,23 @@ llvm::Constant* T2lTranslator::translateAddressConstant(const il_constant* const
     case abk_routine: base = functionForRoutine(constant->address_routine); break;
     case abk_variable: base = globalForVariable(constant->address_variable); break;
     case abk_constant: base = constantObject(constant->address_constant, constant->address_constant->type); break;
-    default: notSupported("the address of a label or type");
+    case abk_label: {
+      llvm::Type* type = llvm::Type::getInt8PtrTy(context);
+      base = llvm::ConstantExpr::getIntToPtr(
+          labelNumber(constant->address_label, module.getDataLayout().getIntPtrType(type)), type);
+      break;
+    }
+    default: notSupported("the address of a type");
   }
   if (!constant->address_offset) return base;
   llvm::Type* byte = llvm::Type::getInt8Ty(context);
   base = llvm::ConstantExpr::getBitCast(base, llvm::PointerType::get(byte, base->getType()->getPointerAddressSpace()));
   auto* offset = llvm::ConstantInt::get(module.getDataLayout().getIndexType(base->getType()), constant->address_offset);
   return llvm::ConstantExpr::getGetElementPtr(byte, base, offset);
+}
+
+llvm::Constant* T2lTranslator::labelNumber(const il_label* label, llvm::Type* integer) {
+  return llvm::ConstantInt::get(integer, labelNumbers.try_emplace(label, labelNumbers.size() + 1).first->second);
 }
 
 llvm::Constant* T2lTranslator::constantObject(const il_constant* constant, const il_type* type) {
@@ -186,7 +201,7 @@ llvm::Constant* T2lTranslator::translateArrayConstant(const il_constant* constan
   for (AggregateCursor c(constant, type); c; c.next()) given = std::max(given, c.index + c.repeat);
   count = std::max(count, given);  // a flexible array member
   constexpr uint64_t kMostListed = 1 << 24;  // int a[] = {[2000000000] = 1} would take the host's memory
-  if (given > kMostListed) notSupported("an initialiser of more than 16,777,216 elements");
+  if (given > kMostListed) refuse(msg_too_many_initializer_values);
 
   std::vector<llvm::Constant*> elements(given, llvm::Constant::getNullValue(elementType));
   bool asDeclared = true;

@@ -25,6 +25,7 @@ class T2lExprTranslator {
   llvm::Value* increment(const fe::il_expr_node* node);
   llvm::Value* statementExpression(const fe::il_expr_node* node);
   llvm::Value* variableArguments(const fe::il_expr_node* node);
+  llvm::Value* nextOfOwnList(llvm::Value* list, bool isFloat);
   ExprValue variableObject(fe::il_variable* variable);
   ExprValue objectBehind(const fe::il_expr_node* node, llvm::Value* base);
   ExprValue vectorPart(const fe::il_expr_node* node);

@@ -118,7 +118,6 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
       const T2lFunctionTranslator::Temporary value = temporary(node);
       return value.isSlot ? builder.loadValue({value.value, alignmentOf(node->type), false}, node->type) : value.value;
     }
-    case enk_sizeof: translator.notSupported("the size of a variable-length array");
     case enk_operation: break;
     default: translator.notSupported("this expression");
   }
@@ -283,10 +282,15 @@ ExprValue T2lExprTranslator::objectBehind(const il_expr_node* node, llvm::Value*
 ExprValue T2lExprTranslator::vectorPart(const il_expr_node* node) {
   ExprValue object = lvalueOf(node->operands);
   if (node->op == eok_vector_subscript) {
-    if (object.kind != ExprValue::Plain) translator.notSupported("a subscript of selected components as an object");
     const il_expr_node* index = node->operands->next;
-    object.kind = ExprValue::VectorElement;
     object.elementIndex = builder.indexToPointerWidth(rvalueOf(index), index->type);
+    if (object.kind == ExprValue::Swizzle) {  // v.zw[i]: the components are a table
+      const llvm::ArrayRef<uint8_t> components(object.components, object.componentCount);
+      const llvm::SmallVector<uint32_t, 16> numbers(components.begin(), components.end());
+      object.elementIndex = builder.irBuilder.CreateExtractElement(
+          llvm::ConstantDataVector::get(translator.context, numbers), object.elementIndex, "component");
+    }
+    object.kind = ExprValue::VectorElement;
     return object;
   }
   const vector_selector selection = selectionOf(node);
@@ -351,8 +355,23 @@ llvm::Value* T2lExprTranslator::statementExpression(const il_expr_node* node) {
   return statements.lastValue;
 }
 
+// The address of the next argument in a list of 64-bit hosts, which LLVM's own instruction gets wrong without
+// optimisation: { how far the registers for numbers are read; those for floats; the other arguments; the registers }.
+llvm::Value* T2lExprTranslator::nextOfOwnList(llvm::Value* list, bool isFloat) {
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  llvm::Value *readPlace = builder.bytePointer(list, isFloat ? 4 : 0), *othersPlace = builder.bytePointer(list, 8);
+  llvm::Value* read = builder.loadScalar(readPlace, ir.getInt32Ty(), 4, false);
+  llvm::Value* others = builder.loadScalar(othersPlace, ir.getInt8PtrTy(), 8, false);
+  llvm::Value* registers = builder.loadScalar(builder.bytePointer(list, 16), ir.getInt8PtrTy(), 8, false);
+  llvm::Value* isInRegister = ir.CreateICmpULT(read, ir.getInt32(isFloat ? 176 : 48), "cmp");
+  llvm::Value* readNow = ir.CreateAdd(read, ir.getInt32(isFloat ? 16 : 8), "tmp");
+  builder.storeAligned(ir.CreateSelect(isInRegister, readNow, read), readPlace, 4, false);
+  builder.storeAligned(ir.CreateSelect(isInRegister, others, builder.bytePointer(others, 8)), othersPlace, 8, false);
+  return ir.CreateSelect(isInRegister, ir.CreateGEP(ir.getInt8Ty(), registers, read), others, "argument");
+}
+
 // A list is one pointer to the arguments, which lie behind each other in whole words. On 64-bit hosts, whose own lists
-// have 24 bytes, it points to one of those.
+// have 24 bytes, it points to one of those. Of structures and vectors it has the addresses of copies.
 llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
   llvm::IRBuilder<>& ir = builder.irBuilder;
   const bool hasOwnLists = opt.cpu_target && opt.target_is_64bit;
@@ -363,13 +382,16 @@ llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
   };
   if (node->op == eok_va_arg) {
     if (!opt.cpu_target) return ir.CreateVAArg(list, type);
-    if (isPassedIndirectly(node->type) || type->isVectorTy())
-      translator.notSupported("structures and vectors in variable arguments");
-    if (hasOwnLists) return ir.CreateVAArg(listOf(list), type);
-    llvm::Value* argument = builder.loadScalar(list, ir.getInt8PtrTy(), 4, false);  // LLVM would align eight bytes to 8
-    const uint64_t size = llvm::alignTo(translator.module.getDataLayout().getTypeStoreSize(type), 4);
-    builder.storeAligned(builder.bytePointer(argument, size), list, 4, false);
-    return builder.loadScalar(argument, type, 4, false);
+    const auto next = [&](llvm::Type* type) -> llvm::Value* {
+      if (hasOwnLists) return builder.loadScalar(nextOfOwnList(listOf(list), type->isFloatingPointTy()), type, 8, false);
+      llvm::Value* argument = builder.loadScalar(list, ir.getInt8PtrTy(), 4, false);  // LLVM would align eight bytes to 8
+      const uint64_t size = llvm::alignTo(translator.module.getDataLayout().getTypeStoreSize(type), 4);
+      builder.storeAligned(builder.bytePointer(argument, size), list, 4, false);
+      return builder.loadScalar(argument, type, 4, false);
+    };
+    if (!isPassedIndirectly(node->type) && !type->isVectorTy()) return next(type);
+    llvm::Value* copy = next(llvm::PointerType::get(type, 0));
+    return type->isVectorTy() ? builder.loadScalar(copy, type, alignmentOf(node->type), false) : copy;
   }
   const auto call = [&](llvm::Intrinsic::ID intrinsic, llvm::ArrayRef<llvm::Value*> arguments) {
     ir.CreateCall(llvm::Intrinsic::getDeclaration(&translator.module, intrinsic), arguments);

@@ -69,6 +69,11 @@ void T2lFunctionTranslator::finishBody() {
   }
   allocaInsertPoint->eraseFromParent();
   allocaInsertPoint = nullptr;
+  for (llvm::SwitchInst* jump : computedJumps)
+    for (const il_label* target : computedTargets)
+      jump->addCase(llvm::cast<llvm::ConstantInt>(translator.labelNumber(target, jump->getCondition()->getType())),
+                    labelBlock(target));
+  translator.labelNumbers.clear();
 }
 
 // --- Parameters
@@ -122,6 +127,22 @@ llvm::BasicBlock* T2lFunctionTranslator::labelBlock(const il_label* label) {
   llvm::BasicBlock*& block = labelBlocks[label];
   if (!block) block = builder.createBasicBlock(label->name ? label->name : "dummylabel");
   return block;
+}
+
+void T2lFunctionTranslator::emitLabel(const il_label* label) {
+  if (label->is_address_taken) computedTargets.push_back(label);
+  builder.emitBlock(labelBlock(label));
+}
+
+void T2lFunctionTranslator::emitComputedJump(llvm::Value* address) {
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  llvm::BasicBlock* elsewhere = builder.createBasicBlock("no.label");
+  llvm::Value* number =
+      ir.CreatePtrToInt(address, translator.module.getDataLayout().getIntPtrType(address->getType()), "label");
+  computedJumps.push_back(ir.CreateSwitch(number, elsewhere));
+  builder.setInsertPoint(elsewhere);
+  ir.CreateUnreachable();
+  builder.startDeadBlock();
 }
 
 void T2lFunctionTranslator::emitReturn(llvm::Value* value) {

@@ -24,6 +24,9 @@ class T2lFunctionTranslator {
   void translateRoutineBody();
 
   llvm::BasicBlock* labelBlock(const fe::il_label* label);
+  void emitLabel(const fe::il_label* label);
+  // goto *address: the address of a label is its number, and the jump chooses among those whose address is taken.
+  void emitComputedJump(llvm::Value* address);
   void emitReturn(llvm::Value* value);
 
   // A variable's address; its slot is made at its declaration or its first use, whichever comes first.
@@ -45,6 +48,8 @@ class T2lFunctionTranslator {
 
   llvm::DenseMap<const fe::il_variable*, llvm::Value*> variableSlots;
   llvm::DenseMap<const fe::il_label*, llvm::BasicBlock*> labelBlocks;
+  std::vector<const fe::il_label*> computedTargets;
+  std::vector<llvm::SwitchInst*> computedJumps;    // without cases until all targets are known
 };
 
 // "this", the variable's name, or `unnamed`.

@@ -24,11 +24,14 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
     case stmk_switch_case: return translateCase(statement);
     case stmk_block: return translateBlock(statement);
     case stmk_return: return translateReturn(statement);
-    case stmk_label: return builder.emitBlock(function.labelBlock(statement->label));
+    case stmk_label: return function.emitLabel(statement->label);
     case stmk_goto:
       translator.debugInfo.setLocation(builder.irBuilder, statement->end_position);
       builder.emitBranch(function.labelBlock(statement->label));
       return builder.startDeadBlock();
+    case stmk_assigned_goto:
+      translator.debugInfo.setLocation(builder.irBuilder, statement->end_position);
+      return function.emitComputedJump(expressions.rvalueOf(statement->expr));
     case stmk_init:
       return translateLocalVariable(statement->dynamic_init->variable, statement->dynamic_init);
     case stmk_decl: case stmk_empty: return;

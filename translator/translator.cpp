@@ -1,7 +1,6 @@
 // One module: the walk through the file scope, global variables and the declarations of routines.
 #include "translator/translator.h"
 
-#include "frontend/diagnostics/report.h"
 #include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
@@ -16,12 +15,6 @@ using namespace fe;
 
 T2lTranslator::T2lTranslator(llvm::Module& module)
     : module(module), context(module.getContext()), typeConverter(this), debugInfo(module) {}
-
-void T2lTranslator::notSupported(const std::string& what) {
-  if (position) error_position = position;
-  not_supported(what.c_str());
-  throw TranslationStopped();
-}
 
 void T2lTranslator::translateScope(il_scope* scope) {
   currentScope = scope;
@@ -131,7 +124,10 @@ template <class Entity>
 static llvm::Constant* secondName(T2lTranslator& t, const Entity* entity, llvm::Constant* target) {
   if (entity->is_weakref) return target;
   const bool isElsewhere = llvm::cast<llvm::GlobalValue>(target->stripPointerCasts())->isDeclaration();
-  if (isElsewhere && !isDefined(entity->alias_target)) t.notSupported("an alias of what another program defines");
+  if (isElsewhere && !isDefined(entity->alias_target)) {
+    t.position = entity->decl_position;
+    t.refuse(msg_aliased_name_undeclared, entity->alias_target->name);
+  }
   auto* type = llvm::cast<llvm::PointerType>(target->getType());
   return llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
                                    linkageOf(sc_extern, entity->is_weak), entity->name, target, &t.module);
@@ -178,6 +174,8 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }
+  if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && !opt.cpu_target && !opt.emit_spir)
+    refuse(msg_variadic_function_on_gpu, routine->name);
   std::string kernelName;
   llvm::Function* function = module.getFunction(nameOf(routine));
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
@@ -199,14 +197,21 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
 }
 
 llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
-  if (llvm::GlobalValue* known = module.getNamedValue(nameOf(routine))) {
+  // A weak reference to what nobody declared: a function of that name, if another program has one.
+  const bool isOpenReference = routine->is_weakref && !routine->alias_target && routine->alias_target_name;
+  const std::string name = isOpenReference ? routine->alias_target_name : nameOf(routine);
+  if (llvm::GlobalValue* known = module.getNamedValue(name)) {
     auto* type = typeConverter.functionType(routine->type);
     if (known->getValueType() == type) return known;
     return llvm::ConstantExpr::getBitCast(known, llvm::PointerType::get(type, 0));
   }
   if (!routine->alias_target) {
-    if (routine->is_weakref) notSupported("a weak reference to an undeclared function");
-    return declareFunction(routine, false);
+    llvm::Function* function = declareFunction(routine, false);
+    if (routine->is_weakref) {
+      function->setName(name);
+      function->setLinkage(llvm::GlobalValue::ExternalWeakLinkage);
+    }
+    return function;
   }
   auto* type = llvm::PointerType::get(typeConverter.functionType(routine->type), 0);
   llvm::Constant* target = llvm::ConstantExpr::getBitCast(functionForRoutine(routine->alias_target), type);

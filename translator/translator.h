@@ -11,7 +11,7 @@
 //   cpu_kernel.h              what the host's run time is told of them, and the stub that it calls
 //   debug_info.h              -g
 //
-// What can't be translated ends the run as an error at its place in the source: notSupported("...").
+// What can't be translated ends the run as an error at its place in the source: refuse(msg_...), notSupported("...").
 #pragma once
 #include <string>
 #include <vector>
@@ -22,13 +22,14 @@
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
 
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/stmt.h"
 #include "translator/debug_info.h"
 #include "translator/type_converter.h"
 
-// Thrown by notSupported and caught by the module generator. No frame of LLVM lies between them.
+// Thrown by refuse and caught by the module generator. No frame of LLVM lies between them.
 struct TranslationStopped {};
 
 // Whether values get names. Bitcode has only those of parameters: annotations name them, and so do host programs. A
@@ -62,8 +63,12 @@ struct T2lTranslator {
   // The whole program.
   void translateScope(fe::il_scope* scope);
 
-  // Reports "not supported: WHAT" at the current position and ends the translation.
-  [[noreturn]] void notSupported(const std::string& what);
+  // Reports an error at the current position and ends the translation.
+  template <class... Inserts> [[noreturn]] void refuse(fe::message_id message, const Inserts&... inserts) {
+    fe::error_at(message, position ? position : fe::error_position, inserts...);
+    throw TranslationStopped();
+  }
+  [[noreturn]] void notSupported(const std::string& what) { refuse(fe::msg_not_supported, what.c_str()); }
 
   // --- Variables of static storage duration
 
@@ -90,6 +95,9 @@ struct T2lTranslator {
   llvm::Constant* constantOfType(const fe::il_constant* constant, const fe::il_type* type);
   // The constant as an object in constant memory.
   llvm::Constant* constantObject(const fe::il_constant* constant, const fe::il_type* type);
+  // What stands for the address of a label: labels of a function count from 1.
+  llvm::Constant* labelNumber(const fe::il_label* label, llvm::Type* integer);
+  llvm::DenseMap<const fe::il_label*, unsigned> labelNumbers;  // of the routine that is being translated
 
  private:
   llvm::Function* declareFunction(fe::il_routine* routine, bool isKernel);

@@ -64,7 +64,6 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
     }
     case tk_routine: return translateFunctionType(type);
     case tk_array:
-      if (type->is_vla || type->bound_is_expr) translator->notSupported("variable-length arrays");
       return llvm::ArrayType::get(getLLVMType(type->element_type), type->array_bound);
     case tk_vector: return llvm::FixedVectorType::get(getLLVMType(type->element_type), type->element_count);
     case tk_complex: return llvm::FixedVectorType::get(getLLVMType(float_type(type->float_kind)), 2);

@@ -84,10 +84,8 @@ il_constant* copy_constant(const il_constant* constant) {
 bool constant_refers_to_local_entity(const il_constant* constant) {
   switch (constant->kind) {
     case ck_address:
-      if (constant->address_base_kind == abk_label) return true;
       if (constant->address_base_kind == abk_constant && !in_file_scope(constant->address_constant)) return true;
       break;
-    case ck_label_difference: return true;
     case ck_aggregate:
       if (!in_file_scope(constant->first_element)) return true;
       break;

@@ -1,5 +1,7 @@
 #include "frontend/il/lifetime.h"
 
+#include <unordered_map>
+
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 #include "frontend/scopes/scope_stack.h"
@@ -156,9 +158,12 @@ void resolve_jump_lifetimes(const std::vector<il_statement*>& jumps_and_labels) 
     if (destroys_nothing) s->object_lifetime = nullptr;
   }
   if (destroys_nothing) return;
+  std::unordered_map<const il_label*, il_object_lifetime*> targets;
+  for (const il_statement* s : jumps_and_labels)
+    if (s->kind == stmk_label) targets.emplace(s->label, s->object_lifetime);
   for (il_statement* s : jumps_and_labels)
-    if (s->kind == stmk_goto && s->label->statement)
-      s->object_lifetime = common_object_lifetime(s->object_lifetime, s->label->statement->object_lifetime);
+    if (const auto target = targets.find(s->label); s->kind == stmk_goto && target != targets.end())
+      s->object_lifetime = common_object_lifetime(s->object_lifetime, target->second);
 }
 
 void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_level, bool to_enclosing_block) {

@@ -170,9 +170,9 @@ struct il_scope_orphaned_list_header {
   il_namespace* namespaces;
 };
 
-struct il_label : source_corresp {
+struct il_label : source_corresp {   // outlives its function: static variables can hold its address
   il_label* next;
-  il_statement* statement;
+  bool is_defined : 1;
   bool is_first_reference : 1;       // 1 in a new label
   bool is_address_taken : 1;
   bool is_block_local : 1;           // declared by "__label__"

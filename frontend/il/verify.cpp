@@ -318,7 +318,7 @@ class verifier {
       case stmk_for: holds = !s->expr || is_condition(); break;
       case stmk_switch: holds = s->expr && is_integral_type(s->expr->type); break;
       case stmk_return: holds = !s->expr || same_type(s->expr->type, result_); break;
-      case stmk_goto: holds = s->label && s->label->statement; break;
+      case stmk_goto: holds = s->label && s->label->is_defined; break;
       default: break;
     }
     if (!holds) fail(s, iek_statement, "has the wrong expression or label");

@@ -255,9 +255,9 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
   }
   // while (A a = f()) BODY          while (1) { if (!(a = f(), a)) { ~a; goto end; }  BODY  ~a; }  end: ;
   il_label* end = alloc_label();
-  end->statement = alloc_statement(stmk_label);
-  end->statement->label = end;
-  end->parent_scope = function_;
+  end->is_defined = true;
+  il_statement* label = alloc_statement(stmk_label);
+  label->label = end;
   end->enclosing_routine = routine_;
   function_->labels.append(end);
   statements leave{}, body{};
@@ -276,7 +276,7 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
   s->expr = make_integer_operand(1, ik_int);
   s->body = as_statement(body);
   out.append(s);
-  out.append(end->statement);
+  out.append(label);
 }
 
 // --- Jumps ---

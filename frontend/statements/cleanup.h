@@ -6,7 +6,8 @@
 //       read(&f);
 //     }                                  becomes   close(&f); }
 //
-// Each way out gets its calls as statements, those of the latest variable first.
+// Each way out gets its calls as statements, those of the latest variable first. Which variables a goto leaves is known
+// at the function's end.
 #pragma once
 #include "frontend/statements/statement.h"
 
@@ -16,6 +17,7 @@ void note_cleanup(il_variable* variable);                // at the end of its de
 // At a jump or the end of a construct: the calls for variables of the statement stack's entries from `outermost` on.
 void add_cleanup_calls(size_t outermost, const source_position& at);
 void forget_cleanups(size_t outermost);                  // their constructs are closed
+void add_cleanup_calls_of_gotos();
 // Evaluates what a function returns before its variables are gone.
 il_expr_node* value_before_cleanup(il_expr_node* value, const source_position& at);
 

@@ -36,7 +36,7 @@ void goto_checks::close_construct() {
 
 goto_checks::place goto_checks::here(const char* what, const char* name) {
   dump(what, name, ++last_number, innermost);
-  return {innermost, last_number};
+  return {innermost, last_number, innermost_cleanup};
 }
 
 void goto_checks::check() const {

@@ -17,15 +17,23 @@ namespace fe {
 
 struct goto_checks {
   struct construct { uint32_t parent, start; bool is_statement_expression; };    // parent of the first: itself
-  struct place { uint32_t construct, number; };
+  struct place { uint32_t construct, number; int32_t cleanup; };
+  struct cleanup { il_variable* variable; int32_t outer; };                      // of the enclosing ones; -1: none
   struct initialization { place at; il_variable* variable; };
-  struct jump { place at; const il_label* label; source_position position; };
+  struct jump {
+    place at;
+    il_label* label;                   // null: computed
+    source_position position;
+    il_statement* block;               // made for the jump where it may leave variables with "cleanup"
+  };
 
   std::vector<construct> constructs;   // those around the current one are found by their parents
   uint32_t innermost = 0, last_number = 0;
+  std::vector<cleanup> cleanups;       // of all variables that have one
+  int32_t innermost_cleanup = -1;
   std::vector<initialization> initializations;
   std::vector<jump> jumps;
-  std::unordered_map<const il_label*, place> labels;
+  std::unordered_map<il_label*, place> labels;
 
   void open_construct();
   void close_construct();

@@ -80,10 +80,11 @@ il_label* scan_label(bool is_definition, bool is_local_declaration) {
   return s->label;
 }
 
-void define_label(il_label* label) {
+il_statement* define_label(il_label* label) {
   il_statement* s = add_statement_at_stmt_pos(stmk_label, label->decl_position);
   s->label = label;
-  label->statement = s;
+  label->is_defined = true;
+  return s;
 }
 
 void define_construct_label(il_label* label) {
@@ -103,19 +104,30 @@ void goto_statement() {
   source_position keyword = lex.curr_token_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   bool is_computed = is_gnu_mode() && next_token() == tok_star;
-  if (!statements.cleanups.empty()) not_supported("goto in the scope of a variable with the attribute \"cleanup\"");
   if (is_computed && opt.strict_mode) diag_here(strict_error_or(sev_warning), msg_nonstd_assigned_goto);
-  il_statement* s = add_statement_at_stmt_pos(is_computed ? stmk_assigned_goto : stmk_goto, statement_start());
-  process_curr_construct_pragmas(nullptr, iek_none, s);
+  const source_position start = statement_start();
+  il_statement* block = nullptr;
+  if (!statements.cleanups.empty()) {    // room for the calls
+    block = add_statement_at_stmt_pos(stmk_block, start);
+    push_stmt_stack(ssk_compound, block);
+  }
   get_token();
   ++stop_count(tok_semicolon);
+  il_expr_node* address = nullptr;
+  il_label* label = nullptr;
   if (is_computed) {
     get_token();
-    s->expr = scan_typed_expression(make_pointer_type(void_type()));
+    address = value_before_cleanup(scan_typed_expression(make_pointer_type(void_type())), start);
   } else {
-    s->label = scan_label(false, false);
-    statements.gotos.jumps.push_back({statements.gotos.here("goto", s->label->name), s->label, keyword});
+    label = scan_label(false, false);
   }
+  il_statement* s = add_statement_at_stmt_pos(is_computed ? stmk_assigned_goto : stmk_goto, start);
+  process_curr_construct_pragmas(nullptr, iek_none, s);
+  if (is_computed) s->expr = address;
+  else s->label = label;
+  if (!is_computed || block)
+    statements.gotos.jumps.push_back({statements.gotos.here("goto", label ? label->name : nullptr), label, keyword, block});
+  if (block) pop_stmt_stack();
   --stop_count(tok_semicolon);
   if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
   end_jump(s);

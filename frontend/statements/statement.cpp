@@ -259,12 +259,11 @@ static void labeled_statement() {
   curr_construct().contains_label = true;
   source_position at = lex.curr_token_position;
   il_label* label = scan_label(true, false);
-  if (label->statement) {
+  if (label->is_defined) {
     error_at(msg_already_defined, at, label->symbol);
     statements.reach = kReachable;
   } else {
-    define_label(label);
-    label->statement->position = at;
+    define_label(label)->position = at;
     statements.gotos.labels.emplace(label, statements.gotos.here("label", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
@@ -376,6 +375,7 @@ static void scan_block_items(bool is_function_body) {
 
 static void finish_function() {
   statements.gotos.check();
+  add_cleanup_calls_of_gotos();
   il_routine* routine = curr_function_scope_routine();
   if (routine->is_compiler_generated && routine->special_kind == sfk_operator) return assign_bases_and_members(routine);
   if (!statements.reach.reachable) return;
@@ -396,10 +396,16 @@ static void dump_block(const il_statement* block) {
 static void finish_cleanups(bool is_statement_expression) {
   size_t block = statements.stack.size() - 1;
   if (statements.cleanups.empty() || statements.cleanups.back().construct < block) return;
-  const il_statement* last = curr_construct().last_statement;
-  if (is_statement_expression && last && last->kind == stmk_expr && last->expr && !is_void_type(last->expr->type))
-    not_supported("the attribute \"cleanup\" where a statement expression has a value");
+  il_statement* last = curr_construct().last_statement;
+  il_expr_node* value = is_statement_expression && last && last->kind == stmk_expr ? last->expr : nullptr;
+  if (value && is_void_type(value->type)) value = nullptr;
+  if (value) {
+    last->kind = stmk_empty;
+    last->expr = nullptr;
+    value = value_before_cleanup(value, last->position);
+  }
   add_cleanup_calls(block, lex.curr_token_position);
+  if (value) add_statement_at_stmt_pos(stmk_expr, last->position)->expr = value;
   forget_cleanups(block);
 }
 

@@ -51,10 +51,12 @@ class Image {
                          /*gen_crash_diag=*/false);
     }
   }
-  // Of other constant data, from the beginning of them all.
+  // Of other constant data, from the beginning of them all; or one that is given as a number.
   Optional<uint64_t> addressOf(const Constant* constant) const {
     GlobalValue* global;
     APInt offset;
+    if (const auto* cast = dyn_cast<ConstantExpr>(constant); cast && cast->getOpcode() == Instruction::IntToPtr)
+      if (const auto* number = dyn_cast<ConstantInt>(cast->getOperand(0))) return number->getZExtValue();
     if (constant->getType()->isPointerTy() && constant->getType()->getPointerAddressSpace() == ZORIL::Constant &&
         IsConstantOffsetFromGlobal(const_cast<Constant*>(constant), global, offset, layout))
       if (const int32_t begin = module.getConstantOffset(global->getName()); begin >= 0)

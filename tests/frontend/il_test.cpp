@@ -73,17 +73,18 @@ TEST_F(FrontEnd, EqualConstantsAreShared) {
   EXPECT_NE(shareable_constant(&c), shared);
   EXPECT_FALSE(constants_are_equal(&c, shared));
 
-  auto label_address = [&](il_label* label) {
-    make_label_address_constant(label, &c);
+  auto address_of = [&](il_constant* object) {
+    make_constant_address_constant(object, &c);
     return shareable_constant(&c);
   };
   open_function("f");
-  il_label* label = alloc_label();
-  il_constant* address = label_address(label);
-  EXPECT_EQ(label_address(label), address);
-  EXPECT_FALSE(prefix_of(address).is_file_scope);        // nothing lasting may point to a label
+  il_constant* local = alloc_constant(ck_aggregate);
+  local->type = integer_type(ik_int);
+  il_constant* address = address_of(local);
+  EXPECT_EQ(address_of(local), address);
+  EXPECT_FALSE(prefix_of(address).is_file_scope);        // nothing lasting may point into a body
   clear_function_shareable_constants();
-  EXPECT_NE(label_address(label), address);
+  EXPECT_NE(address_of(local), address);
   set_integer_constant(&c, 5, ik_int);
   EXPECT_EQ(shareable_constant(&c), shared);
   clear_function_shareable_constants();

@@ -1,18 +1,20 @@
 // Second names of functions and variables; a weak reference names what may be defined elsewhere.
-// RUN: %run %s i32[3]:0 | FileCheck %s
+// RUN: %run %s i32[4]:0 | FileCheck %s
 // RUN: (! %ir --no_wrap_diagnostics -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
-// CHECK: i32[]:2,8,6
-// ERROR: an alias of what another program defines
+// CHECK: i32[]:2,8,6,7
+// ERROR: line [[@LINE+16]]: error: declaration aliased to undefined entity "unknown"
 int next(int x) { return x + 1; }
 int second(int x) __attribute__((alias("next")));
 constant int table[3] = {7, 8, 9};
 extern constant int again[3] __attribute__((alias("table")));
 int twice(int);
 static int reference(int) __attribute__((weakref("twice")));
+static int open(int) __attribute__((weakref("nobody")));
 kernel void k(global int* out) {
   out[0] = second(1);
   out[1] = again[1];
   out[2] = reference(3);
+  out[3] = open ? open(1) : 7;
 }
 #ifdef ELSEWHERE
 int unknown(int);

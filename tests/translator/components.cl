@@ -1,8 +1,8 @@
 // Only the named components of a vector in memory are written: the others belong to other work-items.
 // RUN: %run -t gpus -g 4 -l 4 -o '-w -Wf,--vecsubscript' %s i32[4]:0 i32[]:1,2,3,4 | FileCheck %s
 // CHECK:      i32[]:6,10,20,28
-// CHECK-NEXT: i32[]:11,12,13,14
-// RUN: %ir %s | FileCheck --check-prefix=STORES %s
+// CHECK-NEXT: i32[]:11,12,14,13
+// RUN: %ir --vecsubscript %s | FileCheck --check-prefix=STORES %s
 // STORES-LABEL: @swap(
 // STORES-COUNT-2: store i32 %{{.*}}, i32 addrspace(1)*
 // STORES-LABEL: @__OpenCL_k_kernel(
@@ -27,5 +27,9 @@ kernel void k(global int4* out, global int2* counts) {
     *out = sums;
     swap(out);
     swap(out);
+    int4 v = (int4)(0, 0, counts[1]);
+    v.zw[v.x] = v.wz[v.x];
+    v.yzw[2] = v.wzy[1] - 1;
+    counts[1] = (int2)(v.z, v.w);
   }
 }

@@ -3,7 +3,7 @@
 // RUN: %run -o -O3 -k k %s i32[16]:0 i32:5 | FileCheck %s
 // RUN: %run -k again %s i32[]:3,3,0 | FileCheck --check-prefix=AGAIN %s
 // RUN: (! %ir --no_wrap_diagnostics -DLARGE %s 2>&1) | FileCheck --check-prefix=LARGE %s
-// LARGE: not supported: an initialiser of more than 16,777,216 elements
+// LARGE: too many initializer values
 // CHECK: i32[]:5,0,5,6,0,10,5,5,5,5,9,5,0,2,8,5
 struct P { int x, y; };
 struct Q { char c; struct P p[2]; int4 v; };
