@@ -110,7 +110,7 @@ void spir::renameBuiltins(Module& module) {
     LibFuncDescriptor builtin;
     const bool isKnown = builtin.describe(baseName, parameters);
     if (dumps) errs() << "[map] " << demangled << "\n";
-    if (!isKnown && !allAreMangled) continue;
+    if (!isKnown && !allAreMangled && baseName != "printf") continue;
     const std::string name = isKnown ? builtin.mangle({}) : baseName.str();
     dumpBuiltinName(name, mangled);
     if (!name.empty()) rename(function, name, isKnown ? &builtin : nullptr);
