@@ -215,6 +215,7 @@ class SCInstMemBuf : public SCInstHsaMem {
   uint8_t tfe = 0;              // a status dword follows the data
   uint8_t rangeCheck = 0;       // code around it must keep it inside the buffer (RangeCheckVectorMemory)
   uint8_t divergentResult = 0;  // an atomic whose lanes each want their own old value
+  uint8_t sharedAddress = 0;    // private memory: lanes that run it at the same time have the same address
 };
 SC_PLAIN_CLASS(SCInstUbufStore, SCInstMemBuf);
 SC_PLAIN_CLASS(SCInstUbufAtomic, SCInstMemBuf);

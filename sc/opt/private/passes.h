@@ -10,5 +10,7 @@ void EmbedScratchConstants(Compiler* compiler);     // arrays of constants alone
 void RefineMemory(Compiler* compiler);              // elements whose place is known become registers
 void ReuseStoredValues(Compiler* compiler);         // loads read what is still in a register
 void ReleaseUnusedScratch(Compiler* compiler);      // a program that accesses no array gets no private memory
+void FindSharedAddresses(Compiler* compiler);       // of accesses to arrays, for the next one
+void TransformScratch(Compiler* compiler);          // whole arrays lie in registers that are free
 
 }  // namespace sc

@@ -1,0 +1,422 @@
+// Whole private arrays in vector registers that register allocation has left free.
+//
+//     a[2] = v5                    v[22] = v5                      a lies in v[20] to v[27]
+//     v6 = a[v7]                   for each distinct index i among the lanes:
+//                                    v6 = v[20 + i]
+//
+// An index that only the running program knows selects a register. When all lanes have the same one, that is one move;
+// when they differ, the hardware has to go through their indexes one after the other, or all elements are compared.
+//
+// An array goes there if that saves time, and if its registers don't keep waves from running that have to wait for other
+// memory.
+#include <algorithm>
+
+#include "sc/analysis/uniformity.h"
+#include "sc/core/build.h"
+#include "sc/core/object_descriptor.h"
+#include "sc/core/shader_info.h"
+#include "sc/opt/private/passes.h"
+#include "sc/opt/private/refine_memory.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+constexpr int32_t kLoadCycles = 320;      // until what a load reads from memory is there
+constexpr uint32_t kMostWeight = 10000000, kLanes = 64;
+
+enum class Form : uint8_t { Constant, Uniform, Lanes, Select };
+
+struct TransformScratchElement {          // an array
+  uint32_t id;                            // its place in SCCFG::scratchGlobals
+  uint32_t offset, dwords;                // bytes from the start of the lane's memory
+  uint32_t end;                           // of what constant addresses reach, likewise
+  int32_t firstVgpr;                      // -1: it stays in memory
+  bool isUsed, isPromotable, hasIndex, hasLanes;
+  double saved;                           // cycles that all of its accesses take less in registers
+};
+
+class SCTransformScratch {
+ public:
+  explicit SCTransformScratch(SCCFG* cfg)
+      : cfg_(cfg), compiler_(cfg->compiler), target_(compiler_->targetInfo), arena_(compiler_->passArena()),
+        elements_(arena_), order_(arena_) {}
+
+  void Run() {
+    Analyze();
+    if (!Choose()) return;
+    for (SCBlock* block : cfg_->blocks) RewriteBlock(block);
+    ForgetStates();
+    Finish();
+  }
+
+ private:
+  // ---- What there is
+
+  TransformScratchElement* ElementOf(const SCOperand* state) {
+    return state && state->kind == kind::ScratchGlobalState && uint32_t(state->reg) < elements_.size()
+               ? &elements_[state->reg]
+               : nullptr;
+  }
+
+  // Every 2^n-th element alone, when the index was shifted by more than its size.
+  static uint32_t StepOf(const SCOperand* base) {
+    const SCInst* shift = base->GetDefInst();
+    if (!shift || shift->opcode != op::V_LSHLREV_B32 || !shift->GetSrc(0)->IsImm()) return 1;
+    const uint32_t bits = shift->GetSrc(0)->immLow & 31;
+    return bits > 2 ? 1u << std::min(bits - 2, 16u) : 1;
+  }
+
+  uint32_t CandidatesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
+    const uint32_t first = access.offset > element.offset ? (access.offset - element.offset) / 4 : 0;
+    const uint32_t reached = first < element.dwords ? element.dwords - first : element.dwords;
+    return (reached + StepOf(access.base) - 1) / StepOf(access.base);
+  }
+
+  Form FormOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
+    if (!access.base) return Form::Constant;
+    if (access.inst->As<SCInstMemBuf>()->sharedAddress) return Form::Uniform;
+    const uint32_t limit = compiler_->description()->scratchSelectLimit;
+    return element.dwords <= limit ? Form::Select : Form::Lanes;
+  }
+
+  int32_t CyclesOf(Form form, uint32_t candidates) const {
+    switch (form) {
+      case Form::Constant: return 4;
+      case Form::Uniform: return 20;
+      case Form::Select: return 4 + 8 * candidates;
+      case Form::Lanes: return 20 + 36 * std::min(candidates, kLanes);   // if each lane has its own
+    }
+    return 0;
+  }
+
+  void Analyze() {
+    elements_.Resize(cfg_->scratchGlobals.size());
+    for (uint32_t i = 0; i < elements_.size(); ++i) {
+      const ObjectDescriptor* object = cfg_->scratchGlobals[i];
+      elements_[i] = {i, uint32_t(object->GetAbsoluteOffset()), uint32_t(std::min<uint64_t>(object->size / 4, UINT32_MAX)),
+                      0, -1, false, object->size > 0, false, false, 0};
+    }
+    for (SCBlock* block : cfg_->blocks) AnalyzeBlock(block);
+  }
+
+  // Follows the time that passes, and what it is spent waiting for.
+  void AnalyzeBlock(const SCBlock* block) {
+    uint32_t weight = 1;
+    for (uint32_t depth = block->GetLoopValue(); depth && weight < kMostWeight; --depth) weight *= 10;
+    constexpr uint32_t kVectors = 256;
+    struct Pending {
+      int64_t ready;
+      TransformScratchElement* from;      // null: from other memory
+    } pending[kVectors] = {};
+    int64_t now = 0;
+    for (const SCInst* inst : block->insts) {
+      if (inst->IsPhi() || inst->EmitsNoCode()) continue;
+      readsM0_ |= ReadsM0(inst);
+      auto wait = [&](const SCOperand* operand, uint32_t subloc, uint32_t size) {
+        if (!operand || operand->kind != kind::Vgpr) return;
+        for (uint32_t r = operand->reg + subloc / 4, end = r + (size + 3) / 4; r < end && r < kVectors; ++r) {
+          Pending& load = pending[r];
+          if (load.ready > now) {
+            if (load.from) load.from->saved += double(load.ready - now) * weight;
+            now = load.ready;
+          }
+          load = {};
+        }
+      };
+      for (const SCSource& source : inst->srcs()) wait(source.opnd, source.subloc, source.size);
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (inst->GetDst(i)) wait(inst->GetDst(i), 0, inst->GetDst(i)->size);
+      const int32_t cycles = SCTargetInfo::GetOpcodeLatency(inst->opcode);
+      now += cycles;
+      totalCycles_ += double(cycles) * weight;
+      TransformScratchElement* element = AnalyzeAccess(inst, weight);
+      if (inst->IsVectorMemory() && !element) vmemCycles_ += double(cycles) * weight;
+      if (inst->IsScalar() && inst->IsMemory()) smemCycles_ += double(cycles) * weight;
+      if (!inst->IsVectorMemory() || !inst->IsLoad() || !inst->GetDst() || inst->GetDst()->kind != kind::Vgpr) continue;
+      for (uint32_t r = inst->GetDst()->reg, end = r + (inst->GetDst()->size + 3) / 4; r < end && r < kVectors; ++r)
+        pending[r] = {now + kLoadCycles, element};
+    }
+    for (const Pending& load : pending)   // somebody behind the block will wait
+      if (load.from && load.ready > now) load.from->saved += double(load.ready - now) * weight, now = load.ready;
+  }
+
+  // The array of a load or store that could become one of registers; null for other instructions.
+  TransformScratchElement* AnalyzeAccess(const SCInst* inst, uint32_t weight) {
+    TransformScratchElement* element = nullptr;
+    for (const SCSource& source : inst->srcs())
+      if (TransformScratchElement* named = ElementOf(source.opnd)) (element = named)->isUsed = true;
+    if (!element || !inst->IsMemory()) return nullptr;   // states alone need no memory
+    SCRefineMemoryAccess access;
+    if (!access.Read(const_cast<SCInst*>(inst)) || access.size != 4) {
+      element->isPromotable = false;
+      return element;
+    }
+    const Form form = FormOf(access, *element);
+    if (form == Form::Constant) {
+      if (access.offset < element->offset || access.offset + 4 > element->offset + 4 * element->dwords)
+        element->isPromotable = false;
+      element->end = std::max(element->end, access.offset + 4);
+    } else {
+      element->hasIndex = true;
+      element->hasLanes |= form != Form::Uniform;
+    }
+    const int32_t candidates = form == Form::Constant ? 1 : CandidatesOf(access, *element);
+    element->saved += double(SCTargetInfo::GetOpcodeLatency(inst->opcode) - CyclesOf(form, candidates)) * weight;
+    return element;
+  }
+
+  // ---- Which of them fit
+
+  bool Choose() {
+    for (TransformScratchElement& element : elements_) {
+      if (!element.isUsed || !element.isPromotable || element.saved <= 0) continue;
+      if (!element.hasIndex) element.dwords = (element.end - element.offset) / 4;
+      order_.PushBack(&element);
+    }
+    std::sort(order_.begin(), order_.end(), [](const TransformScratchElement* a, const TransformScratchElement* b) {
+      return a->dwords != b->dwords ? a->dwords < b->dwords : a->id < b->id;
+    });
+    const SCShaderInfo* info = compiler_->shaderInfo;
+    const uint32_t budget = target_->GetVgprBudget();
+    uint32_t vgprs = info->numVgprs, sgprs = info->numSgprs;
+    for (const TransformScratchElement* element : order_)
+      if (uint64_t(vgprs) + element->dwords + 2 <= budget) {
+        vgprs += element->dwords;
+        sgprs = info->numSgprs + (element->hasLanes ? kLaneSgprs : element->hasIndex ? kUniformSgprs : 0);
+      }
+    const uint32_t waves = WavesFor(sgprs, vgprs + 2);
+    const uint32_t vgprLimit = target_->VgprBudgetForWaves(waves), sgprLimit = target_->SgprBudgetForWaves(waves);
+
+    bool any = false;
+    indexVgpr_ = info->numVgprs;
+    lastVgpr_ = indexVgpr_ + 2;
+    firstSgpr_ = (info->numSgprs + 1) & ~1u;
+    for (TransformScratchElement* element : order_) {
+      const uint32_t scalars = element->hasLanes ? kLaneSgprs : element->hasIndex ? kUniformSgprs : 0;
+      if (uint64_t(lastVgpr_) + element->dwords > vgprLimit || (scalars && firstSgpr_ + scalars > sgprLimit)) continue;
+      element->firstVgpr = lastVgpr_;
+      lastVgpr_ += element->dwords;
+      usedSgprs_ = std::max(usedSgprs_, scalars);
+      any = true;
+    }
+    return any;
+  }
+
+  // How many waves must be able to run at once: as many as now, when others hide the time of accesses to other memory.
+  uint32_t WavesFor(uint32_t sgprs, uint32_t vgprs) const {
+    const SCShaderInfo* info = compiler_->shaderInfo;
+    const uint32_t now = target_->WavesForRegisters(info->numSgprs, info->numVgprs);
+    const uint32_t then = target_->WavesForRegisters(sgprs, vgprs);
+    const double part = vmemCycles_ / totalCycles_, scalarPart = smemCycles_ / totalCycles_;
+    const bool hides = (part > 0.1 && then < 4) || (part > 0.075 && then < 3) ||
+                       ((part > 0.05 || scalarPart > 0.05) && then < 2);
+    return hides ? now : std::min(now, then);
+  }
+
+  // ---- Accesses become moves
+
+  void RewriteBlock(SCBlock* block) {
+    bool needsScc = false, needsM0 = readsM0_;
+    for (SCInst *inst = block->GetLastInst(), *before; inst; inst = before) {
+      before = inst->GetPrevInst();
+      const TransformScratchElement* element = inst->IsMemory() ? PromotedBy(inst) : nullptr;
+      if (element) {
+        Rewrite(inst, *element, needsScc, needsM0);
+        continue;
+      }
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) needsM0 &= !inst->GetDst(i) || inst->GetDst(i)->kind != kind::M0;
+      needsM0 |= ReadsM0(inst);
+      needsScc &= !inst->row().setsScc;
+      needsScc |= inst->ReadsScc();
+    }
+  }
+
+  const TransformScratchElement* PromotedBy(const SCInst* inst) {
+    for (const SCSource& source : inst->srcs())
+      if (const TransformScratchElement* element = ElementOf(source.opnd))
+        return element->firstVgpr >= 0 ? element : nullptr;
+    return nullptr;
+  }
+
+  bool ReadsM0(const SCInst* inst) const {
+    if (inst->IsDataShare() && target_->NeedsLdsLimitInit()) return true;
+    for (const SCSource& source : inst->srcs())
+      if (source.opnd && source.opnd->kind == kind::M0) return true;
+    return false;
+  }
+
+  static Register Vgpr(uint32_t reg, uint32_t dwords = 1) { return {kind::Vgpr, int32_t(4 * dwords), int32_t(reg)}; }
+  static Register Sgpr(uint32_t reg, uint32_t dwords = 1) { return {kind::Sgpr, int32_t(4 * dwords), int32_t(reg)}; }
+
+  void Rewrite(SCInst* inst, const TransformScratchElement& element, bool needsScc, bool needsM0) {
+    SCRefineMemoryAccess access;
+    access.Read(inst);
+    place_ = inst;
+    const Form form = FormOf(access, element);
+    if (form == Form::Constant) {
+      const uint32_t reg = element.firstVgpr + (access.offset - element.offset) / 4;
+      if (inst->IsLoad()) Place(Build(compiler_, op::V_MOV_B32, To(inst), Element(reg)));
+      else Place(Build(compiler_, op::V_MOV_B32, Vgpr(reg), SrcOf(inst, 2)));
+    } else {
+      // The address counts from the start of memory, in bytes. What the instruction adds to it is part of the register's number.
+      int32_t first = element.firstVgpr + (int32_t(inst->As<SCInstMemBuf>()->immOffset) - int32_t(element.offset)) / 4;
+      SCInst* index = EmitDwordIndex(inst, &first);
+      const Array array = {first, element.firstVgpr + element.dwords - first};
+      switch (form) {
+        case Form::Uniform: Uniform(inst, index, array, needsM0); break;
+        case Form::Lanes: Lanes(inst, index, array, needsScc, needsM0); break;
+        default: Select(inst, index, element, element.firstVgpr - first); break;
+      }
+    }
+    inst->Remove();
+  }
+
+  SCInst* Place(SCInst* made) {
+    made->origin = place_->origin;
+    place_->block->InsertBefore(place_, made);
+    return made;
+  }
+
+  // A register number can't be negative: then the sum is made here, without a carry, which VCC may have no room for.
+  SCInst* EmitDwordIndex(const SCInst* access, int32_t* first) {
+    SCInst* index = Build(compiler_, op::V_LSHRREV_B32, Vgpr(indexVgpr_), 2, SrcOf(access, 0));
+    Place(index);
+    if (*first >= 0) return index;
+    const int32_t below = *first;
+    *first = 0;
+    SCInst* constant = Place(Build(compiler_, op::V_MOV_B32, Vgpr(indexVgpr_ + 1), below));
+    return Place(Build(compiler_, op::V_MAD_I32_I24, Vgpr(indexVgpr_), index, 1, constant));
+  }
+
+  struct Array {
+    int32_t first;                        // register of index 0; the array may begin behind it
+    uint32_t count;
+  };
+
+  void Uniform(const SCInst* inst, SCInst* index, const Array& array, bool needsM0) {
+    index = Place(Build(compiler_, op::V_READFIRSTLANE_B32, Sgpr(firstSgpr_), index));
+    SCInst* move = SCInst::Create(compiler_, inst->IsLoad() ? op::INDEXED_READ_UNIFORM : op::INDEXED_WRITE_UNIFORM);
+    AddOperands(move, inst, index, array);
+    if (needsM0) build::Add(move, Sgpr(firstSgpr_ + 1));
+    Place(move);
+  }
+
+  void Lanes(const SCInst* inst, SCInst* index, const Array& array, bool needsScc, bool needsM0) {
+    const uint32_t s = firstSgpr_;
+    if (needsScc) Place(Build(compiler_, op::S_CSELECT_B32, Sgpr(s + 8), 1, 0));
+    SCInst* loop = SCInst::Create(compiler_, inst->IsLoad() ? op::INDEXED_READ_DIVERGENT : op::INDEXED_WRITE_DIVERGENT);
+    AddOperands(loop, inst, index, array);
+    build::Add(loop, Sgpr(s));
+    for (uint32_t mask : {s + 2, s + 4, s + 6}) build::Add(loop, Sgpr(mask, 2));
+    if (needsM0) build::Add(loop, Sgpr(s + 1));
+    Place(loop);
+    if (needsScc) Place(Build(compiler_, op::S_CMP_U32, Register{kind::Scc}, Scalar(s + 8), 0, CondNotEqual));
+  }
+
+  void AddOperands(SCInst* made, const SCInst* inst, const SCInst* index, const Array& array) {
+    if (inst->IsLoad()) build::Add(made, To(inst));
+    else build::Add(made, Vgpr(array.first, array.count));
+    build::Add(made, index);
+    if (inst->IsStore()) build::Add(made, SrcOf(inst, 2));
+    build::Add(made, Element(array.first, array.count));
+  }
+
+  // Compares the index with that of each element that it may name.
+  void Select(const SCInst* inst, SCInst* index, const TransformScratchElement& element, uint32_t firstIndex) {
+    SCOperand* value = nullptr;
+    for (uint32_t i = 0; i < element.dwords; ++i) {
+      SCOperand* at = Element(element.firstVgpr + i);
+      if (inst->IsLoad() && !i) {
+        value = Place(Build(compiler_, op::V_MOV_B32, Vgpr(indexVgpr_ + 1), at))->GetDst();
+        continue;
+      }
+      SCInst* isThere = Place(Build(compiler_, op::V_CMP_U32, Sgpr(firstSgpr_, 2), firstIndex + i, index, CondEqual));
+      if (inst->IsStore()) {
+        Place(Build(compiler_, op::V_CNDMASK_B32, Vgpr(element.firstVgpr + i), at, SrcOf(inst, 2), isThere));
+      } else {
+        value = Place(Build(compiler_, op::V_CNDMASK_B32, Vgpr(indexVgpr_ + 1), value, at, isThere))->GetDst();
+      }
+    }
+    if (inst->IsLoad()) Place(Build(compiler_, op::V_MOV_B32, To(inst), value));
+  }
+
+  // ---- Behind
+
+  // Phis of states go, and nobody names a state that is no more.
+  void ForgetStates() {
+    auto isPromoted = [this](const SCOperand* operand) {
+      const TransformScratchElement* element = ElementOf(operand);
+      return element && element->firstVgpr >= 0;
+    };
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        if (inst->IsPhi() && isPromoted(inst->GetDst())) inst->Remove();
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+          if (isPromoted(inst->GetSrc(i)) && !inst->GetSrcDefInst(i)->IsLive()) {
+            SCOperand* state = new (compiler_->compileArena()) SCOperand();
+            state->kind = inst->GetSrc(i)->kind, state->reg = inst->GetSrc(i)->reg, state->size = inst->GetSrc(i)->size;
+            inst->SetSrc(i, state);
+          }
+  }
+
+  void Finish() {
+    SCShaderInfo* info = compiler_->shaderInfo;
+    info->numVgprs = std::max(info->numVgprs, lastVgpr_);
+    if (usedSgprs_) info->numSgprs = std::max(info->numSgprs, firstSgpr_ + usedSgprs_);
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        if (const SCInstMemBuf* access = inst->As<SCInstMemBuf>(); (access && access->addTid) || inst->IsScratch()) return;
+    cfg_->ResetScratchGlobals();
+    for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
+      if (setUp && setUp->IsLive() && setUp->GetDst()->uses.empty()) setUp->Remove();
+  }
+
+  SCOperand* Element(uint32_t reg, uint32_t dwords = 1) { return Outside(kind::Vgpr, reg, 4 * dwords); }
+  SCOperand* Scalar(uint32_t reg) { return Outside(kind::Sgpr, reg, 4); }
+  // Registers are read by their numbers, whoever wrote them.
+  SCOperand* Outside(uint32_t kind, uint32_t reg, uint32_t size) {
+    SCOperand* operand = new (compiler_->compileArena()) SCOperand();
+    operand->kind = kind, operand->reg = reg, operand->size = size;
+    return operand;
+  }
+
+  static constexpr uint32_t kUniformSgprs = 2, kLaneSgprs = 10;
+
+  SCCFG* cfg_;
+  Compiler* compiler_;
+  const SCTargetInfo* target_;
+  Arena* arena_;
+  Vector<TransformScratchElement> elements_;
+  Vector<TransformScratchElement*> order_;       // that save time, small ones first
+  double totalCycles_ = 0, vmemCycles_ = 0, smemCycles_ = 0;   // the last two without private memory
+  bool readsM0_ = false;                         // somewhere in the program
+  uint32_t indexVgpr_ = 0, lastVgpr_ = 0;        // two registers for an index; one past the last array
+  uint32_t firstSgpr_ = 0, usedSgprs_ = 0;       // even
+  SCInst* place_ = nullptr;                      // the access that is being replaced
+};
+
+}  // namespace
+
+// Here lanes still branch each for itself, so the analysis can tell.
+void FindSharedAddresses(Compiler* compiler) {
+  if (compiler->cfg->scratchGlobals.empty()) return;
+  Vector<SCInstMemBuf*> accesses(compiler->passArena());
+  for (SCBlock* block : compiler->cfg->blocks)
+    for (SCInst* inst : block->insts)
+      if (SCInstMemBuf* access = inst->As<SCInstMemBuf>(); access && access->addTid && access->offen)
+        accesses.PushBack(access);
+  if (accesses.empty()) return;
+  SCDivergenceAnalysis lanes(compiler);
+  lanes.Compute();
+  for (SCInstMemBuf* access : accesses) access->sharedAddress = lanes.IsSrcUniform(access, 0);
+}
+
+void TransformScratch(Compiler* compiler) {
+  if (compiler->cfg->scratchGlobals.empty() || compiler->IsSwitchOn(Switch::Xnack)) return;
+  SCTransformScratch(compiler->cfg).Run();
+}
+
+}  // namespace sc
