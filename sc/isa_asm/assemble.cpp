@@ -260,7 +260,9 @@ void tk4_assembler::ScalarMemory() {
   if (offset) {
     Put(fld::SMEM_soffset, Source(next, 1, 0));
   } else if (!IsNumber(next)) {
-    Put(fld::SMEM_offset, Scalar(next, 1));
+    const uint32_t reg = Scalar(next, 1);
+    if (inst_.store && !newest && reg != kM0) Refuse("BADSPC", next, "must be M0.");
+    Put(fld::SMEM_offset, reg);
   } else if (family_ < 4 && (OperandAt(next)->Get(0).a > 255 || OperandAt(next)->Get(0).b)) {       // the oldest have room for little
     Put(fld::SMEM_offset, AlwaysLiteral(next));
   } else {
@@ -338,8 +340,8 @@ bool tk4_assembler::NeedsLongForm() {
     if (family_ >= 4 && IsOneOf(kLaneModifiers, modifier.text()) && !secondKind_) secondKind_ = Lanes;
     if (Matches(modifier, "vop3")) needed |= Flag(modifier, "vop3");
     if (family_ >= 4 && Matches(modifier, "high")) needed |= Flag(modifier, "high");
-    if (Matches(modifier, "clamp")) clamps = Flag(modifier, "clamp");
-    if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) scales = Scale(modifier);
+    if (Matches(modifier, "clamp")) clamps |= Flag(modifier, "clamp");
+    if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) scales |= Scale(modifier) != 0;
   }
   const bool newest = family_ == 7;
   const bool clampsParts = secondKind_ == Parts && !(newest && inst_.format == HwFormat::VOPC);

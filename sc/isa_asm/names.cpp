@@ -27,7 +27,7 @@ constexpr Numbered kNumbered[] = {
     {"mrt", tk4_reg::Target, Target(tk4_reg::Color), 8},
     {"pos", tk4_reg::Target, Target(tk4_reg::Position), 4},
     {"param", tk4_reg::Target, Target(tk4_reg::ExportedParameter), 32},
-    {"attr", tk4_reg::Target, Target(tk4_reg::Attribute), 33},
+    {"attr", tk4_reg::Target, Target(tk4_reg::Attribute), 64},
 };
 
 struct Single {

@@ -49,7 +49,7 @@ uint32_t tk4_assembler::Source(uint32_t i, uint32_t registers, uint32_t allowed)
   negated_ = absolute_ = signExtended_ = false;
   if (IsNumber(i)) return Number(i, registers, allowed);
   const tk4_node* value = RegisterAt(i);
-  if (!value) Refuse("NOTNUM", i, "not a constant.");
+  if (!value) return Scalar(i, registers, allowed);
   if (allowed & Vectors && IsOfClass(i, tk4_reg::Vector))
     return kFirstVector + Registers(i, tk4_reg::Vector, registers, allowed);
   const uint32_t word = value->items()[0].a, code = tk4_reg(word).number();
@@ -115,7 +115,7 @@ uint32_t tk4_assembler::Named(uint32_t i, const tk4_node* value, uint32_t regist
   const bool isRegister = code < 128;
   if (registers && count != 1 && count != registers) Refuse("BADVEC", i, "contains too many components.");
   const bool pairs = !isRegister || (code % 2 == 0 && code != kM0);
-  const bool groups = code == 112 || code == 116 || code == 120 || (code == 108 && family_ == 7);
+  const bool groups = !isRegister || code == 112 || code == 116 || code == 120 || (code == 108 && family_ == 7);
   if ((registers == 2 && !pairs) || (registers == 4 && !groups)) Refuse("BADVEC", i, "is not aligned properly.");
   for (uint32_t k = 1; k < count; ++k) {
     const tk4_reg next(value->items()[k].a);

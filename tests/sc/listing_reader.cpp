@@ -21,9 +21,10 @@ uint64_t UnusedBits(uint32_t family, const HwDecoded& inst, uint64_t words) {
   if (inst.format == HwFormat::VOP3 && !row.sources[2] && !row.carryIn) unused(fld::VOP3_src2);
   if (inst.format == HwFormat::VOP3 && row.carryOut) unused(fld::VOP3_clamp);     // listings don't show it
   if (inst.format == HwFormat::VOP3P && !row.sources[2]) unused(fld::VOP3P_src2);
-  constexpr fld::Field kChannels[] = {fld::EXP_vsrc0, fld::EXP_vsrc1, fld::EXP_vsrc2, fld::EXP_vsrc3};
+  constexpr fld::Field kSources[] = {fld::EXP_vsrc0, fld::EXP_vsrc1, fld::EXP_vsrc2, fld::EXP_vsrc3};
+  const bool packed = inst.format == HwFormat::EXP && HwGet(family, fld::EXP_compr, words);
   for (uint32_t i = 0; i < 4 && inst.format == HwFormat::EXP; ++i)
-    if (!(HwGet(family, fld::EXP_en, words) >> i & 1)) unused(kChannels[i]);
+    if (!(HwGet(family, fld::EXP_en, words) >> (packed ? 2 * i : i) & 1)) unused(kSources[i]);
   return bits;
 }
 
@@ -63,12 +64,16 @@ std::string ThereAndBack(uint32_t family, std::vector<uint32_t> code) {
   tk4_context context(family);
   tk4_language& tk = context.language();
   const bool fennic = family == 2 || family == 3;
-  ListingReader reader(tk, fennic);
+  // Their first words stand behind a preamble, but not if they are a branch.
+  const uint32_t first = fennic ? 2 : 0;
+  ListingReader reader(tk, first);
   auto call = [&](const char* function, int32_t argument) {
     return tk4_new_node(tk, tk4::Call, {tk4_function_named(tk, function), tk4_int(tk, argument)});
   };
   constexpr int32_t kNoStage = 8;                       // whose exports and settings must suit it
   std::vector<tk4_item> lines = {call("type", kNoStage)};
+  if (fennic) lines.push_back(reader.Instruction("s_nop 0", 0));
+  const size_t before = lines.size();
   std::vector<uint32_t> places;
   for (uint32_t at = 0; at < code.size();) {
     const HwDecoded inst = DecodeHwInst(family, code[at]);
@@ -90,22 +95,22 @@ std::string ThereAndBack(uint32_t family, std::vector<uint32_t> code) {
   const auto [shader, error] = assemble(lines);
   if (!shader) {
     for (uint32_t i = 0; i < places.size(); ++i)
-      if (const auto [one, why] = assemble({lines[0], lines[i + 1]}); !one)
+      if (const auto [one, why] = assemble({lines[0], lines[i + before]}); !one)
         return LineOf(family, code, places[i]) + Hex(code, places[i], 2) + ": " + why;
     return error;
   }
 
   std::vector<uint32_t> again = tk4_code_of(shader)->code;
-  if (fennic) again = {again.begin() + 1, again.end() - 5};
+  if (fennic) again = {again.begin() + first, again.end() - 5};
   again.resize(std::max(again.size(), code.size()));
   for (uint32_t at : places) {
     const HwDecoded inst = DecodeHwInst(family, code[at]);
     auto wordsIn = [&](const std::vector<uint32_t>& words) {
       return words[at] | uint64_t(inst.words > 1 && at + 1 < words.size() ? words[at + 1] : 0) << 32;
     };
-    const uint64_t before = wordsIn(code), after = wordsIn(again), unused = UnusedBits(family, inst, before);
+    const uint64_t old = wordsIn(code), unused = UnusedBits(family, inst, old);
     const std::string line = LineOf(family, code, at), lineAgain = LineOf(family, again, at);
-    if (((before ^ after) & ~unused && !HasTwoForms(family, inst)) || line != lineAgain)
+    if (((old ^ wordsIn(again)) & ~unused && !HasTwoForms(family, inst)) || line != lineAgain)
       return line + Hex(code, at, inst.words) + " becomes" + Hex(again, at, inst.words) + lineAgain;
   }
   return again.size() == code.size() ? "" : "more code than before";
