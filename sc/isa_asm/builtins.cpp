@@ -240,7 +240,7 @@ struct BuiltIn {
   const char* name;
   tk4_handler run;
   uint32_t which;
-  std::initializer_list<tk4_item> parameters;
+  std::initializer_list<uint32_t> parameters;
 };
 const BuiltIn kBuiltIns[] = {
     {"len", Length, 0, {Any | WholeArray}},
@@ -296,17 +296,15 @@ void tk4_register_function(tk4_language& tk, const char* name, tk4_node* definit
   (*function)[0] = definition;
 }
 
-void tk4_define_native(tk4_language& tk, const char* name, tk4_native native,
-                       std::initializer_list<tk4_item> parameters) {
-  tk4_node* list = tk4_new_node(tk, tk4::Parameters, parameters);
-  tk.natives.push_back(native);
-  tk4_register_function(tk, name, tk4_new_node(tk, tk4::BuiltIn, {0, 0, list, uint32_t(tk.natives.size() - 1)}));
+void tk4_define_native(tk4_language& tk, const char* name, tk4_native native) {
+  tk.natives.push_back(std::move(native));
+  tk4_register_function(tk, name, tk4_one(tk, tk4::BuiltIn, uint32_t(tk.natives.size() - 1)));
 }
 
 void tk4_register_builtins(tk4_language& tk) {
-  for (const BuiltIn& row : kBuiltIns) tk4_define_native(tk, row.name, {row.run, row.which}, row.parameters);
-  for (uint32_t i = 0; i < std::size(kSettings); ++i) tk4_define_native(tk, kSettings[i].name, {Set, i}, {kInt});
-  for (uint32_t i = 0; i < std::size(kCounts); ++i) tk4_define_native(tk, kCounts[i].name, {SetCount, i}, {kInt});
+  for (const BuiltIn& row : kBuiltIns) tk4_define_native(tk, row.name, {row.run, row.which, row.parameters});
+  for (uint32_t i = 0; i < std::size(kSettings); ++i) tk4_define_native(tk, kSettings[i].name, {Set, i, {kInt}});
+  for (uint32_t i = 0; i < std::size(kCounts); ++i) tk4_define_native(tk, kCounts[i].name, {SetCount, i, {kInt}});
 }
 
 }  // namespace sc

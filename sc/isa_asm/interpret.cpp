@@ -126,13 +126,27 @@ tk4_node* RunFunction(tk4_language& tk, tk4_node* definition, uint32_t count, tk
   return result;
 }
 
+const tk4_native& NativeOf(tk4_language& tk, const tk4_node* definition) {
+  const uint32_t number = definition->Get(0).a;
+  if (definition->kind != tk4::BuiltIn || number >= tk.natives.size()) tk4_internal_error(tk, "INT011");
+  return tk.natives[number];
+}
+
+// What the function takes.
+std::vector<uint32_t> ParametersOf(tk4_language& tk, const tk4_node* definition) {
+  if (!definition) tk4_error(tk, "UNDEFV", "function called before it is defined");
+  if (definition->kind != tk4::Definition) return NativeOf(tk, definition).parameters;
+  const tk4_node* list = definition->Get(2).node;
+  std::vector<uint32_t> parameters;
+  for (uint32_t i = 0; list && i < list->count; ++i) parameters.push_back(list->items()[i].a);
+  return parameters;
+}
+
 tk4_node* RunDefinition(tk4_language& tk, tk4_node* definition, uint32_t count, tk4_node* const* arguments) {
   tk4_level level(tk);
-  if (!definition) tk4_error(tk, "UNDEFV", "function called before it is defined");
   if (definition->kind == tk4::Definition) return RunFunction(tk, definition, count, arguments);
-  const uint32_t native = definition->Get(3).a;
-  if (definition->kind != tk4::BuiltIn || native >= tk.natives.size()) tk4_internal_error(tk, "INT011");
-  return tk.natives[native].run(tk, arguments, tk.natives[native].which);
+  const tk4_native& native = NativeOf(tk, definition);
+  return native.run(tk, arguments, native.which);
 }
 
 void CheckArgument(tk4_language& tk, uint32_t i, uint32_t parameter, const tk4_node* argument) {
@@ -175,16 +189,15 @@ tk4_level::tk4_level(tk4_language& tk) : tk_(tk) {
 tk4_node* tk4_call(tk4_language& tk, tk4_node* callee, uint32_t count, tk4_node* const* arguments) {
   if (callee && callee->kind == tk4::Closure) return CallClosure(tk, callee, count);
   if (!callee || callee->kind != tk4::Function || !callee->count) tk4_internal_error(tk, "INT011");
-  const tk4_node* definition = (*callee)[0].node;
-  const tk4_node* parameters = definition ? definition->Get(2).node : nullptr;
-  const uint32_t wanted = parameters ? parameters->count : 0;
+  const std::vector<uint32_t> parameters = ParametersOf(tk, (*callee)[0].node);
+  const uint32_t wanted = uint32_t(parameters.size());
   if (count > wanted) tk4_error(tk, "FUNARG", "too many arguments in call to function");
 
   uint32_t instances = callee->count;
   bool forEach = instances != 1;
   std::vector<tk4_node*> frame(wanted);
   for (uint32_t i = 0; i < wanted; ++i) {
-    const uint32_t parameter = parameters->items()[i].a;
+    const uint32_t parameter = parameters[i];
     if (i >= count) {
       if (!(parameter & tk4_parameter::Optional)) tk4_error(tk, "FUNARG", "argument %u is not optional", i);
       continue;
@@ -197,6 +210,9 @@ tk4_node* tk4_call(tk4_language& tk, tk4_node* callee, uint32_t count, tk4_node*
     instances = arguments[i]->count;
   }
   if (!forEach) return RunDefinition(tk, (*callee)[0].node, wanted, frame.data());
+  for (uint32_t j = 1; j < callee->count; ++j)
+    if (ParametersOf(tk, (*callee)[j].node) != parameters)
+      tk4_error(tk, "VFCALL", "vector function call needs functions with the same parameters");
 
   tk4_roots roots(tk.heap);
   roots.Push(callee);
@@ -204,7 +220,7 @@ tk4_node* tk4_call(tk4_language& tk, tk4_node* callee, uint32_t count, tk4_node*
   tk4_node* result = roots.Push(tk4_array(tk, tk4::Pending, instances));
   for (uint32_t j = 0; j < instances; ++j) {
     for (uint32_t i = 0; i < count; ++i)
-      if (!(parameters->items()[i].a & tk4_parameter::WholeArray) && arguments[i]->count != 1)
+      if (!(parameters[i] & tk4_parameter::WholeArray) && arguments[i]->count != 1)
         frame[i] = tk4_one(tk, arguments[i]->kind, arguments[i]->items()[j]);
     const tk4_node* value = RunDefinition(tk, (*callee)[callee->count == 1 ? 0 : j].node, wanted, frame.data());
     if (!value) continue;

@@ -135,6 +135,7 @@ using tk4_handler = tk4_node* (*)(tk4_language&, tk4_node* const* arguments, uin
 struct tk4_native {
   tk4_handler run;
   uint32_t which;
+  std::vector<uint32_t> parameters;      // tk4_parameter
 };
 
 struct tk4_language {
@@ -231,8 +232,7 @@ void tk4_register_function(tk4_language& tk, const char* name, tk4_node* definit
 void tk4_select_asic(tk4_language& tk, uint32_t row);
 // Of the context's chip; 0: there is no such constant.
 int32_t tk4_asic_constant(const tk4_context& context, uint32_t code);
-void tk4_define_native(tk4_language& tk, const char* name, tk4_native native,
-                       std::initializer_list<tk4_item> parameters);
+void tk4_define_native(tk4_language& tk, const char* name, tk4_native native);
 void tk4_register_builtins(tk4_language& tk);
 
 // ---- Instructions

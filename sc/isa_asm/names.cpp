@@ -207,7 +207,7 @@ bool tk4_run(tk4_context& context, tk4_node* statement, tk4_node** value) {
     tk4_roots roots(tk.heap);
     roots.Push(statement);
     tk4_node* result = tk4_exec_stmt(tk, statement);
-    if (value) *value = result;
+    if (value) *value = tk.returning ? tk.returned : result;
   });
 }
 

@@ -36,7 +36,7 @@ enum Kind : uint32_t {
   // ---- Definitions
   Definition = 11,             // [slots of variables, those of arguments first; slots of labels; Parameters; body;
                                //  tk4_clause_type]
-  BuiltIn = 25,                // [0; 0; Parameters; number of the handler; tk4_clause_type]
+  BuiltIn = 25,                // [number in tk4_language::natives]
   Parameters = 24,             // [tk4_parameter word …]
 
   // ---- Statements. Any other expression is one as well

@@ -55,7 +55,7 @@ void tk4_keep(tk4_language& tk, tk4_node* node);
 
 // Of a function or closure: its code and what it branches to. Null: an error.
 tk4_node* tk4_make_shader(tk4_context& context, tk4_node* value);
-// Runs a statement outside of any shader, or tells the value of an expression. False: an error.
+// Runs a statement outside of any shader. Its value is that of an expression, or what it returns. False: an error.
 bool tk4_run(tk4_context& context, tk4_node* statement, tk4_node** value = nullptr);
 // Makes a function known by a name.
 bool tk4_define(tk4_context& context, const char* name, tk4_node* function);

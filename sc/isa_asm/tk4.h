@@ -34,7 +34,7 @@ struct tk4_asic {
   const char* name;
   uint8_t family, lastFamily;
 };
-constexpr tk4_asic tk4_asics[] = {{"EK", 1, 1}, {"FN", 2, 3}, {"GV", 4, 5}, {"GALVOR1", 6, 6}, {"HESTEL", 7, 9}};
+inline constexpr tk4_asic tk4_asics[] = {{"EK", 1, 1}, {"FN", 2, 3}, {"GV", 4, 5}, {"GALVOR1", 6, 6}, {"HESTEL", 7, 9}};
 
 constexpr uint32_t tk4_no_type = ~0u;
 

@@ -233,6 +233,7 @@ void Executor::Step(Wave& w) {
   inst.extra = inst.code.words > 1 ? code_[w.pc + 1] : 0;
   inst.words = code_[w.pc] | (HwBytes(family_, inst.code.format) == 8 ? uint64_t(inst.extra) << 32 : 0);
   w.pc += inst.code.words;
+  if (inst.code.inst == hw::s_preamble) return;         // of programs in the assembler language
   switch (inst.code.format) {
     case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPK: case HwFormat::SOPC: RunScalar(w, inst); break;
     case HwFormat::SOPP: RunProgramControl(w, inst); break;
