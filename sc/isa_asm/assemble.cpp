@@ -392,6 +392,7 @@ void tk4_assembler::ShortVector() {
   const uint32_t more = secondKind_ == Parts ? Modifiers | SignExtension : secondKind_ ? uint32_t(Modifiers) : 0;
   const bool scalars = secondKind_ == Parts && newest;
   auto source = [&](uint32_t registers, fld::Field isScalar) {
+    if (!scalars && IsNumber(next)) Number(next, registers, 0);       // a literal has no room
     if (!scalars) return Vector(next++, registers, more);
     const uint32_t code = Source(next++, registers, more | Vectors);
     PutSecond(isScalar, code < kFirstVector);
@@ -429,7 +430,6 @@ void tk4_assembler::ShortVector() {
     }
   }
   if (inst_.carryIn) Vcc(next++);
-  if (hasLiteral_ && secondKind_) Refuse("LITENC", results_, "is a literal, which excludes parts of registers and lanes.");
 }
 
 void tk4_assembler::ReadSecondWord() {

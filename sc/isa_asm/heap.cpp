@@ -33,13 +33,13 @@ void tk4_heap::Free(tk4_node* node) {
   free(node);
 }
 
-tk4_node* tk4_heap::Alloc(uint32_t kind, uint32_t count, uint32_t size) {
-  auto* node = static_cast<tk4_node*>(calloc(1, sizeof(tk4_node) + size));
+tk4_node* tk4_heap::Alloc(uint32_t kind, uint64_t count, uint64_t size) {
+  auto* node = size >> 30 ? nullptr : static_cast<tk4_node*>(calloc(1, sizeof(tk4_node) + size));
   if (!node) throw std::bad_alloc();
   node->next = newest_;
   node->kind = kind;
-  node->count = count;
-  node->bytes = size;
+  node->count = uint32_t(count);
+  node->bytes = uint32_t(size);
   newest_ = node;
   ++nodes;
   bytes += sizeof(tk4_node) + size;
@@ -82,7 +82,7 @@ void tk4_heap::Collect(const std::vector<tk4_node*>& others) {
 // ---- Nodes with something else than items
 
 tk4_node* tk4_text(tk4_language& tk, const char* characters) {
-  const uint32_t size = uint32_t(strlen(characters)) + 1;
+  const size_t size = strlen(characters) + 1;
   tk4_node* storage = tk.heap.Alloc(tk4::Characters, 0, size);
   memcpy(storage + 1, characters, size);
   return tk4_one(tk, tk4::Text, storage);

@@ -43,7 +43,7 @@ class tk4_heap {
   uint32_t nodes = 0;
   uint64_t bytes = 0;
 
-  tk4_node* Alloc(uint32_t kind, uint32_t count, uint32_t bytes);
+  tk4_node* Alloc(uint32_t kind, uint64_t count, uint64_t bytes);
   // Frees what neither the roots nor `others` lead to.
   void Collect(const std::vector<tk4_node*>& others);
   // Whether it is time to: after so many statements, and as much memory as the last collection left.

@@ -88,7 +88,7 @@ uint32_t tk4_assembler::TakeLiteral(uint32_t i, uint32_t registers, uint32_t all
 
 uint32_t tk4_assembler::AlwaysLiteral(uint32_t i) {
   if (!IsNumber(i) || OperandAt(i)->count != 1) Refuse("NOTNUM", i, "must be a number.");
-  return TakeLiteral(i, 1, Literal);
+  return TakeLiteral(i, 1, secondKind_ ? 0u : uint32_t(Literal));
 }
 
 // ---- Registers

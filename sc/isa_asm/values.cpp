@@ -11,6 +11,12 @@ namespace {
 
 constexpr int64_t kMostElements = 1 << 24;
 
+tk4_node* NewNode(tk4_language& tk, uint32_t kind, uint64_t count) {
+  tk4_node* node = tk.heap.Alloc(kind, count, count * sizeof(tk4_item));
+  node->position = tk4_note_position(tk);
+  return node;
+}
+
 tk4_node** Slot(tk4_language& tk, uint32_t address) {
   const bool global = address & tk4_global, label = !global && address & tk4_labels;
   tk4_frames& frames = label ? tk.labelVariables : tk.variables;
@@ -33,18 +39,16 @@ float tk4_item::number() const {
 tk4_node* tk4_array(tk4_language& tk, uint32_t kind, int64_t count) {
   if (count < 0 || count > kMostElements)
     tk4_error(tk, "ASZMIS", "an array can't have %lld elements", static_cast<long long>(count));
-  tk4_node* node = tk.heap.Alloc(kind, uint32_t(count), uint32_t(count * sizeof(tk4_item)));
-  node->position = tk4_note_position(tk);
-  return node;
+  return NewNode(tk, kind, count);
 }
 
 tk4_node* tk4_new_node(tk4_language& tk, uint32_t kind, const std::vector<tk4_item>& items) {
-  tk4_node* node = tk4_array(tk, kind, items.size());
+  tk4_node* node = NewNode(tk, kind, items.size());
   std::copy(items.begin(), items.end(), node->items());
   return node;
 }
 tk4_node* tk4_new_node(tk4_language& tk, uint32_t kind, std::initializer_list<tk4_item> items) {
-  tk4_node* node = tk4_array(tk, kind, items.size());
+  tk4_node* node = NewNode(tk, kind, items.size());
   std::copy(items.begin(), items.end(), node->items());
   return node;
 }
