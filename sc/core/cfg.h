@@ -30,7 +30,9 @@ enum SCHwValue : uint8_t {
   HwTessFactors = 2,             // likewise, of the tessellation factors
   HwOffChip = 3,                 // … and of a hull program's results outside of local memory
   HwParameters = 5,              // of a pixel wave: what M0 must hold for interpolation
-  HwMergedWaveInfo = 6,
+  HwMergedWaveInfo = 6,          // lanes of both halves, what messages carry, the wave's number in its group: a byte each …
+  HwSecondHalf = 8,              // … and where the second half begins
+  HwFurtherUserData = 10,
   HwLiveLanes = 14,              // of a pixel wave: lanes that have a pixel
   HwParameterRegion = 15,        // of a vertex wave: where its parameters lie in memory
   HwLdsLimit = 25,               // M0 with the size of local memory

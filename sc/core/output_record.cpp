@@ -53,10 +53,8 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 }  // namespace
 
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
-  // The last family has no stages of their own for what comes before the hardware's vertices.
   const uint32_t kind = compiler->stage();
-  const bool isMerged = kind != SCStagePS && kind != SCStageCS &&
-                        (UsesMergedStage() || (compiler->family == 7 && !IsHardwareVertexStage()));
+  const bool isMerged = kind != SCStagePS && kind != SCStageCS && UsesMergedStage();
   if (mergeIntoOutput || isMerged) compiler->MissingStep("output record of merged stages");
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;

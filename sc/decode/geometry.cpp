@@ -148,6 +148,9 @@ bool ExpansionInfo::ExpandEmit() {
     Emit(IrSetGTUint, isInside, kWriteX, {IRSource::Int(cfg->geometry.mostVertices), IRSource(all, kSwizzleX)});
     Emit(IrLshlInt, place, kWriteX, {count, IRSource::Int(2)});
     Emit(IrCndEInt, place, kWriteX, {inside, IRSource::Int(kOutsideRing), IRSource(place, kSwizzleX)});
+    // The last family doesn't drop stores that lie outside.
+    const bool isGuarded = compiler->family == 7 && !compiler->limits->KeepsRingsOnChip();
+    if (isGuarded) OpenIf(inside, false);
     for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
       if (cfg->outputs[i].stream != stream) continue;
       IRInst* store = Export(ExportTo::Ring, i, cfg->outputs[i].value, 15);
@@ -156,6 +159,7 @@ bool ExpansionInfo::ExpandEmit() {
       EmitInst(store);
       ringStores_.PushBack(store);
     }
+    if (isGuarded) CloseIf();
     Emit(IrAddInt, emitted_[stream], kWriteX, {count, IRSource::Int(1)});
   }
   IRInst* sent = Export(ExportTo::Message, stream, isInside, 1);

@@ -17,6 +17,7 @@
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
+#include "sc/emit/merged_halves.h"
 #include "sc/expand/expander.h"
 #include "sc/oldir/passes.h"
 #include "sc/oldir/text.h"
@@ -65,10 +66,7 @@ bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFl
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
 bool orderedPixels(Compiler* c) { return c->shaderInfo->UsesPopsTransform(); }
-bool separateFirstHalf(Compiler* c) {
-  uint32_t mode = c->shaderInfo->GetHwStageMode();
-  return hestel(c) && !mergedStage(c) && (mode == 0 || mode == 2);
-}
+bool firstHalf(Compiler* c) { return c->targetInfo->GetHalf() == SCTargetInfo::Half::First; }
 bool sinksValues(Compiler* c) { return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8); }
 bool samplesMove(Compiler* c) {
   return pixel(c) && c->IsSwitchOn(Switch::DirectRoute) && c->IsSwitchOn(Switch::SinkSamples) &&
@@ -201,7 +199,6 @@ const PipelineStep kPipeline[] = {
     {"join the halves of a merged stage",      secondHalf,                           false, JoinHalves},
 
     // What stages and chips need around the program.
-    {"guard stores to the geometry ring",      all<hestel, geometry>,                false, missing},
     {"hoist samples",                          all<samplesMove, no<on<Switch::KeepSamplesInBranches>>>, false, leftOut},
     {"sink samples into branches",             samplesMove,                          false, leftOut},
     {"add the spill address",                  always,                               false, InsertEntryMarkers},
@@ -267,7 +264,7 @@ const PipelineStep kPipeline[] = {
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
     {"control lanes by masks",                 always,                               true,  ControlLanesByMasks},
     {"clean up lane masks",                    always,                               true,  CleanLaneMasks},
-    {"go on to the second half",               separateFirstHalf,                    false, missing},
+    {"go on to the second half",               firstHalf,                            false, GoOnToSecondHalf},
     {"expand lane operations",                 always,                               true,  ExpandLaneOperations},
     {"find branches out of reach",             always,                               true,  FindFarBranches},
     {"set float modes",                        always,                               true,  SetFloatModes},

@@ -2,6 +2,7 @@
 
 #include "sc/core/shader_info.h"
 #include "sc/emit/debug_object.h"
+#include "sc/emit/merged_halves.h"
 #include "sc/emit/waits.h"
 
 namespace sc {
@@ -16,6 +17,7 @@ SCAssembler::SCAssembler(Compiler* c)
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
   CallFetchShader();
+  BeginHalf(compiler);
   InsertExportMask();
   InsertWaits(compiler);
   if (compiler->IsSwitchOn(Switch::RangeCheckVectorMemory))

@@ -42,6 +42,8 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       phis_(compiler->passArena()),
       moves_(compiler->passArena()),
       unreadPhis_(compiler->passArena()) {
+  for (Class* c : {&scalar_, &vector_})
+    if (const uint32_t kept = compiler->targetInfo->GetKeptRegisterCount(c->vector)) c->fixed->SetBitOrRange(0, kept);
   const bool repeats = compiler->IsSwitchOn(Switch::Xnack);
   scalar_.followsClauses = repeats;
   vector_.followsClauses = repeats && compiler->targetInfo->GetExtraRegisterLevel() == 1;

@@ -34,6 +34,15 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
   };
+  if (GetHalf() != Half::Whole) {                // each has its place, used or not
+    const bool hasRing = mode == kExportMode || mode == kGeometryMode;
+    const std::pair<SCInst*, int32_t> places[] = {
+        {from[HwFurtherUserData], 0}, {from[hasRing ? HwRingDescriptor : HwOffChip], 2}, {from[HwMergedWaveInfo], 3},
+        {from[hasRing ? HwOffChip : HwTessFactors], 4}, {known.scratchOffset, 5}, {from[HwSecondHalf], 6}};
+    for (const auto& [input, reg] : places)
+      if (input) input->GetDst()->reg = reg;
+    return;
+  }
   switch (mode) {
     case kVertexMode:
       if (isDomain && offChip && !from[HwStreamOutInfo]) liveIns.Skip(1);

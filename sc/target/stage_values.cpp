@@ -37,6 +37,18 @@ uint32_t SCTargetInfo::GetMergedStageOffset() const {
   return 0;
 }
 
+SCTargetInfo::Half SCTargetInfo::GetHalf() const {
+  if (family() != chip::Hestel || compiler_->shaderInfo->UsesMergedStage()) return Half::Whole;
+  if (stage() == SCStageHS || stage() == SCStageGS) return Half::Second;
+  const bool isFirst = (stage() == SCStageVS && mode() == 0) || ((stage() == SCStageVS || stage() == SCStageDS) && RunsOnExportStage());
+  return isFirst ? Half::First : Half::Whole;
+}
+
+uint32_t SCTargetInfo::GetKeptRegisterCount(bool vector) const {
+  if (GetHalf() != Half::First) return 0;
+  return !vector ? 8 : mode() == 0 ? 2 : 5;
+}
+
 SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
   bool merges = family() == chip::Hestel;
   switch (stage()) {

@@ -192,6 +192,11 @@ class SCTargetInfo : public SCTargetConstants {
   int32_t GetSystemValueRegisters(uint32_t index) const;   // which position export takes an output, or -1
   uint32_t GetInputVgprCount() const;   // that the hardware fills
   uint32_t GetMergedStageOffset() const;   // first user register of a merged stage
+  // The last family runs a vertex or domain program, and the hull or geometry program behind it, in the same waves.
+  enum class Half : uint8_t { Whole, First, Second };
+  Half GetHalf() const;
+  // So many registers, from the first one on, belong to the second half while the first one runs.
+  uint32_t GetKeptRegisterCount(bool vector) const;
   struct SampleInfoField {
     uint32_t dword, offset, width;
   };

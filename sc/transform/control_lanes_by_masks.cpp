@@ -141,6 +141,7 @@ class LaneControl {
 
   void Run() {
     PrepareEntry();
+    if (compiler_->targetInfo->GetHalf() == SCTargetInfo::Half::Second) SkipWithoutLanes();
     for (SCBlock* block : cfg_->blocks) {
       for (SCInst* inst : block->insts) {
         if (inst->GetLaneMaskSrcIndex() >= 0) MaskMemoryAccess(inst);
@@ -220,6 +221,7 @@ class LaneControl {
       SCOperand* value = input->GetDst();
       const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
       if (!value || (value->kind != kind::Sgpr && !isVector)) continue;
+      if (uint32_t(value->reg) < compiler_->targetInfo->GetKeptRegisterCount(false)) continue;   // they stay as they are
       const Register place = {value->kind, value->size, value->reg};
       SCInst* copy = Build(compiler_, op::MERGE, To(value));
       value->kind = isVector ? kind::VectorTemp : kind::ScalarTemp;
@@ -228,6 +230,26 @@ class LaneControl {
       build::Add(copy, input);
       entry->InsertAfter(last, copy);
     }
+  }
+
+  // Waves that only the first half needs do nothing here but say that they are done.
+  void SkipWithoutLanes() {
+    SCBlock *entry = cfg_->GetMainEntryBlock(), *exit = cfg_->GetMainExitBlock();
+    SCInst *first = nullptr, *done = nullptr;            // of the program itself, and of its end
+    for (SCInst* inst : entry->insts)
+      if (!first && inst->opcode != op::INPUT_VALUE && inst->opcode != op::INPUT_REGISTER && inst->opcode != op::MERGE)
+        first = inst;
+    if (SCInst* wave = cfg_->known.fromHardware[HwMessageWave]; wave && wave->IsLive() && first) {
+      for (SCInst* inst : {wave->GetSrcDefInst(0), wave})
+        if (inst == first) first = first->GetNextInst();
+        else inst->MoveBefore(first);
+    }
+    for (SCInst* inst : exit->insts)
+      if (inst->opcode == op::S_SENDMSG) done = inst;
+    if (entry == exit || !first) return;
+    SCBlock* end = done ? cfg_->SplitBlockAt(exit, done) : cfg_->SplitBlockAt(exit, nullptr);
+    cfg_->SplitBlockAt(entry, first);
+    SkipIfEmpty(entry, end);
   }
 
   // The wave starts with the lanes that have a pixel. If some read their neighbours, all of their quads must run.

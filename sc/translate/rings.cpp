@@ -257,8 +257,14 @@ void IRTranslator::SendMessage(uint32_t kind, uint32_t stream) {
   SCInst*& wave = cfg->known.fromHardware[HwMessageWave];
   if (!wave) {
     SCBlock* entry = cfg->GetMainEntryBlock();
-    SCInst* id = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
-    entry->InsertAfterPhisAndMarkers(id);
+    SCInst* id;
+    if (compiler->targetInfo->GetHalf() == SCTargetInfo::Half::Second) {
+      id = Build(compiler, op::S_BFE_U32, ScalarTemp(), HardwareInput(HwMergedWaveInfo), 0x80010);
+      entry->InsertAfter(HardwareInput(HwMergedWaveInfo), id);
+    } else {
+      id = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+      entry->InsertAfterPhisAndMarkers(id);
+    }
     wave = Build(compiler, op::S_MOV_B32, Register{kind::M0Temp}, id);
     wave->flags |= SCFlagSetUp;
     entry->InsertAfter(id, wave);

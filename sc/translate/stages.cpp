@@ -65,10 +65,11 @@ SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t marker
 
 void IRTranslator::VertexInput(IRInst* inst) {
   if (compiler->copied) return CopyVertex(inst);
-  constexpr uint32_t kFirst = 4, kFetched = 47;
+  constexpr uint32_t kFetched = 47;
+  const uint32_t first = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
   const sc::StageInput& input = ir->inputs[inst->opData[0]];
   SCShaderInfo* info = compiler->shaderInfo;
-  const uint32_t reg = kFirst + 4 * info->inputCount;
+  const uint32_t reg = first + 4 * info->inputCount;
   info->AddVertexInput(uint32_t(Usage::Generic), input.index, reg, 3, 15, false);
   SetResults(inst, VectorInput(reg, 4, kFetched, 0)->GetDst());
 }
@@ -384,6 +385,11 @@ void IRTranslator::FinishStage() {
     constexpr uint32_t kDone = 1;
     block = cfg->GetMainExitBlock();
     return SendMessage(kDone, 0);
+  }
+  if (compiler->targetInfo->GetHalf() == SCTargetInfo::Half::First) {
+    SCInst* next = cfg->known.fromHardware[HwSecondHalf] = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
+    next->flags |= SCFlagKeep;
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(next);
   }
   const SCShaderInfo* stage = compiler->shaderInfo;
   if (compiler->stage() == SCStageHS || stage->IsExportVertexShader() || stage->IsExportDomainShader() ||

@@ -243,7 +243,7 @@ std::string Geometry(const std::string& body, uint32_t most) {
 }
 
 TEST(Drawing, WhatTheClientLearnsOfGeometry) {
-  for (uint32_t family = 1; family <= 6; ++family) {
+  for (uint32_t family = 1; family <= 7; ++family) {
     const Drawing drawing(family, Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o0, v[1][3]\nmov o1, v[1][3]\n"
                                            "emit\n", 8), {});
     const SCGeometryPart& record = drawing.geometryRecord().geometry;
@@ -274,7 +274,7 @@ TEST(Drawing, EmitsBeyondTheMaximum) {
 
 // The second stream goes to memory while the first one is drawn.
 TEST(Drawing, Streams) {
-  for (uint32_t family = 1; family <= 6; ++family)
+  for (uint32_t family = 1; family <= 7; ++family)
     for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
       settings.level = flag ? 2 : 0;
@@ -318,7 +318,7 @@ const std::string kPoints = "hs_cp_phase\ndcl_output_generic o0\ndcl_output_gene
 const std::string kDomain = "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n";
 
 TEST(Drawing, WhatTheClientLearnsOfPatches) {
-  for (uint32_t family = 1; family <= 6; ++family) {
+  for (uint32_t family = 1; family <= 7; ++family) {
     const SCHullPart record =
         Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, {}).hullRecord().hull;
     EXPECT_EQ(48u, record.cpStride);
@@ -376,7 +376,7 @@ TEST(Drawing, RandomPrograms) {
     const std::vector<uint32_t> words = program.Compute(&ends);
     if (!ends) continue;
     const uint32_t* expected = words.data() + random_il::kWords;
-    const uint32_t way = seed / 7 % Ways, family = 1 + seed % (way ? 6 : 7);
+    const uint32_t way = seed / 7 % Ways, family = 1 + seed % 7;
     std::string text, pixel = kPixel;
     auto atEnd = [&text](const std::string& more) { text.insert(text.rfind("endmain"), more); };
     if (way == Plain) {
@@ -459,7 +459,7 @@ TEST(Drawing, DamagedPrograms) {
     for (Drawing::Settings settings; ; ++failures) {
       settings.failAt = failures;
       try {
-        Drawing(1 + failures % 6, text, settings);
+        Drawing(1 + failures % 7, text, settings);
         break;
       } catch (const std::exception& problem) {
         ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << failures;

@@ -473,8 +473,9 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
       CheckRead(w, kScalar + kM0, 1);
       if (w.scalar[kM0] != messageWord) Fail("M0 doesn't tell which wave sends the message");
       if (id == kGeometryDone && !w.counters[0].empty()) Fail("stores are still on their way");
-      if (id == kGeometryDone) messages.push_back({0, 0, ~uint64_t(0)});
-      else messages.push_back({HwGet(family_, fld::MESSAGE_gs_op, simm16), HwGet(family_, fld::MESSAGE_stream, simm16), Exec(w)});
+      if (id == kGeometryDone) messages.push_back({0, 0, uint32_t(&w - waves.data()), ~uint64_t(0)});
+      else messages.push_back({HwGet(family_, fld::MESSAGE_gs_op, simm16), HwGet(family_, fld::MESSAGE_stream, simm16),
+                               uint32_t(&w - waves.data()), Exec(w)});
       return;
     }
     case hw::s_set_gpr_idx_off: w.indexMode = 0; return;

@@ -116,7 +116,7 @@ class Executor {
   std::vector<Export> exports;                         // of all waves, in order
   // To the hardware that puts vertices together: what happens to a lane's stream. 0 at the end, 1 a cut, 2 a vertex, 3 both.
   struct Message {
-    uint32_t operation, stream;
+    uint32_t operation, stream, wave;
     uint64_t lanes;
   };
   std::vector<Message> messages;

@@ -64,8 +64,6 @@ int run(int argc, char** argv) {
   bool drawn = false;
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
-    constexpr uint32_t kHestel = 7;                      // has no such stages of their own
-    if (chip == "gpus" && family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) continue;
     for (uint32_t level : {0, 2}) {
       if (chip != "gpus" && level == 0) continue;
       settings.level = level;

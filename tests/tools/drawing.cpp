@@ -18,12 +18,12 @@ constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
                    kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32,
                    kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32, kFactors = uint64_t(10) << 32,
-                   kOffChip = uint64_t(11) << 32;
+                   kOffChip = uint64_t(11) << 32, kFurther = uint64_t(12) << 32;
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
 constexpr uint32_t kRingBuffer = 23;             // … and where streams lie in their ring
-constexpr uint32_t kVerticesOnChip = 1 << 13;    // bytes of local memory in front of what geometry programs emit
+constexpr uint32_t kVerticesOnChip = 1 << 15;    // bytes of local memory in front of what geometry programs emit
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
@@ -85,6 +85,7 @@ struct Drawing::Program {
     SCShaderDescription& stage = description[0];
     sctest::DescribeStage(stage, elements, mode);
     stage.stageFlags = settings.stageFlags;
+    if (family == 7 && (mode == 1 || mode == 3)) stage.launchModeFlags |= SCLaunchHsGsDataInMemory;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
       stage.streamOutDeclCount = settings.streamOut.size();
@@ -237,7 +238,7 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
               uint32_t(a.extent[2]), a.axes + 8u * a.isArray, a.order, a.channelType};
     }
     case Sampler: return {sctest::ImageModel::Normalized | sctest::ImageModel::ClampToEdge, 0, 0, 0};
-    case FetchShader: return pointer(4 * program.client.code.size());
+    case FetchShader: return pointer(fetchPlace_);
     case VertexBufferTable: return pointer(kTables);
     case ConstBufferTable: return pointer(kTables + kRoom);
     case UavTable: return pointer(kTables + 2 * kRoom);
@@ -254,9 +255,14 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
   sctest::Executor::Wave& wave = executor.waves[0];
   const SCShaderOutput& record = program.record.vertex;
   wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9;
+  const bool isInMemory = program.description[0].launchModeFlags & SCLaunchHsGsDataInMemory && record.firstUserSgpr == 8;
   for (const UserDataElement& element : program.elements) {
     const std::vector<uint32_t> data = userData(program, element);
-    for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
+    for (uint32_t i = 0; i < element.count(); ++i) {
+      const uint32_t place = element.start + i, value = i < data.size() ? data[i] : 0;
+      if (isInMemory) executor.memory.Word(kFurther + 4 * place) = value;
+      else wave.scalar[record.firstUserSgpr + place] = value;
+    }
   }
   const uint32_t resources = &program == pixel_.get()      ? program.record.pixel.SPI_SHADER_PGM_RSRC2_PS
                              : &program == hull_.get()     ? hullRecord().hull.SPI_SHADER_PGM_RSRC2_HS
@@ -273,16 +279,17 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
 std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
   uint32_t address = 0, table = 0;
   for (const UserDataElement& element : program.elements) {
-    if (element.dataClass == FetchShader) address = element.start;
-    if (element.dataClass == VertexBufferTable) table = element.start;
+    if (element.dataClass == FetchShader) address = program.record.vertex.firstUserSgpr + element.start;
+    if (element.dataClass == VertexBufferTable) table = program.record.vertex.firstUserSgpr + element.start;
   }
   std::string text;
   const SCShaderOutputVS& record = program.record.vertex;
+  const uint32_t vertex = !record.firstUserSgpr ? 0 : hull_ ? 2 : 5;   // the register that has its number
   for (uint32_t i = 0; i < record.inputCount; ++i) {
     const uint32_t word = record.inputMapping[i], descriptor = 40 + 4 * (i % 12);
     text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
             std::to_string(16 * (word >> 8 & 255)) + "\nv[" + std::to_string(word >> 20 & 255) +
-            "]:16 = BUFFER_LOAD_DWORDX4 v[0], 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
+            "]:16 = BUFFER_LOAD_DWORDX4 v[" + std::to_string(vertex) + "], 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
   }
   sctest::ComputeShader shader(family_);
   shader.Read(text + "RETURN s[" + std::to_string(address) + "]:8\n");
@@ -297,6 +304,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
                                                   uint32_t stream, const std::vector<PatchPoint>& points) {
   const SCShaderOutputVS& record = program.record.vertex;
   std::vector<uint32_t> code = program.client.code;
+  fetchPlace_ = 4 * code.size();
   if (record.inputCount) {
     const std::vector<uint32_t> fetch = fetchCode(program);
     code.insert(code.end(), fetch.begin(), fetch.end());
@@ -369,6 +377,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
 // ---- Patches
 
 uint32_t Drawing::offChipMode() const {
+  if (hasPairs()) return 2;
   return settings_.stageFlags & SCStageFlagOffChipLds ? 1 : settings_.stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
 }
 
@@ -377,7 +386,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   const SCHullPart& record = hullRecord().hull;
   const uint32_t in = record.numInputCP, out = record.numOutputCP, stride = vertex_->record.vertex.lsStride;
   if (!in || !out) throw std::runtime_error("patches without control points");
-  const uint32_t patches = vertices / in, together = std::min(3u, kLanes / std::max(in, out));
+  const uint32_t patches = vertices / in, together = hasPairs() ? 4 * kLanes / std::max(in, out) : std::min(3u, kLanes / std::max(in, out));
   const uint32_t points = together * in * stride, constants = points + together * out * record.cpStride;
   // Control points that the hull program passes on are where the vertex program has put them.
   const bool passes = !record.cpStride;
@@ -395,35 +404,50 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   std::vector<Vertex> result;
   for (uint32_t first = 0; first < patches; first += together) {
     const uint32_t count = std::min(together, patches - first);
-    lds_.assign(32768, 0xCD);
+    lds_.assign(65536, 0xCD);
     firstVertex_ = first * in;
     rows[2] = count;
     memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
-    runVertices(*vertex_, count * in);
-
-    sctest::Executor executor(family_, hull_->client.code);
-    executor.memory = std::move(memory_);
-    executor.lds = std::move(lds_);
-    executor.AllowUnwrittenLocalMemory();
-    uint32_t next = start(*hull_, executor);
-    sctest::Executor::Wave& wave = executor.waves[0];
     constexpr uint32_t kStart = 256;
     patchPlace_ = 512;
-    if (mode) wave.scalar[next++] = patchPlace_;
-    wave.scalar[next++] = kStart;
-    if (hullRecord().ScratchSize) wave.scalar[next] = 0;
-    const uint64_t lanes = count * out == kLanes ? ~uint64_t(0) : (uint64_t(1) << count * out) - 1;
-    wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
-    for (uint32_t lane = 0; lane < count * out; ++lane)
-      wave.vector[0][lane] = first + lane / out, wave.vector[1][lane] = lane / out | (lane % out) << 8;
-    const std::string problem = executor.Run(10000000);
-    memory_ = std::move(executor.memory), lds_ = std::move(executor.lds);
-    if (!problem.empty()) throw std::runtime_error("patches: " + problem);
+    auto setPoint = [&](sctest::Executor::Wave& wave, uint32_t lane, uint32_t i) {
+      wave.vector[0][lane] = first + i / out, wave.vector[1][lane] = i / out | (i % out) << 8;
+    };
+    if (hasPairs()) {
+      const std::unique_ptr<sctest::Executor> pair = startPair(*vertex_, *hull_, count * in, count * out);
+      sctest::Executor& executor = *pair;
+      executor.AllowUnwrittenLocalMemory();              // whole registers leave the chip, whatever has been written
+      for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
+        sctest::Executor::Wave& wave = executor.waves[i / kLanes];
+        wave.scalar[2] = patchPlace_, wave.scalar[4] = kStart;
+        if (i < count * out) setPoint(wave, i % kLanes, i);
+        if (i < count * in) wave.vector[2][i % kLanes] = firstVertex_ + i, wave.vector[3][i % kLanes] = i;
+      }
+      runPair(executor, "patches");
+    } else {
+      runVertices(*vertex_, count * in);
+      sctest::Executor executor(family_, hull_->client.code);
+      executor.memory = std::move(memory_);
+      executor.lds = std::move(lds_);
+      executor.AllowUnwrittenLocalMemory();
+      uint32_t next = start(*hull_, executor);
+      sctest::Executor::Wave& wave = executor.waves[0];
+      if (mode) wave.scalar[next++] = patchPlace_;
+      wave.scalar[next++] = kStart;
+      if (hullRecord().ScratchSize) wave.scalar[next] = 0;
+      const uint64_t lanes = count * out == kLanes ? ~uint64_t(0) : (uint64_t(1) << count * out) - 1;
+      wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+      for (uint32_t lane = 0; lane < count * out; ++lane) setPoint(wave, lane, lane);
+      const std::string problem = executor.Run(10000000);
+      memory_ = std::move(executor.memory), lds_ = std::move(executor.lds);
+      if (!problem.empty()) throw std::runtime_error("patches: " + problem);
+    }
 
     // The factors begin with a word that says where the results are. Then nobody may look for them elsewhere.
-    const uint32_t header = mode ? memory_.Word(kFactors + kStart) : 0, firstFactor = kStart + (mode ? 4 : 0);
+    const bool hasHeader = mode && !hasPairs();
+    const uint32_t header = hasHeader ? memory_.Word(kFactors + kStart) : 0, firstFactor = kStart + 4 * hasHeader;
     if (header & ~(1u << 31)) throw std::runtime_error("the factors begin with a wrong word");
-    isOffChip_ = header;
+    isOffChip_ = header || hasPairs();
     groupsOffChip += isOffChip_;
     if (isOffChip_) std::fill(lds_.begin(), lds_.end(), 0xCD);
     else if (mode) memset(memory_.At(kOffChip, kRoom), 0xCD, kRoom);
@@ -443,7 +467,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
         }
     }
     if (places.empty()) continue;
-    const std::vector<Vertex> more = runVertices(*domain_, places.size(), {}, 0, places);
+    const std::vector<Vertex> more = geometry_ && hasPairs() ? runGeometryPair(places.size(), places)
+                                                             : runVertices(*domain_, places.size(), {}, 0, places);
     result.insert(result.end(), more.begin(), more.end());
   }
   return result;
@@ -453,9 +478,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
 
 std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
   const SCGeometryPart& record = geometryRecord().geometry;
-  const uint32_t most = record.maxOutputVertexCount;
   const uint32_t instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
-  std::vector<uint32_t> places[4];                 // of the vertices of whole triangles, by stream
+  Places places;
   for (uint32_t first = 0; first < triangles * instances; first += kLanes) {
     sctest::Executor executor(family_, geometry_->client.code);
     executor.memory = std::move(memory_);
@@ -482,31 +506,45 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     memory_ = std::move(executor.memory);
     if (ringsOnChip()) ringLds_ = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("primitives: " + problem);
-    if (executor.messages.empty() || executor.messages.back().operation) throw std::runtime_error("the wave doesn't say that it's done");
-    for (uint32_t lane = 0; lane < left; ++lane) {
-      std::vector<uint32_t> strip[4];
-      uint32_t emitted[4] = {}, all = 0;
-      for (const sctest::Executor::Message& message : executor.messages) {
-        constexpr uint32_t kCuts = 1, kEmits = 2;
-        if (!(message.lanes >> lane & 1)) continue;
-        std::vector<uint32_t>& own = strip[message.stream];
-        if (message.operation & kEmits && all < most) {
-          ++all;
-          const uint32_t size = record.streamVertexSize[message.stream], stride = size * most;
-          uint32_t onChip = (kVerticesOnChip + part) / 4 + lane * record.gsVsRingItemSize;
-          for (uint32_t stream = 0; stream < message.stream; ++stream) onChip += record.streamVertexSize[stream] * most;
-          const uint32_t vertex = emitted[message.stream]++;
-          own.push_back(ringsOnChip() ? onChip + vertex * size : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
-          const size_t n = own.size();
-          if (n > 2) {                             // every second one goes round the other way
-            const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
-            for (size_t corner : corners) places[message.stream].push_back(own[corner]);
-          }
+    takeEmitted(executor, 0, left, part, places);
+  }
+  return copyEmitted(places);
+}
+
+// What a wave has told of its vertices.
+void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part, Places& places) const {
+  const SCGeometryPart& record = geometryRecord().geometry;
+  const uint32_t most = record.maxOutputVertexCount;
+  const sctest::Executor::Message* last = nullptr;
+  for (const sctest::Executor::Message& message : executor.messages)
+    if (message.wave == wave) last = &message;
+  if (!last || last->operation) throw std::runtime_error("the wave doesn't say that it's done");
+  for (uint32_t lane = 0; lane < lanes; ++lane) {
+    std::vector<uint32_t> strip[4];
+    uint32_t emitted[4] = {}, all = 0;
+    for (const sctest::Executor::Message& message : executor.messages) {
+      constexpr uint32_t kCuts = 1, kEmits = 2;
+      if (message.wave != wave || !(message.lanes >> lane & 1)) continue;
+      std::vector<uint32_t>& own = strip[message.stream];
+      if (message.operation & kEmits && all < most) {
+        ++all;
+        const uint32_t size = record.streamVertexSize[message.stream], stride = size * most;
+        uint32_t onChip = (kVerticesOnChip + part) / 4 + lane * record.gsVsRingItemSize;
+        for (uint32_t stream = 0; stream < message.stream; ++stream) onChip += record.streamVertexSize[stream] * most;
+        const uint32_t vertex = emitted[message.stream]++;
+        own.push_back(ringsOnChip() ? onChip + vertex * size : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
+        const size_t n = own.size();
+        if (n > 2) {                               // every second one goes round the other way
+          const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
+          for (size_t corner : corners) places[message.stream].push_back(own[corner]);
         }
-        if (message.operation & kCuts) own.clear();
       }
+      if (message.operation & kCuts) own.clear();
     }
   }
+}
+
+std::vector<Drawing::Vertex> Drawing::copyEmitted(Places& places) {
   std::vector<Vertex> drawn;
   for (uint32_t stream = 0; stream < 4; ++stream) {
     for (uint32_t& place : places[stream]) place += ringsOnChip() ? 0 : stream * uint32_t(kGeometryRoom / 4);
@@ -515,6 +553,93 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     if (!stream) drawn = vertices;
   }
   return drawn;
+}
+
+// ---- Two programs in the same waves
+
+// The driver puts one behind the other. Where the second one's user data has no registers, it lies in memory.
+std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const Program& second, uint32_t firstLanes, uint32_t secondLanes) {
+  std::vector<uint32_t> code = first.client.code;
+  const uint32_t secondPlace = 4 * code.size();
+  code.insert(code.end(), second.client.code.begin(), second.client.code.end());
+  fetchPlace_ = 4 * code.size();
+  if (first.record.vertex.inputCount) {
+    const std::vector<uint32_t> fetch = fetchCode(first);
+    code.insert(code.end(), fetch.begin(), fetch.end());
+  }
+  const uint32_t waves = (std::max(firstLanes, secondLanes) + kLanes - 1) / kLanes;
+  auto made = std::make_unique<sctest::Executor>(family_, code, waves);
+  sctest::Executor& executor = *made;
+  executor.memory = std::move(memory_);
+  start(first, executor);
+  start(second, executor);
+  const uint32_t scratch = std::max(first.record.vertex.ScratchSize, second.record.vertex.ScratchSize) * 4 * kLanes;
+  if (scratch) executor.memory.Map(kPrivate, scratch * waves), executor.privateMemory = kPrivate;
+  sctest::Executor::Wave& wave = executor.waves[0];
+  wave.scalar[0] = uint32_t(kFurther), wave.scalar[1] = kFurther >> 32;
+  wave.scalar[6] = secondPlace, wave.scalar[7] = 0;
+  executor.messageWord = 77;
+  for (uint32_t w = waves; w--;) {
+    if (w) executor.waves[w] = wave;
+    auto lanesOf = [w](uint32_t all) { return std::min(all > kLanes * w ? all - kLanes * w : 0, kLanes); };
+    executor.waves[w].scalar[3] = lanesOf(firstLanes) | lanesOf(secondLanes) << 8 | executor.messageWord << 16 | w << 24;
+    executor.waves[w].scalar[5] = w * scratch;
+    executor.waves[w].scalar[kExec] = executor.waves[w].scalar[kExec + 1] = ~0u;
+  }
+  return made;
+}
+
+void Drawing::runPair(sctest::Executor& executor, const char* what) {
+  const std::string problem = executor.Run(10000000);
+  memory_ = std::move(executor.memory);
+  if (!problem.empty()) throw std::runtime_error(std::string(what) + ": " + problem);
+}
+
+// A group of primitives, and the vertices that they are made of. Those of patches come from a domain program.
+std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points) {
+  const SCGeometryPart& record = geometryRecord().geometry;
+  const Program& before = domain_ ? *domain_ : *vertex_;
+  const uint32_t item = before.record.vertex.esGsRingItemSize,
+                 instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
+  const uint32_t together = (ringsOnChip() ? 1 : 4) * kLanes / std::max(3u, instances);
+  Places places;
+  std::vector<Vertex> drawn;
+  for (uint32_t first = 0; first < vertices / 3; first += together) {
+    const uint32_t count = std::min(vertices / 3 - first, together);
+    const std::unique_ptr<sctest::Executor> pair = startPair(before, *geometry_, 3 * count, instances * count);
+    sctest::Executor& executor = *pair;
+    auto partOf = [&](uint32_t wave) {
+      return ringsOnChip() ? 0 : (first * instances + kLanes * wave) * kGeometryItem;
+    };
+    for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
+      sctest::Executor::Wave& wave = executor.waves[i / kLanes];
+      const uint32_t lane = i % kLanes, triangle = i / instances;
+      wave.scalar[2] = partOf(i / kLanes), wave.scalar[4] = patchPlace_;
+      if (i < instances * count) {
+        wave.vector[0][lane] = 3 * triangle * item | (3 * triangle + 1) * item << 16;
+        wave.vector[1][lane] = (3 * triangle + 2) * item;
+        wave.vector[2][lane] = first + triangle, wave.vector[3][lane] = i % instances;
+      }
+      if (i >= 3 * count) continue;
+      if (points.empty()) {
+        wave.vector[5][lane] = 3 * first + i;
+        continue;
+      }
+      const PatchPoint& point = points[3 * first + i];
+      memcpy(&wave.vector[5][lane], &point.u, 4), memcpy(&wave.vector[6][lane], &point.v, 4);
+      wave.vector[7][lane] = point.inGroup, wave.vector[8][lane] = point.patch;
+    }
+    if (ringsOnChip()) executor.AllowUnwrittenLocalMemory();
+    runPair(executor, "primitives");
+    if (ringsOnChip()) ringLds_ = std::move(executor.lds);
+    for (uint32_t w = 0; w < executor.waves.size(); ++w)
+      takeEmitted(executor, w, std::min(instances * count - std::min(instances * count, kLanes * w), kLanes), partOf(w), places);
+    if (!ringsOnChip()) continue;
+    const std::vector<Vertex> more = copyEmitted(places);
+    drawn.insert(drawn.end(), more.begin(), more.end());
+    for (std::vector<uint32_t>& stream : places) stream.clear();
+  }
+  return ringsOnChip() ? drawn : copyEmitted(places);
 }
 
 // ---- Pixels
@@ -704,6 +829,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   buffers_.clear(), images_.clear(), vertexExports.clear(), pixelExports.clear();
   memory_.Map(kTables, 8 * kRoom);
   memory_.Map(kConstants, 256 * kRoom);
+  memory_.Map(kFurther, kRoom);
   uint32_t row = 0;
   for (Argument& a : arguments) {
     if (a.kind == Argument::Buffer || a.kind == Argument::Image) {
@@ -759,8 +885,10 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   ringPlaces_.clear(), ringWaves_ = 0;
   ringLds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
-  std::vector<Vertex> vertices = hull_ ? runPatches(count) : runVertices(*vertex_, count);
-  if (geometry_) vertices = runGeometry(vertices.size() / 3);
+  std::vector<Vertex> vertices = hull_                     ? runPatches(count)
+                                 : geometry_ && hasPairs() ? runGeometryPair(count)
+                                                           : runVertices(*vertex_, count);
+  if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
   picture_.assign(settings_.width * settings_.height, {});
   std::vector<Quad> quads;

@@ -73,6 +73,14 @@ class Drawing {
   std::vector<Vertex> runPatches(uint32_t vertices);
   std::vector<Vertex> runGeometry(uint32_t triangles);
   void mapRings(uint32_t vertices);
+  using Places = std::vector<uint32_t>[4];       // of emitted vertices of whole triangles, by stream
+  void takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part, Places& places) const;
+  std::vector<Vertex> copyEmitted(Places& places);
+  // The last family runs two programs in the same waves.
+  std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program& second, uint32_t firstLanes, uint32_t secondLanes);
+  void runPair(sctest::Executor& executor, const char* what);
+  bool hasPairs() const { return family_ == 7; }
+  std::vector<Vertex> runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points = {});
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
   std::vector<uint32_t> bufferWords(size_t argument) const;
@@ -89,6 +97,7 @@ class Drawing {
   std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
   std::vector<uint8_t> ringLds_;                 // if they lie there
   uint32_t ringWaves_ = 0;
+  uint32_t fetchPlace_ = 0;                      // of the client's code that fetches vertices: bytes
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;

@@ -1,0 +1,57 @@
+#include "sc/emit/merged_halves.h"
+
+#include "sc/core/build.h"
+#include "sc/core/shader_info.h"
+#include "sc/emit/waits.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+void GoOnToSecondHalf(Compiler* compiler) {
+  SCBlock* exit = compiler->cfg->GetMainExitBlock();
+  SCInst* end = exit->GetLastInst();
+  assert(end && end->opcode == op::S_ENDPGM);
+  SCInst* barrier = Build(compiler, op::FENCE, Register{kind::AnyState, 4, 0}, Set(&SCInstInternalMisc::waits, 1));
+  barrier->emitMarks |= MarkWaitAll;             // nor may anything still write registers
+  exit->InsertBefore(end, barrier);
+  if (!compiler->groupCompile)
+    exit->InsertBefore(end, Build(compiler, op::S_SETPC_B64, compiler->cfg->known.fromHardware[HwSecondHalf]));
+  end->Remove();
+}
+
+// User data that has no registers of its own when the wave starts lies in memory, in the same order.
+static void LoadUserData(Compiler* compiler, InstList& start) {
+  constexpr uint32_t kMostDwords = 32, kMostLoaded = 16;
+  SCShaderInfo* info = compiler->shaderInfo;
+  const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
+  const bool isInMemory = compiler->description()->launchModeFlags & SCLaunchHsGsDataInMemory;
+  if (!isInMemory || compiler->IsSwitchOn(Switch::SplitUserData) || !info->userSgprCount) return;
+  if (info->userSgprCount > kMostDwords) compiler->FatalError(SCFatalUserDataLayout);
+  SCInst* address = start.Append(op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
+  for (uint32_t at = 0; at < info->userSgprCount; at += kMostLoaded) {
+    uint32_t dwords = 1;
+    while (dwords < std::min(info->userSgprCount - at, kMostLoaded)) dwords *= 2;
+    start.Append(op::S_LOAD_DWORD, Register{kind::Sgpr, int32_t(4 * dwords), int32_t(first + at)}, address, 4 * at, 0);
+    info->numSgprs = std::max(info->numSgprs, first + at + dwords);
+  }
+}
+
+void BeginHalf(Compiler* compiler) {
+  const SCTargetInfo::Half half = compiler->targetInfo->GetHalf();
+  if (half == SCTargetInfo::Half::Whole) return;
+  const uint32_t place = half == SCTargetInfo::Half::Second ? 8 : 0;
+  InstList start(compiler->passArena());
+  // The count in six bits gives all but 64, which has a bit of its own.
+  constexpr uint32_t kAll = 6;
+  const Register exec = {kind::Exec, 8, 0};
+  SCInst* counts = start.Append(op::INPUT_REGISTER, Register{kind::Sgpr, 4, 3});
+  SCInst* count = start.Append(op::S_BFE_U32, Register{kind::Exec, 4, 0}, counts, place | kAll << 16);
+  SCInst* some = start.Append(op::S_BFM_B64, exec, count, 0);
+  SCInst* isAll = start.Append(op::S_BITCMP1_B32, Register{kind::Scc, 4, 0}, counts, place + kAll);
+  start.Append(op::S_CSELECT_B64, exec, ~uint64_t(0), some, isAll);
+  if (half == SCTargetInfo::Half::Second) LoadUserData(compiler, start);
+  SCBlock* entry = compiler->cfg->GetMainEntryBlock();
+  for (uint32_t i = start.size(); i--;) entry->Prepend(start[i]);
+}
+
+}  // namespace sc
