@@ -6,6 +6,7 @@
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/operator_rules.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/decl_checks.h"
@@ -160,6 +161,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   bool is_static = state.written_storage_class == sc_static;
   if (!is_static) type->routine_supplement->this_class = in.class_type;
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
+  if (!check_operator_function_params(state, name, in.class_type)) name = error_locator();
   symbol* s = state.symbol =
       state.special_kind == sfk_constructor || state.special_kind == sfk_destructor
           ? enter_special_function(in, state, name)

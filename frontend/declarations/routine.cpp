@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/operator_rules.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
@@ -188,6 +189,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (const il_type* result = skip_typerefs(state.declared_type)->return_type;
       opt.strict_mode && is_void_type(result) && own_qualifiers(result) && !state.qualifiers)
     error_at(msg_qualified_void_return_type, name.position);             // through a typedef
+  if (is_cplusplus() && !check_operator_function_params(state, name, nullptr)) name = error_locator();
   redeclaration place = find_redeclaration(name, storage, true, is_definition);
   earlier_routine earlier;
   if (place.earlier) earlier = find_earlier_routine(state, name, place.earlier, is_definition);

@@ -174,6 +174,8 @@ uint8_t operator_kind_of_text(const char* text) {
   return 0;
 }
 
+const char* operator_text(uint8_t operator_kind) { return kOperatorTexts[operator_kind]; }
+
 symbol_header* opname_symbol_header(uint8_t operator_kind) {
   symbol_header*& slot = symbols.opname_symbol_table[operator_kind];
   if (slot) return slot;

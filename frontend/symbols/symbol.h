@@ -209,6 +209,7 @@ symbol_header* alloc_symbol_header();
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); // makes a missing header
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
 uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
+const char* operator_text(uint8_t operator_kind);        // "+"
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
 symbol_header* destructor_symbol_header(const symbol_header* class_name); // "~S"

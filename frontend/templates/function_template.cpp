@@ -2,6 +2,7 @@
 
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
+#include "frontend/classes/operator_rules.h"
 #include "frontend/classes/state.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_checks.h"
@@ -78,6 +79,7 @@ class function_template_declarer {
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
     il_type* type = skip_typerefs(f_.state.declared_type);
     if (class_ && f_.state.written_storage_class != sc_static) type->routine_supplement->this_class = class_;
+    if (!check_operator_function_params(f_.state, f_.name, class_)) return;
     if (f_.name.header->name == std::string_view("main") && !in_class_)
       error_at(msg_function_template_named_main, f_.name.position);
     symbol* known = known_functions();

@@ -133,6 +133,42 @@ TEST(CPlusPlus, UsingFunctions) {
   check(cases);
 }
 
+// What functions may look like that give an operator its meaning.
+TEST(CPlusPlus, OperatorFunctions) {
+  std::vector<Case> cases = {
+      {R"(typedef __typeof__(sizeof 0) size_t;
+          struct A {
+            A operator+(A) const; A operator+() const; A &operator++(); A operator++(int); A *operator->();
+            int operator()(int, int, ...); int operator[](int); A &operator=(int); operator int();
+            void *operator new(size_t); void operator delete(void *); void operator delete(void *, size_t);
+            friend A operator-(A, A); friend bool operator==(const A &, const A &);
+          };
+          enum E { e }; E operator|(E, E); template<class T> T operator*(T, A); template<class T> T operator*(T, T);
+          void *operator new(size_t); void *operator new(size_t, int); void operator delete(void *);
+          A operator,(A, int);)", ""},
+      {R"(struct A {
+            operator int(int);
+            int operator[](int, int);
+            int operator~(int);
+            int operator++(char);
+            static int operator+(A);
+            void *operator new(char);
+            int *operator new[](__typeof__(sizeof 0));
+            int operator delete(void *);
+            void operator delete[](int *);
+            int operator/();
+            int operator%(A, ...);
+          };
+          int operator+(int, int);
+          int operator=(A, A);
+          int operator!();
+          void *operator new();)",
+       "2:346 3:347 4:347 5:503 6:345 7:354 8:355 9:356 10:357 11:348 12:562 14:901 15:344 16:348 17:348"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 // What virtual functions replace, and what a class must keep of them.
 TEST(CPlusPlus, VirtualFunctions) {
   std::vector<Case> cases = {
