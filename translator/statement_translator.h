@@ -27,6 +27,7 @@ class T2lStatementTranslator {
   void translateDo(const fe::il_statement* statement);
   void translateFor(const fe::il_statement* statement);
   void translateSwitch(const fe::il_statement* statement);
+  void translateAsm(const fe::il_statement* statement);  // assembly.cpp
   void translateCase(const fe::il_statement* statement);
   void testCaseRanges(const Switch& descriptor);
   void translateLocalVariable(fe::il_variable* variable, const fe::il_dynamic_init* init);

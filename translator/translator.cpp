@@ -21,6 +21,7 @@ void T2lTranslator::translateScope(il_scope* scope) {
   for (il_variable* v = scope->variables_2; v; v = v->next) translateGlobalVariable(v, false);
   for (il_variable* v = scope->variables; v; v = v->next)
     translateGlobalVariable(v, v->storage_class == sc_unspecified);
+  for (const il_asm_entry* a = scope->asm_entries; a; a = a->next) translateAsmEntry(a);
   for (il_routine* r = scope->routines; r; r = r->next) translateRoutine(r);
   currentScope = nullptr;
   if (!opt.emit_spir) writeGlobalAnnotations(*this);

@@ -6,6 +6,7 @@
 //   function_translator.h     one routine: its frame, slots and labels; on it
 //     statement_translator.h  statements and declarations
 //     expr_translator.h       expressions; calls and built-in functions
+//     assembly.cpp            asm
 //     builder.h               instructions: loads and stores, conversions, operators
 //   kernel_annotations.h      what the GPU's back end is told of kernels
 //   cpu_kernel.h              what the host's run time is told of them, and the stub that it calls
@@ -73,6 +74,7 @@ struct T2lTranslator {
   // --- Variables of static storage duration
 
   void translateGlobalVariable(fe::il_variable* variable, bool force);
+  void translateAsmEntry(const fe::il_asm_entry* entry);  // assembly at file scope (assembly.cpp)
   llvm::Constant* globalForVariable(fe::il_variable* variable);  // made when first used
   llvm::GlobalVariable* makeStringGlobal(llvm::Constant* value, const llvm::Twine& name);
   llvm::GlobalVariable* makeStringGlobalFromText(llvm::StringRef text, const llvm::Twine& name);

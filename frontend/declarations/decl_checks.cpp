@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
+#include "frontend/il/assembly.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
@@ -55,9 +56,17 @@ template <class Entity> static void apply_asm_name(Entity* entity, const decl_pa
 }
 
 void apply_gnu_asm_name(il_variable* variable, const decl_parse_state& state, bool already_defined) {
-  // No target that OpenCL runs on lets programs name its registers.
-  if (variable->storage_class == sc_register) return error_at(msg_bad_reg_name, state.asm_name_position, state.asm_name);
-  apply_asm_name(variable, state, already_defined);
+  const uint8_t code = asm_register_code(state.asm_name + (*state.asm_name == '%'));
+  if (variable->storage_class != sc_register) {
+    if (code && opt.gnu_version >= 30000) return error_at(msg_register_name_on_nonregister, state.asm_name_position);
+    return apply_asm_name(variable, state, already_defined);
+  }
+  if (!code) return error_at(msg_bad_reg_name, state.asm_name_position, state.asm_name);
+  if (is_cplusplus() && is_class_type(variable->type) && skip_typerefs(variable->type)->symbol->class_supplement->is_no_pod)
+    return error_at(msg_non_pod_in_register, state.asm_name_position);
+  if (variable->register_code && variable->register_code != code)
+    return warning_at(msg_asm_name_conflict_ignored, state.asm_name_position);
+  variable->register_code = code;
 }
 
 void apply_gnu_routine_asm_name(il_routine* routine, const decl_parse_state& state, bool already_defined) {

@@ -1,4 +1,5 @@
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/asm_declaration.h"
 
 #include <utility>
 
@@ -97,10 +98,8 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
     return done;
   }
   if (starts_asm_declaration()) {
-    cannot_bind_to_curr_construct();
-    error_here(msg_asm_decl_not_allowed);
-    flush_tokens();
-    return needs_semicolon;
+    asm_declaration(state.is_kr_parameter ? ap_nowhere : ap_file, state.leading_attributes);
+    return done;
   }
   state.asm_seen = lex.curr_token == tok_asm;
   if (state.asm_seen) get_token();

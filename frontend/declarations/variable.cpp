@@ -48,6 +48,7 @@ void settle_storage_class(decl_parse_state& state, locator& name) {
       error_at(msg_opencl_sema_storageclass_var, name.position);
       storage = sc_unspecified;
       name = error_locator();
+      state.asm_name = nullptr;        // of a register
     }
   }
   if (storage == sc_unspecified && !in_file_scope()) storage = sc_auto;

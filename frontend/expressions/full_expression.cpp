@@ -165,6 +165,22 @@ returned_value scan_return_expression(il_type*& return_type) {
   return {finish_full_expression(op), nullptr};
 }
 
+il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is_in_memory) {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  if (!is_written) {
+    convert_operand_value(op, is_in_memory && op.state == os_lvalue ? vcf_keep_lvalue | vcf_keep_array : 0u);
+    return finish_full_expression(op);
+  }
+  const il_expr_node* object = op.kind == ok_expression ? op.expr : nullptr;
+  const bool is_compound = op.state == os_lvalue && object && object->kind == enk_operation &&
+                           (object->op == eok_comma || object->op == eok_question || object->op == eok_lvalue_cast);
+  if (is_compound) error_on_operand(msg_compound_lvalue_as_asm_output, op);
+  else if (require_modifiable_lvalue(op)) mark_operand_modified(op, is_read);
+  return finish_full_expression(op);
+}
+
 il_expr_node* scan_typed_expression(il_type* type) {
   full_expr_context context(ek_normal);
   operand op;

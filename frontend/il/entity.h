@@ -17,6 +17,7 @@ struct il_variable : source_corresp {
   enum init_kind init_kind;
   uint8_t pointer_target_alignment;  // attribute "pointer_target_aligned", 0 for none
   uint8_t visibility;                // visibility_of_name; 0: not set
+  uint8_t register_code;             // register int r asm("ecx"): il/assembly.h; 0: none
   union {
     il_constant* initializer;        // initk_static
     il_dynamic_init* dynamic_initializer; // initk_dynamic

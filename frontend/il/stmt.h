@@ -205,6 +205,7 @@ struct il_asm_entry : source_corresp {
   il_asm_operand* operands;
   il_named_register_list* clobbers;
   bool is_volatile : 1;
+  bool is_extended : 1;              // with operands or clobbers: "%" means something in the text
   bool is_microsoft : 1;
 };
 
@@ -219,7 +220,7 @@ struct il_asm_operand {
 
 struct il_named_register_list {
   il_named_register_list* next;
-  uint8_t reg;
+  uint8_t reg;                       // asm_register_code
 };
 
 struct il_vla_dimension {

@@ -4,6 +4,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/lexer.h"
@@ -29,9 +30,39 @@ token_kind keyword_of(const pp_token& t) {
   return tok_identifier;
 }
 
-// Microsoft's keywords that collect, drop or rename the tokens behind them.
+// Microsoft's keywords that drop or rename the tokens behind them.
 bool decides_on_tokens(token_kind kind) {
-  return kind == tok_asm_ext || kind == tok_if_exists || kind == tok_if_not_exists || kind == tok_identifier_ext;
+  return kind == tok_if_exists || kind == tok_if_not_exists || kind == tok_identifier_ext;
+}
+
+// Microsoft's __asm takes what stands in braces behind it, or the rest of its line. In it, ";" begins a comment.
+const char* collect_asm_text(const source_position& keyword) {
+  std::string text;
+  pp_token t;
+  next_pp_token(t);
+  int braces = t.kind == tok_lbrace;
+  const bool is_block = braces;
+  uint32_t line = is_block ? position_of(t).seq : keyword.seq;
+  if (is_block) next_pp_token(t);
+  for (; t.kind != tok_end_of_source; next_pp_token(t)) {
+    const uint32_t seq = position_of(t).seq;
+    if ((!is_block && (seq != line || t.kind == tok_rbrace))) break;
+    braces += (t.kind == tok_lbrace) - (t.kind == tok_rbrace);
+    if (is_block && !braces) break;
+    const std::string word = spelling(t);
+    if (seq != line || word == "__asm" || word == "_asm") text += '\n';
+    line = seq;
+    if (t.kind == tok_semicolon) {
+      if (!t.from_macro) scan.cursor = scan.line_end;
+    } else if (word != "__asm" && word != "_asm") {
+      if (t.blank_before) text += ' ';
+      text += word;
+    }
+  }
+  if (!is_block || t.kind == tok_end_of_source) unread_pp_token(t);
+  if (is_block && braces) error_at(msg_exp_rbrace, position_of(t));
+  if (trace.debug_level >= 3 || is_traced("asm_string")) fprintf(diag.debug_output_file, "asm string: %s\n", text.c_str());
+  return copy_string_to_il(true, text.c_str());
 }
 
 void set_boolean(bool value) {
@@ -90,6 +121,10 @@ void read_token_from_source() {
       t.kind = keyword_of(t);
       if (t.kind == tok_true || t.kind == tok_false) set_boolean(t.kind == tok_true);
       if (decides_on_tokens(t.kind)) not_supported(token_kind_names[t.kind]);
+      if (t.kind == tok_asm_ext) {
+        lex.curr_token_asm_text = collect_asm_text(lex.curr_token_position);
+        lex.curr_token_start = nullptr;
+      }
       lex.curr_token_locator = null_locator;
       lex.curr_token_locator.header = t.header;
       lex.curr_token_locator.position = lex.curr_token_position;

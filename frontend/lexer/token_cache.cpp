@@ -85,6 +85,9 @@ cached_token* copy_of_curr_token() {
     token->locator = lex.curr_token_locator;
   } else if (lex.curr_token == tok_ptr_to_member) {
     token->locator = lex.curr_token_locator;             // S of "S::*"
+  } else if (lex.curr_token == tok_asm_ext) {
+    token->variant = ctv_asm_string;
+    token->asm_text = lex.curr_token_asm_text;
   } else if (has_constant(lex.curr_token)) {
     token->variant = ctv_constant;
     token->constant = alloc_cached_constant(lex.curr_token_constant);
@@ -108,6 +111,7 @@ void make_current(const cached_token& token) {
   lex.blank_before_token = token.blank_before;
   if (token.variant == ctv_identifier || token.kind == tok_ptr_to_member) lex.curr_token_locator = token.locator;
   if (token.variant == ctv_constant) lex.curr_token_constant = token.constant->constant;
+  if (token.variant == ctv_asm_string) lex.curr_token_asm_text = token.asm_text;
 }
 
 void leave_finished_caches() {
@@ -341,6 +345,7 @@ std::string cached_token_text(const cached_token& token) {
     case ctv_pp_token: return std::string(token.spelling, token.spelling_length);
     case ctv_identifier: return token.locator.header->name;
     case ctv_pragma: return "";
+    case ctv_asm_string: return std::string("__asm {") + token.asm_text + "}";
     case ctv_constant: {
       if (token.kind == tok_true || token.kind == tok_false) return token_kind_names[token.kind];
       text_output_control out;

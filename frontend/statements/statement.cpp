@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "frontend/classes/constructor.h"
+#include "frontend/declarations/asm_declaration.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -255,6 +256,13 @@ static void empty_statement() {
   curr_construct().start = null_source_position;
 }
 
+static void asm_statement() {
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  const source_position start = statement_start();
+  il_asm_entry* entry = asm_declaration(opt.relax ? ap_statement : ap_nowhere, nullptr);
+  if (entry) add_statement_at_stmt_pos(stmk_asm, start)->asm_entry = entry;
+}
+
 static void labeled_statement() {
   curr_construct().contains_label = true;
   source_position at = lex.curr_token_position;
@@ -316,10 +324,7 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_do: return do_statement();
       case tok_for: return for_statement();
       case tok_try: return try_block_statement();
-      case tok_asm: case tok_asm_ext:
-        error_here_and_flush_tokens(msg_asm_decl_not_allowed);
-        required_token(tok_semicolon, msg_exp_semicolon);
-        return;
+      case tok_asm: case tok_asm_ext: return asm_statement();
       default: break;
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);

@@ -112,6 +112,7 @@ class ZORILMCAsmInfo final : public MCAsmInfo {
     SeparatorString = "\n";
     InlineAsmStart = ";#ASMSTART";
     InlineAsmEnd = ";#ASMEND";
+    UseIntegratedAssembler = ParseInlineAsmUsingAsmParser = false;  // assembly passes as it stands
     ZeroDirective = ".zero";
     AsciiDirective = ".ascii\t";
     AscizDirective = ".asciz\t";

@@ -1,0 +1,52 @@
+// Assembly: on hosts with operands, on GPUs as text of the intermediate language.
+// RUN: %run -o '-w -Wf,--relax' %s i32[10]:0 i32:7 | FileCheck %s
+// RUN: %run -o '-w -Wf,--relax -O0' %s i32[10]:0 i32:7 | FileCheck %s
+// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5
+// RUN: %run -t gpus -o '-w -Wf,--relax -DTEXT' %s i32[1]:0 | FileCheck --check-prefix=TEXT %s
+// TEXT: i32[]:3
+// RUN: not %run -t deverel -o '-w -Wf,--relax -DTEXT -DOPERAND' %s i32[1]:0 2>&1 | FileCheck --check-prefix=OPERAND %s
+// OPERAND: constraint 'r'
+// RUN: not %run -t deverel -o '-w -Wf,--relax -DTEXT -DFILE' %s i32[1]:0 2>&1 | FileCheck --check-prefix=FILE %s
+// FILE: line 13: error: "asm" isn't available
+#ifdef TEXT
+#ifdef FILE
+asm("nop");
+#endif
+kernel void k(global int* o) {
+  asm("; only a comment, and no $5 %0 of anybody");
+#ifdef OPERAND
+  asm("mov %0, l0" : "=r"(*o));
+#endif
+  o[0] = 3;
+}
+#else
+asm(".globl five\nfive: movl $5, %eax\nret");
+int five(void);
+kernel void k(global int* o, int x) {
+  int y = 0, incremented = 7, in_memory = 7, quotient, remainder;
+  asm("leal (%1,%1,2), %0" : "=r"(y) : "r"(x));
+  asm("incl %0" : "+r"(incremented));
+  asm("addl $5, %0" : "+m"(in_memory));
+  asm("cltd; idivl %[by]" : "=a"(quotient), "=&d"(remainder) : "0"(47), [by] "r"(5) : "cc");
+  register int count asm("ecx") = 3;
+  int shifted = 1;
+  asm volatile("shll %%cl, %0" : "+r"(shifted) : "r"(count));
+  asm("" ::: "memory");
+  struct { int a, b; } s = {1, 2};
+  asm("movl %1, %0" : "=m"(s.a) : "i"(44));
+  char narrow;
+  asm("incl %k[n]" : [n] "=r"(narrow) : "0"(7));
+  int table[3] = {4, 5, 25}, *first;
+  asm("lea %1, %0" : "=r"(first) : "m"(table));
+  o[0] = y;
+  o[1] = incremented;
+  o[2] = in_memory;
+  o[3] = quotient;
+  o[4] = remainder;
+  o[5] = shifted;
+  o[6] = s.a;
+  o[7] = narrow;
+  o[8] = first[2];
+  o[9] = five();
+}
+#endif

@@ -1,0 +1,196 @@
+// Assembly. LLVM has its own way to write what GNU's compilers read:
+//
+//     asm("addl %[by], %0" : "+r"(x), "=m"(y) : [by] "a"(5) : "cc")
+//     x = call asm "addl $2, $0", "=r,=*m,{ax},0,~{cc},..."(&y, 5, x)
+//
+// Registers that are written are results of the call, what lies in memory is an argument. An operand that is both read
+// and written ("+") is also an input behind all others; so everybody keeps the number that the text knows.
+#include <llvm/IR/InlineAsm.h>
+
+#include "frontend/base/settings.h"
+#include "frontend/il/assembly.h"
+#include "frontend/types/type_test.h"
+#include "translator/statement_translator.h"
+
+using namespace fe;
+
+namespace {
+
+// The text, with "$" for "%": "%k[by]" becomes "${2:k}".
+std::string templateOf(const il_asm_entry* entry) {
+  const std::string text(entry->text->string_text, strnlen(entry->text->string_text, entry->text->string_length));
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '$') {
+      result += "$$";
+    } else if (text[i] != '%' || !entry->is_extended) {
+      result += text[i];
+    } else if (++i == text.size()) {
+      break;
+    } else if (text[i] == '%') {
+      result += '%';
+    } else if (text[i] == '=') {
+      result += "${:uid}";
+    } else {
+      char modifier = 0;
+      if (isalpha(uint8_t(text[i]))) modifier = text[i++];
+      std::string number;
+      if (i < text.size() && text[i] == '[') {
+        const size_t end = text.find(']', i);
+        number = std::to_string(asm_operand_number(entry, text.substr(i + 1, end - i - 1)));
+        i = std::min(end, text.size());
+      } else {
+        while (i < text.size() && isdigit(uint8_t(text[i]))) number += text[i++];
+        --i;
+      }
+      if (!number.empty()) result += modifier ? "${" + number + ":" + modifier + "}" : "$" + number;
+    }
+  }
+  return result;
+}
+
+// One letter of GNU's constraints for x86.
+std::string constraintForLetter(char letter) {
+  switch (letter) {
+    case 'a': return "{ax}";
+    case 'b': return "{bx}";
+    case 'c': return "{cx}";
+    case 'd': return "{dx}";
+    case 'S': return "{si}";
+    case 'D': return "{di}";
+    case 't': return "{st}";
+    case 'u': return "{st(1)}";
+    case 'g': return "imr";
+    case ',': return "|";
+    case '!': case '*': case '?': case '=': case '+': return "";
+    default: return std::string(1, letter);
+  }
+}
+
+struct Operand {
+  const il_asm_operand* source;
+  std::string constraint;              // LLVM's, without "=" or "*"
+  bool isInMemory = false;
+  bool isReadAndWritten = false;
+  int tied = -1;                       // an input that shares the register of this output
+
+  explicit Operand(const il_asm_operand* source) : source(source) {
+    bool register_ = false, memory = false;
+    for (const char* c = source->constraint; *c; ++c) {
+      isReadAndWritten |= *c == '+';
+      if (isdigit(uint8_t(*c)) && !source->is_output) {
+        tied = tied < 0 ? *c - '0' : tied;
+        register_ = true;
+      }
+      memory |= strchr("mogXV<>", *c) != nullptr;
+      register_ |= strchr("rgXqQRabcdSDAtufxyYlk", *c) != nullptr;
+      constraint += constraintForLetter(*c);
+    }
+    // A variable that has its own register is taken there.
+    const il_expr_node* e = source->expr;
+    if (e->kind == enk_variable && e->variable->register_code && strpbrk(source->constraint, "rqR"))
+      constraint = std::string(strchr(source->constraint, '&') ? "&" : "") + "{" + asm_register_name(e->variable->register_code) + "}";
+    isInMemory = memory && !register_;
+  }
+};
+
+}  // namespace
+
+void T2lStatementTranslator::translateAsm(const il_statement* statement) {
+  const il_asm_entry* entry = statement->asm_entry;
+  if (entry->text->kind != ck_string) return;
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  translator.debugInfo.setLocation(ir, statement->position);
+
+  std::vector<Operand> operands;
+  size_t outputs = 0;
+  for (const il_asm_operand* o = entry->operands; o; o = o->next) {
+    operands.emplace_back(o);
+    outputs += o->is_output;
+  }
+  std::string constraints, readToo;
+  const auto append = [&](std::string& list, const std::string& text) { list += (&list == &readToo || !list.empty() ? "," : "") + text; };
+  std::vector<llvm::Value*> arguments, argumentsReadToo;
+  std::vector<llvm::Type*> results, pointees, pointeesReadToo;   // of arguments in memory; null: others
+  struct Result { ExprValue object; const il_type* type; };
+  std::vector<Result> targets;
+
+  for (size_t k = 0; k < outputs; ++k) {
+    const Operand& o = operands[k];
+    const il_type* type = o.source->expr->type;
+    const ExprValue object = expressions.lvalueOf(o.source->expr);
+    llvm::Type* llvmType = translator.typeConverter.getLLVMType(type);
+    const bool isResult = !o.isInMemory && isPassedDirectly(type);
+    if (isResult) {
+      append(constraints, "=" + o.constraint);
+      // A wider input in the same register: the register is as wide.
+      for (const Operand& input : operands)
+        if (input.tied == int(k)) {
+          llvm::Type* wide = translator.typeConverter.getLLVMType(input.source->expr->type);
+          if (wide->isIntegerTy() && llvmType->isIntegerTy() && wide->getIntegerBitWidth() > llvmType->getIntegerBitWidth())
+            llvmType = wide;
+        }
+      targets.push_back({object, type});
+      results.push_back(llvmType);
+    } else {
+      append(constraints, "=*" + (o.isInMemory ? o.constraint : "m"));
+      arguments.push_back(object.value);
+      pointees.push_back(llvmType);
+    }
+    if (!o.isReadAndWritten) continue;
+    append(readToo, isResult ? std::to_string(k) : "*" + o.constraint);
+    argumentsReadToo.push_back(isResult ? builder.loadValue(object, type) : object.value);
+    pointeesReadToo.push_back(isResult ? nullptr : llvmType);
+  }
+  for (size_t k = outputs; k < operands.size(); ++k) {
+    const Operand& o = operands[k];
+    const il_type* type = o.source->expr->type;
+    const bool isObject = o.isInMemory || isPassedIndirectly(type);
+    llvm::Value* value = isObject ? expressions.lvalueOf(o.source->expr).value : expressions.rvalueOf(o.source->expr);
+    if (o.tied >= 0 && size_t(o.tied) < outputs && !isObject) {
+      llvm::Type* wide = translator.typeConverter.getLLVMType(operands[o.tied].source->expr->type);
+      if (value->getType()->isPointerTy() && wide->isIntegerTy()) value = builder.convertValue(value, type, operands[o.tied].source->expr->type);
+      if (wide->isIntegerTy() && value->getType()->isIntegerTy() &&
+          wide->getIntegerBitWidth() > value->getType()->getIntegerBitWidth())
+        value = ir.CreateZExt(value, wide, "conv");
+    }
+    append(constraints, isObject ? "*" + (o.isInMemory ? o.constraint : "m") : o.constraint);
+    arguments.push_back(value);
+    pointees.push_back(isObject ? translator.typeConverter.getLLVMType(type) : nullptr);
+  }
+  constraints += constraints.empty() ? readToo.substr(!readToo.empty()) : readToo;
+  arguments.insert(arguments.end(), argumentsReadToo.begin(), argumentsReadToo.end());
+  pointees.insert(pointees.end(), pointeesReadToo.begin(), pointeesReadToo.end());
+  for (const il_named_register_list* c = entry->clobbers; c; c = c->next)
+    append(constraints, std::string("~{") + (c->reg == reg_flags ? "cc" : asm_register_name(c->reg)) + "}");
+  if (entry->is_microsoft) append(constraints, "~{ax},~{cx},~{dx},~{si},~{di},~{memory}");  // nobody lists them
+  if (opt.cpu_target) append(constraints, "~{dirflag},~{fpsr},~{flags}");
+
+  llvm::Type* result = results.empty()       ? ir.getVoidTy()
+                       : results.size() == 1 ? results[0]
+                                             : llvm::StructType::get(translator.context, results);
+  std::vector<llvm::Type*> argumentTypes;
+  for (const llvm::Value* argument : arguments) argumentTypes.push_back(argument->getType());
+  llvm::FunctionType* type = llvm::FunctionType::get(result, argumentTypes, false);
+  if (!llvm::InlineAsm::Verify(type, constraints)) translator.refuse(msg_invalid_asm_constraints, constraints.c_str());
+  llvm::InlineAsm* code = llvm::InlineAsm::get(type, templateOf(entry), constraints, /*hasSideEffects=*/true, false,
+                                               entry->is_microsoft ? llvm::InlineAsm::AD_Intel : llvm::InlineAsm::AD_ATT);
+  llvm::CallInst* call = ir.CreateCall(code, arguments);
+  call->addFnAttr(llvm::Attribute::NoUnwind);
+  for (unsigned i = 0; i < pointees.size(); ++i)
+    if (pointees[i]) call->addParamAttr(i, llvm::Attribute::get(translator.context, llvm::Attribute::ElementType, pointees[i]));
+  for (unsigned i = 0; i < targets.size(); ++i) {
+    llvm::Value* value = targets.size() == 1 ? call : ir.CreateExtractValue(call, i, "asmresult");
+    llvm::Type* own = translator.typeConverter.getLLVMType(targets[i].type);
+    if (value->getType() != own) value = ir.CreateTrunc(value, own);
+    builder.assign(targets[i].object, value, targets[i].type);
+  }
+}
+
+void T2lTranslator::translateAsmEntry(const il_asm_entry* entry) {
+  if (entry->text->kind != ck_string) return;
+  position = entry->decl_position;
+  if (!opt.cpu_target) refuse(msg_not_on_this_device, "asm");
+  const std::string text(entry->text->string_text);
+  module.appendModuleInlineAsm(entry->is_microsoft ? ".intel_syntax noprefix\n" + text + "\n.att_syntax" : text);
+}
