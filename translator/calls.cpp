@@ -39,7 +39,8 @@ llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
       oldStyleParameter = oldStyleParameter->next;
     }
     const unsigned index = values.size();
-    if (opt.cpu_target && functionType->isVarArg() && index >= functionType->getNumParams() && value->getType()->isVectorTy())
+    const bool isVariable = functionType->isVarArg() && index >= functionType->getNumParams();
+    if (isVariable && value->getType()->isVectorTy() && opt.cpu_target && !opt.emit_spir)  // there it's printf's own
       value = materializeTemporary(value, a->type).value;
     values.push_back(index < functionType->getNumParams() ? builder.fitPointer(value, functionType->getParamType(index))
                                                           : value);
