@@ -57,9 +57,16 @@ bool ConversionName::parse(StringRef name) {
   return !from.empty() && toWidth == fromWidth;
 }
 
+ElementCount widthOf(Type* type) {
+  return type->isVectorTy() ? cast<VectorType>(type)->getElementCount() : ElementCount::getFixed(0);
+}
+
 // Null: the library must do it.
 Value* convert(const ConversionName& name, Value* value, Type* type, IRBuilder<>& builder) {
   const bool fromFloat = value->getType()->isFPOrFPVectorTy(), toFloat = type->isFPOrFPVectorTy();
+  if ((!fromFloat && !value->getType()->isIntOrIntVectorTy()) || (!toFloat && !type->isIntOrIntVectorTy()) ||
+      widthOf(value->getType()) != widthOf(type))
+    return nullptr;  // declared wrongly
   const unsigned fromSize = value->getType()->getScalarSizeInBits(), toSize = type->getScalarSizeInBits();
   const bool fromSigned = !isUnsigned(name.from), toSigned = !isUnsigned(name.to);
   if (name.from == name.to) return value;

@@ -20,19 +20,20 @@ const struct Comparison {
   StringRef name;
   P unsignedInteger, signedInteger, floating;
 } kComparisons[] = {
-    // Longer names stand before those that they contain.
     {"isequal", P::ICMP_EQ, P::ICMP_EQ, P::FCMP_OEQ},          {"isnotequal", P::ICMP_NE, P::ICMP_NE, P::FCMP_UNE},
     {"isgreaterequal", P::ICMP_UGE, P::ICMP_SGE, P::FCMP_OGE}, {"isgreater", P::ICMP_UGT, P::ICMP_SGT, P::FCMP_OGT},
     {"islessequal", P::ICMP_ULE, P::ICMP_SLE, P::FCMP_OLE},    {"isless", P::ICMP_ULT, P::ICMP_SLT, P::FCMP_OLT},
     {"isordered", P::FCMP_ORD, P::FCMP_ORD, P::FCMP_ORD},      {"isunordered", P::FCMP_UNO, P::FCMP_UNO, P::FCMP_UNO},
 };
 
-// "isless" of both "__isless_4f32" and "_Z6islessDv4_fS_", followed by the code of the types. Empty: neither.
-StringRef withoutPrefix(StringRef name) {
-  if (name.startswith("__")) return name.drop_front(2);
-  if (name.startswith("_Z")) return name.drop_front(2).ltrim("0123456789");
-  return "";
+// "isless" of both "__isless_4f32" and "_Z6islessDv4_fS_". Empty: neither.
+StringRef plainName(StringRef name) {
+  unsigned length;
+  if (name.consume_front("__")) return name.split('_').first;
+  return name.consume_front("_Z") && !name.consumeInteger(10, length) ? name.take_front(length) : "";
 }
+
+bool isNumber(const Type* type) { return type->isFPOrFPVectorTy() || type->isIntOrIntVectorTy(); }
 
 class RelationalBuilder {
  public:
@@ -57,12 +58,11 @@ class RelationalBuilder {
                                           : builder.CreateZExt(truth, builder.getInt32Ty(), "cmp.ext");
   }
   Value* compare(const Comparison& c) {
-    // The code of the first type begins with "u" or, in SPIR, is one of h, t, j and m.
-    const StringRef code = name.drop_front(name.find('_') + 1);
-    const bool isUnsigned = code.startswith("u");
-    const P predicate = x->getType()->isFPOrFPVectorTy() ? c.floating
-                        : isUnsigned                     ? c.unsignedInteger
-                                                         : c.signedInteger;
+    if (!y) return nullptr;
+    const bool isFloat = x->getType()->isFPOrFPVectorTy();
+    const bool isUnsigned = call.getCalledFunction()->getName().contains("_u");
+    const P predicate = isFloat ? c.floating : isUnsigned ? c.unsignedInteger : c.signedInteger;
+    if (CmpInst::isFPPredicate(predicate) != isFloat) return nullptr;
     return extend(builder.CreateCmp(predicate, x, y, "cmp"));
   }
   Value* absolute() { return builder.CreateUnaryIntrinsic(Intrinsic::fabs, x); }
@@ -87,19 +87,20 @@ Value* RelationalBuilder::signBit() {
 }
 
 Value* RelationalBuilder::build() {
-  if (name.startswith("signbit")) return signBit();
-  if (name.startswith("islessgreater"))
+  const Type* element = x->getType()->getScalarType();
+  if (name == "signbit") return element->isFloatTy() || element->isDoubleTy() ? signBit() : nullptr;
+  if (name == "islessgreater" && y)
     return builder.CreateOr(compare({"", P::ICMP_ULT, P::ICMP_SLT, P::FCMP_OLT}),
                             compare({"", P::ICMP_UGT, P::ICMP_SGT, P::FCMP_OGT}), "lessgreater");
   for (const Comparison& c : kComparisons)
-    if (name.startswith(c.name)) return compare(c);
+    if (name == c.name) return compare(c);
   if (!isX86 || !x->getType()->isFPOrFPVectorTy()) return nullptr;
 
-  if (name.startswith("isnan"))
+  if (name == "isnan")
     return extend(builder.CreateFCmp(P::FCMP_UNO, x, Constant::getNullValue(x->getType()), "cmp"));
-  if (name.startswith("isinf")) return extend(test(P::FCMP_OEQ, INFINITY));
-  if (name.startswith("isfinite")) return extend(test(P::FCMP_OLT, INFINITY));
-  if (name.startswith("isnormal")) {
+  if (name == "isinf") return extend(test(P::FCMP_OEQ, INFINITY));
+  if (name == "isfinite") return extend(test(P::FCMP_OLT, INFINITY));
+  if (name == "isnormal") {
     const fltSemantics& semantics = x->getType()->getScalarType()->getFltSemantics();
     Constant* smallest = ConstantFP::get(x->getType(), APFloat::getSmallestNormalized(semantics));
     return extend(
@@ -114,11 +115,13 @@ void convertRelationalBuiltins(Module& module) {
   const bool isX86 = Triple(module.getTargetTriple()).isX86();
   SmallVector<Function*, 16> done;
   for (Function& function : module) {
-    const StringRef name = withoutPrefix(function.getName());
-    if (!function.isDeclaration() || (!name.startswith("is") && !name.startswith("signbit"))) continue;
+    const StringRef name = plainName(function.getName());
+    if (!function.isDeclaration() || (!name.startswith("is") && name != "signbit")) continue;
+    const ArrayRef<Type*> types = function.getFunctionType()->params();  // what a module says that we didn't make
+    if (types.empty() || !isNumber(types[0]) || !is_splat(types)) continue;
     for (User* user : make_early_inc_range(function.users())) {
       auto* call = dyn_cast<CallInst>(user);
-      if (!call || call->getCalledFunction() != &function || call->arg_empty()) continue;
+      if (!call || call->getCalledFunction() != &function) continue;
       Value* value = RelationalBuilder(*call, name, isX86).build();
       if (!value || value->getType() != call->getType()) continue;
       call->replaceAllUsesWith(value);

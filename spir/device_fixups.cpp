@@ -38,7 +38,7 @@ static Value* hostFormat(Value* format, Module& module) {
 
 void spir::lowerPrintfCalls(Module& module) {
   Function* printf = module.getFunction("printf");
-  if (!printf || !printf->isDeclaration()) return;
+  if (!printf || !printf->isDeclaration() || !printf->isVarArg()) return;
   printf->setName(".printf");
   IRBuilder<> types(module.getContext());
   FunctionCallee query = module.getOrInsertFunction("__zor_get_builtin_fptr", printf->getType(), types.getInt32Ty());

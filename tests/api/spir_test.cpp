@@ -94,6 +94,29 @@ TEST(Spir, BrokenModulesAreExplained) {
   }
 }
 
+// Calls of built-in functions mean nothing when the module declares these with types that they don't have.
+TEST(Spir, WronglyDeclaredBuiltins) {
+  const struct {
+    const char *declaration, *call, *log;
+  } cases[] = {
+      {"float @_Z4sqrtf(float, float)", "float @_Z4sqrtf(float 1.0, float 1.0)",
+       "Error: __sqrt_f32 is declared as float (float, float), but is float (float).\n"},
+      {"i32 @_Z7isequalff(float, i32)", "i32 @_Z7isequalff(float 1.0, i32 1)", "is called but not defined.\n"},
+      {"i64 @_Z11convert_intf(i8*)", "i64 @_Z11convert_intf(i8* null)", "is called but not defined.\n"},
+      {"i32 @_Z10islessThanff(float, float)", "i32 @_Z10islessThanff(float 1.0, float 1.0)",
+       "_Z10islessThanff is called but not defined.\n"},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    const std::string module = std::string("target triple = \"spir-unknown-unknown\"\ndeclare ") + c.declaration +
+                               "\ndefine spir_kernel void @k() {\n  call " + c.call + "\n  ret void\n}\n";
+    Binary binary("zoril", "Deverel");
+    ASSERT_EQ(vtcInsertSection(compiler, binary, module.data(), module.size(), VTC_SEC_SPIR), VTC_SUCCESS);
+    EXPECT_NE(vtcCompile(compiler, binary, "", VTC_TYPE_SPIR_TEXT, VTC_TYPE_ISA, nullptr), VTC_SUCCESS);
+    EXPECT_NE(compiler.log().find(c.log), std::string::npos) << compiler.log();
+  }
+}
+
 // Kernels of another system come as bitcode for its own processor. What they read and write lies in global memory.
 TEST(Spir, ForeignKernels) {
   const std::string text = R"(
