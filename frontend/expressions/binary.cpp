@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion_test.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -325,6 +326,21 @@ static bool refuse_assignment_in_constant(binary_operator& op) {
   return true;
 }
 
+// Of a class that has no assignment of its own the bytes are copied. Copy constructors have no part in it.
+static bool prep_assigned_value(operand& op, il_type* type) {
+  const bool is_object = is_cplusplus() && op.state == os_lvalue && is_class_type(type) && is_class_type(op.type);
+  const bool is_same_class = is_object && skip_typerefs(op.type) == skip_typerefs(type);
+  if (!is_same_class && !(is_object && base_class_of_type(op.type, type)))
+    return prep_initializer_operand(op, type, msg_bad_assigned_type);
+  if (!is_same_class) {
+    il_type* reference = reference_type(make_qualified_type(type, own_qualifiers(op.type) | tq_const));
+    if (!prep_initializer_operand(op, reference, msg_bad_assigned_type)) return false;
+    dereference_reference_operand(op);
+  }
+  convert_lvalue_to_rvalue(op);
+  return op.kind != ok_error;
+}
+
 void build_assignment(const operator_use& use) {
   binary_operator op(use);
   if (refuse_assignment_in_constant(op)) return;
@@ -332,7 +348,7 @@ void build_assignment(const operator_use& use) {
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
-  if (!prep_initializer_operand(op.right, type, msg_bad_assigned_type)) return op.fail();
+  if (!prep_assigned_value(op.right, type)) return op.fail();
   il_type* object = op.left.type;
   make_binary_operation_operand(eok_assign, op.left, op.right, type, op.left);
   designate_changed_object(op.left, object);

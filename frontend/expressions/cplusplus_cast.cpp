@@ -79,8 +79,14 @@ void bind_as_reference(il_type* type, operand& op) {
 }
 
 // As a reference of the type would be bound to the operand: it stays an object.
-void cast_object(const cast& c, operand& op) {
+void cast_object(cast c, operand& op) {
   il_type* type = referenced_type(c.type);
+  // (Base &)*this: a part lies where the object does.
+  const type_qualifier_set space = own_qualifiers(op.type) & tq_address_space;
+  if (space && is_class_type(type) && is_class_type(op.type) && !address_space_of(own_qualifiers(type))) {
+    type = make_qualified_type(type, own_qualifiers(type) | space);
+    c.type = reference_type(type);
+  }
   const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
   if (op.state != os_lvalue && op.state != os_function) {
     if (is_class_type(op.type)) materialize_class_rvalue(op);

@@ -108,7 +108,10 @@ il_expr_node* make_indirection_operation(il_expr_node* operand) {
 il_expr_node* make_ref_indirection_operation(il_expr_node* operand) {
   if (operand->kind == enk_error) return operand;
   il_type* type = is_reference_type(operand->type) ? skip_typerefs(operand->type)->pointed_type : error_type();
-  if (opt.opencl_level) operand->type = make_pointer_type(type);
+  if (opt.opencl_level) {
+    if (is_operation(operand, eok_reference_to)) operand->op = eok_address_of;
+    operand->type = make_pointer_type(type);
+  }
   return implicit_operation(opt.opencl_level ? eok_indirect : eok_ref_indirect, type, operand, true);
 }
 

@@ -20,6 +20,7 @@
 #include <functional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 #include "frontend/il/entity.h"
 #include "frontend/il/expr.h"
@@ -42,6 +43,8 @@ class body_lowering {
   void add_work(il_expr_node* expr, statements& out);      // null: none
   void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out);
   il_variable* make_temporary(il_type* type);
+  il_variable* add_parameter(il_type* type);               // in front of the others
+  void return_base_of_result(il_routine* function, const il_base_class* base, il_type* type, statements& out);
 
  private:
 
@@ -112,7 +115,7 @@ class body_lowering {
   il_expr_node* enter_part(const live_object& part);       // ends only if an exception leaves the whole unfinished
   il_expr_node* forget_parts(size_t first);                // of live_
   void lower_try(il_statement* s, statements& out);
-  void lower_handler(il_handler* handler);
+  void lower_handler(il_handler* handler, const il_object_lifetime* lifetime);
   il_expr_node* lower_throw(il_expr_node* node);
   il_expr_node* entry_of_stack(il_variable*& entry, int kind, statements& out);    // and its variant
   void add_exit(statements& out);      // in front of a return
@@ -126,6 +129,8 @@ class body_lowering {
   int add_region(const region_row& row);
   il_variable* objects_ = nullptr;     // a table of their addresses
   int num_objects_ = 0;
+  std::vector<std::pair<int, il_variable*>> states_;       // of objects that may have been skipped: where in objects_
+  il_expr_node* note_object(int number, il_expr_node* address);
 
   // --- Expressions (expressions.cpp) ---
 
@@ -160,9 +165,10 @@ class body_lowering {
   int conditional_ = 0;                // inside what may not be evaluated
 };
 
-// A function without parameters; `body` gets the list of its statements.
+// `body` gets the list of its statements. Without a type it takes nothing and gives nothing.
 il_routine* make_generated_routine(const std::string& name, storage_class storage,
-                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body);
+                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body,
+                                   il_type* type = nullptr);
 void make_static_init_routine();           // of the file scope's objects, and what calls it
 
 // --- Small trees ---

@@ -196,20 +196,14 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
   if (!opt.exceptions) return nullptr;
   if (!objects_) objects_ = make_temporary(make_array_type(pointer_to_void(), 1));   // finish_regions knows how many
   il_expr_node* work = nullptr;
-  const auto keep = [&](il_expr_node* address) {
-    il_expr_node* place = first_element(variable_object(objects_));
-    place->next = make_integer_operand(num_objects_, target.size_t_int_kind);
-    place = make_indirection_operation(make_operation(eok_padd, place->type, place));
-    work = sequence(work, assignment(place, make_cast_operation(address, pointer_to_void())));
-    return num_objects_++;
-  };
 
   region_row row{object.destructor, 0, no_region, 0};
   for (const live_object* below = &object; below-- != live_.data() && row.next == no_region;) row.next = below->region;
   if (object.ending) {
     row.destructor = runtime_routine("__destroy_exception_object", void_type(), {});
   } else {
-    row.handle = keep(make_address_of_operation(again(object.object)));
+    row.handle = num_objects_++;
+    work = note_object(row.handle, make_address_of_operation(again(object.object)));
     if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array || object.count) {
       const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
       arrays_.push_back({row.handle, element->size, type->size / element->size});
@@ -221,10 +215,20 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
   }
   if (object.flag) row.flags |= rf_has_flag;
   object.region = add_region(row);
-  // Behind it, a row that only leads to the variable which tells whether it is there, or how much of it.
-  if (il_variable* state = object.flag ? object.flag : object.count)
-    add_region({nullptr, keep(make_variable_address_operand(state)), no_region, 0});
+  // Behind it, a row that only leads to the variable which tells whether it is there, or how much of it. Objects made
+  // later lead here even when this one was skipped, so the variable's place is noted at the function's start.
+  if (il_variable* state = object.flag ? object.flag : object.count) {
+    add_region({nullptr, num_objects_, no_region, 0});
+    states_.push_back({num_objects_++, state});
+  }
   return sequence(work, set_region(object.region));
+}
+
+il_expr_node* body_lowering::note_object(int number, il_expr_node* address) {
+  il_expr_node* place = first_element(variable_object(objects_));
+  place->next = make_integer_operand(number, target.size_t_int_kind);
+  place = make_indirection_operation(make_operation(eok_padd, place->type, place));
+  return assignment(place, make_cast_operation(address, pointer_to_void()));
 }
 
 int body_lowering::add_region(const region_row& row) {
@@ -324,6 +328,8 @@ void body_lowering::finish_regions(statements& start) {
     set(variant, {"function", "array_table"},
         address_of_table(arrays.empty() ? nullptr : make_table(array_entry_type(), arrays), array_entry_type()));
     set(variant, {"function", "saved_region_number"}, make_variable_operand(current_region()));
+    for (const auto& [number, state] : states_)
+      add_work(note_object(number, make_variable_address_operand(state)), start);
     add_work(set_region(no_region), start);
     leave.push_back(assignment(variable_object(current_region()),
                                select_field(again(variant), {"function", "saved_region_number"})));
@@ -344,7 +350,7 @@ void body_lowering::finish_regions(statements& start) {
 
 // --- try ---
 
-void body_lowering::lower_handler(il_handler* handler) {
+void body_lowering::lower_handler(il_handler* handler, const il_object_lifetime* lifetime) {
   const size_t first = live_.size();
   statements body{};
   il_variable* caught = handler->parameter;
@@ -355,10 +361,10 @@ void body_lowering::lower_handler(il_handler* handler) {
     add_work(initialize(init, variable_object(caught)), body);
   }
   add_work(call_runtime("__exception_caught"), body);
-  live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, call_runtime("__destroy_exception_object")});
+  live_.push_back({nullptr, nullptr, lifetime, nullptr, 0, call_runtime("__destroy_exception_object")});
   add_work(enter_region(live_.back()), body);
   if (init && init->destructor) {
-    live_.push_back({variable_object(caught), init->destructor, nullptr, nullptr, destruct_all});
+    live_.push_back({variable_object(caught), init->destructor, lifetime, nullptr, destruct_all});
     add_work(enter_region(live_.back()), body);
   }
   lower_list(handler->body, body);
@@ -388,7 +394,7 @@ void body_lowering::lower_try(il_statement* s, statements& out) {
   out.append(choice);
   int clause = 0;
   for (il_handler* h = parts.handlers; h; h = h->next) {
-    lower_handler(h);
+    lower_handler(h, s->object_lifetime);
     ++clause;
     if (!h->next) {
       choice->else_statement = h->body;

@@ -163,7 +163,29 @@ il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* 
   return store(again(object), lower(value));
 }
 
+// f().member: it has its place already, and ends with the whole.
+static bool is_part(const il_dynamic_init& init) {
+  return init.kind == dik_expression && !init.expr->is_lvalue &&
+         (has_op(init.expr, eok_dot_field) || has_op(init.expr, eok_pm_field));
+}
+
+// C a(C(1)): nobody but the copy constructor would see the temporary.
+static il_expr_node* copied_temporary(const il_dynamic_init* init) {
+  const il_expr_node* argument = init->ctor_args;
+  const il_type* class_type = routine_supplement_of(init->constructor).this_class;
+  if (!argument || argument->next || !has_op(argument, eok_reference_to) ||
+      !is_copy_constructor(init->constructor, class_type, nullptr, true, false))
+    return nullptr;
+  il_expr_node* value = argument->operands;
+  if (value->kind != enk_temp_init || skip_typerefs(value->type) != class_type || is_part(*value->dynamic_init))
+    return nullptr;
+  value->is_lvalue = false;
+  return value;
+}
+
 il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* object) {
+  if (il_expr_node* value = makes_base_ || is_array_type(object->type) ? nullptr : copied_temporary(init))
+    return initialize_from(value, object);
   il_routine* constructor = init->constructor;
   const int is_whole = !makes_base_;
   makes_base_ = false;                 // what the arguments make is whole
@@ -329,6 +351,11 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
   }
   if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)
     return lower(init->expr);
+  if (node->is_lvalue && is_part(*init)) {
+    il_expr_node* part = make_indirection_operation(address_of(lower(init->expr)));
+    part->type = node->type;
+    return part;
+  }
   il_variable* variable = make_temporary(rvalue_type_of(node->type));
   il_expr_node* work = initialize(init, variable_object(variable));
   note_live(init, variable_object(variable), work);

@@ -33,6 +33,14 @@ body_lowering::body_lowering(il_scope* function) : function_(function), routine_
 
 // --- The function ---
 
+il_variable* body_lowering::add_parameter(il_type* type) {
+  il_variable* variable = alloc_variable(sc_auto);
+  variable->type = type;
+  variable->is_local = true;
+  function_->parameters.push_front(variable);
+  return variable;
+}
+
 // `this`, the place of the result, and what a destructor is told stand in front of the parameters.
 void body_lowering::note_parameters() {
   for (il_variable* p = function_->parameters; p; p = p->next)
@@ -40,19 +48,12 @@ void body_lowering::note_parameters() {
       p->type = make_pointer_type(p->type);
       p->holds_address = true;
     }
-  const auto add = [&](il_type* type) {
-    il_variable* variable = alloc_variable(sc_auto);
-    variable->type = type;
-    variable->is_local = true;
-    function_->parameters.push_front(variable);
-    return variable;
-  };
   const il_type* type = skip_typerefs(routine_->type);
   const bool is_constructor = routine_->special_kind == sfk_constructor;
   if (routine_->special_kind == sfk_destructor ||
       (is_constructor && type->routine_supplement->this_class->has_virtual_bases))
-    parts_ = add(integer_type(ik_int));
-  if (is_passed_by_address(type->return_type)) result_ = add(make_pointer_type(type->return_type));
+    parts_ = add_parameter(integer_type(ik_int));
+  if (is_passed_by_address(type->return_type)) result_ = add_parameter(make_pointer_type(type->return_type));
   if (function_->this_variable) {
     this_ = function_->this_variable;
     function_->this_variable = nullptr;

@@ -54,12 +54,13 @@ il_variable* last_static_object() {
 } // namespace
 
 il_routine* make_generated_routine(const std::string& name, storage_class storage,
-                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body) {
+                                   const std::function<void(body_lowering&, il_list<il_statement>&)>& body,
+                                   il_type* type) {
   const int32_t outside = il.curr_il_region;
   set_curr_il_region(il.file_scope_region_number);
   il_routine* routine = alloc_routine();
   routine->name = copy_string_to_il(true, name.c_str());
-  routine->type = make_routine_type(void_type());
+  routine->type = type ? type : make_routine_type(void_type());
   routine->type->routine_supplement->is_prototyped = true;
   routine->storage_class = storage;
   routine->linkage = storage == sc_static ? lk_internal : lk_c;
@@ -75,7 +76,7 @@ il_routine* make_generated_routine(const std::string& name, storage_class storag
   il_list<il_statement> list{};
   body_lowering lowering(scope);
   body(lowering, list);
-  list.append(alloc_statement(stmk_return));
+  if (!list.last || list.last->kind != stmk_return) list.append(alloc_statement(stmk_return));
   scope->statement->body = list.first;
   prefix_of(routine).needed_by = il.marking;
   check_for_done_with_memory_region(il.curr_il_region);

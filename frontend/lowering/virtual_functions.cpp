@@ -24,6 +24,7 @@
 #include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -78,6 +79,35 @@ void fill_entry(il_constant* constant, int64_t d, int64_t i, il_constant* f) {
   constant->last_element = entry->last_element;
 }
 
+// Who calls a function by a base's table gets what that base's function gives:
+//
+//     struct A { virtual B *f(); };  struct C : A { D *f(); };        B *f(C *this) { return C::f(this); }   for A's table
+il_routine* result_adjuster(il_routine* function, const il_routine* declared, const il_base_class* base) {
+  il_routine*& adjuster = lowering.result_adjusters[{function, declared}];
+  if (adjuster) return adjuster;
+  const il_routine_type_supplement& given = routine_supplement_of(function);
+  if (given.has_ellipsis) {
+    error_position = function->decl_position;
+    not_supported("virtual functions with \"...\" whose result lies elsewhere in the object");
+  }
+  il_type *result = skip_typerefs(declared->type)->return_type, *type;
+  {
+    const file_scope_region there;
+    type = make_routine_type(result);
+    for (const il_param_type* p = given.param_types; p; p = p->next) append_param_type(type, p->type);
+    type->routine_supplement->is_prototyped = true;
+    type->routine_supplement->this_class = given.this_class;
+    type->routine_supplement->this_qualifiers = given.this_qualifiers;
+  }
+  const std::string name = "__base__" + std::to_string(lowering.result_adjusters.size()) + "__" + function->name;
+  return adjuster = make_generated_routine(
+             name, sc_static,
+             [&](body_lowering& body, il_list<il_statement>& list) {
+               body.return_base_of_result(function, base, result, list);
+             },
+             type);
+}
+
 class table_builder {
  public:
   explicit table_builder(il_type* class_type) : class_(class_type) {}
@@ -118,14 +148,11 @@ class table_builder {
         if (r->is_virtual && r->virtual_function_number == number) declared = r;
       const il_overriding_virtual_function* final = base ? base->overriding_functions : nullptr;
       while (final && final->overridden != declared) final = final->next;
-      if (const il_base_class* result = final ? final->covariant_base : nullptr;
-          result && (result->offset || result->is_virtual)) {
-        error_position = final->overriding->decl_position;
-        not_supported("virtual functions whose result lies elsewhere in the object");
-      }
       il_routine* function = final ? final->overriding : declared;
       const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
       if (function && function->is_pure_virtual) function = nullptr;
+      const il_base_class* result = function && final ? final->covariant_base : nullptr;
+      if (result && (result->offset || result->is_virtual)) function = result_adjuster(function, declared, result);
       add(final ? to - int64_t(base->offset) : 0, function_value(function));
     }
     return number;
@@ -148,6 +175,32 @@ il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   name += class_type->name ? class_type->name : "";
   const std::vector<il_constant*> entries = table_builder(class_type).build(base);
   return table = make_generated_table(name, make_qualified_type(table_entry_type(), tq_const), entries);
+}
+
+void body_lowering::return_base_of_result(il_routine* function, const il_base_class* base, il_type* result,
+                                           statements& out) {
+  const il_routine_type_supplement& type = routine_supplement_of(function);
+  std::vector<il_type*> types{this_parameter_type(type)};
+  for (const il_param_type* p = type.param_types; p; p = p->next) types.push_back(lowered_parameter_type(p->type));
+  il_expr_node* arguments = nullptr;
+  for (size_t i = types.size(); i-- > 0;) {
+    il_expr_node* argument = make_variable_operand(add_parameter(types[i]));
+    argument->next = arguments;
+    arguments = argument;
+  }
+  const auto pointer = [](const il_type* to) { return make_pointer_type(skip_typerefs(to)->pointed_type); };
+  il_expr_node* callee = make_routine_address_operand(function);
+  callee->next = arguments;
+  il_expr_node* value = make_operation(eok_call, pointer(skip_typerefs(function->type)->return_type), callee);
+  const type_qualifier_set qualifiers = own_qualifiers(skip_typerefs(result)->pointed_type);
+  for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
+    il_type* type = step->base_class->type;
+    if (qualifiers) type = make_qualified_type(type, qualifiers);
+    value = cast_to_base(make_operation(eok_base_class_cast, make_pointer_type(type), value));
+  }
+  il_statement* s = alloc_statement(stmk_return);
+  s->expr = make_cast_if_needed(value, result);
+  out.append(s);
 }
 
 // --- Calls ---

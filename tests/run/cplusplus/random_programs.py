@@ -1,0 +1,470 @@
+#!/usr/bin/env python3
+"""Random C++ programs: do objects begin and end, and functions compute, as with clang++ and g++?
+
+    random_programs.py BUILD/run 1-100 [plain|exceptions|kernel|gpus]...     those that differ stay in /tmp
+    random_programs.py SEED plain                                       prints one
+
+Each class notes in a log when objects of it begin, are copied and end. A program is a list of small functions; the sum
+over the log of each must be the same. Where the two compilers differ C++ leaves the order open, and nothing is compared.
+
+plain: C++ on the host, with all it has; exceptions: a kernel on the host with exceptions; kernel: one without them;
+gpus: the same on all GPU families.
+"""
+import os
+import pathlib
+import random
+import subprocess
+import sys
+
+START = """
+struct Log { unsigned sum; int live; int steps; };
+static void note(Log *l, int x) { l->sum = l->sum * 31 + (unsigned)x; }
+"""
+PLAIN = """
+namespace std { class type_info { public: bool operator==(const type_info &) const; }; }
+#ifdef __SIZE_TYPE__
+typedef __SIZE_TYPE__ size_t;
+#else
+typedef unsigned long size_t;
+#endif
+static char heap[1 << 16]; static size_t heap_used; static int in_use;
+void *operator new(size_t n) { void *p = heap + heap_used; heap_used += (n + 15) & ~(size_t)15; ++in_use; return p; }
+void *operator new[](size_t n) { void *p = heap + heap_used; heap_used += (n + 15) & ~(size_t)15; ++in_use; return p; }
+void operator delete(void *) throw() { --in_use; }
+void operator delete[](void *) throw() { --in_use; }
+static Log all;
+"""
+SAME_TYPE = "bool std::type_info::operator==(const type_info &o) const { return this == &o; }\n"
+FUNCTIONS = 16
+
+
+class Class:
+    def __init__(self, number):
+        self.number, self.name = number, f"C{number}"
+        self.bases = []                # (class, is it virtual)
+        self.is_quiet = self.is_polymorphic = self.has_default = self.converts = False
+
+    def parts(self, shared):
+        """The classes that have an object of their own inside this one. Those of virtual bases go to `shared`, once."""
+        own = [self]
+        for base, is_virtual in self.bases:
+            if not is_virtual:
+                own += base.parts(shared)
+            elif base not in shared:
+                shared[base] = []
+                shared[base] = base.parts(shared)
+        return own
+
+    def find_ancestors(self):
+        """False: one of them is there twice."""
+        shared = {}
+        all_parts = self.parts(shared) + sum(shared.values(), [])
+        self.ancestors, self.virtual_bases = set(all_parts) - {self}, sorted(shared, key=lambda b: b.number)
+        return len(set(all_parts)) == len(all_parts)
+
+
+class Program:
+    def __init__(self, seed, kind):
+        self.random = random.Random(f"{seed}{kind.replace('gpus', 'kernel')}")
+        self.kind = kind
+        self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
+        self.lines = [START + (PLAIN if self.is_plain else "")]
+        self.classes = []
+        self.names = 0
+        for number in range(self.random.randint(3, 6)):
+            self.add_class(Class(number))
+        for c in self.classes:
+            self.add_helpers(c)
+        self.counters = 0
+        for number in range(FUNCTIONS):
+            self.add_function(number)
+        calls = "".join(f"  {{ Log l = {{0, 0, 0}}; int r = 0; {self.guarded(f'r = t{n}(&l, {n});')} "
+                        f"out[{n}] = (int)(l.sum * 7 + (unsigned)r + (unsigned)l.live * 1000003u); }}\n" for n in range(FUNCTIONS))
+        if self.is_plain:
+            calls = "  _main();\n" + calls + f"  out[{FUNCTIONS}] = in_use + (int)all.sum;\n"
+            self.lines.append('extern "C" void _main(void);')
+        head = 'extern "C" void test(int *out)' if self.is_plain else "kernel void test(global int *out)"
+        self.lines.append(f"{head} {{\n{calls}}}")
+
+    def guarded(self, text):
+        return f"try {{ {text} }} catch (...) {{ r = -1; }}" if self.throws else text
+
+    def pick(self, choices):
+        return self.random.choice(list(choices))
+
+    def chance(self, share):
+        return self.random.random() < share
+
+    def name(self, start):
+        self.names += 1
+        return f"{start}{self.names}"
+
+    # --- Classes ---
+
+    def add_class(self, c):
+        n = c.number
+        for base in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 1, 2, 3]))):
+            c.bases.append((base, self.is_plain and self.chance(0.35)))
+            if not c.find_ancestors():
+                c.bases.pop()
+        c.find_ancestors()
+        with_v = [b for b, _ in c.bases if b.is_polymorphic]
+        c.is_polymorphic = self.is_plain and (bool(with_v) or self.chance(0.4))
+        c.converts = not c.bases and self.chance(0.3)
+        c.has_default = self.is_plain and self.chance(0.6) and all(b.has_default for b in c.ancestors)
+        others = [o for o in self.classes if o is not c]
+        members = [(o, self.name("m")) for o in self.random.sample(others, min(len(others), self.pick([0, 0, 1, 2])))]
+        c.members = members
+        c.is_quiet = self.chance(0.3) and all(b.is_quiet for b in c.ancestors) and all(o.is_quiet for o, m in members)
+        has_array = self.chance(0.2) and c.has_default
+        bases = ", ".join(("virtual " if v else "") + b.name for b, v in c.bases)
+        text = [f"struct {c.name}{' : ' + bases if bases else ''} {{", f"  Log *l{n}; int x{n};"]
+        if self.chance(0.3):
+            text.append(f"  char pad{n}[{self.random.randint(1, 9)}];")
+        text += [f"  {o.name} {m};" for o, m in members]
+        made = [b for b, v in c.bases if not v]
+        all_made = c.virtual_bases + made
+
+        def noted(code):
+            return f" note(l{n}, {10 * n + code});" if not c.is_quiet else ""
+
+        fails = f" if (x{n} == {self.random.randint(0, 15)}) throw {n};" if self.throws and self.chance(0.3) else ""
+        # Constructors. An object counts as one of its class and of each base.
+        start = [f"{b.name}(l, a + {b.number})" for b in all_made] + [f"l{n}(l)", f"x{n}(a & 255)"]
+        start += [f"{m}(l, a ^ {i + 1})" for i, (o, m) in enumerate(members)]
+        text.append(f"  {'explicit ' if self.chance(.5) else ''}{c.name}(Log *l, int a) : {', '.join(start)} "
+                    f"{{{fails} ++l->live;{noted(1)} }}")
+        if c.has_default:
+            start = [f"l{n}(&all)", f"x{n}({n})"] + [f"{m}(&all, {i})" for i, (o, m) in enumerate(members)]
+            text.append(f"  {c.name}() : {', '.join(start)} {{ ++l{n}->live;{noted(5)} }}")
+        start = [f"{b.name}(o)" for b in all_made] + [f"l{n}(o.l{n})", f"x{n}(o.x{n})"] + [f"{m}(o.{m})" for o, m in members]
+        text.append(f"  {c.name}(const {c.name} &o) : {', '.join(start)} {{ ++l{n}->live;{noted(2)} }}")
+        is_virtual = "virtual " if c.is_polymorphic and self.chance(0.7) else ""
+        c.has_virtual_end = bool(is_virtual) or any(b.has_virtual_end for b in c.ancestors)
+        text.append(f"  {is_virtual}~{c.name}() {{ --l{n}->live;{noted(3)} }}")
+        c.assigns = self.chance(0.4)
+        if c.assigns:
+            copied = "".join(f" {b.name}::operator=(o);" if b.assigns else f" ({b.name} &)*this = o;" for b, _ in c.bases) + "".join(f" {m} = o.{m};" for o, m in members)
+            text.append(f"  {c.name} &operator=(const {c.name} &o) {{{copied} x{n} = o.x{n} + 1;{noted(4)} return *this; }}")
+        # Functions
+        text.append(f"  int get{n}() const {{ return x{n}{''.join(f' + {m}.get{o.number}()' for o, m in members)}; }}")
+        text.append(f"  {c.name} &self{n}() {{ ++x{n}; return *this; }}")
+        text.append(f"  {c.name} with{n}(int a) const {{ return {c.name}(l{n}, x{n} + a); }}")
+        text.append(f"  static int twice{n}(int a) {{ return a * 2 + {n}; }}")
+        text.append(f"  int operator()(int a) const {{ return a + x{n}; }}")
+        text.append(f"  {c.name} operator+(const {c.name} &o) const {{ return {c.name}(l{n}, x{n} + o.x{n}); }}")
+        if c.converts:
+            text.append(f"  operator int() const {{ return x{n} & 7; }}")
+        c.overrides_v = c.is_polymorphic and (len(with_v) != 1 or self.chance(0.6))
+        c.me_type = c if c.overrides_v or not with_v else with_v[0].me_type
+        if c.overrides_v:
+            more = "".join(f" + {b.name}::v(a + 1)" for b in with_v if self.chance(0.6))
+            text.append(f"  virtual int v(int a) {{ note(l{n}, a & 63); return x{n} * 3 + a{more}; }}")
+            text.append(f"  virtual {c.name} *me() {{ note(l{n}, {n}); return this; }}")
+        text.append("};")
+        self.lines.append("\n".join(text))
+        self.classes.append(c)
+
+    def add_helpers(self, c):
+        n = c.number
+        k = self.random.randint(1, 7)
+        fails = f" if ((a & 15) == {k}) throw {c.name}(l, a);" if self.throws and self.chance(0.5) else ""
+        self.lines.append(f"static {c.name} make{n}(Log *l, int a) {{{fails} return {c.name}(l, a + {k}); }}")
+        self.lines.append(f"static int take{n}({c.name} o, int a) {{ o.x{n} += a; return o.get{n}(); }}")
+        self.lines.append(f"static int look{n}(const {c.name} &o, int a) {{ return o.get{n}() + a; }}")
+        self.lines.append(f"static {c.name} &pass{n}({c.name} &o) {{ o.x{n} ^= 5; return o; }}")
+        if c.is_quiet:
+            self.lines.append(f"static {c.name} named{n}(Log *l, int a) {{ {c.name} r(l, a); if (a & 1) r.x{n} += 3; return r; }}")
+
+    # --- Expressions: `pure` ones have no effect, for where the order is open ---
+
+    def number(self, depth, pure=False):
+        ints = [v for v, t in self.variables if t is None]
+        if depth <= 0 or self.chance(0.2):
+            return self.pick(ints + [str(self.random.randint(0, 20))])
+        objects = [(v, t) for v, t in self.variables if isinstance(t, Class)]
+        ways = ["sum", "sum", "product", "compare"]
+        if objects:
+            ways += ["field", "get", "call"]
+        if not pure:
+            ways += ["get of", "get of", "look", "take", "and", "or", "choice", "comma", "assign", "count", "plus", "member"]
+            if self.is_plain:
+                ways += ["virtual", "virtual", "cast", "typeid", "pointer to function"]
+        way = self.pick(ways)
+        sub = lambda p=pure: self.number(depth - 1, p)
+        if way in ("sum", "product", "compare"):
+            a, b = sub(), sub(True)
+            if self.chance(0.5):
+                a, b = b, a
+            op = {"sum": self.pick("+-^|"), "product": "*", "compare": self.pick(["<", "==", ">=", "!="])}[way]
+            return f"(({a}) {op} ({b}) & 1023)" if way != "compare" else f"(({a}) {op} ({b}))"
+        if way in ("field", "get", "call"):
+            v, t = self.pick(objects)
+            owner = self.pick([t, *t.ancestors])
+            if way == "call":
+                return f"{v}.{t.name}::operator()({sub(True)})"
+            return f"{v}.x{owner.number}" if way == "field" else f"{v}.get{owner.number}()"
+        if way in ("and", "or"):
+            return f"({sub()} {'&&' if way == 'and' else '||'} {sub()})"
+        if way == "choice":
+            return f"({sub()} ? {sub()} : {sub()})"
+        if way == "comma":
+            return f"({sub()}, {sub()})"
+        if way == "assign":
+            v = self.pick([v for v in ints if v != "n" and not v.startswith("i")] or ["n"])
+            return f"({v} {self.pick(['=', '+=', '^='])} {sub(True)} & 255)"
+        if way == "count":
+            return "l->steps++"
+        c = self.pick(self.classes)
+        n = c.number
+        if way == "look":
+            return f"look{n}({self.object(c, depth - 1)}, {sub(True)})"
+        if way == "take":
+            return f"take{n}({self.object(c, depth - 1)}, {sub(True)})"
+        if way == "plus":
+            return f"({self.object(c, depth - 1)}.{c.name}::operator+({self.lvalue(c) or c.name + '(l, 1)'})).x{n}"
+        if way == "member" and c.members:
+            o, m = self.pick(c.members)
+            return f"{self.object(c, depth - 1)}.{m}.get{o.number}()"
+        if way in ("virtual", "cast", "typeid", "pointer to function"):
+            c = self.pick([c for c in self.classes if c.is_polymorphic] or [c])
+            n = c.number
+            value = self.lvalue(c)
+            if value and way == "pointer to function":
+                b = self.pick([c, *(b for b, is_virtual in c.bases if not is_virtual)])
+                return f"(({value}).*(int ({c.name}::*)() const)&{b.name}::get{b.number})()"
+            if value and c.is_polymorphic:
+                other = self.pick(self.classes)
+                if way == "virtual":
+                    return f"({value}).v({sub(True)})" if self.chance(0.6) else f"({value}).me()->get{c.me_type.number}()"
+                if way == "cast":
+                    return f"(dynamic_cast<{other.name} *>(&{value}) != 0)"
+                return f"(typeid({value}) == typeid({other.name}))"
+        return f"{self.object(c, depth - 1)}.get{self.pick([c, *c.ancestors]).number}()"
+
+    def lvalue(self, c, exact=False):
+        known = [v for v, t in self.variables if isinstance(t, Class) and (t is c or (not exact and c in t.ancestors))]
+        if not known:
+            return None
+        v = self.pick(known)
+        return self.pick([v, v, v, f"pass{c.number}({v})", f"{v}.self{c.number}()"])
+
+    def object(self, c, depth):
+        n = c.number
+        if self.chance(0.4) and (value := self.lvalue(c)):
+            return f"({value})"
+        if depth > 0 and self.chance(0.25):
+            return f"({self.number(depth - 1)} ? {self.temporary(c, depth - 1)} : {self.temporary(c, depth - 1)})"
+        return self.temporary(c, depth)
+
+    def temporary(self, c, depth):
+        n = c.number
+        a = self.number(depth - 1)
+        ways = [f"{c.name}(l, {a})", f"{c.name}(l, {a})", f"make{n}(l, {a})"]
+        if c.is_quiet:
+            ways.append(f"named{n}(l, {a})")
+        if value := self.lvalue(c):
+            ways += [f"{c.name}({value})", f"({value}).with{n}({a})"]
+        return self.pick(ways)
+
+    # --- Statements ---
+
+    def add_function(self, number):
+        self.variables, self.loops, self.labels = [("n", None), ("r", None)], 0, 0
+        self.budget = 14
+        body = self.block(3, 5)
+        self.lines.append(f"static int t{number}(Log *l, int n) {{\n  int r = 0;\n{body}  return r & 0xFFFFFF;\n}}")
+
+    def block(self, depth, length):
+        known = len(self.variables)
+        text = "".join("  " + self.statement(depth) + "\n" for _ in range(self.random.randint(1, length)))
+        del self.variables[known:]
+        return text
+
+    def braces(self, depth, length=3):
+        return "{\n" + self.block(depth, length) + "  }"
+
+    def statement(self, depth):
+        self.budget -= 1
+        c = self.pick(self.classes)
+        n = c.number
+        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference"]
+        if depth > 0 and self.budget > 0:
+            ways += ["if", "if", "for", "for", "while", "do", "switch", "goto", "block", "declaring if", "declaring while"]
+            ways += ["try"] * 5 * self.throws
+        if self.loops:
+            ways += ["break", "continue"]
+        ways += ["return"] + ["throw"] * self.throws + ["new", "new", "new array", "pointer", "static", "array"] * self.is_plain
+        way = self.pick(ways)
+        value = self.number(2)
+        v = self.name("v")
+        if way == "int":
+            text = f"int {v} = {value};"
+            self.variables.append((v, None))
+            return text
+        if way == "object":
+            text = self.pick([f"{c.name} {v}(l, {value});", f"{c.name} {v} = {self.temporary(c, 2)};",
+                              f"{c.name} {v}(({self.object(c, 2)}));"])
+            self.variables.append((v, c))
+            return text
+        if way == "array":
+            count = self.random.randint(1, 3)
+            if c.has_default and self.chance(0.5):
+                text = f"{c.name} {v}[{count}];"
+            else:
+                text = f"{c.name} {v}[{count}] = {{{', '.join(self.temporary(c, 1) for _ in range(count))}}};"
+            self.variables.append((f"{v}[{count - 1}]", c))
+            return text
+        if way == "reference":
+            if not self.lvalue(c) or self.chance(0.5):
+                return f"{{ const {c.name} &{v} = {self.temporary(self.pick([d for d in self.classes if d is c or c in d.ancestors]), 2)}; r += {v}.get{n}(); {self.step()} }}"
+            text = f"{c.name} &{v} = {self.lvalue(c)};"
+            self.variables.append((v, c))
+            return text
+        if way == "static":
+            text = f"static {c.name} {v}(&all, {value.count('l') and 3});"
+            self.variables.append((v, c))
+            return text
+        if way in ("new", "pointer"):
+            kinds = [d for d in self.classes if d is c or (c in d.ancestors and c.has_virtual_end)]
+            d = self.pick(kinds)
+            return (f"{{ {c.name} *{v} = new {d.name}(l, {value}); r += {v}->get{n}() + {v}->{'v(r & 7)' if c.is_polymorphic else f'x{n}'}; "
+                    f"{self.step()} delete {v}; }}")
+        if way == "new array":
+            if not c.has_default:
+                return f"r += {value};"
+            return f"{{ {c.name} *{v} = new {c.name}[{value} & 3]; r += 1; {self.step()} delete[] {v}; }}"
+        if way == "assign" and (to := self.lvalue(c, True)):
+            return f"{to.split('.self')[0]} = {self.object(c, 2)};" if "pass" not in to else f"{to} = {self.temporary(c, 1)};"
+        if way == "effect":
+            return f"({self.object(c, 3)});"
+        if way == "throw":
+            return f"if ({value} & 1) throw {self.pick([str(n), self.temporary(c, 1), '(char)3', '&n'])};"
+        if way in ("break", "continue"):
+            return f"if ({value} & 1) {way};"
+        if way == "return":
+            return f"if (({value} & 7) == 5) return {self.number(2)};"
+        if way == "if":
+            other = f" else {self.braces(depth - 1)}" if self.chance(0.5) else ""
+            return f"if ({value} & 1) {self.braces(depth - 1)}{other}"
+        if way == "block":
+            return self.braces(depth - 1)
+        if way in ("for", "while", "do"):
+            self.loops += 1
+            i = self.name("i")
+            self.variables.append((i, None))
+            body = self.braces(depth - 1)
+            self.variables.pop()
+            self.loops -= 1
+            bound = self.random.randint(1, 4)
+            if way == "for":
+                return f"for (int {i} = 0; {i} < {bound}; ++{i}) {body}"
+            if way == "while":
+                return f"{{ int {i} = 0; while ({i}++ < {bound} && {self.number(1)} != 3) {body} }}"
+            return f"{{ int {i} = 0; do {body} while (++{i} < {bound} && {self.number(1)} != 3); }}"
+        if way == "switch":
+            self.loops, loops = 0, self.loops
+            cases = "".join(f"  case {k}: {self.braces(depth - 1)} {self.pick(['break;', ''])}\n" for k in range(3))
+            self.loops = loops
+            return f"switch ({value} & 3) {{\n{cases}  default: r += 1; }}"
+        if way == "goto":
+            label = self.name("L")
+            if self.chance(0.5):
+                return f"{{ {self.braces(depth - 1)} {{ {c.name} {v}(l, 1); if ({value} & 1) goto {label}; r += 1; }} r += 2; }} {label}: r += 3;"
+            i = self.name("i")
+            return f"{{ int {i} = 0; {label}: {c.name} {v}(l, {i}); r += {v}.get{n}(); if ({i}++ < 2) goto {label}; {self.step()} }}"
+        if way.startswith("declaring"):
+            c = self.pick([c for c in self.classes if c.converts] or [None])
+            if not c:
+                return f"r += {value};"
+            self.variables.append((v, c))
+            if way == "declaring if":
+                body = f"{self.braces(depth - 1)} else {self.braces(depth - 1)}"
+                self.variables.pop()
+                return f"if ({c.name} {v} = {self.temporary(c, 1)}) {body}"
+            self.loops += 1
+            body = self.braces(depth - 1, 2)
+            self.loops -= 1
+            self.variables.pop()
+            i = self.name("i")
+            return f"{{ int {i} = 3; while ({c.name} {v} = {c.name}(l, {i}--)) {body} }}"
+        if way == "try":
+            text = f"try {self.braces(depth - 1, 4)}"
+            caught = self.random.sample(sorted(self.classes, key=lambda c: -c.number), self.random.randint(0, 2))
+            for d in sorted(caught, key=lambda c: -c.number):
+                e = self.name("e")
+                self.variables.append((e, d))
+                text += f" catch ({d.name} {self.pick(['&', '&', ''])}{e}) {self.braces(depth - 1, 2)}"
+                self.variables.pop()
+            if self.chance(0.5):
+                text += f" catch (int {v}) {{ r += {v}; {self.step()} }}"
+            if self.chance(0.6) or text.endswith("}") and "catch" not in text.rsplit("\n", 1)[-1]:
+                text += f" catch (...) {{ r += 7; {self.pick(['', '', 'if (r & 1) throw;'])} {self.step()} }}"
+            return text
+        return f"r += {value};"
+
+    def step(self):
+        return self.pick(["", f"r += {self.number(1)};", f"if ({self.number(1)} & 1) return r;"])
+
+
+def outside(compiler, path, name, is_plain):
+    """What another compiler's program computes; null if it can't be built."""
+    binary = path.with_suffix(f".{name}")
+    main = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
+            f'#include "{path}"\n{SAME_TYPE if is_plain else ""}int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
+            f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
+    command = [compiler, "-std=gnu++98", "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
+    built = subprocess.run(command, input=main, capture_output=True, text=True)
+    if built.returncode:
+        return None, built.stderr
+    try:
+        run = subprocess.run([str(binary)], capture_output=True, text=True, timeout=10)
+    finally:
+        binary.unlink()
+    return run.stdout.strip().split(","), run.stderr
+
+
+def here(run, path, kind, options):
+    if kind == "plain":
+        options = "-Wf,--opencl=0 -x vuz++ -Wf,--exceptions -Wf,--rtti " + options
+    else:
+        options = "-x vuz++ " + ("-Wf,--exceptions " if kind == "exceptions" else "") + options
+    command = [*run.split(), *(["-t", "gpus"] if kind == "gpus" else []), "-k", "test", "-o", "-w " + options, str(path), f"i32[{FUNCTIONS + 1}]:0"]
+    try:
+        done = subprocess.run(command, capture_output=True, text=True, timeout=120)
+    except subprocess.TimeoutExpired:
+        return None, "takes too long"
+    errors = " ".join((done.stdout + done.stderr).split("error:", 1)[-1].split())[:250]
+    lines = [line[6:].split(",") for line in done.stdout.splitlines() if line.startswith("i32[]:")]
+    return (lines[0] if lines and not done.returncode else None), f"ends with {done.returncode}: {errors}"
+
+
+def differences(run, seed, kind):
+    path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
+    path.write_text("\n".join(Program(seed, kind).lines) + "\n")
+    results = [outside(compiler, path, compiler, kind == "plain") for compiler in ("clang++", "g++")]
+    if None in (results[0][0], results[1][0]):
+        return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
+    messages = []
+    for options in ("-O0", "-O3") if kind != "gpus" else ("",):     # there "gpus" stands for both
+        found, text = here(run, path, kind, options)
+        if not found:
+            messages.append(f"{path} {options}: {text}")
+            continue
+        wrong = [str(i) for i, (a, b, c) in enumerate(zip(results[0][0], results[1][0], found)) if a == b != c]
+        if wrong:
+            messages.append(f"{path} {options}: functions {' '.join(wrong)} differ")
+    if not messages:
+        path.unlink()
+    return messages
+
+
+if __name__ == "__main__":
+    if len(sys.argv) == 3 and sys.argv[1].isdigit():
+        print("\n".join(Program(int(sys.argv[1]), sys.argv[2]).lines))
+    else:
+        first, last = (int(n) for n in sys.argv[2].split("-"))
+        kinds = sys.argv[3:] or ["plain", "exceptions", "kernel"]
+        messages = [m for seed in range(first, last + 1) for kind in kinds for m in differences(sys.argv[1], seed, kind)]
+        print("\n".join(messages))
+        sys.exit(bool(messages))
