@@ -96,30 +96,34 @@ int32_t CodeOf(const tk4_language& tk, HwNameKind kind, const char* name) {
 
 uint32_t RowOf(const tk4_context& context) { return uint32_t(context.asic - tk4_asics); }
 
-// Runs something that may fail, and then leaves the context ready for more. Programs don't call entries.
+// Runs something that may fail. A failure leaves the chip and the shader's settings as they were before. Programs don't
+// call entries.
 template <class Run>
 bool Enter(tk4_language& tk, Run run) {
-  struct Restore {
-    tk4_language& tk;
-    const size_t roots = tk.heap.roots.size();
-    ~Restore() {
-      tk.heap.roots.resize(roots);
-      tk.depth = 0;
-      tk.variables = tk.labelVariables = {};
-      tk.code.open = tk4_no_clause;
-      tk.code.generating = tk.returning = false;
-      tk.returned = nullptr;
-      tk.source.current = -1;
-    }
-  } restore{tk};
+  const size_t roots = tk.heap.roots.size();
+  const tk4_asic* asic = tk.context.asic;
+  const tk4_shader shader = tk.context.shader;
+  bool done = false;
   try {
     run();
-    return true;
+    done = true;
   } catch (const tk4_failure&) {
   } catch (const std::bad_alloc&) {
     fprintf(stderr, "*E,NOMEM: out of memory\n");
   }
-  return false;
+  if (!done) {
+    tk.context.asic = asic;
+    tk.context.shader = shader;
+    tk.code = {};
+  }
+  tk.heap.roots.resize(roots);
+  tk.depth = 0;
+  tk.variables = tk.labelVariables = {};
+  tk.code.open = tk4_no_clause;
+  tk.code.generating = tk.returning = false;
+  tk.returned = nullptr;
+  tk.source.current = -1;
+  return done;
 }
 
 }  // namespace

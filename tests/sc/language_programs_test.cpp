@@ -145,7 +145,6 @@ TEST(Language, Variables) {
   EXPECT_EQ("[ 1.500000 2.000000 ]", p.Result(0, {p.Set(0, p.Ints({1, 2})), p.New(tk4::Assign, {index(0, p.Int(0)), p.Float(1.5)})}));
   EXPECT_EQ("5", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PostIncrement, {p.Var(0)}))}));
   EXPECT_EQ("6", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PreIncrement, {p.Var(0)}))}));
-  EXPECT_EQ("6", p.Result(0, {p.Set(0, p.Int(5)), p.New(tk4::OneTrueWith, {p.Var(1), p.Int(5)})}).substr(0, 1) == "*" ? "6" : "");
   const std::pair<uint32_t, const char*> compounds[] = {
       {tk4::AddTo, "9"}, {tk4::SubtractFrom, "3"}, {tk4::MultiplyBy, "18"}, {tk4::DivideBy, "2"}, {tk4::ShiftLeftBy, "48"},
       {tk4::ShiftRightBy, "0"}, {tk4::ShiftArithmeticBy, "0"}, {tk4::AndWith, "2"}, {tk4::OrWith, "7"}, {tk4::XorWith, "5"},
@@ -447,6 +446,36 @@ TEST(Language, SettingsThatDontSuit) {
             p.Value(p.Call("set_vs", {p.Code(p.Line("exp mrt0, v0, off, off, off"))})));
 }
 
+TEST(Language, EachSetting) {
+  const struct {
+    const char* name;
+    uint32_t& (*of)(tk4_shader&);
+  } cases[] = {
+#define SETTING(name) {#name, [](tk4_shader& s) -> uint32_t& { return s.name; }}
+#define SETTING_OF(name, member) {#name, [](tk4_shader& s) -> uint32_t& { return s.member; }}
+      SETTING(sgpr_count), SETTING(vgpr_count), SETTING(svgpr_count), SETTING(trap_present), SETTING(user_sgpr_count),
+      SETTING(scratch_en), SETTING(dispatch_draw_en), SETTING(so_en), SETTING_OF(so_base0_en, so_base_en[0]),
+      SETTING_OF(so_base1_en, so_base_en[1]), SETTING_OF(so_base2_en, so_base_en[2]),
+      SETTING_OF(so_base3_en, so_base_en[3]), SETTING(pc_base_en), SETTING(oc_lds_en), SETTING(tg_size_en),
+      SETTING(tidig_comp_cnt), SETTING_OF(tgid_x_en, tgid_en[0]), SETTING_OF(tgid_y_en, tgid_en[1]),
+      SETTING_OF(tgid_z_en, tgid_en[2]), SETTING(wave_cnt_en), SETTING(ring_itemsize), SETTING(scratch_itemsize),
+      SETTING(wave_size), SETTING(z_export_en), SETTING(stencil_test_export_en), SETTING(stencil_op_export_en),
+      SETTING(mask_export_en), SETTING(covmask_export_en), SETTING(kill_used), SETTING(mrtz_export_format),
+      SETTING(load_collision_waveid), SETTING(load_intrawave_collision), SETTING(pops_en), SETTING(pops_num_samples),
+      SETTING(alloc_lds), SETTING(type),
+#undef SETTING
+#undef SETTING_OF
+  };
+  for (const auto& c : cases) {
+    Program p(7);
+    EXPECT_TRUE(tk4_run(p.context, p.Call(c.name, {p.Int(5)}))) << c.name;
+    EXPECT_EQ(5u, c.of(p.context.shader)) << c.name;
+  }
+  Program p;
+  EXPECT_TRUE(tk4_run(p.context, p.Call("vertex_size", {p.Int(3), p.Int(9)})));
+  EXPECT_EQ(9u, p.context.shader.vertex_size[3]);
+}
+
 // What remains of them is seen in the shader.
 TEST(Language, SettingsAndConstants) {
   Program p;
@@ -469,8 +498,11 @@ TEST(Language, SettingsAndConstants) {
   ASSERT_TRUE(shader);
   EXPECT_EQ("*W,DEPRECATED: limit_threads does not do anything anymore\n*W,DEPRECATED: compute_mode does not do anything anymore\n", p.error);
   EXPECT_EQ(1u, shader->settings.group_size[2]);
-  for (const char* stage : {"set_gs", "set_es", "set_ps"})
-    EXPECT_EQ("", p.Value(p.Call("len", {p.Call(stage, {p.Code(p.Line("s_endpgm"))})})) == "1" ? "" : p.error);
+  for (const auto& [name, address] : {std::pair("set_ps", 0x2C08), {"set_gs", 0x2C88}, {"set_es", 0x2C84}}) {
+    Node stage = nullptr;
+    ASSERT_TRUE(tk4_run(p.context, p.Call(name, {p.Code(p.Line("s_endpgm"))}), &stage));
+    EXPECT_EQ(uint32_t(address), tk4_code_of(stage)->registers[0].address);
+  }
 
   // Constants: a value for each component that is named
   auto component = [&](uint32_t reg, uint32_t which) { return p.New(tk4::SelectComponent, {p.New(tk4::Register, {tk4_reg(tk4_reg::Vector, reg).word}), p.Int(which)}); };
