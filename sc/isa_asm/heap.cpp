@@ -6,6 +6,7 @@
 #include <stdlib.h>
 
 #include <new>
+#include <utility>
 
 #include "sc/isa_asm/language.h"
 #include "sc/isa_asm/program.h"
@@ -15,6 +16,13 @@ namespace sc {
 namespace {
 
 constexpr uint32_t kSteps = 1024;
+
+// Memory of small nodes is kept for the next ones; not where a sanitizer wants to see who uses it too late.
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool kKeeps = false;
+#else
+constexpr bool kKeeps = true;
+#endif
 
 // The item of a ShaderRecord: what the node owns.
 tk4_finished_shader*& Record(tk4_node* node) { return *reinterpret_cast<tk4_finished_shader**>(node + 1); }
@@ -26,16 +34,29 @@ tk4_heap::~tk4_heap() {
     newest_ = node->next;
     Free(node);
   }
+  for (tk4_node* node : kept_)
+    while (node) free(std::exchange(node, node->next));
 }
 
 void tk4_heap::Free(tk4_node* node) {
   if (node->kind == tk4::ShaderRecord) delete Record(node);
-  free(node);
+  const uint32_t size = node->bytes / sizeof(tk4_item);
+  if (!kKeeps || size >= std::size(kept_) || node->bytes % sizeof(tk4_item)) return free(node);
+  node->next = kept_[size];
+  kept_[size] = node;
 }
 
 tk4_node* tk4_heap::Alloc(uint32_t kind, uint64_t count, uint64_t size) {
-  auto* node = size >> 30 ? nullptr : static_cast<tk4_node*>(calloc(1, sizeof(tk4_node) + size));
-  if (!node) throw std::bad_alloc();
+  tk4_node* node = nullptr;
+  const uint64_t items = size / sizeof(tk4_item);
+  if (items < std::size(kept_) && size % sizeof(tk4_item) == 0 && kept_[items]) {
+    node = kept_[items];
+    kept_[items] = node->next;
+    memset(static_cast<void*>(node), 0, sizeof(tk4_node) + size);
+  } else {
+    node = size >> 30 ? nullptr : static_cast<tk4_node*>(calloc(1, sizeof(tk4_node) + size));
+    if (!node) throw std::bad_alloc();
+  }
   node->next = newest_;
   node->kind = kind;
   node->count = uint32_t(count);
@@ -81,19 +102,19 @@ void tk4_heap::Collect(const std::vector<tk4_node*>& others) {
 
 // ---- Nodes with something else than items
 
-tk4_node* tk4_text(tk4_language& tk, const char* characters) {
+tk4_node* tk4_name(tk4_language& tk, const char* characters) {
   const size_t size = strlen(characters) + 1;
-  tk4_node* storage = tk.heap.Alloc(tk4::Characters, 0, size);
-  memcpy(storage + 1, characters, size);
-  return tk4_one(tk, tk4::Text, storage);
+  tk4_node* name = tk.heap.Alloc(tk4::Characters, 0, size);
+  memcpy(name + 1, characters, size);
+  return name;
+}
+tk4_node* tk4_text(tk4_language& tk, const char* characters) {
+  return tk4_one(tk, tk4::Text, tk4_name(tk, characters));
 }
 
 const char* tk4_node::text() const {
   const tk4_node* node = this;
-  for (int i = 0; i < 2 && node; ++i) {    // of Text, or of what has a Text
-    if (node->kind == tk4::Characters) break;
-    node = node->Get(0).node;
-  }
+  for (int i = 0; i < 2 && node && node->kind != tk4::Characters; ++i) node = node->Get(0).node;
   return node && node->kind == tk4::Characters ? node->characters() : "";
 }
 

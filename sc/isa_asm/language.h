@@ -51,12 +51,13 @@ class tk4_heap {
 
  private:
   tk4_node* newest_ = nullptr;
+  tk4_node* kept_[6] = {};               // memory of freed nodes, by the number of their items
   std::vector<tk4_node*> toMark_;
   uint32_t steps_ = 0;
   uint64_t bytesLeft_ = 0;               // by the last collection
 
   void Mark(tk4_node* node);
-  static void Free(tk4_node* node);
+  void Free(tk4_node* node);
 };
 
 // What is pushed while it exists is needed only so long.
@@ -191,6 +192,7 @@ void tk4_check_warnings(tk4_language& tk);
 
 // One element: the kind of a value, with this item.
 tk4_node* tk4_one(tk4_language& tk, uint32_t kind, tk4_item item);
+tk4_node* tk4_name(tk4_language& tk, const char* characters);
 // An array of zeros. Its size may come from the program.
 tk4_node* tk4_array(tk4_language& tk, uint32_t kind, int64_t count);
 tk4_node* tk4_new_shader(tk4_language& tk, std::unique_ptr<tk4_finished_shader> shader);

@@ -48,13 +48,13 @@ enum Kind : uint32_t {
   ForEach = 17,                // [Variable; array; body]
   Return = 18,                 // [value]
   Print = 23,                  // [value …]
-  Instruction = 30,            // [Text; Operands; Modifiers]
+  Instruction = 30,            // [Characters; Operands; Modifiers]
   CallInstruction = 40,        // likewise; a call that is the first operand isn't run, but becomes code to branch to
   DefineLabels = 39,           // [labels]
   Parentheses = 286,           // [statement or expression]
   Operands = 29,               // [operand …]
   Modifiers = 28,              // [Modifier …]
-  Modifier = 27,               // [Text; value], or the name alone
+  Modifier = 27,               // [Characters; value], or the name alone
 
   // ---- Expressions
   Variable = 9,                // [place …], see tk4_var_get
@@ -88,8 +88,9 @@ enum Kind : uint32_t {
   XorWith, BothTrueWith, EitherTrueWith, OneTrueWith, MinimumWith, MaximumWith,
   Minimum = 312, Maximum, IsAssigned, Bits,
 
-  // ---- What items of Text and Shader refer to
-  Characters = 1000, ShaderRecord
+  // ---- What items refer to, and no expression is
+  Characters = 1000,           // a text
+  ShaderRecord
 };
 
 }  // namespace tk4
@@ -127,7 +128,7 @@ struct tk4_node {
   tk4_item Get(uint32_t i) const { return i < count ? items()[i] : tk4_item(); }
 
   const char* characters() const { return reinterpret_cast<const char*>(this + 1); }
-  // Of Text, and of what has a name as its first item; never null.
+  // Its characters, or those of its first item; never null.
   const char* text() const;
 };
 

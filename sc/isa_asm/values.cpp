@@ -74,11 +74,11 @@ tk4_node* tk4_instruction(tk4_language& tk, const char* name, const std::vector<
                           const std::vector<tk4_mod>& modifiers, uint32_t kind) {
   std::vector<tk4_item> list;
   for (const tk4_mod& modifier : modifiers) {
-    std::vector<tk4_item> items = {tk4_text(tk, modifier.name)};
+    std::vector<tk4_item> items = {tk4_name(tk, modifier.name)};
     if (modifier.value) items.push_back(modifier.value);
     list.push_back(tk4_new_node(tk, tk4::Modifier, items));
   }
-  return tk4_new_node(tk, kind, {tk4_text(tk, name), tk4_new_node(tk, tk4::Operands, operands),
+  return tk4_new_node(tk, kind, {tk4_name(tk, name), tk4_new_node(tk, tk4::Operands, operands),
                                  tk4_new_node(tk, tk4::Modifiers, list)});
 }
 
