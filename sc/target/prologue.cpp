@@ -28,8 +28,8 @@ void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
 void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
   const SCWellKnownValues& known = compiler_->cfg->known;
   SCInst* const* from = known.fromHardware;
-  const uint32_t offChip = compiler_->limits->GetStageModeBits();
   const bool isDomain = stage() == SCStageDS;
+  const uint32_t offChip = isDomain || mode == kHullMode ? compiler_->limits->GetStageModeBits() : 0;
   auto append = [&liveIns](std::initializer_list<SCInst*> inputs) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
