@@ -163,6 +163,15 @@ std::string program(const std::string& shape, uint32_t count) {
     for (uint32_t i = 0; i < values; ++i) text += "ixor r0.x___, r0.x, " + value(i) + "\n";
   }
   for (uint32_t i = 0; shape == "one value read" && i < count; ++i) text += "ixor r0.x___, r0.x, r2.x\n";
+  const char* const kHalves[] = {"f16fma r4.xy__, r4.xyxx, r5.xyxx, l0.yzyy\n", "f16mul r5.xy__, r4.xyxx, r5.yxyy\n",
+                                 "f16add r4.xy__, r4.xyxx, r5.xyxx\n"};
+  if (shape.substr(0, 6) == "halves") text += "mov r4, r2.x\nmov r5, r2.x\n";
+  for (uint32_t i = 0; shape == "halves" && i < count / 2; ++i) text += kHalves[i % 3];
+  for (uint32_t i = 0; shape == "halves in ifs" && i < count / 10; ++i)
+    text += std::string("if_logicalnz r4.x\n") + kHalves[0] + kHalves[1] + "endif\n" + kHalves[i % 3] + kHalves[1];
+  for (uint32_t i = 0; shape == "halves of one kind" && i < count / 4; ++i)   // each could pair with each
+    text += "imad r2.x___, r2.x, l0.z, l0.w\nf16mul r4.x___, r2.x, r2.x\nixor r0.x___, r0.x, r4.x\n";
+  if (shape == "halves" || shape == "halves in ifs") text += "ixor r0.x___, r4.x, r4.y\n";
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
 
@@ -214,7 +223,8 @@ std::vector<Cost> measureSteps(const sctest::Steps& steps, const std::string& sh
 
 void measureSteps() {
   const sctest::Steps steps = sctest::StepsWithout({});
-  for (const char* shape : {"one block", "ifs", "nested loops", "delay line", "one value read"}) {
+  for (const char* shape : {"one block", "ifs", "nested loops", "delay line", "one value read", "halves",
+                            "halves in ifs", "halves of one kind"}) {
     std::vector<std::vector<Cost>> all;
     for (uint32_t count : {1000, 10000, 100000}) all.push_back(measureSteps(steps, shape, count));
     printf("%-42s %18s %18s %18s\n", shape, "1,000 instructions", "10,000", "100,000");

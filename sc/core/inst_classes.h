@@ -216,6 +216,7 @@ class SCInstMemBuf : public SCInstHsaMem {
   uint8_t rangeCheck = 0;       // code around it must keep it inside the buffer (RangeCheckVectorMemory)
   uint8_t divergentResult = 0;  // an atomic whose lanes each want their own old value
   uint8_t sharedAddress = 0;    // private memory: lanes that run it at the same time have the same address
+  uint8_t integerData = 0;      // the resource, whose format counts, has integers
 };
 SC_PLAIN_CLASS(SCInstUbufStore, SCInstMemBuf);
 SC_PLAIN_CLASS(SCInstUbufAtomic, SCInstMemBuf);

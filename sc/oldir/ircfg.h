@@ -59,7 +59,6 @@ class IRCFG {
   int32_t curLine = -1, curColumn = 0;   // of the IL instruction that is being expanded
 
   OpcodeInfo* opcodeInfos[kIrOpcodeCount] = {};   // made when asked for: GetOpcodeInfo
-  bool packs = false;                // some of them can compute several narrow values at once
 
   uint32_t nextBlockId = 0;
   uint32_t removedBlocks = 0;

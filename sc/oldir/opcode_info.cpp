@@ -96,7 +96,6 @@ OpcodeInfo* GetOpcodeInfo(Compiler* compiler, uint32_t opcode) {
   OpcodeInfo*& info = compiler->oldIr->opcodeInfos[opcode];
   if (!info && kTable.rows[opcode].name) {
     info = new (OldIrArena(compiler)) OpcodeInfo(opcode, compiler);
-    compiler->oldIr->packs |= info->HasHw(IrHwPacks);
   }
   return info;
 }

@@ -11,7 +11,6 @@ void LowerJumps(Compiler* compiler);                // no return, continue or br
 void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers
 void SimplifyOldIr(Compiler* compiler);             // constants, equal values, cheaper operations, decided branches
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads
-void PairHalves(Compiler* compiler);                // arithmetic on halves: two channels at a time
 void RemoveEmptyConstructs(Compiler* compiler);     // ifs that do nothing
 void MoveSamples(Compiler* compiler);               // of pixels, out of ifs that their neighbours may not enter
 void DropEmits(Compiler* compiler);                 // of vertices for which there is no room

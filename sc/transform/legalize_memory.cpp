@@ -199,12 +199,18 @@ void SCLegalizer::VisitExport(SCInstExport* inst) {
   constexpr uint32_t kLaterFormat = 10;
   bool pairs[2] = {};
   uint32_t channels = 0;
+  const bool hasPairs = inst->format >= 4 && inst->format <= 8;
+  for (uint32_t c = 0; c < 4 && hasPairs; c += 2) {   // the two halves of one register, also when both are known
+    if (!IsImm(inst, c) || !IsImm(inst, c + 1) || !inst->channels[c]) continue;
+    const uint32_t both = (inst->GetSrc(c)->immLow & 0xFFFF) | inst->GetSrc(c + 1)->immLow << 16;
+    SCInst* pair = Insert(inst, V_MOV_B32, VectorTemp(), both);
+    for (uint32_t half : {0, 1}) inst->SetSrcFull(c + half, pair->GetDst(), 2 * half, 2);
+  }
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->channels[c]) continue;
     pairs[c / 2] = true, ++channels;
     NeedVectorSrc(inst, c);
-    const bool isHalfOfPair = inst->format >= 4 && inst->format <= 8;
-    if (inst->src(c).size < 4 && !isHalfOfPair) WidenSubDwordSrc(inst, c, 1);
+    if (inst->src(c).size < 4 && !hasPairs) WidenSubDwordSrc(inst, c, 1);
   }
   const SCOperand* target = inst->GetDst();
   if (inst->format != kLaterFormat || !target || target->kind != kind::ColorTarget) return;

@@ -354,6 +354,7 @@ void IRTranslator::BufferRead(IRInst* inst) {
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
   access->idxen = formatted || structured ? 1 : 0;
   access->offen = formatted ? 0 : 1;
+  access->integerData = formatted && (opcode != IrLdBuffer || HoldsIntegers(ir->images, inst->opData[3]));
   access->tfe = hasStatus;
   if (structured) access->knownStride = 4 * inst->opData[8];
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);

@@ -171,6 +171,12 @@ void IRTranslator::SetFormat(SCInst* made, const IRInst* inst, uint32_t channels
   access->numFormat = inst->opData[1] & 7;
 }
 
+// Perhaps, if it isn't declared.
+bool IRTranslator::HoldsIntegers(const Vector<ILResource>& resources, uint32_t id) {
+  if (id >= resources.size() || !resources[id].kind) return true;
+  return resources[id].format == FormatSint || resources[id].format == FormatUint;
+}
+
 void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
   SCInstMemBuf* access = made->As<SCInstMemBuf>();
   IRInst* described = const_cast<IRInst*>(inst);
@@ -180,6 +186,7 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
     SetSources(made, 0, inst, addressSource, 0, 2);
   } else if (described->memKind() == ILResource::Typed) {
     access->idxen = 1, access->offen = 0;
+    access->integerData = flags & IrUavIndexed || HoldsIntegers(ir->uavs, described->GetMemIndex());
     SetSource(made, 0, inst, addressSource, 0);
   } else if (flags & IrUavStructured && described->memMode() != 1) {
     access->idxen = access->offen = 1;

@@ -205,6 +205,7 @@ class IRTranslator {
   uint32_t RawLoad(bool hasFormat) const;
   bool ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
+  static bool HoldsIntegers(const Vector<ILResource>& resources, uint32_t id);
   uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
   void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
   SCInst* LdsLimit();

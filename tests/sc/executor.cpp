@@ -1241,21 +1241,35 @@ uint64_t PrivatePlace(uint64_t offset, uint32_t lane) {
   return (offset & ~uint64_t(3)) * Executor::kLanes + 4 * lane + (offset & 3);
 }
 
-// An element is a texel with as many channels. Nothing: channels of 32 bits, which are moved as they are.
-std::optional<ImageModel> BufferFormat(uint32_t data, uint32_t numbers) {
-  constexpr uint32_t kR = 0x10B0, kRg = kR + 2, kRgba = kR + 5, kTypes = 0x10D0;
-  constexpr uint32_t kOrders[] = {0, kR, kR, kRg, 0, kRg, 0, 0, 0, 0, kRgba, 0, kRgba, 0, 0};
+// Data of 16 bits a channel: two in a register, or one in each.
+ImageModel::Texel ToHalves(const ImageModel& format, const ImageModel::Texel& texel, bool packed) {
+  ImageModel::Texel data = {};
+  for (uint32_t i = 0; i < 4; ++i) data[packed ? i / 2 : i] |= format.To16(texel[i]) << (packed ? 16 * (i % 2) : 0);
+  return data;
+}
+ImageModel::Texel FromHalves(const ImageModel& format, const ImageModel::Texel& data, bool packed) {
+  ImageModel::Texel texel;
+  for (uint32_t i = 0; i < 4; ++i) texel[i] = format.From16(packed ? data[i / 2] >> 16 * (i % 2) : data[i]);
+  return texel;
+}
+
+// An element is a texel with as many channels. Nothing: channels of 32 bits, which are moved as they are, unless registers
+// have `halves` of them.
+std::optional<ImageModel> BufferFormat(uint32_t data, uint32_t numbers, bool halves) {
+  constexpr uint32_t kR = 0x10B0, kRg = kR + 2, kRgb = kR + 4, kRgba = kR + 5, kTypes = 0x10D0;
+  constexpr uint32_t kOrders[] = {0, kR, kR, kRg, kR, kRg, 0, 0, 0, 0, kRgba, kRg, kRgba, kRgb, kRgba};
   constexpr ImageModel::Type kRaw = ImageModel::Raw,
                              kNumbers[2][8] = {{ImageModel::Unorm8, ImageModel::Snorm8, kRaw, kRaw, ImageModel::Uint8,
                                                 ImageModel::Int8, kRaw, kRaw},
                                                {ImageModel::Unorm16, ImageModel::Snorm16, kRaw, kRaw, ImageModel::Uint16,
                                                 ImageModel::Int16, kRaw, ImageModel::Half}};
-  if (data == 0 || data == 4 || data == 11 || data == 13 || data == 14) return {};
-  const bool bytes = data == 1 || data == 3 || data == 10;
-  const ImageModel::Type type = kNumbers[!bytes][numbers];
+  const bool bytes = data == 1 || data == 3 || data == 10, words = data == 4 || data == 11 || data == 13 || data == 14;
+  if (data == 0 || (words && !halves)) return {};
+  const ImageModel::Type type = !words ? kNumbers[!bytes][numbers] : numbers == 4 ? ImageModel::Uint32
+                              : numbers == 5 ? ImageModel::Int32 : numbers == 7 ? ImageModel::Float : kRaw;
   if (data > 14 || !kOrders[data] || type == kRaw) throw std::string("no such format of buffers");
-  const uint32_t words[8] = {0, 0, 1, 1, 1, 1, kOrders[data], kTypes + type};
-  return ImageModel(words);
+  const uint32_t descriptor[8] = {0, 0, 1, 1, 1, 1, kOrders[data], kTypes + type};
+  return ImageModel(descriptor);
 }
 
 }  // namespace
@@ -1315,9 +1329,9 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
   if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
   if (row.formatted) {
     const uint32_t word3 = w.scalar[srsrc + 3];
-    work->format = typed ? BufferFormat(Field(inst, fld::MTBUF_dfmt), Field(inst, fld::MTBUF_nfmt))
-                         : BufferFormat(word3 >> 15 & 15, word3 >> 12 & 7);
-    if (row.part) Fail("isn't executed");
+    work->format = typed ? BufferFormat(Field(inst, fld::MTBUF_dfmt), Field(inst, fld::MTBUF_nfmt), row.part)
+                         : BufferFormat(word3 >> 15 & 15, word3 >> 12 & 7, row.part);
+    if (row.part && (!work->format || row.upperHalf)) Fail("isn't executed");
   }
 
   const uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
@@ -1356,7 +1370,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
              loads = code == hw::image_load || code == hw::image_load_mip,
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
-  if (Field(inst, fld::MIMG_d16) || Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
+  if (Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
   const bool hasStatus = Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe);
   const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
   const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
@@ -1372,7 +1386,9 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
 
   const uint32_t vaddr = Field(inst, fld::MIMG_vaddr), data = Field(inst, fld::MIMG_vdata),
-                 channels = Field(inst, fld::MIMG_dmask), dwords = __builtin_popcount(channels);
+                 channels = Field(inst, fld::MIMG_dmask), count = __builtin_popcount(channels);
+  const bool halves = Field(inst, fld::MIMG_d16), packed = halves && target_->HasPackedD16ImageData();
+  const uint32_t dwords = packed ? (count + 1) / 2 : count;
   MemoryWork work = {inst};
   work.exec = Exec(w);
   work.vdst = data;
@@ -1411,18 +1427,23 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
       texel = image.Sample(sampler, !inTexels, place, read);
     } else if (const uint64_t place = image.At(c)) {
       if (loads) texel = read(place);
-      uint32_t next = data;
-      for (uint32_t i = 0; i < 4 && row.store; ++i)
-        if (channels >> i & 1) texel[i] = w.vector[next++][lane];
       if (row.store) {
+        ImageModel::Texel stored = {};
+        for (uint32_t i = 0; i < dwords; ++i) stored[i] = w.vector[data + i][lane];
+        if (halves) stored = FromHalves(image, stored, packed);
+        for (uint32_t i = 0, next = 0; i < 4; ++i)
+          if (channels >> i & 1) texel[i] = stored[next++];
         uint8_t* to = at(place, order_.Write);
         image.Encode(texel, to);
         work.stores.emplace_back(to, image.TexelBytes());
       }
     }
-    uint32_t next = 0;
-    for (uint32_t i = 0; i < 4 && !row.store; ++i)
-      if (channels >> i & 1) work.Word(next, lane) = isMissing ? w.vector[data + next][lane] : texel[i], ++next;
+    ImageModel::Texel loaded = {};
+    for (uint32_t i = 0, next = 0; i < 4; ++i)
+      if (channels >> i & 1) loaded[next++] = texel[i];
+    if (halves) loaded = ToHalves(image, loaded, packed);
+    for (uint32_t i = 0; i < dwords && !row.store; ++i)
+      work.Word(i, lane) = isMissing ? w.vector[data + i][lane] : loaded[i];
     if (hasStatus) work.Word(dwords, lane) = isMissing;
   }
   ++w.counts.memory;
@@ -1483,7 +1504,9 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
       ImageModel::Texel texel = {};
       if (at && !row.store) texel = work->format->Decode(at);
       for (uint32_t i = 0; i < dwords && row.store; ++i) texel[i] = w.vector[data + i][lane];
+      if (row.part && row.store) texel = FromHalves(*work->format, texel, target_->HasPackedD16ImageData());
       if (at && row.store) work->format->Encode(texel, at);
+      if (row.part) texel = ToHalves(*work->format, texel, target_->HasPackedD16ImageData());
       memcpy(values, texel.data(), sizeof values);
     } else if (row.store) {
       for (uint32_t i = 0; i < size; i += 4)
@@ -1494,7 +1517,7 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
     }
     for (uint32_t i = 0; work->dwords && i < (apart ? 1 : dwords); ++i) {
       const uint32_t old = w.vector[work->vdst + d + i][lane];
-      work->Word(d + i, lane) = inside && !at ? old : Loaded(row, old, values[i]);
+      work->Word(d + i, lane) = inside && !at ? old : work->format ? values[i] : Loaded(row, old, values[i]);
     }
   }
 }

@@ -49,7 +49,7 @@ struct ImageModel {
     return kBytes[type] * (IsPacked() ? 1 : strlen(stored));
   }
   Texel Decode(const uint8_t* at) const {
-    Texel texel = {0, 0, 0, type >= Int8 && type <= Uint32 ? 1 : BitsOf(1)};
+    Texel texel = {0, 0, 0, IsInteger() ? 1 : BitsOf(1)};
     for (uint32_t i = 0; i < strlen(stored); ++i) {
       const uint32_t value = IsPacked() ? BitsOf(float(Packed(at) >> Shift(i) & Largest(i)) / Largest(i))
                                         : Channel(at + TexelBytes() / strlen(stored) * i);
@@ -118,6 +118,22 @@ struct ImageModel {
     float value;
     memcpy(&value, &bits, 4);
     return value;
+  }
+
+  // Registers may hold a channel in 16 bits: a half, or the lower bits of an integer.
+  bool IsInteger() const { return type >= Int8 && type <= Uint32; }
+  uint32_t To16(uint32_t value) const {
+    if (IsInteger()) return value & 0xFFFF;
+    const _Float16 half = FloatOf(value);
+    uint16_t bits;
+    memcpy(&bits, &half, 2);
+    return bits;
+  }
+  uint32_t From16(uint32_t bits) const {
+    if (IsInteger()) return type <= Int32 ? int32_t(int16_t(bits)) : bits & 0xFFFF;
+    _Float16 half;
+    memcpy(&half, &bits, 2);
+    return BitsOf(half);
   }
 
  private:

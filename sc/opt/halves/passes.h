@@ -9,7 +9,10 @@ namespace sc {
 // new instruction, or null when nothing was done.
 SCInst* SplitHalfUsedPacked(SCInst* inst);
 
-void FoldOperands(Compiler* compiler);     // into their readers, and a few more rewrites of single instructions
-void ShareRegisters(Compiler* compiler);   // between values of 16 bits that come from memory
+void LoadAndStoreHalves(Compiler* compiler);      // where floats in memory come from halves, or become such
+void ComputeFloatsAsHalves(Compiler* compiler);   // which no one needs more exactly
+void PackHalves(Compiler* compiler);              // pairs of operations on 16 bits become one on both
+void FoldOperands(Compiler* compiler);            // into their readers, and a few more rewrites of single instructions
+void ShareRegisters(Compiler* compiler);          // between values of 16 bits that come from memory
 
 }  // namespace sc

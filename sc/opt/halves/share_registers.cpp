@@ -8,6 +8,7 @@
 // That costs nothing where all readers of the second value can choose a half of a source: instructions of 16 bits with
 // three sources. Readers of the first one take the lower half anyway.
 #include "sc/core/inst_classes.h"
+#include "sc/opt/halves/op_packing.h"
 #include "sc/opt/halves/passes.h"
 #include "sc/target/target_info.h"
 
@@ -15,22 +16,6 @@ namespace sc {
 namespace {
 
 constexpr uint32_t kNear = 32;  // instructions between the two loads
-
-uint32_t UpperHalfForm(uint32_t opcode) {
-  switch (opcode) {
-    case op::BUFFER_LOAD_USHORT:
-    case op::BUFFER_LOAD_SSHORT: return op::BUFFER_LOAD_SHORT_D16_HI;
-    case op::DS_READ_U16:
-    case op::DS_READ_I16: return op::DS_READ_U16_D16_HI;
-    case op::FLAT_LOAD_USHORT:
-    case op::FLAT_LOAD_SSHORT: return op::FLAT_LOAD_SHORT_D16_HI;
-    case op::GLOBAL_LOAD_USHORT:
-    case op::GLOBAL_LOAD_SSHORT: return op::GLOBAL_LOAD_SHORT_D16_HI;
-    case op::SCRATCH_LOAD_USHORT:
-    case op::SCRATCH_LOAD_SSHORT: return op::SCRATCH_LOAD_SHORT_D16_HI;
-  }
-  return op::NONE;
-}
 
 class SCRegPacking {
  public:

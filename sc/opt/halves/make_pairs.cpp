@@ -1,0 +1,204 @@
+// Pairs that stand side by side become code.
+//
+//     v3 = V_ADD_F16 v1, v5                       v7 = V_PACK_B32_F16 v5, v6
+//     v4 = V_ADD_F16 v2, v6               →       v8 = V_PK_ADD_F16 v9[0:2], v9[2:2], v7[0:2], v7[2:2]
+//
+// where v1 and v2 were made by another pair, v9. Their readers take the halves of v8. One that needs 32 bits gets a copy.
+#include "sc/core/build.h"
+#include "sc/opt/halves/op_packing.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+bool ReadsHalf(const SCUse& use) {
+  const SCInst* reader = use.inst;
+  const uint32_t i = use.srcIndex;
+  const SCSource& source = reader->src(i);
+  if (source.subloc || source.size < 2 || source.size > 4) return false;
+  if (reader->IsStore() && UpperHalfForm(reader->opcode) != NONE)
+    return i == (reader->IsDataShare() ? 1 : 2) && !reader->compiler()->IsSwitchOn(Switch::NoD16Hi);
+  if (!reader->IsVectorAlu() || reader->IsDpp()) return false;
+  if (int32_t(i) == reader->GetTiedSrcIndex() || i >= reader->GetNumSrcOperands()) return false;
+  if (reader->opcode != V_PERM_B32) return reader->GetSrcSizeLimit(i) == 2 || (reader->IsMix() && source.size == 2);
+  if (i == 2 || source.size != 4 || !reader->GetSrc(2)->IsImm()) return false;
+  for (uint32_t shift = 0, first = i ? 0 : 4; shift < 32; shift += 8) {
+    const uint32_t byte = reader->GetSrc(2)->immLow >> shift & 0xFF;
+    if ((byte & 0xFC) == first ? byte & 2 : byte >= 8 && byte < 12) return false;
+  }
+  return true;
+}
+
+uint32_t UpperHalfForm(uint32_t opcode) {
+  switch (opcode) {
+    case BUFFER_LOAD_SBYTE: return BUFFER_LOAD_SBYTE_D16_HI;
+    case BUFFER_LOAD_UBYTE: return BUFFER_LOAD_UBYTE_D16_HI;
+    case BUFFER_LOAD_USHORT:
+    case BUFFER_LOAD_SSHORT: return BUFFER_LOAD_SHORT_D16_HI;
+    case DS_READ_U16:
+    case DS_READ_I16: return DS_READ_U16_D16_HI;
+    case FLAT_LOAD_USHORT:
+    case FLAT_LOAD_SSHORT: return FLAT_LOAD_SHORT_D16_HI;
+    case GLOBAL_LOAD_USHORT:
+    case GLOBAL_LOAD_SSHORT: return GLOBAL_LOAD_SHORT_D16_HI;
+    case SCRATCH_LOAD_USHORT:
+    case SCRATCH_LOAD_SSHORT: return SCRATCH_LOAD_SHORT_D16_HI;
+    case BUFFER_STORE_SHORT: return BUFFER_STORE_SHORT_D16_HI;
+    case DS_WRITE_B16: return DS_WRITE_B16_D16_HI;
+    case FLAT_STORE_SHORT: return FLAT_STORE_SHORT_D16_HI;
+    case GLOBAL_STORE_SHORT: return GLOBAL_STORE_SHORT_D16_HI;
+    case SCRATCH_STORE_SHORT: return SCRATCH_STORE_SHORT_D16_HI;
+  }
+  return NONE;
+}
+
+SCInst* SCOpPacking::CreatePackedInst(const SCInst* low, const SCInst* high) {
+  const uint32_t opcode = compiler_->targetInfo->Get32BitOpcode(low->opcode, true);
+  SCInst* both = SCInst::CreateWithVectorTemp(compiler_, opcode, 1);
+  const uint32_t count = low->GetNumSrcOperands();
+  for (uint32_t i = 0; i < 2 * count; ++i) {
+    const SCInst* from = i % 2 ? high : low;
+    const SCSource& source = from->src(i / 2);
+    if (source.opnd->IsImm()) both->SetSrcImm16(i, source.opnd->immLow);
+    else both->SetSrcFull(i, source.opnd, source.subloc, 2);
+    // The packed form of a reversed subtraction is an addition.
+    both->SetSrcNeg(i, from->GetSrcNeg(i / 2) != (low->opcode == V_SUBREV_F16 && i < 2));
+  }
+  both->CopyModifiers(low->AsVectorAlu());
+  both->origin = low->origin;
+  return both;
+}
+
+SCInst* SCOpPacking::CreateConversionInst(const SCInst* low, const SCInst* high) {
+  SCInst* both = Build(compiler_, V_CVT_PKRTZ_F16_F32, VectorTemp(), SrcOf(low, 0), SrcOf(high, 0));
+  both->CopyModifiers(low->AsVectorAlu());
+  both->origin = low->origin;
+  return both;
+}
+
+// The second one writes behind the first, into the same register.
+void SCOpPacking::FillHighHalf(SCInst* low, SCInst* high) {
+  if (!high->IsVectorAlu()) high->SetOpcode(UpperHalfForm(high->opcode));
+  const uint32_t kept = high->IsVectorAlu() ? high->GetNumSrcOperands() : high->GetSrcCount();
+  high->dstByte = high->dstWidth = 2;
+  high->SetSrc(kept, low->GetDst());
+}
+
+void SCOpPacking::RedirectUses(SCInst* old, SCOperand* both, bool high) {
+  const uint32_t byte = high ? 2 : 0;
+  const SCOperand* value = old->GetDst();
+  for (uint32_t i = 0; i < value->uses.size();) {
+    const SCUse use = value->uses[i];
+    if (!ReadsHalf(use)) {
+      ++i;
+      continue;
+    }
+    if (use.inst->opcode == V_PERM_B32) {
+      const uint32_t first = use.srcIndex ? 0 : 4;
+      uint32_t selector = use.inst->GetSrc(2)->immLow;
+      for (uint32_t shift = 0; shift < 32; shift += 8)
+        if ((selector >> shift & 0xFC) == first) selector += byte << shift;
+      use.inst->SetSrcImm(2, selector);
+      use.inst->SetSrcFull(use.srcIndex, both, 0, 4);
+    } else if (use.inst->IsStore()) {
+      if (high) use.inst->SetOpcode(UpperHalfForm(use.inst->opcode));
+      use.inst->SetSrcFull(use.srcIndex, both, 0, high ? 4 : 2);
+    } else {
+      const bool picks = use.inst->Is<SCInstVectorOp3Packed>() || use.inst->IsMix();
+      use.inst->SetSrcFull(use.srcIndex, both, byte, 2, high && !picks);
+    }
+    i += both == value;
+  }
+}
+
+// Readers of 32 bits go on as before.
+void SCOpPacking::CopyHalf(SCInst* old, SCInst* both, bool high) {
+  if (!old->HasReaders()) return;
+  SCInst* copy = Build(compiler_, V_MOV_B32, To(old), Part(both, high ? 2 : 0, 2));
+  copy->SetSrcExtend(0, 1);
+  copy->origin = old->origin;
+  both->block->InsertAfter(both, copy);
+}
+
+// An operand whose halves lie in two registers gets one of its own. Later instructions that want the same read that, too.
+void SCOpPacking::JoinOperands(SCInst* packed) {
+  for (uint32_t i = 0; i < packed->GetSrcCount(); i += 2) {
+    const SCSource low = packed->src(i), high = packed->src(i + 1);
+    if (low.opnd->IsImm() || high.opnd->IsImm() || LieTogether(low, high)) continue;
+    SCOperand* joined = nullptr;
+    for (const Join& join : made_)
+      if (join.low == low.opnd && join.high == high.opnd && join.lowByte == low.subloc && join.highByte == high.subloc)
+        joined = join.joined;
+    if (!joined) {
+      SCInst* join;
+      if (packed->row().srcType == SCTypeFloat) {
+        join = Build(compiler_, V_PACK_B32_F16, VectorTemp(), Part(low), Part(high));
+        constexpr uint32_t kKeepAll = 4, kAny = 5, kKeepInputs = 9;   // what the reader flushes may be flushed before
+        const bool keeps = DenormModeAllows(packed->AsVectorAlu()->denormMode, kKeepInputs);
+        join->AsVectorAlu()->denormMode = keeps ? kKeepAll : kAny;
+      } else {
+        const uint32_t selector = (low.subloc & 2 ? 0x0302 : 0x0100) | (high.subloc & 2 ? 0x0706 : 0x0504) << 16;
+        join = Build(compiler_, V_PERM_B32, VectorTemp(), Part(high.opnd, high.subloc & ~3u, 4),
+                     Part(low.opnd, low.subloc & ~3u, 4), selector);
+      }
+      join->origin = packed->origin;
+      packed->block->InsertBefore(packed, join);
+      joined = join->GetDst();
+      made_.PushBack({low.opnd, high.opnd, low.subloc, high.subloc, 0, joined});
+    }
+    for (uint32_t half : {0, 1}) packed->SetSrcFull(i + half, joined, 2 * half, 2);
+  }
+}
+
+// An instruction that puts together what lies together already.
+bool SCOpPacking::RemoveHalfCombiner(SCInst* inst) {
+  if (inst->opcode != V_PERM_B32 && inst->opcode != V_PACK_B32_F16) return false;
+  const SCSource &a = inst->src(0), &b = inst->src(1);
+  const SCInstVectorAlu* alu = inst->AsVectorAlu();
+  if (a.opnd != b.opnd || a.opnd->IsConstant() || a.opnd->size != 4 || alu->srcNeg | alu->srcAbs || alu->clamp ||
+      alu->resultExtend || inst->dstWidth < 4 || inst->flags & SCFlagKeep)
+    return false;
+  if (inst->opcode == V_PERM_B32) {
+    if (!inst->GetSrc(2)->IsImm() || a.size != 4 || b.size != 4 || (inst->GetSrc(2)->immLow & 0xFBFBFBFB) != 0x03020100)
+      return false;
+  } else if (a.subloc != 0 || b.subloc != 2) {
+    return false;
+  }
+  SCOperand *value = a.opnd, *old = inst->GetDst();
+  while (!old->uses.empty()) {
+    const SCUse use = old->uses[0];
+    use.inst->ReplaceSrcOperand(use.srcIndex, value);
+  }
+  inst->Remove();
+  return true;
+}
+
+void SCOpPacking::ApplyPairs(SCInst* first, SCInst* end) {
+  for (const Node& node : nodes_) {
+    if (node.partner == kNone || node.isHigh) continue;
+    SCInst *low = node.inst, *high = nodes_[node.partner].inst;
+    if (node.kind == PairKind::HighHalf || node.kind == PairKind::HalfLoad) {
+      RedirectUses(high, high->GetDst(), true);
+      RedirectUses(low, high->GetDst(), false);
+      FillHighHalf(low, high);
+      continue;
+    }
+    SCInst* both = node.kind == PairKind::Packed ? CreatePackedInst(low, high) : CreateConversionInst(low, high);
+    block_->InsertAfter(high, both);
+    RedirectUses(low, both->GetDst(), false);
+    RedirectUses(high, both->GetDst(), true);
+    CopyHalf(high, both, true);
+    CopyHalf(low, both, false);
+    if (first == low) first = both;
+    low->Remove();
+    high->Remove();
+  }
+  made_.Clear();
+  for (SCInst *inst = first, *next; inst != end; inst = next) {
+    next = inst->GetNextInst();
+    if (!RemoveHalfCombiner(inst) && inst->Is<SCInstVectorOp3Packed>()) JoinOperands(inst);
+  }
+}
+
+}  // namespace sc

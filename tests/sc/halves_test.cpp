@@ -1,0 +1,204 @@
+// Random programs on halves: no step may change a bit of what they compute.
+#include <random>
+
+#include "random_cases.h"
+#include "sc/compile_il.h"
+#include "sc/il_translation.h"
+#include "sc/judge.h"
+#include "tools/gpu_kernel.h"
+
+using namespace sctest;
+
+namespace {
+
+constexpr uint32_t kFloats = 4, kIntegers = 2, kRegisters = kFloats + kIntegers, kWords = 4 * kRegisters, kFirstBuffer = 0x1000;
+constexpr uint32_t kHestel = 7;
+constexpr const char* kRows[] = {"load and store halves", "compute floats as halves", "pack pairs of halves"};
+constexpr uint16_t kSpecial[] = {0, 0x8000, 0x3C00, 0xBC00, 0x3800, 0x4000, 0x0001, 0x83FF, 0x0400, 0x7BFF, 0x7C00, 0xFC00, 0x7E01};
+
+// Of floats and of integers, so that nobody sees the bits of a NaN.
+class Program {
+ public:
+  explicit Program(uint32_t seed) : random_(seed) {
+    for (uint32_t i = 0; i < kWords; ++i) memory.push_back(Half() | uint32_t(Half()) << 16);
+    text = "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_literal l9, 16, 0xFFFF, 4, 2\n";
+    for (uint32_t i = 0; i < 4; ++i) {
+      text += "dcl_literal l" + std::to_string(i);
+      const uint32_t same = Half();
+      for (uint32_t c = 0; c < 4; ++c) text += ", " + std::to_string(Pick(2) ? same : Half());
+      text += "\n";
+    }
+    for (uint32_t i = 0; i < kRegisters; ++i)
+      text += "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(kFirstBuffer + 16 * i) + ", 0, 0, 0\n";
+    for (uint32_t i = 0; i < kRegisters; ++i) Load(i);
+    uint32_t open = 0;
+    bool loops = false;
+    for (uint32_t left = 24; left; --left) {
+      if (!Pick(10)) {
+        text += "ilt r20.x, " + Name(kFloats + Pick(kIntegers)) + "." + Channel() + ", l9.y\nif_logicalnz r20.x\n", ++open;
+      } else if (open && !Pick(4)) {
+        text += "endif\n", --open;
+      } else if (!loops && !open && !Pick(12)) {
+        text += "mov r21.x, l9.w\nwhileloop\nbreak_logicalz r21.x\niadd r21.x, r21.x, l9_neg(xyzw).w\niadd r21.x, r21.x, l10.y\n"
+                "ishr r21.x, r21.x, l10.y\n";
+        loops = true;
+      } else if (loops && !open && !Pick(3)) {
+        text += "endloop\n", loops = false;
+      }
+      Compute();
+    }
+    while (open--) text += "endif\n";
+    if (loops) text += "endloop\n";
+    for (uint32_t i = 0; i < kRegisters; ++i) Store(i);
+    text += "endmain\nend\n";
+  }
+
+  std::string text;
+  std::vector<uint32_t> memory;   // the registers' first values; the last ones go there, too
+
+ private:
+  uint32_t Pick(uint32_t count) { return random_() % count; }
+  uint16_t Half() { return Pick(4) ? 0x3000 + Pick(0x1400) + (Pick(2) << 15) : kSpecial[Pick(std::size(kSpecial))]; }
+  char Channel() { return "xyzw"[Pick(4)]; }
+  static std::string Name(uint32_t i) { return "r" + std::to_string(i); }
+  static std::string Address(uint32_t i) { return "l" + std::to_string(10 + i) + ".x"; }
+  std::string Mask() {
+    const uint32_t mask = Pick(2) ? 15 : 1 + Pick(15);
+    std::string text = ".";
+    for (uint32_t c = 0; c < 4; ++c) text += mask >> c & 1 ? "xyzw"[c] : '_';
+    return text;
+  }
+
+  // Two halves of each word become the channels of a register, or two loads do.
+  void Load(uint32_t i) {
+    if (Pick(2)) {
+      text += "uav_raw_load_id(0) r20, " + Address(i) + "\nushr r21, r20.xxyy, l9.x\niand r20, r20.xxyy, l9.y\n";
+      text += "mov " + Name(i) + ".x_z_, r20\nmov " + Name(i) + "._y_w, r21\n";
+    } else {
+      text += "mov r20.x, " + Address(i) + "\n";
+      for (char c : {'x', 'y', 'z', 'w'}) {
+        const std::string mask = std::string("xyzw").substr(0, c == 'w' ? 3 : c - 'x') ;
+        text += "uav_" + std::string(Pick(4) ? "u" : "") + "short_load_id(0) r21.x, r20.x\niand " + Name(i) + "." +
+                std::string(mask.size(), '_') + c + ", r21.x, l9.y\niadd r20.x, r20.x, l9." + (Pick(4) ? "w" : "z") + "\n";
+      }
+    }
+  }
+  void Store(uint32_t i) {
+    switch (Pick(4)) {
+      case 0: text += "uav_raw_store_id(0) mem0, " + Address(i) + ", " + Name(i) + "\n"; break;
+      case 1:
+        for (uint32_t c = 0; c < 4; ++c)
+          text += std::string(c ? "iadd r20.x, r20.x, l9.w" : "mov r20.x, " + Address(i)) + "\nuav_short_store_id(0) mem0.x, r20.x, " +
+                  Name(i) + "." + "xyzw"[c] + "\n";
+        break;
+      default:
+        text += "ishl r20, " + Name(i) + ".ywyw, l9.x\niand r21, " + Name(i) + ".xzxz, l9.y\nior r20, r20, r21\n";
+        text += "uav_raw_store_id(0) mem0.xy, " + Address(i) + ", r20\n";
+    }
+  }
+
+  std::string Source(bool isFloat) {
+    std::string name = Pick(3) ? Name(isFloat ? Pick(kFloats) : kFloats + Pick(kIntegers)) : "l" + std::to_string(Pick(4));
+    name += ".";
+    const char all = Channel();
+    const uint32_t kind = Pick(4);
+    for (uint32_t c = 0; c < 4; ++c) name += kind == 0 ? all : kind == 1 ? Channel() : "xyzw"[c];
+    if (isFloat && !Pick(12)) name += "_abs";
+    if (isFloat && !Pick(6)) name += "_neg(xyzw)";
+    return name;
+  }
+
+  void Compute() {
+    static const struct {
+      const char* name;
+      int sources;
+    } kFloatOps[] = {{"f16add", 2}, {"f16add", 2}, {"f16sub", 2}, {"f16mul", 2}, {"f16mul", 2}, {"f16fma", 3}, {"f16fma", 3},
+                     {"f16mad", 3}, {"f16max", 2}, {"f16min", 2}, {"f16flr", 1}, {"f16max3", 3}},
+      kIntegerOps[] = {{"i16add", 2}, {"u16sub", 2}, {"u16mul", 2}, {"i16mad", 3}, {"u16mad", 3}, {"i16max", 2}, {"u16min", 2},
+                       {"i16shl", 2}, {"u16shr", 2}, {"i16shr", 2}};
+    const uint32_t what = Pick(12);
+    const bool isFloat = what > 3;
+    if (what == 11) {
+      const std::string to = Name(Pick(kFloats));
+      text += "f162f r20, " + Source(true) + "\nmul_ieee r20, r20, " + (Pick(2) ? "r20" : "r20.xxxx") + "\n" + (Pick(2) ? "f2f16" : "f2f16_near") +
+              " " + to + Mask() + ", r20\n";
+      return;
+    }
+    const auto& op = isFloat ? kFloatOps[Pick(std::size(kFloatOps))] : kIntegerOps[Pick(std::size(kIntegerOps))];
+    const uint32_t to = isFloat ? Pick(kFloats) : kFloats + Pick(kIntegers);
+    text += op.name + std::string(isFloat && !Pick(10) ? "_sat" : "") + " " + Name(to) + Mask();
+    for (int i = 0; i < op.sources; ++i) text += ", " + Source(isFloat);
+    text += "\n";
+    if (!isFloat) text += "iand " + Name(to) + ", " + Name(to) + ", l9.y\n";
+  }
+
+  std::mt19937 random_;
+};
+
+}  // namespace
+
+TEST(Halves, RandomPrograms) {
+  const std::vector<std::string> optional = OptionalSteps();
+  const StepNames none(optional.begin(), optional.end());
+  for (uint32_t seed : RandomCases(300)) {
+    const Program program(seed);
+    std::string problem;
+    const auto run = [&](const char* level, const Steps& steps) {
+      std::string words = "u32[" + std::to_string(kWords) + "]:";
+      for (uint32_t i = 0; i < kWords; ++i) words += (i ? "," : "") + std::to_string(program.memory[i]);
+      std::vector<Argument> arguments = {Argument(words.c_str())};
+      std::vector<uint32_t> results;
+      try {
+        GpuKernel kernel(kHestel, program.text, level, {}, steps.data());
+        kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
+      } catch (const std::exception& what) {
+        problem = what.what();
+        return results;
+      }
+      const uint16_t* halves = reinterpret_cast<const uint16_t*>(arguments[0].data.get());
+      for (uint32_t i = 0; i < 2 * kWords; ++i)   // of two NaNs, either may come out
+        results.push_back(i < 8 * kFloats && (halves[i] & 0x7FFF) > 0x7C00 ? 0x7E00 : halves[i]);
+      return results;
+    };
+    const std::vector<uint32_t> expected = run("-O0", StepsWithout({}));
+    ASSERT_EQ("", problem) << "seed " << seed << "\n" << program.text;
+    for (const char* name : kRows) {
+      StepNames others = none;
+      others.erase(name);
+      EXPECT_TRUE(run("-O2", StepsWithout(others)) == expected) << "seed " << seed << ", \"" << name << "\" alone\n" << program.text;
+    }
+    const std::vector<uint32_t> results = run("-O2", StepsWithout({}));
+    if (results == expected) continue;
+    for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
+      if (results[i] != expected[i])
+        problem = "half " + std::to_string(i) + " is " + std::to_string(results[i]) + ", not " + std::to_string(expected[i]);
+    ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
+                  << FindBreakingStep([&](const Steps& steps) { return run("-O2", steps) == expected; }) << "\n"
+                  << program.text;
+  }
+}
+
+// On other chips than the newest, not a single instruction changes. There, two compiles give the same, and one without memory
+// ends with its error.
+TEST(Halves, OtherChipsAndMemory) {
+  const auto compile = [](uint32_t family, const std::vector<uint32_t>& il, const Steps& steps, int failAt = -1) {
+    IlCompile compile;
+    compile.pipeline = steps.data();
+    compile.client.failAt = failAt;
+    for (SCOption option : {SCOption_GALVOR_UNSAFE_CONVERT_TO_F16, SCOption_COMBINE_BUFFER_AND_CVT, SCOption_CAN_REMOVE_F32_F16_F32})
+      compile.SetOption(option);
+    const uint32_t error = compile.Run(family, il, 2);
+    EXPECT_EQ(failAt < 0 ? 0u : sc::SCFatalMemory, error) << failAt << compile.client.printed;
+    EXPECT_EQ(0, compile.client.live) << failAt;
+    return std::make_pair(compile.client.code, int(compile.client.sizes.size()));
+  };
+  const Steps all = StepsWithout({}), without = StepsWithout({std::begin(kRows), std::end(kRows)});
+  for (uint32_t seed : RandomCases(20)) {
+    const std::vector<uint32_t> il = IlTranslation(Program(seed).text).words;
+    for (uint32_t family = 1; family < kHestel; ++family)
+      EXPECT_TRUE(compile(family, il, all).first == compile(family, il, without).first) << "seed " << seed << ", family " << family;
+    const auto [code, allocations] = compile(kHestel, il, all);
+    EXPECT_TRUE(code == compile(kHestel, il, all).first) << "seed " << seed;
+    for (int i = seed % 5; i < allocations; i += 5) compile(kHestel, il, all, i);
+  }
+}
