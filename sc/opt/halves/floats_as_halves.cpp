@@ -60,13 +60,11 @@ class HalfDemotion {
     SCOpPacking packing(compiler_, SCOpPacking::Demotes, &isCandidate);
     bool found = false;
     for (SCBlock* block : compiler_->cfg->blocks) {
-      uint32_t count = 0;
       for (const SCInst* inst : block->insts) {
         const uint32_t use = useLevels_[inst->id], source = sourceLevels_[inst->id];
         isCandidate[inst->id] = (use == Half || (use == None && source == Half)) && GetHalfForm(inst->opcode) != Absent;
-        count += isCandidate[inst->id];
       }
-      if (count >= 2) found |= packing.PairBlock(block);
+      found |= packing.PairBlock(block);
     }
     if (found) DemoteMarked(packing);
   }

@@ -30,6 +30,12 @@ bool ReadsHalf(const SCUse& use) {
   return true;
 }
 
+bool HasOnlyHalfUses(const SCInst* inst) {
+  for (const SCUse& use : inst->GetDst()->uses)
+    if (!ReadsHalf(use)) return false;
+  return inst->HasReaders();
+}
+
 uint32_t UpperHalfForm(uint32_t opcode) {
   switch (opcode) {
     case BUFFER_LOAD_SBYTE: return BUFFER_LOAD_SBYTE_D16_HI;
@@ -85,7 +91,7 @@ void SCOpPacking::FillHighHalf(SCInst* low, SCInst* high) {
   high->SetSrc(kept, low->GetDst());
 }
 
-void SCOpPacking::RedirectUses(SCInst* old, SCOperand* both, bool high) {
+void RedirectUses(SCInst* old, SCOperand* both, bool high) {
   const uint32_t byte = high ? 2 : 0;
   const SCOperand* value = old->GetDst();
   for (uint32_t i = 0; i < value->uses.size();) {
@@ -151,8 +157,7 @@ void SCOpPacking::JoinOperands(SCInst* packed) {
   }
 }
 
-// An instruction that puts together what lies together already.
-bool SCOpPacking::RemoveHalfCombiner(SCInst* inst) {
+bool RemoveHalfCombiner(SCInst* inst) {
   if (inst->opcode != V_PERM_B32 && inst->opcode != V_PACK_B32_F16) return false;
   const SCSource &a = inst->src(0), &b = inst->src(1);
   const SCInstVectorAlu* alu = inst->AsVectorAlu();
@@ -199,6 +204,83 @@ void SCOpPacking::ApplyPairs(SCInst* first, SCInst* end) {
     next = inst->GetNextInst();
     if (!RemoveHalfCombiner(inst) && inst->Is<SCInstVectorOp3Packed>()) JoinOperands(inst);
   }
+}
+
+// ---- Phis
+
+namespace {
+
+// The pair of whose result `source` is a copy of one half, as CopyHalf makes it.
+const SCOperand* PairOf(const SCSource& source, uint32_t half) {
+  const SCInst* copy = source.opnd->GetDefInst();
+  if (!copy || copy->opcode != V_MOV_B32 || copy->src(0).subloc != 2 * half || copy->src(0).size != 2) return nullptr;
+  if (copy->GetSrcExtend(0) != 1 || copy->GetSrcNeg(0) || copy->GetSrcAbs(0) || copy->AsVectorAlu()->clamp) return nullptr;
+  const SCInst* both = copy->GetSrcDefInst(0);
+  return both && both->Is<SCInstVectorOp3Packed>() ? copy->GetSrc(0) : nullptr;
+}
+
+bool TryPairPhis(Compiler* compiler, SCInst* low, SCInst* high) {
+  bool hasPair = false;
+  for (uint32_t i = 0; i < low->GetSrcCount(); ++i) {
+    const SCOperand* pair = PairOf(low->src(i), 0);
+    hasPair |= pair && pair == PairOf(high->src(i), 1);
+    for (const SCInst* phi : {low, high})
+      if (!phi->GetSrc(i)->IsImm() && !phi->GetSrc(i)->IsVectorRegister()) return false;
+  }
+  if (!hasPair || !HasOnlyHalfUses(low) || !HasOnlyHalfUses(high)) return false;
+  SCInst* both = SCInst::CreateWithVectorTemp(compiler, PHI, 1);
+  both->origin = low->origin;
+  for (uint32_t i = 0; i < low->GetSrcCount(); ++i) {
+    const SCSource &a = low->src(i), &b = high->src(i);
+    const SCOperand* pair = PairOf(a, 0);
+    if (pair && pair == PairOf(b, 1)) {
+      both->SetSrc(i, const_cast<SCOperand*>(pair));
+    } else if (a.opnd->IsImm() && b.opnd->IsImm()) {
+      both->SetSrcImm(i, (a.opnd->immLow & 0xFFFF) | b.opnd->immLow << 16);
+    } else {
+      constexpr uint32_t kLowHalves = 0x05040100;
+      SCInst* join = Build(compiler, V_PERM_B32, VectorTemp(), Part(b), Part(a), kLowHalves);
+      low->block->GetPredecessor(i)->InsertBeforeTerminators(join);
+      both->SetSrc(i, join->GetDst());
+    }
+  }
+  low->block->InsertBefore(low, both);
+  RedirectUses(low, both->GetDst(), false);
+  RedirectUses(high, both->GetDst(), true);
+  for (SCInst* phi : {low, high}) {
+    for (uint32_t i = 0; i < phi->GetSrcCount(); ++i) {
+      SCInst* copy = phi->GetSrcDefInst(i);
+      if (PairOf(phi->src(i), phi == high) && copy->GetDst()->uses.size() == 1) copy->Remove();
+    }
+    phi->Remove();
+  }
+  // What joined the two in front of their readers.
+  for (uint32_t i = 0; i < both->GetDst()->uses.size();)
+    i = RemoveHalfCombiner(both->GetDst()->uses[i].inst) ? 0 : i + 1;
+  return true;
+}
+
+}  // namespace
+
+void PairPhis(Compiler* compiler) {
+  for (SCBlock* block : compiler->cfg->blocks)
+    for (SCInst *low = block->GetFirstInst(), *next; low && low->IsPhi(); low = next) {
+      next = low->GetNextInst();
+      if (low->GetDst()->kind != kind::VectorTemp || low->GetDst()->size != 4) continue;
+      for (uint32_t i = 0; i < low->GetSrcCount(); ++i) {
+        const SCOperand* pair = PairOf(low->src(i), 0);
+        if (!pair) continue;
+        SCInst* high = nullptr;
+        for (const SCUse& copy : pair->uses)
+          if (copy.inst->opcode == V_MOV_B32 && copy.inst->src(0).subloc == 2)
+            for (const SCUse& use : copy.inst->GetDst()->uses)
+              if (use.inst->IsPhi() && use.inst->block == block && use.srcIndex == i) high = use.inst;
+        if (!high || high == low) continue;
+        if (high == next) next = high->GetNextInst();
+        if (TryPairPhis(compiler, low, high)) break;
+        next = low->GetNextInst();
+      }
+    }
 }
 
 }  // namespace sc

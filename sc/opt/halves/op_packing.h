@@ -39,6 +39,14 @@ uint32_t GetHalfForm(uint32_t opcode);
 // Whether a reader takes the lower 16 bits of a result, and would take them from an upper half just as well.
 bool ReadsHalf(const SCUse& use);
 
+bool HasOnlyHalfUses(const SCInst* inst);
+
+// Phis whose values a pair gives, and of which only halves are read, become one. So halves stay together in a loop.
+void PairPhis(Compiler* compiler);
+// An instruction that puts together what lies together already goes: false, if it isn't one.
+bool RemoveHalfCombiner(SCInst* inst);
+void RedirectUses(SCInst* old, SCOperand* both, bool high);   // of the readers that take a half
+
 // In one register, in whichever order: arithmetic on both halves reads them where they are.
 inline bool LieTogether(const SCSource& a, const SCSource& b) {
   return a.opnd == b.opnd && a.subloc / 4 == b.subloc / 4;
@@ -108,6 +116,7 @@ class SCOpPacking {
 
   // ---- What a window holds
   void Describe(SCInst* first);             // up to kWindow instructions
+  bool CanGain(const SCInst* inst) const;
   uint64_t KeyOf(const SCInst* inst) const;
   void FindOrder();
   Node* NodeOf(const SCInst* inst);         // null: it stands elsewhere
@@ -122,7 +131,8 @@ class SCOpPacking {
   bool AddPair(uint16_t low, uint16_t high, PairKind kind);
   int32_t OperandPairCost(const SCSource& low, const SCSource& high);
   int32_t JoinCost(const SCSource& low, const SCSource& high);
-  int32_t CountEscapingUses(const Node& node);
+  bool WillBePaired(const SCInst* low, const SCInst* high);
+  int32_t CountEscapingUses(const PackPair& pair);
   void Commit();
 
   // ---- How they become code
@@ -131,10 +141,8 @@ class SCOpPacking {
   SCInst* CreatePackedInst(const SCInst* low, const SCInst* high);
   SCInst* CreateConversionInst(const SCInst* low, const SCInst* high);
   void FillHighHalf(SCInst* low, SCInst* high);
-  void RedirectUses(SCInst* old, SCOperand* both, bool high);
   void CopyHalf(SCInst* old, SCInst* both, bool high);
   void JoinOperands(SCInst* packed);
-  bool RemoveHalfCombiner(SCInst* inst);
 
   Compiler* compiler_;
   const Mode mode_;

@@ -18,6 +18,17 @@ bool IsImm(const SCInst* inst, uint32_t i) { return inst->GetSrc(i) && inst->Get
 // Of the result's two halves, which are bytes 0 and 1 of source 1, or 4 and 5 of source 0.
 constexpr uint32_t kLowOfBoth[2] = {0x05040100, 0x01000504};
 
+// The phi that takes the result, if all others want no more than a half.
+const SCInst* OnlyPhiOf(const SCInst* inst) {
+  const SCInst* phi = nullptr;
+  for (const SCUse& use : inst->GetDst()->uses) {
+    if (ReadsHalf(use)) continue;
+    if (phi || !use.inst->IsPhi()) return nullptr;
+    phi = use.inst;
+  }
+  return phi;
+}
+
 // What only stands where it does because of others.
 enum class Order : uint8_t { Free, Scalar, Load, Store, Fence };
 Order OrderOf(const SCInst* inst) {
@@ -55,13 +66,13 @@ SCOpPacking::SCOpPacking(Compiler* compiler, Mode mode, const Vector<uint8_t>* a
 // ---- What a window holds
 
 uint64_t SCOpPacking::KeyOf(const SCInst* inst) const {
-  const SCInstVectorAlu* alu = inst->AsVectorAlu();
+  const SCInstVectorAlu* alu = CanGain(inst) ? inst->AsVectorAlu() : nullptr;
   if (!alu || alu->IsDpp() || inst->flags & (SCFlagCrossLane | SCFlagKeep) || inst->GetNumDsts() != 1) return 0;
   const SCOperand* dst = inst->GetDst();
   if (dst->kind != kind::VectorTemp || dst->size != 4 || alu->outputModifier || alu->resultExtend) return 0;
   const uint32_t count = inst->GetNumSrcOperands();
   uint32_t opcode = inst->opcode;
-  if (mode_ == Demotes) opcode = (*allowed_)[inst->id] ? GetHalfForm(opcode) : uint32_t(Absent);
+  if (mode_ == Demotes) opcode = GetHalfForm(opcode);
   if (opcode == Absent || compiler_->targetInfo->Get32BitOpcode(opcode, true) == Absent) return 0;
   if (inst->dstWidth < 4) {   // what is kept of the result's register must be clear
     const SCOperand* kept = inst->GetSrc(count);
@@ -97,11 +108,10 @@ void SCOpPacking::Describe(SCInst* first) {
       for (const SCUse& use : dst->uses)
         if (!ReadsHalf(use)) {
           node.halfUses = false, node.needsCopy = true;
-          if (use.inst->src(use.srcIndex).subloc) node.key = 0;   // of its upper half, which is clear
           break;
         }
       const bool isPlain = !(inst->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip | SCFlagCrossLane)) &&
-                           inst->dstWidth == 4 && !inst->IsDpp();
+                           (inst->dstWidth == 4 || node.key) && !inst->IsDpp() && !inst->IsInterp() && !inst->IsMix();
       if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
         node.fillsHalf = isPlain && !alu->resultExtend && inst->IsPackingCandidate();
       else if (inst->IsLoad() && UpperHalfForm(inst->opcode) != NONE) {
@@ -196,7 +206,7 @@ PairKind SCOpPacking::ClassifyPair(const Node& low, const Node& high) const {
     const bool areSingle = IsImm(a, 1) && IsImm(b, 1) && a->dstWidth == 4 && b->dstWidth == 4;
     if (areSingle && x->denormMode == y->denormMode && x->clamp == y->clamp) return PairKind::Conversion;
   }
-  if (!high.fillsHalf || a->dstWidth < 4) return PairKind::None;
+  if (!high.fillsHalf || (a->dstWidth < 4 && !low.key)) return PairKind::None;
   if (b->IsVectorAlu()) return a->IsVectorAlu() ? PairKind::HighHalf : PairKind::None;
   return low.fillsHalf && a->kind == b->kind ? PairKind::HalfLoad : PairKind::None;
 }
@@ -242,6 +252,7 @@ int32_t SCOpPacking::JoinCost(const SCSource& low, const SCSource& high) {
 int32_t SCOpPacking::OperandPairCost(const SCSource& low, const SCSource& high) {
   if (low.opnd->IsImm() || high.opnd->IsImm()) return low.opnd->IsImm() && high.opnd->IsImm() ? 0 : 2;
   if (mode_ == Packs ? LieTogether(low, high) : low.opnd == high.opnd && low.subloc == high.subloc) return 0;
+  if (mode_ == Packs && WillBePaired(low.opnd->GetDefInst(), high.opnd->GetDefInst())) return 0;
   Node *a = NodeOf(low.opnd->GetDefInst()), *b = NodeOf(high.opnd->GetDefInst());
   if (!a || !b || low.subloc || high.subloc) return JoinCost(low, high);
   const uint16_t lowIndex = IndexOf(a), highIndex = IndexOf(b);
@@ -253,17 +264,35 @@ int32_t SCOpPacking::OperandPairCost(const SCSource& low, const SCSource& high) 
   return kind == PairKind::HighHalf || kind == PairKind::HalfLoad ? 0 : -1;
 }
 
-// Whoever reads the result in 32 bits gets a copy.
-int32_t SCOpPacking::CountEscapingUses(const Node& node) {
-  if (mode_ == Packs) return node.needsCopy;
-  constexpr uint32_t kMostUses = 16;
-  const SCUses& uses = node.inst->GetDst()->uses;
-  if (uses.size() > kMostUses) return 1;
-  for (const SCUse& use : uses) {
-    const Node* reader = use.inst->block == block_ ? NodeOf(use.inst) : nullptr;
-    if (!reader || (reader->partner == kNone && reader->plan != planNumber_)) return 1;
+// Phis of which a pair gives the values of some way in.
+bool SCOpPacking::WillBePaired(const SCInst* low, const SCInst* high) {
+  if (!low || !high || !low->IsPhi() || !high->IsPhi() || low == high || low->block != high->block) return false;
+  bool hasPair = false;
+  for (uint32_t i = 0; i < low->GetSrcCount() && !hasPair; ++i) {
+    const Node *a = NodeOf(low->GetSrcDefInst(i)), *b = NodeOf(high->GetSrcDefInst(i));
+    hasPair = a && b && (a->partner == IndexOf(b) || (a->plan == planNumber_ && a->planned == IndexOf(b)));
   }
-  return 0;
+  return hasPair && HasOnlyHalfUses(low) && HasOnlyHalfUses(high);
+}
+
+// Whoever reads the results in 32 bits gets copies.
+int32_t SCOpPacking::CountEscapingUses(const PackPair& pair) {
+  const Node &low = nodes_[pair.low], &high = nodes_[pair.high];
+  if (mode_ == Packs) {
+    if (!low.needsCopy || !high.needsCopy) return low.needsCopy + high.needsCopy;
+    const SCInst *a = OnlyPhiOf(low.inst), *b = OnlyPhiOf(high.inst);
+    return WillBePaired(a, b) ? 0 : 2;
+  }
+  const auto escapes = [this](const SCUses& uses) {
+    constexpr uint32_t kMostUses = 16;
+    if (uses.size() > kMostUses) return true;
+    for (const SCUse& use : uses) {
+      const Node* reader = NodeOf(use.inst);
+      if (!reader || (reader->partner == kNone && reader->plan != planNumber_)) return true;
+    }
+    return false;
+  };
+  return escapes(low.inst->GetDst()->uses) + escapes(high.inst->GetDst()->uses);
 }
 
 // The instructions by which a plan makes the code longer: what it has more than it saves.
@@ -281,7 +310,7 @@ int32_t SCOpPacking::EvaluatePlan(uint16_t low, uint16_t high, int32_t base) {
     if (pair.kind == PairKind::Packed || pair.kind == PairKind::Demotable)
       for (uint32_t s = 0; s < a->GetNumSrcOperands(); ++s) cost += OperandPairCost(a->src(s), b->src(s));
   }
-  for (const PackPair& pair : plan_) cost += CountEscapingUses(nodes_[pair.low]) + CountEscapingUses(nodes_[pair.high]);
+  for (const PackPair& pair : plan_) cost += CountEscapingUses(pair);
   visits_ += plan_.size();
   return cost;
 }
@@ -368,7 +397,16 @@ void SCOpPacking::Place(uint32_t i, SCInst** at, Set* placed) {
   }
 }
 
+// Whether it could ever be one of a pair that gains something.
+bool SCOpPacking::CanGain(const SCInst* inst) const {
+  if (mode_ == Demotes) return (*allowed_)[inst->id];
+  return inst->IsVectorAlu() && (inst->row().dstSize == 2 || inst->opcode == V_CVT_PKRTZ_F16_F32);
+}
+
 bool SCOpPacking::PairBlock(SCBlock* block) {
+  uint32_t count = 0;
+  for (const SCInst* inst : block->insts) count += CanGain(inst);
+  if (count < 2) return false;
   block_ = block;
   bool foundAny = false;
   SCInst* first = block->GetFirstInst();
@@ -396,7 +434,9 @@ bool SCOpPacking::PairBlock(SCBlock* block) {
 
 void PackHalves(Compiler* compiler) {
   SCOpPacking packing(compiler, SCOpPacking::Packs);
-  for (SCBlock* block : compiler->cfg->blocks) packing.PairBlock(block);
+  bool found = false;
+  for (SCBlock* block : compiler->cfg->blocks) found |= packing.PairBlock(block);
+  if (found) PairPhis(compiler);
 }
 
 }  // namespace sc
