@@ -145,6 +145,7 @@ end
 // What few programs ask for.
 constexpr char kSeldom[] = R"(il_cs_2_0
 dcl_num_thread_per_group 64
+dcl_uav_id(9)_type(buffer)_fmtx(uint)
 dcl_raw_uav_id(0)
 dcl_cb cb1[1]
 dcl_literal l0, 4, 1, 2, 0
@@ -175,6 +176,7 @@ uav_raw_store_id(0)_addr(64)_volatile mem0, r3, r1
 uav_read_add_id(0)_addr(64) r2.x, r3, r1.x
 add r1.x, r1.x, r2.x
 uav_raw_store_id(0) mem0, l0.x, r1
+uav_store_id(9) vAbsTid, r1
 endmain
 end
 )";

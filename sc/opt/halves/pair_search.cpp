@@ -90,9 +90,9 @@ uint64_t SCOpPacking::KeyOf(const SCInst* inst) const {
 }
 
 SCOpPacking::Node* SCOpPacking::NodeOf(const SCInst* def) {
-  if (!def || def->block != block_ || def->id >= nodeOf_.size() || !nodeOf_[def->id]) return nullptr;
-  Node* node = &nodes_[nodeOf_[def->id] - 1];
-  return node->inst == def ? node : nullptr;
+  const uint32_t place = def && def->block == block_ && def->id < nodeOf_.size() ? nodeOf_[def->id] : 0;
+  if (!place || place > nodes_.size()) return nullptr;
+  return nodes_[place - 1].inst == def ? &nodes_[place - 1] : nullptr;   // else it stood in an earlier window
 }
 
 void SCOpPacking::Describe(SCInst* first) {
