@@ -89,7 +89,9 @@ Figures measure(const std::filesystem::path& file, const char* options, const Na
   }
   const char* chip = getenv("CHIP");
   const sctest::Steps steps = stepsWithout(without);
-  GpuKernel kernel = kernelOf(GpuKernel::familyOf(chip ? chip : "hestel"), il, "", options, {}, steps.data());
+  const uint32_t family = GpuKernel::familyOf(chip ? chip : "hestel");
+  GpuKernel kernel = isGpuModule(il) ? kernelOf(family, il, "", options, {}, steps.data())
+                                     : GpuKernel(family, il, options, {}, steps.data());
   kernel.run(arguments, global, local);
   const SCShaderOutputCS& output = kernel.output();
   return {file.stem(), kernel.counts, kernel.waves, output.NumVgprs, output.NumSgprs, 4 * output.ScratchSize,
