@@ -4,7 +4,8 @@
 // each list of allowed exceptions has an entry on a stack while it runs. `__throw` looks down this stack for somebody
 // who takes the exception, destroys what the functions above him have made, and jumps into his `try`.
 //
-// All that belongs to the work-item that runs, for a host may let others run at each barrier.
+// All that belongs to the work-item that runs, for a host may let others run at each barrier. Plain functions have no
+// work-item; what they do belongs to their thread.
 
 #include "host/type_info.h"
 
@@ -79,10 +80,10 @@ typedef struct State {
   u16 region;
 
   struct State* next;
-  const void* workItem;
+  const void* owner;                   // the work-item or thread
   Exception* last;
-  int end[64];
-  u8 room[4096] __attribute__((aligned(16)));
+  int end[64];                         // of a work-item
+  u8 room[1024 + 4 * sizeof(Exception)] __attribute__((aligned(16)));
 } State;
 
 typedef struct {
@@ -93,8 +94,11 @@ extern const Host* ___zor_host;
 
 extern void* __zor_get_builtin_fptr(int function);
 
-static State outside = {.region = 0xFFFF};  // of functions that no work-item has called
-static State* running;
+extern void* __zor_thread(void);
+
+enum { THREADS = 128 };
+static State threads[THREADS];         // found by the thread's address; what a thread has taken stays its own
+static State* running;                 // work-items
 static int isLocked;
 
 static void lock(void) {
@@ -102,14 +106,27 @@ static void lock(void) {
 }
 static void unlock(void) { __sync_lock_release(&isLocked); }
 
+static State* stateOfThread(void) {
+  const void* thread = __zor_thread();
+  const size_t first = (size_t)thread >> 12;
+  for (size_t i = 0; i < THREADS; ++i) {
+    State* state = &threads[(first + i) % THREADS];
+    if (state->owner == thread) return state;
+    if (state->owner || !__sync_bool_compare_and_swap(&state->owner, 0, thread)) continue;
+    state->region = 0xFFFF;
+    return state;
+  }
+  __builtin_trap();                    // more threads than that
+}
+
 State* __zor_exception_state(void) {
-  if (!running) return &outside;
+  if (!running) return stateOfThread();
   const void* workItem = ___zor_host->workItem();
   lock();
   State* state = running;
-  while (state && state->workItem != workItem) state = state->next;
+  while (state && state->owner != workItem) state = state->next;
   unlock();
-  return state ? state : &outside;
+  return state ? state : stateOfThread();
 }
 
 // A work-item that an exception ends comes back here, too.
@@ -118,7 +135,7 @@ void __zor_run_work_item(void (*run)(void*), void* arguments) {
   state.top = 0;
   state.last = 0;
   state.region = 0xFFFF;
-  state.workItem = ___zor_host->workItem();
+  state.owner = ___zor_host->workItem();
   lock();
   state.next = running;
   running = &state;
@@ -134,9 +151,11 @@ void __zor_run_work_item(void (*run)(void*), void* arguments) {
 static _Noreturn void end(State* state, const char* why, const TypeInfo* type) {
   int (*print)(const char*, ...) = ___zor_host ? (int (*)(const char*, ...))__zor_get_builtin_fptr(0) : 0;
   if (print) print("%s%s\n", why, type ? type->name : "");
-  if (state == &outside) __builtin_trap();
+  if (state >= threads && state < threads + THREADS) __builtin_trap();
   longjmp(state->end, 1);
 }
+
+_Noreturn void __zor_end_program(const char* why) { end(__zor_exception_state(), why, 0); }
 
 // --- Which handler takes it ---
 

@@ -1,5 +1,7 @@
-// typeid and dynamic_cast.
+// typeid and dynamic_cast, and what else tables of virtual functions lead to.
 #include "host/type_info.h"
+
+typedef __SIZE_TYPE__ size_t;
 
 typedef struct {                       // the first one of a class's table of virtual functions
   short adjustment, number;
@@ -44,9 +46,55 @@ void* __dynamic_cast(void* object, const TableEntry* table, const TypeInfo* want
   findParts(whole, table->type, 1, &anywhere);
   return anywhere.count == 1 ? anywhere.found : 0;
 }
+
+// --- Exceptions of the language itself. Programs that catch them declare the classes as the standard has them:
+//
+//     namespace std { class exception { public: virtual ~exception() throw(); virtual const char *what() const throw(); };
+//                     class bad_cast : public exception {}; class bad_typeid : public exception {}; }
+
+extern void* __throw_setup(const void* type, size_t size, int flags);
+extern void __exception_started(void);
+extern _Noreturn void __throw(void);
+
+typedef struct { short adjustment, number; const void* function; } FunctionEntry;
+typedef struct { const FunctionEntry* functions; } StandardException;
+
+static void destroy(StandardException* e, int parts) {}
+static const char* what(const StandardException* e) { return ((const TypeInfo*)e->functions[0].function)->name; }
+
+#define IDENTITY(id) __attribute__((weak)) char id;
+IDENTITY(__TID_Q2_3std9exception)
+IDENTITY(__TID_Q2_3std8bad_cast)
+IDENTITY(__TID_Q2_3std10bad_typeid)
+static const TypeInfo exceptionType = {0, "std::exception", &__TID_Q2_3std9exception, 0};
+static const BaseClass exceptionBase = {&exceptionType, 0, DIRECT | PUBLIC | LAST_BASE};
+static const TypeInfo badCast = {0, "std::bad_cast", &__TID_Q2_3std8bad_cast, &exceptionBase};
+static const TypeInfo badTypeid = {0, "std::bad_typeid", &__TID_Q2_3std10bad_typeid, &exceptionBase};
+static const FunctionEntry badCastFunctions[] = {{0, 0, &badCast}, {0, 0, destroy}, {0, 0, what}};
+static const FunctionEntry badTypeidFunctions[] = {{0, 0, &badTypeid}, {0, 0, destroy}, {0, 0, what}};
+
+static _Noreturn void throwStandard(const FunctionEntry* functions) {
+  StandardException* e = __throw_setup(functions[0].function, sizeof *e, 0);
+  e->functions = functions;
+  __exception_started();
+  __throw();
+}
+
 void* __dynamic_cast_ref(void* object, const TableEntry* table, const TypeInfo* wanted, void* source,
                          const TypeInfo* sourceType) {
   void* result = __dynamic_cast(object, table, wanted, source, sourceType);
-  if (!result) __builtin_trap();       // nobody can catch a bad_cast
+  if (!result) throwStandard(badCastFunctions);
   return result;
 }
+
+// Of an object with this table; null: a null pointer led to it.
+const TypeInfo* __get_typeid(const TableEntry* table) {
+  if (!table) throwStandard(badTypeidFunctions);
+  return table->type;
+}
+
+// --- Entries without a function ---
+
+extern _Noreturn void __zor_end_program(const char* why);
+_Noreturn void __pure_virtual_called(void) { __zor_end_program("A pure virtual function was called."); }
+_Noreturn void __deleted_virtual_called(void) { __zor_end_program("A deleted virtual function was called."); }

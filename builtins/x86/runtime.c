@@ -337,6 +337,24 @@ void __attribute__((naked)) longjmp(int* place, int value) {
 }
 #endif
 
+// An address that only the thread at hand has: that of its own record, which the system keeps in a segment register.
+void* __zor_thread(void) {
+  void* thread;
+#ifdef __x86_64__
+#ifdef _WIN32
+  __asm__("movq %%gs:0x30, %0" : "=r"(thread));
+#else
+  __asm__("movq %%fs:0, %0" : "=r"(thread));
+#endif
+#else
+  unsigned fs;                         // this code runs on two systems; only one of them uses %fs
+  __asm__("movl %%fs, %0" : "=r"(fs));
+  if (fs & 0xFFFF) __asm__("movl %%fs:0x18, %0" : "=r"(thread));
+  else __asm__("movl %%gs:0, %0" : "=r"(thread));
+#endif
+  return thread;
+}
+
 // Gets the addresses of all variables of a function that calls `setjmp`. As LLVM never sees what is done to them, they
 // have their last value when it returns again.
 void __suppress_optim_on_vars_in_try(void* first, ...) {}

@@ -41,6 +41,7 @@ void lower_member_pointer(il_constant* constant);
 
 il_variable* type_info_variable(il_type* type);
 void lower_type_info_address(il_constant* constant);
+void lower_uuidof_constant(il_constant* constant);       // guids.cpp
 
 // --- Functions (types.cpp) ---
 

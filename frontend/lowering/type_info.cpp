@@ -116,12 +116,19 @@ il_expr_node* body_lowering::lower_typeid(il_expr_node* node) {
   if (!node->expr_operand)
     return make_indirection_operation(
         make_cast_operation(info_operand(node->type_operand), make_pointer_type(node->type)));
-  il_expr_node* object = address_of(lower(node->expr_operand));
+  // *__get_typeid(object ? its table : 0)
+  il_expr_node *before = nullptr, *object = keep(address_of(lower(node->expr_operand)), before);
   const il_type* class_type = skip_typerefs(node->type_operand);
-  il_expr_node* table = table_pointer(object, class_type->class_supplement->vtbl_pointer_offset);
+  il_expr_node* table = table_pointer(again(object), class_type->class_supplement->vtbl_pointer_offset);
   table->is_lvalue = false;
-  il_expr_node* info = make_field_selection_rvalue(table, table_entry_field(entry_function));
-  return make_indirection_operation(make_cast_operation(info, make_pointer_type(node->type)));
+  il_type* pointer = make_pointer_type(void_type());
+  il_expr_node* condition = object;
+  condition->next = make_cast_operation(table, pointer);
+  condition->next->next = make_cast_operation(make_integer_operand(0, ik_int), pointer);
+  il_expr_node* call =
+      call_of(runtime_routine("__get_typeid", pointer, {pointer}), {make_operation(eok_question, pointer, condition)});
+  call->type = pointer;
+  return sequence(before, make_indirection_operation(make_cast_operation(call, make_pointer_type(node->type))));
 }
 
 // __dynamic_cast(object, its table, the type wanted, object, its type)

@@ -35,6 +35,7 @@ void lower_routine_type(il_type* type, special_function_kind special) {
   supplement.this_class = nullptr;
   supplement.this_qualifiers = 0;
   supplement.exception_spec = nullptr;
+  supplement.assoc_routine = nullptr;  // virtual calls need the type alone
   uint32_t number = 0;
   for (il_param_type* p = supplement.param_types; p; p = p->next) p->number = ++number;
 }
@@ -93,6 +94,7 @@ void lower_types(il_scope* file_scope) {
   for (il_constant* constant : constants)
     if (constant->kind == ck_ptr_to_member) lower_member_pointer(constant);
     else if (constant->kind == ck_address && constant->address_base_kind == abk_typeid) lower_type_info_address(constant);
+    else if (constant->kind == ck_address && constant->address_base_kind == abk_uuidof) lower_uuidof_constant(constant);
   for (il_type* type : types)
     if (type->kind == tk_routine) {
       auto known = special.find(type);

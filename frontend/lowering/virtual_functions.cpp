@@ -150,7 +150,11 @@ class table_builder {
       while (final && final->overridden != declared) final = final->next;
       il_routine* function = final ? final->overriding : declared;
       const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
-      if (function && function->is_pure_virtual) function = nullptr;
+      if (function && (function->is_pure_virtual || function->is_deleted)) {
+        const char* name = function->is_pure_virtual ? "__pure_virtual_called" : "__deleted_virtual_called";
+        add(0, function_value(runtime_routine(name, void_type(), {}, false)));
+        continue;
+      }
       const il_base_class* result = function && final ? final->covariant_base : nullptr;
       if (result && (result->offset || result->is_virtual)) function = result_adjuster(function, declared, result);
       add(final ? to - int64_t(base->offset) : 0, function_value(function));

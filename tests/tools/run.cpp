@@ -290,6 +290,7 @@ std::string runOnAllGpus(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  setvbuf(stdout, nullptr, _IOLBF, 0);  // a program may end the process
   try {
     Request request = readCommandLine(argc, argv);
     std::string result;

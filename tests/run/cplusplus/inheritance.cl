@@ -38,3 +38,16 @@ extern "C" void test(int *out) { _main();
   out[12] = order; out[13] = local() + local(); out[14] = order;
   order = 0; freed = 0; M *m = new M[5]; out[15] = m[4].m; delete[] m; out[16] = order + freed;
 }
+
+// A result may lie elsewhere in the object than the overridden function's.
+// RUN: %run -k results -o "-w -Wf,--opencl=0 -x vuz++" %s i32[7]:0 | FileCheck %s --check-prefix=RESULTS
+// RESULTS: i32[]:5,1,5,6,7,1,8
+struct F { virtual F *me(int k) { return this; } virtual F &ref() { return *this; } int f; };
+struct G : B, F { G *me(int k) { return k ? this : 0; } G &ref() { return *this; } int g; };
+struct H : virtual F { H *me(int k) { return k ? this : 0; } int h; };
+extern "C" void results(int *out) {
+  G g; F *f = &g; g.f = 5; g.g = 6;
+  out[0] = f->me(1)->f; out[1] = f->me(0) == 0; out[2] = f->ref().f; out[3] = g.me(1)->g;
+  H h; f = &h; h.f = 7; h.h = 8;
+  out[4] = f->me(1)->f; out[5] = f->me(0) == 0; out[6] = h.me(1)->h;
+}

@@ -11,3 +11,29 @@ extern "C" void test(int *out) {
   out[6] = dynamic_cast<X *>(v) == &x; out[7] = dynamic_cast<R *>(l) == (R *)&x; out[8] = dynamic_cast<void *>(b) == (void *)&c;
   out[9] = dynamic_cast<B &>(*a).b == d.b;
 }
+
+// What fails is an exception of the standard; programs bring its class.
+// RUN: for l in 0 3; do %run -k fails -o "-w -Wf,--opencl=0 -Wf,--rtti -Wf,--exceptions -x vuz++ -O$l" %s i32[4]:0; done | FileCheck %s --check-prefix=FAILS
+// FAILS-COUNT-2: i32[]:98,98,116,1
+#ifdef __EXCEPTIONS
+namespace std {
+  class exception { public: exception() throw() {} virtual ~exception() throw() {} virtual const char *what() const throw() { return ""; } };
+  class bad_cast : public exception {}; class bad_typeid : public exception {};
+}
+extern "C" void fails(int *out) {
+  V v, *none = 0;
+  try { dynamic_cast<L &>(v).l = 1; } catch (std::bad_cast &e) { out[0] = e.what()[5]; }
+  try { dynamic_cast<L &>(v).l = 1; } catch (std::exception &e) { out[1] = e.what()[5]; out[3] = typeid(e) == typeid(std::bad_cast); }
+  try { out[2] = typeid(*none) == typeid(V); } catch (std::bad_typeid &e) { out[2] = e.what()[9]; }
+}
+#endif
+
+// Nobody catches it, or there is no function: the process ends, after a line that says why.
+// RUN: for n in 1 2; do ! %run -k ends -o "-w -Wf,--opencl=0 -Wf,--rtti -Wf,--exceptions -x vuz++" %s i32[1]:$n; done 2>&1 | FileCheck %s --check-prefix=ENDS
+// ENDS: Uncaught exception: int
+// ENDS: A pure virtual function was called.
+#ifdef __EXCEPTIONS
+struct P { P(); virtual int f() = 0; }; struct Q : P { int f() { return 1; } }; int call(P *p) { return p->f(); }
+P::P() { call(this); }
+extern "C" void ends(int *out) { if (out[0] == 1) throw 5; Q q; }
+#endif
