@@ -24,11 +24,11 @@ inline std::string Hex(const std::vector<uint32_t>& words) {
 }
 
 // Short names for what tests write.
-struct Program {
+struct LanguageProgram {
   tk4_context context;
   tk4_language& tk;
 
-  explicit Program(uint32_t family = 4) : context(family), tk(context.language()) {}
+  explicit LanguageProgram(uint32_t family = 4) : context(family), tk(context.language()) {}
 
   Node New(uint32_t kind, Nodes items) { return tk4_new_node(tk, kind, items); }
   Node Int(int32_t value) { return tk4_int(tk, value); }

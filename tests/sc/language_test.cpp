@@ -6,7 +6,8 @@
 #include "sc/language_program.h"
 
 using namespace sc;
-using sctest::Hex, sctest::Node, sctest::Nodes, sctest::Program;
+using sctest::Hex, sctest::Node, sctest::Nodes;
+using Program = sctest::LanguageProgram;
 
 namespace {
 
