@@ -24,7 +24,8 @@ double measure(uint32_t count, Make make) {
 
 tk4_node* add(tk4_language& tk, uint32_t i) {
   auto reg = [&](uint32_t number) { return tk4_register(tk, tk4_reg(tk4_reg::Vector, number % 60)); };
-  return tk4_instruction(tk, "v_add_f32", {reg(i), tk4_new_node(tk, tk4::Negate, {reg(i + 1)}), reg(i + 2)}, {{"clamp"}});
+  return tk4_instruction(tk, "v_add_f32", {reg(i), tk4_new_node(tk, tk4::Negate, {reg(i + 1)}), reg(i + 2)},
+                         {{"clamp"}});
 }
 
 }  // namespace
@@ -43,7 +44,7 @@ int main() {
           tk4_new_node(tk, tk4::Assign, {i, tk4_int(tk, 0)}), tk4_new_node(tk, tk4::Less, {i, tk4_int(tk, count)}),
           tk4_new_node(tk, tk4::PreIncrement, {i}), add(tk, 0)}));
     });
-    printf("assembler language, %7u       %5.2f M instructions/s, by a loop %5.2f M/s\n", count, 1e3 * count / statements,
-           1e3 * count / loop);
+    printf("assembler language, %7u       %5.2f M instructions/s, by a loop %5.2f M/s\n", count,
+           1e3 * count / statements, 1e3 * count / loop);
   }
 }

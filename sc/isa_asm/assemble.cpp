@@ -37,7 +37,8 @@ void tk4_assembler::Run() {
   format_ = inst_.format;
   CheckCount();
   const int32_t number = inst_.Number(family_);
-  if (number < 0) tk4_error(tk_, "OPASIC", "Opcode '%s' is not valid for ASIC '%s'.", inst_.name, tk_.context.asic->name);
+  if (number < 0)
+    tk4_error(tk_, "OPASIC", "Opcode '%s' is not valid for ASIC '%s'.", inst_.name, tk_.context.asic->name);
 
   switch (inst_.format) {
     case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPC: case HwFormat::SOPP:
@@ -90,8 +91,8 @@ void tk4_assembler::CheckCount() {
     default: break;
   }
   if (operands_.count != results_ + sources_)
-    tk4_error(tk_, "OPPARM", "Incorrect number of operands for '%s':  expected %u (%u dst + %u src), got %u.", inst_.name,
-              results_ + sources_, results_, sources_, operands_.count);
+    tk4_error(tk_, "OPPARM", "Incorrect number of operands for '%s':  expected %u (%u dst + %u src), got %u.",
+              inst_.name, results_ + sources_, results_, sources_, operands_.count);
 }
 
 void tk4_assembler::Begin(HwFormat format) {
@@ -184,7 +185,8 @@ uint32_t tk4_assembler::Scale(const tk4_node& modifier) {
   const bool multiplies = Matches(modifier, "mul");
   const int32_t factor = Int(modifier, 1, multiplies ? 4 : 2);
   if (factor == 3)
-    tk4_error(tk_, "BADMOD", "Instruction '%s' modifier '%s' does not accept value %d.", inst_.name, modifier.text(), factor);
+    tk4_error(tk_, "BADMOD", "Instruction '%s' modifier '%s' does not accept value %d.", inst_.name, modifier.text(),
+              factor);
   return factor == 1 ? 0 : !multiplies ? 3 : factor / 2;
 }
 
@@ -254,7 +256,8 @@ void tk4_assembler::ScalarMemory() {
   }
 
   uint32_t next = 0;
-  if (const uint32_t data = std::max(inst_.result, inst_.sources[1])) Put(fld::SMEM_sdata, Scalar(next++, data, NoExecM0));
+  if (const uint32_t data = std::max(inst_.result, inst_.sources[1]))
+    Put(fld::SMEM_sdata, Scalar(next++, data, NoExecM0));
   if (!inst_.sources[0]) return;
   Put(fld::SMEM_sbase, Field(next++, HwFieldKind::pair, inst_.sources[0]));
   if (offset) {
@@ -263,8 +266,8 @@ void tk4_assembler::ScalarMemory() {
     const uint32_t reg = Scalar(next, 1);
     if (inst_.store && !newest && reg != kM0) Refuse("BADSPC", next, "must be M0.");
     Put(fld::SMEM_offset, reg);
-  } else if (family_ < 4 && (OperandAt(next)->Get(0).a > 255 || OperandAt(next)->Get(0).b)) {       // the oldest have room for little
-    Put(fld::SMEM_offset, AlwaysLiteral(next));
+  } else if (const tk4_item number = OperandAt(next)->Get(0); family_ < 4 && (number.a > 255 || number.b)) {
+    Put(fld::SMEM_offset, AlwaysLiteral(next));         // the oldest chips have little room
   } else {
     Put(fld::SMEM_imm, 1);
     Put(fld::SMEM_offset, Constant(next, kHwFields[fld::SMEM_offset].width[HwGeneration(family_)]));
@@ -569,7 +572,8 @@ void tk4_assembler::DataShare() {
   Begin(HwFormat::DS);
   ApplyAll({{"offset0", fld::DS_offset0, 0, 255}, {"offset1", fld::DS_offset1, 0, 255},
             {"offset", fld::DS_offset, 0, 65535}, {"gds", fld::DS_gds}}, "DS");
-  if (inst_.gdsOnly && !Get(fld::DS_gds)) tk4_error(tk_, "BADMOD", "Instruction '%s' must use modifier 'gds'.", inst_.name);
+  if (inst_.gdsOnly && !Get(fld::DS_gds))
+    tk4_error(tk_, "BADMOD", "Instruction '%s' must use modifier 'gds'.", inst_.name);
   InOrder();
 }
 
@@ -587,22 +591,24 @@ void tk4_assembler::Buffer() {
     if (!typed || strcmp(modifier.text(), "format")) RefuseModifier(modifier, typed ? "" : "MUBUF");
     const tk4_node* formats = modifier.Get(1).node;
     if (modifier.count != 2 || !formats || formats->kind != tk4::List)
-      tk4_error(tk_, "BADMOD", "Instruction '%s' format modifier requires an list for data/number formats.", inst_.name);
+      tk4_error(tk_, "BADMOD", "Instruction '%s' format modifier requires an list for data/number formats.",
+                inst_.name);
     for (uint32_t k = 0; k < formats->count; ++k) {
       const uint32_t which = formats->items()[k].a >> 16, format = formats->items()[k].a & 0xFFFF;
       if (which != 0 && which != 3)
         tk4_error(tk_, "BADMOD", "Intruction '%s' format argument unknown.", inst_.name);
       const fld::Field field = which ? fld::MTBUF_nfmt : fld::MTBUF_dfmt;
       if (!HwFits(family_, field, format))
-        tk4_error(tk_, "BADFMT", "Instruction '%s' %s format modifier may not be specified directly in the instruction.",
-                  inst_.name, which ? "number" : "data");
+        tk4_error(tk_, "BADFMT",
+                  "Instruction '%s' %s format modifier may not be specified directly in the instruction.", inst_.name,
+                  which ? "number" : "data");
       Put(field, format);
     }
   }
   const uint32_t offen = Get(FIELD(offen)), idxen = Get(FIELD(idxen)), addr64 = Get(FIELD(addr64));
   if (addr64 && (offen || idxen))
-    tk4_error(tk_, "NOADDR", "Instruction '%s' sets %saddr64, %sidxen, %soffen; this combination is illegal.", inst_.name,
-              addr64 ? "" : "no", idxen ? "" : "no", offen ? "" : "no");
+    tk4_error(tk_, "NOADDR", "Instruction '%s' sets %saddr64, %sidxen, %soffen; this combination is illegal.",
+              inst_.name, addr64 ? "" : "no", idxen ? "" : "no", offen ? "" : "no");
 
   const uint32_t data = std::max(inst_.result, inst_.sources[0]);
   uint32_t next = 0;

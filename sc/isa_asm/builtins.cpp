@@ -47,7 +47,8 @@ tk4_node* ModifyOperand(tk4_language& tk, Arguments arguments, uint32_t which) {
   const OperandModifier& modifier = kOperandModifiers[which];
   const tk4_node* value = arguments[0];
   const tk4_item item = value->Get(0);
-  if (which == 0 && value->kind == Integer) return tk4_int(tk, item.integer() < 0 ? int32_t(0 - item.a) : item.integer());
+  if (which == 0 && value->kind == Integer)
+    return tk4_int(tk, item.integer() < 0 ? int32_t(0 - item.a) : item.integer());
   if (which == 0 && value->kind == Float) return tk4_one(tk, Float, item.a & ~(1u << 31));
   if (value->kind != Register) tk4_error(tk, "BADTYP", "%s", modifier.error);
   return tk4_one(tk, Register, ((item.a & ~modifier.clear) | modifier.set) ^ modifier.flip);
@@ -66,7 +67,8 @@ tk4_node* WaitFor(tk4_language& tk, Arguments arguments, uint32_t field) {
   const char* name = field == fld::WAITS_vmcnt ? "vmcnt" : field == fld::WAITS_expcnt ? "expcnt" : "lgkmcnt";
   const uint32_t count = FirstOf(arguments[0]), low = WidthOf(tk, fld::Field(field));
   const uint32_t bits = low + (field == fld::WAITS_vmcnt ? WidthOf(tk, fld::WAITS_vmcnt_hi) : 0);
-  if (count >> bits) tk4_error(tk, "ERANGE", "%s() argument 0x%x is out of range (max 0x%x)", name, count, (1u << bits) - 1);
+  if (count >> bits)
+    tk4_error(tk, "ERANGE", "%s() argument 0x%x is out of range (max 0x%x)", name, count, (1u << bits) - 1);
   uint32_t word = 0;
   for (fld::Field other : {fld::WAITS_vmcnt, fld::WAITS_vmcnt_hi, fld::WAITS_expcnt, fld::WAITS_lgkmcnt})
     if (other != field && (field != fld::WAITS_vmcnt || other != fld::WAITS_vmcnt_hi)) word |= Put(tk, other, ~0u);
@@ -81,7 +83,8 @@ tk4_node* Pack(tk4_language& tk, Arguments arguments, const char* name, const fl
   for (uint32_t i = 0; i < 3 && arguments[i]; ++i) {
     const bool isSize = fields[i] == fld::HWREG_size;
     const uint32_t value = FirstOf(arguments[i]), field = value - isSize;
-    if (field >> WidthOf(tk, fields[i])) tk4_error(tk, "ERANGE", "%s() %s argument 0x%x is out of range", name, kPlaces[i], value);
+    if (field >> WidthOf(tk, fields[i]))
+      tk4_error(tk, "ERANGE", "%s() %s argument 0x%x is out of range", name, kPlaces[i], value);
     word = (word & ~Put(tk, fields[i], ~0u)) | Put(tk, fields[i], field);
   }
   return tk4_int(tk, word);
@@ -104,7 +107,8 @@ void SetConstants(tk4_language& tk, const tk4_node* places, const tk4_node* valu
     const tk4_reg place(places->items()[i].a);
     if (place.component() == tk4_reg::Nothing) continue;
     if (place.component() > 3) tk4_error(tk, "CONSTS", "only .xyzw components are allowed");
-    if (place.number() > 255) tk4_error(tk, "CONSTS", "constant index out of range (%u, accepted 0..255)", place.number());
+    if (place.number() > 255)
+      tk4_error(tk, "CONSTS", "constant index out of range (%u, accepted 0..255)", place.number());
     if (next == values->count) tk4_error(tk, "CONSTS", "not enough constant values supplied");
     store(4 * place.number() + place.component(), values->items()[next++].a);
   }
@@ -186,8 +190,8 @@ tk4_node* SetCount(tk4_language& tk, Arguments arguments, uint32_t which) {
   tk4_shader& shader = tk.context.shader;
   const uint32_t value = FirstOf(arguments[0]);
   if (shader.*count.given)
-    tk4_error(tk, "DUPCNT", "tried to set %s more than once, previous setting was %u, current setting is %u", count.name,
-              shader.*count.value, value);
+    tk4_error(tk, "DUPCNT", "tried to set %s more than once, previous setting was %u, current setting is %u",
+              count.name, shader.*count.value, value);
   shader.*count.value = value;
   shader.*count.given = true;
   return nullptr;

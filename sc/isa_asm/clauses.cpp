@@ -93,7 +93,8 @@ tk4_node* Finish(tk4_language& tk) {
   auto shader = std::make_unique<tk4_finished_shader>();
   shader->code.reserve(size);
   for (const tk4_clause& clause : code.clauses)
-    if (clause.type == tk4_code_clause) shader->code.insert(shader->code.end(), clause.words.begin(), clause.words.end());
+    if (clause.type == tk4_code_clause)
+      shader->code.insert(shader->code.end(), clause.words.begin(), clause.words.end());
   shader->asic = tk.context.asic;
   shader->checksum = Checksum(shader->code);
   shader->foldedChecksum = uint32_t(shader->checksum ^ shader->checksum >> 32);

@@ -1,4 +1,4 @@
-// What the toolkit reports: to the standard error stream, with a code, and with the place in the source if there is one.
+// What the toolkit reports: to the standard error stream, with a code, and with the place in the source if it has one.
 //
 //     *E,DIVZER (loop.tk4:12): integer division by zero
 #include <stdarg.h>

@@ -56,7 +56,8 @@ uint32_t tk4_assembler::Source(uint32_t i, uint32_t registers, uint32_t allowed)
   const char* constant = IsOfClass(i, tk4_reg::Named) ? HwName(family_, HwNameKind::Constant, code) : nullptr;
   if (!constant) return Scalar(i, registers, allowed);
   Named(i, value, registers);
-  if (code == kNeedsLiteral || (code == kLdsDirect && !(allowed & LdsDirect))) Refuse("BADSPC", i, "cannot be %s.", constant);
+  if (code == kNeedsLiteral || (code == kLdsDirect && !(allowed & LdsDirect)))
+    Refuse("BADSPC", i, "cannot be %s.", constant);
   TakeModifiers(i, word, allowed);
   return code;
 }

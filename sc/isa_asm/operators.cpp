@@ -369,7 +369,8 @@ tk4_node* tk4_apply(tk4_language& tk, const tk4_node* node, const tk4_roots& ope
     case MakeRegister: {
       b = tk4_promote(tk, Integer, b);
       tk4_node* result = tk4_array(tk, Register, b->count);
-      for (uint32_t i = 0; i < b->count; ++i) (*result)[i] = ((*b)[i].a & 0x3FF) | node->Get(0).a | tk4_reg::Whole << 10;
+      for (uint32_t i = 0; i < b->count; ++i)
+        (*result)[i] = ((*b)[i].a & 0x3FF) | node->Get(0).a | tk4_reg::Whole << 10;
       return result;
     }
     case Swizzle: return AssembleSwizzle(tk, operands);

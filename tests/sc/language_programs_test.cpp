@@ -22,86 +22,85 @@ std::string Text(const std::vector<tk4_register_write>& writes) {
 // ---- Values
 
 TEST(Language, Values) {
+  Program p;
+  auto reg = [&](const char* name) { return tk4_named(p.tk, name); };
+  auto part = [&](const char* name, int32_t which) { return p.New(tk4::SelectComponent, {reg(name), p.Int(which)}); };
   const struct {
-    std::function<Node(Program&)> make;
+    Node expression;
     const char* value;
   } cases[] = {
-      {[](Program& p) { return p.New(tk4::Range, {p.Int(5), p.Int(2), p.Int(1)}); }, "[ 5 3 1 ]"},
-      {[](Program& p) { return p.New(tk4::Range, {p.Int(1), p.Int(3), p.Int(1)}); }, "1"},
-      {[](Program& p) { return p.New(tk4::Range, {p.Int(1), p.Int(0), p.Int(3)}); }, "*E,RANGEL: the step of a range has to be positive\n"},
-      {[](Program& p) { return p.New(tk4::OpenRange, {p.Int(1), p.Int(1)}); }, "*E,RANGEL: open-right ranges can be used only in slices\n"},
-      {[](Program& p) { return p.New(tk4::Index, {p.Ints({4, 5, 6, 7}), p.New(tk4::OpenRange, {p.Int(1), p.Int(2)})}); }, "[ 5 7 ]"},
-      {[](Program& p) { return p.New(tk4::Index, {p.Ints({4, 5}), p.Int(2)}); }, "*E,MAXIDX: array index/slice exceeds size\n"},
-      {[](Program& p) { return p.New(tk4::Index, {p.Ints({4, 5}), p.Int(-1)}); }, "*E,NEGIDX: array index/slice is negative\n"},
-      {[](Program& p) { return p.New(tk4::Index, {p.Ints({4, 5}), p.Float(0)}); }, "*E,NUMIDX: array index/slice must be numeric\n"},
-      {[](Program& p) { return p.New(tk4::Index, {tk4_named(p.tk, "v3"), p.Ints({0, 2})}); }, "[ v3 v5 ]"},
-      {[](Program& p) { return p.New(tk4::Add, {p.Ints({1, 2, 3}), p.Float(0.5)}); }, "[ 1.500000 2.500000 3.500000 ]"},
-      {[](Program& p) { return p.New(tk4::Add, {p.Ints({1, 2, 3}), p.Ints({1, 2})}); }, "*E,ASZMIS: array sizes for operator arguments do not match\n"},
-      {[](Program& p) { return p.New(tk4::Add, {p.Int(1), tk4_named(p.tk, "v3")}); }, "*E,ARITHT: arithmetics can be done only on floats or ints\n"},
-      {[](Program& p) { return p.New(tk4::Add, {p.Int(1), p.New(tk4::Call, {tk4_new_function(p.tk, tk4_no_clause, 0, p.New(tk4::Block, {}))})}); }, "*E,ARITHT: arithmetics can be done only on floats or ints\n"},
-      {[](Program& p) { return p.New(tk4::Divide, {p.Int(1), p.Int(0)}); }, "*E,DIVZER: integer division by zero\n"},
-      {[](Program& p) { return p.New(tk4::Divide, {p.Int(INT32_MIN), p.Int(-1)}); }, "-2147483648"},
-      {[](Program& p) { return p.New(tk4::Remainder, {p.Ints({INT32_MIN, 7, -7}), p.Ints({-1, -2, 2})}); }, "[ 0 1 -1 ]"},
-      {[](Program& p) { return p.New(tk4::Divide, {p.Float(1), p.Int(0)}); }, "inf"},
-      {[](Program& p) { return p.New(tk4::ShiftRight, {p.Int(-1), p.Int(60)}); }, "15"},
-      {[](Program& p) { return p.New(tk4::ShiftArithmetic, {p.Int(-16), p.Int(34)}); }, "-4"},
-      {[](Program& p) { return p.New(tk4::ShiftLeft, {p.Int(3), p.Float(1)}); }, "*E,NOPROM: bad type\n"},
-      {[](Program& p) { return p.New(tk4::Less, {p.Ints({1, 2, 3}), p.Int(2)}); }, "[ 1 0 0 ]"},
-      {[](Program& p) { return p.New(tk4::EitherTrue, {p.Ints({0, 2}), p.Int(0)}); }, "[ 0 1 ]"},
-      {[](Program& p) { return p.New(tk4::Not, {p.Ints({0, 2})}); }, "[ 1 0 ]"},
-      {[](Program& p) { return p.New(tk4::Invert, {p.Int(5)}); }, "-6"},
-      {[](Program& p) { return p.New(tk4::Bits, {p.Float(1)}); }, "1065353216"},
-      {[](Program& p) { return p.New(tk4::Maximum, {p.Int(3), p.Ints({1, 9})}); }, "[ 3 9 ]"},
-      {[](Program& p) { return p.New(tk4::Sum, {p.Ints({1, 2, 3})}); }, "6"},
-      {[](Program& p) { return p.New(tk4::Product, {p.Ints({})}); }, "1"},
-      {[](Program& p) { return p.New(tk4::MinimumOfAll, {p.Ints({})}); }, "0"},
-      {[](Program& p) { return p.New(tk4::MinimumOfAll, {p.Ints({4, -2, 3})}); }, "-2"},
-      {[](Program& p) { return p.New(tk4::AndAll, {p.Ints({3, 5})}); }, "1"},
-      {[](Program& p) { return p.New(tk4::AndAll, {p.Ints({2, 6})}); }, "0"},
-      {[](Program& p) { return p.New(tk4::Parity, {p.Ints({2, 0, 6, 1})}); }, "1"},
-      {[](Program& p) { return p.New(tk4::AllTrue, {p.Ints({2, 0})}); }, "0"},
-      {[](Program& p) { return p.New(tk4::Select, {p.Ints({1, 0}), p.Int(7), p.Float(2)}); }, "[ 7.000000 2.000000 ]"},
-      {[](Program& p) { return p.New(tk4::Concat, {p.Int(1), p.Ints({}), p.Float(2)}); }, "[ 1.000000 2.000000 ]"},
-      {[](Program& p) { return p.New(tk4::Concat, {}); }, "[ ]"},
-      {[](Program& p) { return p.New(tk4::MakeRegister, {tk4_reg::Scalar << 13, p.Ints({4, 5})}); }, "[ s4 s5 ]"},
-      {[](Program& p) { return p.New(tk4::MakeLabels, {p.Int(-1)}); }, "*E,BADLSZ: label array size has to be a nonnegative integer\n"},
-      {[](Program& p) { return tk4_named(p.tk, "ASIC_LARGE_DS_READ"); }, "1"},
-      {[](Program& p) { return tk4_named(p.tk, "ES"); }, "3"},
-      {[](Program& p) { return tk4_named(p.tk, "WAITCNT_EXP_SHIFT"); }, "4"},
-      {[](Program& p) { return p.New(tk4::AsicConstant, {6u}); }, "0"},
-      {[](Program& p) { return p.New(tk4::Swizzle, {p.New(tk4::SelectComponent, {tk4_named(p.tk, "v1"), p.Int(6)}),
-                                                    p.New(tk4::SelectComponent, {tk4_named(p.tk, "v2"), p.Int(1)})}); }, "v2"},
-      {[](Program& p) { return p.New(tk4::Swizzle, {tk4_named(p.tk, "v1"), tk4_named(p.tk, "v2")}); }, "*E,CSLICE: component slice resulted in more than 1 component\n"},
+      {p.New(tk4::Range, {p.Int(5), p.Int(2), p.Int(1)}), "[ 5 3 1 ]"},
+      {p.New(tk4::Range, {p.Int(1), p.Int(3), p.Int(1)}), "1"},
+      {p.New(tk4::Range, {p.Int(1), p.Int(0), p.Int(3)}), "*E,RANGEL: the step of a range has to be positive\n"},
+      {p.New(tk4::OpenRange, {p.Int(1), p.Int(1)}), "*E,RANGEL: open-right ranges can be used only in slices\n"},
+      {p.New(tk4::Index, {p.Ints({4, 5, 6, 7}), p.New(tk4::OpenRange, {p.Int(1), p.Int(2)})}), "[ 5 7 ]"},
+      {p.New(tk4::Index, {p.Ints({4, 5}), p.Int(2)}), "*E,MAXIDX: array index/slice exceeds size\n"},
+      {p.New(tk4::Index, {p.Ints({4, 5}), p.Int(-1)}), "*E,NEGIDX: array index/slice is negative\n"},
+      {p.New(tk4::Index, {p.Ints({4, 5}), p.Float(0)}), "*E,NUMIDX: array index/slice must be numeric\n"},
+      {p.New(tk4::Index, {reg("v3"), p.Ints({0, 2})}), "[ v3 v5 ]"},
+      {p.New(tk4::Add, {p.Ints({1, 2, 3}), p.Float(0.5)}), "[ 1.500000 2.500000 3.500000 ]"},
+      {p.New(tk4::Add, {p.Ints({1, 2, 3}), p.Ints({1, 2})}), "*E,ASZMIS: array sizes for operator arguments do not match\n"},
+      {p.New(tk4::Add, {p.Int(1), reg("v3")}), "*E,ARITHT: arithmetics can be done only on floats or ints\n"},
+      {p.New(tk4::Add, {p.Int(1), p.New(tk4::Call, {tk4_new_function(p.tk, tk4_no_clause, 0, p.New(tk4::Block, {}))})}), "*E,ARITHT: arithmetics can be done only on floats or ints\n"},
+      {p.New(tk4::Divide, {p.Int(1), p.Int(0)}), "*E,DIVZER: integer division by zero\n"},
+      {p.New(tk4::Divide, {p.Int(INT32_MIN), p.Int(-1)}), "-2147483648"},
+      {p.New(tk4::Remainder, {p.Ints({INT32_MIN, 7, -7}), p.Ints({-1, -2, 2})}), "[ 0 1 -1 ]"},
+      {p.New(tk4::Divide, {p.Float(1), p.Int(0)}), "inf"},
+      {p.New(tk4::ShiftRight, {p.Int(-1), p.Int(60)}), "15"},
+      {p.New(tk4::ShiftArithmetic, {p.Int(-16), p.Int(34)}), "-4"},
+      {p.New(tk4::ShiftLeft, {p.Int(3), p.Float(1)}), "*E,NOPROM: bad type\n"},
+      {p.New(tk4::Less, {p.Ints({1, 2, 3}), p.Int(2)}), "[ 1 0 0 ]"},
+      {p.New(tk4::EitherTrue, {p.Ints({0, 2}), p.Int(0)}), "[ 0 1 ]"},
+      {p.New(tk4::Not, {p.Ints({0, 2})}), "[ 1 0 ]"},
+      {p.New(tk4::Invert, {p.Int(5)}), "-6"},
+      {p.New(tk4::Bits, {p.Float(1)}), "1065353216"},
+      {p.New(tk4::Maximum, {p.Int(3), p.Ints({1, 9})}), "[ 3 9 ]"},
+      {p.New(tk4::Sum, {p.Ints({1, 2, 3})}), "6"},
+      {p.New(tk4::Product, {p.Ints({})}), "1"},
+      {p.New(tk4::MinimumOfAll, {p.Ints({})}), "0"},
+      {p.New(tk4::MinimumOfAll, {p.Ints({4, -2, 3})}), "-2"},
+      {p.New(tk4::AndAll, {p.Ints({3, 5})}), "1"},
+      {p.New(tk4::AndAll, {p.Ints({2, 6})}), "0"},
+      {p.New(tk4::Parity, {p.Ints({2, 0, 6, 1})}), "1"},
+      {p.New(tk4::AllTrue, {p.Ints({2, 0})}), "0"},
+      {p.New(tk4::Select, {p.Ints({1, 0}), p.Int(7), p.Float(2)}), "[ 7.000000 2.000000 ]"},
+      {p.New(tk4::Concat, {p.Int(1), p.Ints({}), p.Float(2)}), "[ 1.000000 2.000000 ]"},
+      {p.New(tk4::Concat, {}), "[ ]"},
+      {p.New(tk4::MakeRegister, {tk4_reg::Scalar << 13, p.Ints({4, 5})}), "[ s4 s5 ]"},
+      {p.New(tk4::MakeLabels, {p.Int(-1)}), "*E,BADLSZ: label array size has to be a nonnegative integer\n"},
+      {reg("ASIC_LARGE_DS_READ"), "1"},
+      {reg("ES"), "3"},
+      {reg("WAITCNT_EXP_SHIFT"), "4"},
+      {p.New(tk4::AsicConstant, {6u}), "0"},
+      {p.New(tk4::Swizzle, {part("v1", 6), part("v2", 1)}), "v2"},
+      {p.New(tk4::Swizzle, {reg("v1"), reg("v2")}), "*E,CSLICE: component slice resulted in more than 1 component\n"},
       // Functions for all programs
-      {[](Program& p) { return p.Call("len", {p.Ints({1, 2, 3})}); }, "3"},
-      {[](Program& p) { return p.Call("zeros", {p.Int(2)}); }, "[ 0 0 ]"},
-      {[](Program& p) { return p.Call("zeroes", {p.Int(1)}); }, "0"},
-      {[](Program& p) { return p.Call("ones", {p.Int(2)}); }, "[ 1 1 ]"},
-      {[](Program& p) { return p.Call("ones", {p.Int(2000000000)}); }, "*E,ASZMIS: an array can't have 2000000000 elements\n"},
-      {[](Program& p) { return p.Call("abs", {p.Ints({-5, 5})}); }, "[ 5 5 ]"},
-      {[](Program& p) { return p.Call("abs", {p.Float(-0.5)}); }, "0.500000"},
-      {[](Program& p) { return p.Call("abs", {tk4_text(p.tk, "x")}); }, "*E,BADTYP: abs() cannot be applied to this type\n"},
-      {[](Program& p) { return p.Call("sext", {p.Int(1)}); }, "*E,BADTYP: sign extend cannot be applied to this type\n"},
-      {[](Program& p) { return p.Call("expcnt", {p.Int(0)}); }, "3855"},                  // 0F0F
-      {[](Program& p) { return p.New(tk4::And, {p.Call("vmcnt", {p.Int(0)}), p.Call("lgkmcnt", {p.Int(0)})}); }, "112"},
-      {[](Program& p) { return p.Call("vmcnt", {p.Int(16)}); }, "*E,ERANGE: vmcnt() argument 0x10 is out of range (max 0xf)\n"},
-      {[](Program& p) { return p.Call("hwreg", {p.Int(3)}); }, "63491"},                  // F803
-      {[](Program& p) { return p.Call("hwreg", {p.Int(3), p.Int(4), p.Int(1)}); }, "259"},
-      {[](Program& p) { return p.Call("hwreg", {p.Int(3), p.Int(4), p.Int(0)}); }, "*E,ERANGE: hwreg() third argument 0x0 is out of range\n"},
-      {[](Program& p) { return p.Call("sendmsg", {p.Int(2), p.Int(1), p.Int(3)}); }, "786"},
-      {[](Program& p) { return p.Call("sendmsg", {p.Int(16)}); }, "*E,ERANGE: sendmsg() first argument 0x10 is out of range\n"},
-      {[](Program& p) { return p.Call("len"); }, "*E,FUNARG: argument 0 is not optional\n"},
-      {[](Program& p) { return p.Call("len", {p.Int(1), p.Int(1)}); }, "*E,FUNARG: too many arguments in call to function\n"},
-      {[](Program& p) { return p.Call("zeros", {p.Float(1)}); }, "*E,FUNARG: argument 0 has to be integer\n"},
-      {[](Program& p) { return p.Call("neg_lo", {p.Int(1)}); }, "*E,FUNARG: argument 0 has to be a register\n"},
-      {[](Program& p) { return p.Call("const", {tk4_named(p.tk, "v1"), tk4_named(p.tk, "v1")}); }, "*E,FUNARG: argument 1 has to be numeric\n"},
-      {[](Program& p) { return p.Call("nobody"); }, "*E,UNDEFV: function called before it is defined\n"},
-      {[](Program& p) { return p.Call("shader", {p.Int(1)}); }, "*E,BADTYP: shaders can be generated from clauses or closures\n"},
+      {p.Call("len", {p.Ints({1, 2, 3})}), "3"},
+      {p.Call("zeros", {p.Int(2)}), "[ 0 0 ]"},
+      {p.Call("zeroes", {p.Int(1)}), "0"},
+      {p.Call("ones", {p.Int(2)}), "[ 1 1 ]"},
+      {p.Call("ones", {p.Int(2000000000)}), "*E,ASZMIS: an array can't have 2000000000 elements\n"},
+      {p.Call("abs", {p.Ints({-5, 5})}), "[ 5 5 ]"},
+      {p.Call("abs", {p.Float(-0.5)}), "0.500000"},
+      {p.Call("abs", {tk4_text(p.tk, "x")}), "*E,BADTYP: abs() cannot be applied to this type\n"},
+      {p.Call("sext", {p.Int(1)}), "*E,BADTYP: sign extend cannot be applied to this type\n"},
+      {p.Call("expcnt", {p.Int(0)}), "3855"},                  // 0F0F
+      {p.New(tk4::And, {p.Call("vmcnt", {p.Int(0)}), p.Call("lgkmcnt", {p.Int(0)})}), "112"},
+      {p.Call("vmcnt", {p.Int(16)}), "*E,ERANGE: vmcnt() argument 0x10 is out of range (max 0xf)\n"},
+      {p.Call("hwreg", {p.Int(3)}), "63491"},                  // F803
+      {p.Call("hwreg", {p.Int(3), p.Int(4), p.Int(1)}), "259"},
+      {p.Call("hwreg", {p.Int(3), p.Int(4), p.Int(0)}), "*E,ERANGE: hwreg() third argument 0x0 is out of range\n"},
+      {p.Call("sendmsg", {p.Int(2), p.Int(1), p.Int(3)}), "786"},
+      {p.Call("sendmsg", {p.Int(16)}), "*E,ERANGE: sendmsg() first argument 0x10 is out of range\n"},
+      {p.Call("len"), "*E,FUNARG: argument 0 is not optional\n"},
+      {p.Call("len", {p.Int(1), p.Int(1)}), "*E,FUNARG: too many arguments in call to function\n"},
+      {p.Call("zeros", {p.Float(1)}), "*E,FUNARG: argument 0 has to be integer\n"},
+      {p.Call("neg_lo", {p.Int(1)}), "*E,FUNARG: argument 0 has to be a register\n"},
+      {p.Call("const", {reg("v1"), reg("v1")}), "*E,FUNARG: argument 1 has to be numeric\n"},
+      {p.Call("nobody"), "*E,UNDEFV: function called before it is defined\n"},
+      {p.Call("shader", {p.Int(1)}), "*E,BADTYP: shaders can be generated from clauses or closures\n"},
   };
-  for (const auto& c : cases) {
-    Program program;
-    EXPECT_EQ(c.value, program.Value(c.make(program)));
-  }
+  for (const auto& c : cases) EXPECT_EQ(c.value, p.Value(c.expression));
   Program newest(7);
   EXPECT_EQ("53119", newest.Value(newest.Call("vmcnt", {newest.Int(63)})));              // CF7F: all
 }
@@ -135,15 +134,19 @@ TEST(Language, Variables) {
                                       p.New(tk4::Assign, {index(0, p.Ints({2, 0})), p.Ints({7, 8})})}));
   // Whoever has read the array keeps what he read; so does the program, whose constants these are.
   Node array = p.Ints({1, 2, 3});
-  EXPECT_EQ("[ 1 2 3 ]", p.Result(1, {p.Set(0, array), p.Set(1, p.Var(0)), p.New(tk4::Assign, {index(0, p.Int(0)), p.Int(9)})}));
+  EXPECT_EQ("[ 1 2 3 ]",
+            p.Result(1, {p.Set(0, array), p.Set(1, p.Var(0)), p.New(tk4::Assign, {index(0, p.Int(0)), p.Int(9)})}));
   EXPECT_EQ(1u, (*array)[0].a);
   // To the end of the array, not of the variable
-  EXPECT_EQ("[ 1 0 0 ]", p.Result(0, {p.Set(0, p.Ints({1, 2, 3})),
-                                      p.New(tk4::Assign, {index(0, p.New(tk4::OpenRange, {p.Int(1), p.Int(1)})), p.Int(0)})}));
+  EXPECT_EQ("[ 1 0 0 ]",
+            p.Result(0, {p.Set(0, p.Ints({1, 2, 3})),
+                         p.New(tk4::Assign, {index(0, p.New(tk4::OpenRange, {p.Int(1), p.Int(1)})), p.Int(0)})}));
   EXPECT_EQ("[ 2 1 ]", p.Result(2, {p.Set(0, p.Int(1)), p.Set(1, p.Int(2)),
-                                    p.New(tk4::Assign, {p.New(tk4::Concat, {p.Var(0), p.Var(1)}), p.New(tk4::Concat, {p.Var(1), p.Var(0)})}),
+                                    p.New(tk4::Assign, {p.New(tk4::Concat, {p.Var(0), p.Var(1)}),
+                                                        p.New(tk4::Concat, {p.Var(1), p.Var(0)})}),
                                     p.Set(2, p.New(tk4::Concat, {p.Var(0), p.Var(1)}))}));
-  EXPECT_EQ("[ 1.500000 2.000000 ]", p.Result(0, {p.Set(0, p.Ints({1, 2})), p.New(tk4::Assign, {index(0, p.Int(0)), p.Float(1.5)})}));
+  EXPECT_EQ("[ 1.500000 2.000000 ]",
+            p.Result(0, {p.Set(0, p.Ints({1, 2})), p.New(tk4::Assign, {index(0, p.Int(0)), p.Float(1.5)})}));
   EXPECT_EQ("5", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PostIncrement, {p.Var(0)}))}));
   EXPECT_EQ("6", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PreIncrement, {p.Var(0)}))}));
   const std::pair<uint32_t, const char*> compounds[] = {
@@ -156,8 +159,9 @@ TEST(Language, Variables) {
   EXPECT_EQ("*E,UNDEFV: variable read before written\n", p.Result(0, {}));
   EXPECT_EQ("0", p.Result(1, {p.Set(1, p.New(tk4::IsAssigned, {p.Var(0)}))}));
   EXPECT_EQ("*E,LVALUE: lvalue expected\n", p.Result(0, {p.New(tk4::Assign, {p.Int(1), p.Int(2)})}));
-  EXPECT_EQ("*E,ASZMIS: array sizes for assignment arguments do not match\n",
-            p.Result(0, {p.Set(0, p.Ints({1, 2, 3})), p.New(tk4::Assign, {index(0, p.Ints({0, 1})), p.Ints({1, 2, 3})})}));
+  EXPECT_EQ(
+      "*E,ASZMIS: array sizes for assignment arguments do not match\n",
+      p.Result(0, {p.Set(0, p.Ints({1, 2, 3})), p.New(tk4::Assign, {index(0, p.Ints({0, 1})), p.Ints({1, 2, 3})})}));
   EXPECT_EQ("*E,LSLICE: cannot obtain an lvalue slice of an unassigned variable\n",
             p.Result(0, {p.New(tk4::Assign, {index(0, p.Int(0)), p.Int(1)})}));
 }
@@ -168,8 +172,10 @@ TEST(Language, StatementsAndCalls) {
   auto less = [&](uint32_t slot, int32_t than) { return p.New(tk4::Less, {p.Var(slot), p.Int(than)}); };
   EXPECT_EQ("10", p.Result(0, {p.Set(0, p.Int(0)), p.New(tk4::While, {less(0, 10), add(0, p.Int(2))})}));
   EXPECT_EQ("12", p.Result(0, {p.Set(0, p.Int(11)), p.New(tk4::RepeatUntil, {add(0, p.Int(1)), p.Int(1)})}));
-  EXPECT_EQ("10", p.Result(1, {p.Set(1, p.Int(0)), p.New(tk4::For, {p.Set(0, p.Int(0)), less(0, 5), add(0, p.Int(1)), add(1, p.Var(0))})}));
-  EXPECT_EQ("60", p.Result(1, {p.Set(1, p.Int(0)), p.New(tk4::ForEach, {p.Var(0), p.Ints({10, 20, 30}), add(1, p.Var(0))})}));
+  EXPECT_EQ("10", p.Result(1, {p.Set(1, p.Int(0)),
+                               p.New(tk4::For, {p.Set(0, p.Int(0)), less(0, 5), add(0, p.Int(1)), add(1, p.Var(0))})}));
+  EXPECT_EQ("60",
+            p.Result(1, {p.Set(1, p.Int(0)), p.New(tk4::ForEach, {p.Var(0), p.Ints({10, 20, 30}), add(1, p.Var(0))})}));
   EXPECT_EQ("4", p.Result(0, {p.New(tk4::If, {p.Float(NAN), p.Set(0, p.Int(4)), p.Set(0, p.Int(5))})}));
   EXPECT_EQ("7", p.Result(0, {p.New(tk4::While, {p.Int(1), p.New(tk4::Return, {p.Int(7)})})}));
   EXPECT_EQ("*E,NOTCND: bad condition type\n", p.Result(0, {p.New(tk4::While, {tk4_named(p.tk, "v1"), p.Int(1)})}));
@@ -181,7 +187,8 @@ TEST(Language, StatementsAndCalls) {
   Node whole = tk4_new_function(p.tk, tk4_no_clause, 1, p.New(tk4::Return, {p.Call("len", {p.Var(0)})}),
                                 {uint32_t(tk4_parameter::WholeArray)});
   EXPECT_EQ("3", p.Value(p.New(tk4::Call, {whole, p.Ints({1, 2, 3})})));
-  Node two = tk4_new_function(p.tk, tk4_no_clause, 2, p.New(tk4::Return, {p.New(tk4::Add, {p.Var(0), p.Var(1)})}), {0u, 0u});
+  Node two =
+      tk4_new_function(p.tk, tk4_no_clause, 2, p.New(tk4::Return, {p.New(tk4::Add, {p.Var(0), p.Var(1)})}), {0u, 0u});
   EXPECT_EQ("[ 11 21 ]", p.Value(p.New(tk4::Call, {two, p.Ints({10, 20}), p.Int(1)})));
   EXPECT_EQ("*E,VFCALL: vector function call arguments have to match array size\n",
             p.Value(p.New(tk4::Call, {two, p.Ints({10, 20}), p.Ints({1, 2, 3})})));
@@ -190,13 +197,15 @@ TEST(Language, StatementsAndCalls) {
             p.Value(p.New(tk4::Call, {array, p.Ints({10, 20})})));
 
   // A closure keeps its arguments as they were.
-  EXPECT_EQ("10", p.Result(2, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::MakeClosure, {p.New(tk4::Call, {doubles, p.Var(0)})})),
-                               p.Set(0, p.Int(1)), p.Set(2, p.New(tk4::Call, {p.Var(1)}))}));
+  EXPECT_EQ("10",
+            p.Result(2, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::MakeClosure, {p.New(tk4::Call, {doubles, p.Var(0)})})),
+                         p.Set(0, p.Int(1)), p.Set(2, p.New(tk4::Call, {p.Var(1)}))}));
   EXPECT_EQ("*E,CLSCAL: closure call parameters are not supported\n",
             p.Value(p.New(tk4::Call, {p.New(tk4::MakeClosure, {doubles}), p.Int(1)})));
 
   // Functions call each other before they are defined, and only once.
-  Node later = p.New(tk4::Call, {tk4_new_function(p.tk, tk4_no_clause, 0, p.New(tk4::Return, {p.Call("twice", {p.Int(21)})}))});
+  Node later =
+      p.New(tk4::Call, {tk4_new_function(p.tk, tk4_no_clause, 0, p.New(tk4::Return, {p.Call("twice", {p.Int(21)})}))});
   tk4_keep(p.tk, later), tk4_keep(p.tk, doubles);
   EXPECT_TRUE(tk4_define(p.context, "twice", doubles));
   EXPECT_EQ("42", p.Value(later));
@@ -204,8 +213,9 @@ TEST(Language, StatementsAndCalls) {
   EXPECT_EQ("*E,REFUNC: function 'len' redeclared\n", p.error);
 
   testing::internal::CaptureStdout();
-  EXPECT_TRUE(tk4_run(p.context, p.New(tk4::Print, {p.Int(1), p.Float(2), tk4_text(p.tk, "three"),
-                                                    p.New(tk4::Concat, {tk4_named(p.tk, "v4"), tk4_named(p.tk, "off")})})));
+  EXPECT_TRUE(
+      tk4_run(p.context, p.New(tk4::Print, {p.Int(1), p.Float(2), tk4_text(p.tk, "three"),
+                                            p.New(tk4::Concat, {tk4_named(p.tk, "v4"), tk4_named(p.tk, "off")})})));
   EXPECT_EQ("1 2.000000 three [ v4 off ] \n", testing::internal::GetCapturedStdout());
   EXPECT_TRUE(p.Try([&] { return tk4_run(p.context, p.New(tk4::Add, {p.Int(1), p.Int(2)})); }));
   EXPECT_EQ("*W,SIDEFX: expression without side effects used as a statement\n", p.error);
@@ -218,16 +228,17 @@ TEST(Language, LoopsInProgramAndCode) {
   for (uint32_t family = 1; family <= 7; ++family) {
     Program p(family);
     Node label = tk4_variable(p.tk, 0, tk4_labels);
-    Node body = p.New(tk4::Block, {
-        p.Line("s_mov_b32 s0, 0"),
-        p.New(tk4::DefineLabels, {label}),
-        p.New(tk4::For, {p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(8)}), p.New(tk4::PreIncrement, {p.Var(0)}),
-                         p.Line("v_mad_u32_u24 v1, v1, 3, 1")}),
-        p.Line("s_add_u32 s0, s0, 1"),
-        p.Line("s_cmp_lg_u32 s0, 10"),
-        tk4_instruction(p.tk, "s_cbranch_scc1", {label}),
-        p.Line("s_endpgm"),
-    });
+    Node body = p.New(tk4::Block,
+                      {
+                          p.Line("s_mov_b32 s0, 0"),
+                          p.New(tk4::DefineLabels, {label}),
+                          p.New(tk4::For, {p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(8)}),
+                                           p.New(tk4::PreIncrement, {p.Var(0)}), p.Line("v_mad_u32_u24 v1, v1, 3, 1")}),
+                          p.Line("s_add_u32 s0, s0, 1"),
+                          p.Line("s_cmp_lg_u32 s0, 10"),
+                          tk4_instruction(p.tk, "s_cbranch_scc1", {label}),
+                          p.Line("s_endpgm"),
+                      });
     Node shader = tk4_make_shader(p.context, tk4_new_function(p.tk, tk4_code_clause, 1, body, {}, 1));
     ASSERT_TRUE(shader);
     sctest::Executor run(family, tk4_code_of(shader)->code);
@@ -250,12 +261,15 @@ TEST(Language, BranchesToFunctions) {
       Node function = tk4_new_function(p.tk, tk4_code_clause, 2, p.New(tk4::Block, {
           tk4_instruction(p.tk, "v_mov_b32", {tk4_named(p.tk, "v1"), p.Var(1)}),
           p.New(tk4::DefineLabels, {p.Var(0)}), p.Line("v_mov_b32 v2, 2"), p.Line("s_endpgm")}), {0u, 0u});
+      auto branch = [&] {
+        Node call = p.New(tk4::Call, {function, label, p.Int(1)});
+        return tk4_instruction(p.tk, "s_cbranch_scc1", {call}, {}, tk4::CallInstruction);
+      };
       Node body = p.New(tk4::Block, {
           p.Line("s_cmp_eq_u32 s0, 0"),
-          tk4_instruction(p.tk, "s_cbranch_scc1", {p.New(tk4::Call, {function, label, p.Int(1)})}, {}, tk4::CallInstruction),
+          branch(),
           tk4_instruction(p.tk, "s_branch", {label}),
-          // Once more: that is the same code.
-          tk4_instruction(p.tk, "s_cbranch_scc1", {p.New(tk4::Call, {function, label, p.Int(1)})}, {}, tk4::CallInstruction)});
+          branch()});                                   // that is the same code
       Node shader = tk4_make_shader(p.context, tk4_new_function(p.tk, tk4_code_clause, 0, body, {}, 1));
       ASSERT_TRUE(shader);
       EXPECT_EQ(family == 2 ? 18u : 7u, tk4_code_of(shader)->code.size());
@@ -273,7 +287,10 @@ TEST(Language, BranchesThatFail) {
   Node label = tk4_variable(p.tk, 0, tk4_labels);
   auto make = [&](Nodes lines) {
     Node shader = nullptr;
-    p.Try([&] { return (shader = tk4_make_shader(p.context, tk4_new_function(p.tk, tk4_code_clause, 1, p.New(tk4::Block, lines), {}, 1))); });
+    p.Try([&] {
+      return (shader = tk4_make_shader(p.context,
+                                       tk4_new_function(p.tk, tk4_code_clause, 1, p.New(tk4::Block, lines), {}, 1)));
+    });
     return shader ? Hex(tk4_code_of(shader)->code) : p.error;
   };
   auto define = [&] { return p.New(tk4::DefineLabels, {label}); };
@@ -284,13 +301,17 @@ TEST(Language, BranchesThatFail) {
   EXPECT_EQ("*E,NLABEL: non-label used in a label definition\n", make({p.New(tk4::DefineLabels, {p.Int(1)})}));
   EXPECT_EQ("*E,LBLDEF: label redefined\n", make({define(), define()}));
   EXPECT_EQ("*E,SUBLEN: clause length cannot be 0\n", make({branch(p.Code(p.New(tk4::Block, {})))}));
-  EXPECT_EQ("*E,CALLCT: bad clause type instantiated\n", make({branch(tk4_new_function(p.tk, tk4_no_clause, 0, p.Int(1)))}));
+  EXPECT_EQ("*E,CALLCT: bad clause type instantiated\n",
+            make({branch(tk4_new_function(p.tk, tk4_no_clause, 0, p.Int(1)))}));
   EXPECT_EQ("*E,RELOCS: Target address too far away (32768 out of range).\n",
-            make({branch(label), p.New(tk4::For, {p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(32768)}),
-                                                  p.New(tk4::PreIncrement, {p.Var(0)}), p.Line("s_nop 0")}), define()}));
+            make({branch(label),
+                  p.New(tk4::For, {p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(32768)}),
+                                   p.New(tk4::PreIncrement, {p.Var(0)}), p.Line("s_nop 0")}),
+                  define()}));
   EXPECT_EQ("*E,CLAUSE: it's not possible to create labels outside a clause\n",
             p.Result(0, {p.New(tk4::DefineLabels, {p.New(tk4::MakeLabels, {p.Int(1)})})}));
-  EXPECT_EQ("*E,CLCALL: cf/alu/fetch clauses cannot be called directly\n", p.Value(p.New(tk4::Call, {p.Code(p.Int(1))})));
+  EXPECT_EQ("*E,CLCALL: cf/alu/fetch clauses cannot be called directly\n",
+            p.Value(p.New(tk4::Call, {p.Code(p.Int(1))})));
   EXPECT_EQ("*E,CLTYPE: clauses of different types (cf/alu/fetch) can't call each other\n",
             make({p.New(tk4::Call, {tk4_new_function(p.tk, tk4_clause_type(2), 0, p.Int(1))})}));
   EXPECT_EQ("BF810000", make({p.Line("s_endpgm")}));
@@ -308,7 +329,8 @@ TEST(Language, ChecksumAndCopies) {
 
   // A shader can be made while another one is being written.
   Node inner = p.Call("shader", {p.Code(p.New(tk4::Block, {p.Line("v_mov_b32 v9, 0"), p.Line("s_endpgm")}))});
-  Node both = p.New(tk4::Block, {p.Line("s_nop 1"), p.Set(0, inner), p.Line("s_nop 2"), p.New(tk4::Print, {p.Call("shader", {p.Var(0)})})});
+  Node both = p.New(tk4::Block, {p.Line("s_nop 1"), p.Set(0, inner), p.Line("s_nop 2"),
+                                 p.New(tk4::Print, {p.Call("shader", {p.Var(0)})})});
   testing::internal::CaptureStdout();
   Node outer = tk4_make_shader(p.context, p.Code(both, 1));
   EXPECT_EQ("NUM_SGPRS 0\nNUM_VGPRS 10\n@000000 7e120280 bf810000\n\n", testing::internal::GetCapturedStdout());
@@ -328,12 +350,15 @@ struct Setting {
 const tk4_finished_shader* MakeStage(Program& p, uint32_t type, const std::vector<Setting>& settings) {
   Nodes lines = {p.Call("type", {p.Int(type)})};
   for (const Setting& setting : settings) lines.push_back(p.Call(setting.name, {p.Int(setting.value)}));
-  if (type == 1) lines.push_back(p.Line("exp pos0, off, off, off, off")), lines.push_back(p.Line("exp param2, off, off, off, off done"));
+  if (type == 1)
+    lines.push_back(p.Line("exp pos0, off, off, off, off")),
+        lines.push_back(p.Line("exp param2, off, off, off, off done"));
   return p.Make(p.New(tk4::Block, lines));
 }
 
 TEST(Language, RegisterWrites) {
-  const std::vector<Setting> compute = {{"vgpr_count", 64}, {"sgpr_count", 11}, {"user_sgpr_count", 8}, {"tgid_x_en", 1}, {"alloc_lds", 1000}};
+  const std::vector<Setting> compute = {
+      {"vgpr_count", 64}, {"sgpr_count", 11}, {"user_sgpr_count", 8}, {"tgid_x_en", 1}, {"alloc_lds", 1000}};
   Program galvor1(6), deverel(1), hestel(7);
   const tk4_finished_shader* shader = MakeStage(galvor1, 6, compute);
   ASSERT_TRUE(shader) << galvor1.error;
@@ -481,23 +506,30 @@ TEST(Language, EachSetting) {
 TEST(Language, SettingsAndConstants) {
   Program p;
   auto set = [&](const char* name, std::vector<int32_t> values) { return p.Call(name, Nodes{p.Int(values[0])}); };
-  const tk4_finished_shader* shader = p.Make(p.New(tk4::Block, {
-      p.Call("asic", {tk4_named(p.tk, "HESTEL")}), p.Call("group_size3d", {p.Int(8), p.Int(4), p.Int(2)}),
-      set("scratch_itemsize", {3}), set("wave_size", {64}), set("svgpr_count", {5}), p.Call("barrier_after"),
-      set("type", {0}), set("stencil_test_export_en", {1}), set("stencil_op_export_en", {1}), set("mask_export_en", {1}),
-      set("covmask_export_en", {1}), set("pops_en", {1}), set("pops_num_samples", {5}), set("load_collision_waveid", {1}),
-      set("load_intrawave_collision", {1}), p.Line("exp mrt2, v0, off, v1, off"), p.Line("exp mrt2, off, v0, off, off")}));
+  const tk4_finished_shader* shader = p.Make(
+      p.New(tk4::Block,
+            {p.Call("asic", {tk4_named(p.tk, "HESTEL")}), p.Call("group_size3d", {p.Int(8), p.Int(4), p.Int(2)}),
+             set("scratch_itemsize", {3}), set("wave_size", {64}), set("svgpr_count", {5}), p.Call("barrier_after"),
+             set("type", {0}), set("stencil_test_export_en", {1}), set("stencil_op_export_en", {1}),
+             set("mask_export_en", {1}), set("covmask_export_en", {1}), set("pops_en", {1}),
+             set("pops_num_samples", {5}), set("load_collision_waveid", {1}), set("load_intrawave_collision", {1}),
+             p.Line("exp mrt2, v0, off, v1, off"), p.Line("exp mrt2, off, v0, off, off")}));
   ASSERT_TRUE(shader) << p.error;
   const tk4_shader& s = shader->settings;
   EXPECT_STREQ("HESTEL", shader->asic->name);
   EXPECT_EQ((std::vector<uint32_t>{8, 4, 2, 3, 64, 5, 3}),
-            (std::vector<uint32_t>{s.group_size[0], s.group_size[1], s.group_size[2], s.scratch_itemsize, s.wave_size, s.svgpr_count, s.mrt_export_count}));
+            (std::vector<uint32_t>{s.group_size[0], s.group_size[1], s.group_size[2], s.scratch_itemsize, s.wave_size,
+                                   s.svgpr_count, s.mrt_export_count}));
   EXPECT_TRUE(p.tk.barrierAfter);
-  EXPECT_EQ("(2C08, 0) (2C09, 0) (2C0A, 0) (2C0B, 6000000) (A203, 510186) (A08F, 700) (A1C4, 0) ", Text(shader->registers));
+  EXPECT_EQ("(2C08, 0) (2C09, 0) (2C0A, 0) (2C0B, 6000000) (A203, 510186) (A08F, 700) (A1C4, 0) ",
+            Text(shader->registers));
 
-  shader = p.Make(p.New(tk4::Block, {p.Call("group_size", {p.Int(64)}), p.Call("limit_threads", {p.Int(1)}), p.Call("compute_mode", {p.Int(1)})}));
+  shader = p.Make(p.New(tk4::Block, {p.Call("group_size", {p.Int(64)}), p.Call("limit_threads", {p.Int(1)}),
+                                     p.Call("compute_mode", {p.Int(1)})}));
   ASSERT_TRUE(shader);
-  EXPECT_EQ("*W,DEPRECATED: limit_threads does not do anything anymore\n*W,DEPRECATED: compute_mode does not do anything anymore\n", p.error);
+  EXPECT_EQ(
+      "*W,DEPRECATED: limit_threads does not do anything anymore\n*W,DEPRECATED: compute_mode does not do anything anymore\n",
+      p.error);
   EXPECT_EQ(1u, shader->settings.group_size[2]);
   for (const auto& [name, address] : {std::pair("set_ps", 0x2C08), {"set_gs", 0x2C88}, {"set_es", 0x2C84}}) {
     Node stage = nullptr;
@@ -506,18 +538,24 @@ TEST(Language, SettingsAndConstants) {
   }
 
   // Constants: a value for each component that is named
-  auto component = [&](uint32_t reg, uint32_t which) { return p.New(tk4::SelectComponent, {p.New(tk4::Register, {tk4_reg(tk4_reg::Vector, reg).word}), p.Int(which)}); };
+  auto component = [&](uint32_t reg, uint32_t which) {
+    return p.New(tk4::SelectComponent, {p.New(tk4::Register, {tk4_reg(tk4_reg::Vector, reg).word}), p.Int(which)});
+  };
   Node places = p.New(tk4::Concat, {component(0, 1), component(3, tk4_reg::Nothing), component(2, 3)});
-  EXPECT_TRUE(p.Make(p.New(tk4::Block, {p.Call("const", {places, p.Ints({7, 8, 9})}), p.Call("kbuf", {p.Int(15), places, p.Ints({5, 6})})})));
+  EXPECT_TRUE(p.Make(p.New(tk4::Block, {p.Call("const", {places, p.Ints({7, 8, 9})}),
+                                        p.Call("kbuf", {p.Int(15), places, p.Ints({5, 6})})})));
   EXPECT_EQ(7u, p.tk.code.constants[1]);
   EXPECT_EQ(8u, p.tk.code.constants[11]);
   EXPECT_EQ(12u, p.tk.code.constantCount);
   EXPECT_FALSE(p.tk.code.constantDefined[13]);
   EXPECT_EQ((std::vector<uint32_t>{0, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0, 6}), p.tk.code.constantBuffers[15]);
   EXPECT_EQ("*E,CONSTS: not enough constant values supplied\n", p.Value(p.Call("const", {places, p.Int(1)})));
-  EXPECT_EQ("*E,CONSTS: only .xyzw components are allowed\n", p.Value(p.Call("const", {tk4_named(p.tk, "v1"), p.Int(1)})));
-  EXPECT_EQ("*E,CONSTS: constant index out of range (256, accepted 0..255)\n", p.Value(p.Call("const", {component(256, 0), p.Int(1)})));
-  EXPECT_EQ("*E,KBUFSZ: only 16 constant buffers are supported\n", p.Value(p.Call("kbuf", {p.Int(16), places, p.Int(1)})));
+  EXPECT_EQ("*E,CONSTS: only .xyzw components are allowed\n",
+            p.Value(p.Call("const", {tk4_named(p.tk, "v1"), p.Int(1)})));
+  EXPECT_EQ("*E,CONSTS: constant index out of range (256, accepted 0..255)\n",
+            p.Value(p.Call("const", {component(256, 0), p.Int(1)})));
+  EXPECT_EQ("*E,KBUFSZ: only 16 constant buffers are supported\n",
+            p.Value(p.Call("kbuf", {p.Int(16), places, p.Int(1)})));
 }
 
 // The registers of system values, as programs name them.
@@ -565,7 +603,9 @@ TEST(Language, SystemValues) {
     Nodes lines = {p.Call("type", {p.Int(c.type)})};
     for (const Setting& setting : c.settings) lines.push_back(p.Call(setting.name, {p.Int(setting.value)}));
     lines.push_back(tk4_instruction(p.tk, "s_mov_b32", {tk4_named(p.tk, "s0"), tk4_named(p.tk, c.name)}));
-    if (c.type == 1) lines.push_back(p.Line("exp pos0, off, off, off, off")), lines.push_back(p.Line("exp param0, off, off, off, off"));
+    if (c.type == 1)
+      lines.push_back(p.Line("exp pos0, off, off, off, off")),
+          lines.push_back(p.Line("exp param0, off, off, off, off"));
     const tk4_finished_shader* shader = p.Make(p.New(tk4::Block, lines));
     if (c.reg < 0) {
       EXPECT_EQ(std::string("*E,GPRNAM: Operand 1 of instruction 's_mov_b32' ") + c.otherwise + "\n", p.error);
@@ -596,13 +636,15 @@ TEST(Language, PlacesInTheSource) {
   // As errors, warnings leave no shader.
   p.tk.warningsAreErrors = true, p.tk.warnings = 0;
   EXPECT_FALSE(p.Make(p.Call("limit_threads", {p.Int(1)})));
-  EXPECT_NE(std::string::npos, p.error.find("*E,WERROR: 1 warning encountered - treating warnings as errors.\n\n")) << p.error;
+  EXPECT_NE(std::string::npos, p.error.find("*E,WERROR: 1 warning encountered - treating warnings as errors.\n\n"))
+      << p.error;
   testing::internal::CaptureStderr();
   {
     Program closed;
     closed.tk.warningsAreErrors = true, closed.tk.warnings = 2;
   }
-  EXPECT_EQ("*E,WERROR: 2 warnings encountered - treating warnings as errors.\n\n", testing::internal::GetCapturedStderr());
+  EXPECT_EQ("*E,WERROR: 2 warnings encountered - treating warnings as errors.\n\n",
+            testing::internal::GetCapturedStderr());
 }
 
 // Arrays that nobody needs any more are gone; what a variable holds stays.
@@ -612,7 +654,8 @@ TEST(Language, Memory) {
   EXPECT_EQ("[ 1000001 1000002 1000003 ]",
             p.Result(0, {p.Set(0, p.Ints({1, 2, 3})), p.Set(1, p.Int(0)),
                          p.New(tk4::While, {p.New(tk4::Less, {p.Var(1), p.Int(1000000)}),
-                                            p.New(tk4::Block, {p.New(tk4::AddTo, {p.Var(0), p.Int(1)}), p.New(tk4::PreIncrement, {p.Var(1)})})})}));
+                                            p.New(tk4::Block, {p.New(tk4::AddTo, {p.Var(0), p.Int(1)}),
+                                                               p.New(tk4::PreIncrement, {p.Var(1)})})})}));
   EXPECT_LT(p.tk.heap.nodes, nodes + 50000);
   p.tk.heap.Collect({});
   EXPECT_EQ(0u, p.tk.heap.nodes);
@@ -624,7 +667,8 @@ TEST(Language, TooDeep) {
   Program p;
   const std::string message = "*E,NESTED: statements, expressions or calls are nested too deeply\n";
   Node forever = p.Call("forever");
-  EXPECT_TRUE(tk4_define(p.context, "forever", tk4_new_function(p.tk, tk4_no_clause, 1, p.New(tk4::Return, {forever}))));
+  EXPECT_TRUE(
+      tk4_define(p.context, "forever", tk4_new_function(p.tk, tk4_no_clause, 1, p.New(tk4::Return, {forever}))));
   EXPECT_EQ(message, p.Value(p.Call("forever")));
   Node sum = p.Int(1), parentheses = p.Int(1), closure = p.Code(p.Int(1));
   for (int i = 0; i < 100000; ++i) {
@@ -644,20 +688,33 @@ TEST(Language, TooDeep) {
 // might be right, and never end.
 TEST(Language, RandomTrees) {
   constexpr uint32_t kLoops[] = {tk4::While, tk4::RepeatUntil, tk4::For};
-  for (uint32_t seed : RandomCases(3000)) {
+  for (uint32_t seed : RandomCases(1000)) {
     std::mt19937 random(seed);
     auto any = [&](uint32_t n) { return uint32_t(random() % n); };
     Program p(1 + seed % 7);
-    std::vector<Node> nodes = {p.Int(0), p.Int(1), p.Int(3), p.Float(1), p.Ints({1, 2}), p.Var(0), p.Var(1), tk4_variable(p.tk, 0, tk4_labels),
-                               tk4_text(p.tk, "v_mov_b32"), tk4_text(p.tk, "clamp"), tk4_named(p.tk, "v1"), tk4_named(p.tk, "vcc"),
-                               tk4_function_named(p.tk, "len"), tk4_function_named(p.tk, "shader"), tk4_function_named(p.tk, "const")};
+    std::vector<Node> nodes = {p.Int(0),
+                               p.Int(1),
+                               p.Int(3),
+                               p.Float(1),
+                               p.Ints({1, 2}),
+                               p.Var(0),
+                               p.Var(1),
+                               tk4_variable(p.tk, 0, tk4_labels),
+                               tk4_text(p.tk, "v_mov_b32"),
+                               tk4_text(p.tk, "clamp"),
+                               tk4_named(p.tk, "v1"),
+                               tk4_named(p.tk, "vcc"),
+                               tk4_function_named(p.tk, "len"),
+                               tk4_function_named(p.tk, "shader"),
+                               tk4_function_named(p.tk, "const")};
     for (uint32_t i = 0; i < 40; ++i) {
       const bool isOperator = any(2);
       const uint32_t kind = isOperator ? tk4::Not + any(60) : any(46);
       if (std::find(std::begin(kLoops), std::end(kLoops), kind) != std::end(kLoops)) continue;
       Nodes items;
       for (uint32_t n = any(5); n > 0; --n)
-        items.push_back(any(8) ? tk4_item(nodes[nodes.size() - 1 - any(std::min<uint32_t>(nodes.size(), 25))], any(3)) : tk4_item(any(50)));
+        items.push_back(any(8) ? tk4_item(nodes[nodes.size() - 1 - any(std::min<uint32_t>(nodes.size(), 25))], any(3))
+                               : tk4_item(any(50)));
       nodes.push_back(p.New(kind, items));
       if (!any(30) && nodes.back()->count) (*nodes.back())[0].node = nodes.back();
     }

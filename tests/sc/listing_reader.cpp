@@ -38,7 +38,8 @@ bool HasTwoForms(uint32_t family, const HwDecoded& inst) {
 // channels, and the opposite of a constant, which may look like another one.
 void LeaveOut(uint32_t family, const HwDecoded& inst, uint32_t* words) {
   const uint32_t channels = HwGet(family, fld::EXP_en, words[0]);
-  if (inst.format == HwFormat::EXP && (channels ^ channels >> 1) & 5) words[0] &= ~uint32_t(HwPut(family, fld::EXP_compr, 1));
+  if (inst.format == HwFormat::EXP && (channels ^ channels >> 1) & 5)
+    words[0] &= ~uint32_t(HwPut(family, fld::EXP_compr, 1));
   auto isConstant = [](uint32_t source) { return source >= 128 && source < 256; };
   constexpr fld::Field kSources[] = {fld::VOP3_src0, fld::VOP3_src1, fld::VOP3_src2};
   for (uint32_t i = 0; i < 3 && inst.format == HwFormat::VOP3; ++i)
@@ -54,7 +55,8 @@ void LeaveOut(uint32_t family, const HwDecoded& inst, uint32_t* words) {
 std::string Hex(const std::vector<uint32_t>& code, uint32_t at, uint32_t words) {
   std::string text;
   char word[12];
-  for (uint32_t i = at; i < at + words && i < code.size(); ++i) snprintf(word, sizeof word, " %08X", code[i]), text += word;
+  for (uint32_t i = at; i < at + words && i < code.size(); ++i)
+    snprintf(word, sizeof word, " %08X", code[i]), text += word;
   return text;
 }
 

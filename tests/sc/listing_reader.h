@@ -139,7 +139,8 @@ class ListingReader {
     } kNamed[] = {{"BYTE_0", 0}, {"BYTE_1", 1}, {"BYTE_2", 2}, {"BYTE_3", 3}, {"WORD_0", 4}, {"WORD_1", 5},
                   {"UNUSED_SEXT", 1}, {"UNUSED_PRESERVE", 2}};
     for (const auto& named : kNamed)
-      if (!strncmp(at_, named.name, strlen(named.name))) return Word(), sc::tk4_mod{name, sc::tk4_int(tk_, named.value)};
+      if (!strncmp(at_, named.name, strlen(named.name)))
+        return Word(), sc::tk4_mod{name, sc::tk4_int(tk_, named.value)};
     sc::tk4_node* value = Number();
     while (*at_ == ' ') ++at_;
     return {name, value};
