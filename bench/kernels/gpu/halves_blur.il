@@ -12,8 +12,10 @@ iadd r0.x___, r0.x, cb1[0].x
 iadd r0.__z_, r0.y, l0.x
 iadd r0.___w, r0.y, l0.w
 uav_raw_load_id(0) r1.x___, r0.y
-uav_raw_load_id(0) r1._y__, r0.z
-uav_raw_load_id(0) r1.__z_, r0.w
+uav_raw_load_id(0) r7.x___, r0.z
+uav_raw_load_id(0) r8.x___, r0.w
+mov r1._y__, r7.x
+mov r1.__z_, r8.x
 ushr r2, r1.xyzz, l0.y
 mov r3.x___, r2.x
 mov r3._y__, r1.y
