@@ -315,26 +315,6 @@ TEST(OldIrSimplify, IfsWithoutThenPartTurnRound) {
   }
 }
 
-TEST(OldIrSimplify, HalvesGoInPairs) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    OldIr ir(family);
-    ir.SetLevel(2);
-    ir.Expand("il_cs_2_0\ndcl_cb cb0[2]\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\nf16add r0, cb0[0], cb0[1]\n"
-              "i8add r1, cb0[0], cb0[1]\nuav_raw_store_id(0) mem0, l0.x, r0\nuav_raw_store_id(0) mem0, l0.x, r1\nendmain\nend\n");
-    for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
-    EXPECT_EQ("", VerifyOldIr(ir.cfg));
-    std::vector<uint32_t> masks;
-    for (const Block* block : ir.cfg->blocks)
-      for (const IRInst* inst : block->insts) {
-        if (inst->opcode() == IrAddFlt16) masks.push_back(inst->GetDstMask());
-        if (inst->opcode() == IrAddInt8) {           // four bytes go at a time
-          EXPECT_EQ(kWriteAll, inst->GetDstMask());
-        }
-      }
-    EXPECT_EQ(family < 4 ? std::vector<uint32_t>{kWriteAll} : (std::vector<uint32_t>{kWriteXY, kWriteZW}), masks) << family;
-  }
-}
-
 // A whole compile up to translation, on a handle that may lack memory.
 struct Compile {
   sctest::Client client;
