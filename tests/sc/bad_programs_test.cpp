@@ -80,7 +80,7 @@ TEST(BadPrograms, MemoryRunsOut) {
   const struct {
     uint32_t level, registers;
     bool keepsCalls;
-  } cases[] = {{0, 256, false}, {2, 8, false}, {2, 8, true}};
+  } cases[] = {{0, 256, false}, {2, 256, false}, {2, 8, false}, {2, 8, true}};
   for (const auto& c : cases) {
     auto run = [&](int failAt, IlCompile&& compile) {
       compile.client.failAt = failAt;
@@ -98,7 +98,7 @@ TEST(BadPrograms, MemoryRunsOut) {
 
 TEST(BadPrograms, DamagedWords) {
   std::vector<std::vector<uint32_t>> programs = {Words()};
-  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
+  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20, false, true, seed % 2).Text(true)).words);
   const RandomCases cases(3000);
   uint32_t compiled = 0;
   for (uint32_t i : cases) {
@@ -176,7 +176,7 @@ void ChangeOldIr(sc::Compiler* compiler) {
 
 TEST(BadPrograms, ChangedOldIr) {
   std::vector<std::vector<uint32_t>> programs = {Words()};
-  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
+  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20, false, true, seed % 2).Text(true)).words);
   const RandomCases cases(500);
   uint32_t compiled = 0;
   for (const char* place : {"drop what nobody reads", "translate"}) {
@@ -204,7 +204,7 @@ TEST(BadPrograms, ChangedOldIr) {
 TEST(BadPrograms, OddClients) {
   std::vector<std::vector<uint32_t>> programs;
   for (uint32_t seed = 1; seed < 8; ++seed)
-    programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
+    programs.push_back(IlTranslation(random_il::Program(seed, 20, false, true, seed % 2).Text(true)).words);
   const RandomCases cases(300);
   uint32_t compiled = 0;
   for (uint32_t i : cases) {

@@ -7,28 +7,35 @@
 namespace {
 
 constexpr const char* kOnlyElements[] = {"keep private memory in registers"};
+constexpr const char* kNone[] = {"refine private memory", "reuse what private memory holds",
+                                 "keep private memory in registers"};
 constexpr const char* kOnlyArrays[] = {"refine private memory", "reuse what private memory holds"};
 
 struct Result {
   std::vector<uint32_t> words;            // one a lane
   uint64_t accesses;                      // to private memory, of a wave
+  uint64_t alone;                         // cycles
   uint32_t dwords, wavesAtOnce;
 };
 
 // Runs 64 lanes. r0.x is the lane's number, r1.x the argument, and r9.x in the end the result.
-Result Compute(uint32_t family, const std::string& body, uint32_t argument, const sctest::StepNames& without = {}) {
+Result Compute(uint32_t family, const std::string& body, uint32_t argument, const sctest::StepNames& without = {},
+               bool selects = false) {
   const std::string il = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[2]\n"
                          "dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)\n"
                          "dcl_literal l0, 0, 1, 2, 4\ndcl_literal l1, 3, 5, 7, 0xFFFFFFFF\n"
                          "mov r0.x, vAbsTidFlat.x\nmov r1.x, cb1[1].x\nmov r9.x, l0.x\n" + body +
                          "imad r10.x, r0.x, l0.w, cb1[0].x\nuav_raw_store_id(11) mem0.x, r10.x, r9.x\nendmain\nend\n";
   std::vector<Argument> arguments = {Argument("u32[64]:0"), Argument("u32:" + std::to_string(argument))};
-  const sctest::Steps steps = sctest::StepsWithout(without);
+  sctest::Steps steps = sctest::StepsWithout(without);
+  // Clients may ask that indexes are compared with those of all elements.
+  const auto select = [](sc::Compiler* c) { const_cast<SCShaderDescription*>(c->description())->scratchSelectLimit = 16; };
+  if (selects) steps.insert(steps.begin(), {"select elements", [](sc::Compiler*) { return true; }, false, select});
   GpuKernel kernel(family, il, "-O2", {}, steps.data());
   kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
   const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
   EXPECT_EQ(kernel.output().ScratchSize != 0, kernel.output().COMPUTE_PGM_RSRC2 & 1);
-  return {{words, words + 64}, kernel.counts.privateMemory, kernel.output().ScratchSize, kernel.wavesAtOnce()};
+  return {{words, words + 64}, kernel.counts.privateMemory, kernel.counts.alone, kernel.output().ScratchSize, kernel.wavesAtOnce()};
 }
 
 template <size_t n>
@@ -61,5 +68,77 @@ TEST(PrivateMemory, LoopsKeepUpTo99ElementsInRegisters) {
     EXPECT_EQ(count * (count - 1) / 2 * 11 - 1, result.words[1]);
     if (count == 99) EXPECT_LE(result.accesses, 3 * 99u + 1);
     else EXPECT_GT(result.accesses, 2 * 10 * 100u);
+  }
+}
+
+namespace {
+
+// Fills rows of four words, all by constant indexes, and reads one word at `index`.
+std::string Table(const std::string& name, uint32_t rows) {
+  std::string text = "dcl_indexed_temp_array " + name + "[" + N(rows) + "]\n";
+  for (uint32_t i = 0; i < rows; ++i) text += Literal(200 + i, 10 * i) + "mov " + name + "[" + N(i) + "], l" + N(200 + i) + ".x\n";
+  return text;
+}
+
+}  // namespace
+
+// Each case leaves its result in r9.x. r2.x is a place of the lane's own, r3.x one that all lanes share.
+TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
+  const std::string fetches = [] {        // every fifth instruction loads from other memory
+    std::string text = "mov r6.x, l0.x\n";
+    for (uint32_t i = 0; i < 40; ++i)
+      text += "ishl r5.x, r3.x, l0.z\niadd r5.x, r5.x, r6.x\niand r5.x, r5.x, l0.w\niadd r5.x, r5.x, cb1[0].x\n"
+              "uav_raw_load_id(11) r6.x, r5.x\n";
+    return text + "iadd r9.x, r9.x, r6.x\n";
+  }();
+  std::string words = "dcl_typeless_uav_id(8)_stride(4)_length(256)_access(private)\n";
+  for (uint32_t i = 0; i < 64; i += 4) words += Literal(100 + i, 4 * i) + "uav_raw_store_id(8) mem0, l" + N(100 + i) + ".x, l1\n";
+  const struct {
+    const char* name;
+    std::string body;
+    uint32_t dwords;                      // that stay in memory
+  } cases[] = {
+      {"8 words", Table("x0", 2) + "iand r2.x, r0.x, l0.y\nmov r9.x, x0[r2.x].y\n", 0},
+      {"8 words beside 300", Table("x0", 2) + Table("x1", 75) + "iand r2.x, r0.x, l0.y\nmov r2.x, x0[r2.x].y\n"
+                             "mov r9.x, x1[r2.x].x\n", 308},
+      {"64 words, each read by a lane", words + "ishl r2.x, r0.x, l0.z\nuav_raw_load_id(8) r9.x, r2.x\n", 64},
+      {"a shared place", Table("x0", 16) + "mov r9.x, x0[r3.x].x\n", 0},
+      {"a shared place, and other memory", Table("x0", 16) + fetches + "mov r8.x, x0[r3.x].x\niadd r9.x, r9.x, r8.x\n", 64},
+  };
+  for (const auto& c : cases) {
+    const std::string body = "mov r3.x, r1.x\n" + c.body;
+    for (uint32_t family = 1; family <= 7; ++family) {
+      const Result result = Compute(family, body, 1, Names(kOnlyArrays));
+      EXPECT_EQ(c.dwords, result.dwords) << c.name << " on family " << family << ", waves " << result.wavesAtOnce;
+      const Result without = Compute(family, body, 1, Names(kNone));
+      EXPECT_EQ(without.words, result.words) << c.name << " on family " << family;
+      EXPECT_LE(result.alone, without.alone) << c.name << " on family " << family;
+      EXPECT_EQ(without.words, Compute(family, body, 1, Names(kOnlyArrays), true).words) << c.name << " on family " << family;
+    }
+  }
+}
+
+// Both want M0 on older chips.
+TEST(PrivateMemory, SharedIndexesStandBetweenAccessesToLocalMemory) {
+  const std::string body = "dcl_lds_id(1) 256\n" + Table("x0", 4) +
+                           "ishl r4.x, r0.x, l0.z\nlds_store_id(1) r4.x, r0.x\nmov r5.x, x0[r1.x].x\n"
+                           "lds_load_id(1) r6.x, r4.x\niadd r5.x, r5.x, r6.x\nmov x0[r1.x].y, r5.x\n"
+                           "lds_store_id(1) r4.x, r5.x\nlds_load_id(1) r7.x, r4.x\nmov r8.x, x0[r1.x].y\n"
+                           "iadd r9.x, r7.x, r8.x\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result result = Compute(family, body, 3);
+    EXPECT_EQ(0u, result.dwords);
+    for (uint32_t lane = 0; lane < 64; ++lane) EXPECT_EQ(2 * (30 + lane), result.words[lane]) << "family " << family;
+  }
+}
+
+TEST(PrivateMemory, ClientsMayWantSelects) {
+  const std::string body = Table("x0", 4) + "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
+                           "iand r2.x, r2.x, l1.x\nmov r9.x, x0[r2.x].x\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result loop = Compute(family, body, 0, Names(kOnlyArrays)), select = Compute(family, body, 0, Names(kOnlyArrays), true);
+    EXPECT_EQ(loop.words, select.words);
+    EXPECT_EQ(0u, select.dwords);
+    EXPECT_LT(select.alone, loop.alone);
   }
 }

@@ -80,7 +80,9 @@ class SCTransformScratch {
     return element.dwords <= limit ? Form::Select : Form::Lanes;
   }
 
-  int32_t CyclesOf(Form form, uint32_t candidates) const {
+  int32_t CyclesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
+    const Form form = FormOf(access, element);
+    const uint32_t candidates = form == Form::Constant ? 1 : CandidatesOf(access, element);
     switch (form) {
       case Form::Constant: return 4;
       case Form::Uniform: return 20;
@@ -100,45 +102,82 @@ class SCTransformScratch {
     for (SCBlock* block : cfg_->blocks) AnalyzeBlock(block);
   }
 
-  // Follows the time that passes, and what it is spent waiting for.
-  void AnalyzeBlock(const SCBlock* block) {
-    uint32_t weight = 1;
-    for (uint32_t depth = block->GetLoopValue(); depth && weight < kMostWeight; --depth) weight *= 10;
-    constexpr uint32_t kVectors = 256;
+  // The time that passes in a block, and what it is spent waiting for.
+  struct Clock {
+    static constexpr uint32_t kVectors = 256;
     struct Pending {
       int64_t ready;
       TransformScratchElement* from;      // null: from other memory
     } pending[kVectors] = {};
     int64_t now = 0;
-    for (const SCInst* inst : block->insts) {
-      if (inst->IsPhi() || inst->EmitsNoCode()) continue;
-      readsM0_ |= ReadsM0(inst);
-      auto wait = [&](const SCOperand* operand, uint32_t subloc, uint32_t size) {
-        if (!operand || operand->kind != kind::Vgpr) return;
-        for (uint32_t r = operand->reg + subloc / 4, end = r + (size + 3) / 4; r < end && r < kVectors; ++r) {
-          Pending& load = pending[r];
-          if (load.ready > now) {
-            if (load.from) load.from->saved += double(load.ready - now) * weight;
-            now = load.ready;
-          }
-          load = {};
-        }
-      };
-      for (const SCSource& source : inst->srcs()) wait(source.opnd, source.subloc, source.size);
+    uint32_t weight;                      // of the block
+
+    explicit Clock(uint32_t w) : weight(w) {}
+
+    void WaitFor(Pending& load) {
+      if (load.ready > now) {
+        if (load.from) load.from->saved += double(load.ready - now) * weight;
+        now = load.ready;
+      }
+      load = {};
+    }
+    void WaitFor(const SCOperand* operand, uint32_t subloc, uint32_t size) {
+      if (!operand || operand->kind != kind::Vgpr) return;
+      for (uint32_t r = operand->reg + subloc / 4, end = r + (size + 3) / 4; r < end && r < kVectors; ++r) WaitFor(pending[r]);
+    }
+    void Run(const SCInst* inst, TransformScratchElement* element) {
+      for (const SCSource& source : inst->srcs()) WaitFor(source.opnd, source.subloc, source.size);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (inst->GetDst(i)) wait(inst->GetDst(i), 0, inst->GetDst(i)->size);
-      const int32_t cycles = SCTargetInfo::GetOpcodeLatency(inst->opcode);
-      now += cycles;
-      totalCycles_ += double(cycles) * weight;
-      TransformScratchElement* element = AnalyzeAccess(inst, weight);
-      if (inst->IsVectorMemory() && !element) vmemCycles_ += double(cycles) * weight;
-      if (inst->IsScalar() && inst->IsMemory()) smemCycles_ += double(cycles) * weight;
-      if (!inst->IsVectorMemory() || !inst->IsLoad() || !inst->GetDst() || inst->GetDst()->kind != kind::Vgpr) continue;
+        if (inst->GetDst(i)) WaitFor(inst->GetDst(i), 0, inst->GetDst(i)->size);
+      now += SCTargetInfo::GetOpcodeLatency(inst->opcode);
+      if (!inst->IsVectorMemory() || !inst->IsLoad() || !inst->GetDst() || inst->GetDst()->kind != kind::Vgpr) return;
       for (uint32_t r = inst->GetDst()->reg, end = r + (inst->GetDst()->size + 3) / 4; r < end && r < kVectors; ++r)
         pending[r] = {now + kLoadCycles, element};
     }
-    for (const Pending& load : pending)   // somebody behind the block will wait
-      if (load.from && load.ready > now) load.from->saved += double(load.ready - now) * weight, now = load.ready;
+    void End() {                          // somebody behind the block will wait
+      for (Pending& load : pending) WaitFor(load);
+    }
+  };
+
+  static uint32_t WeightOf(const SCBlock* block) {
+    uint32_t weight = 1;
+    for (uint32_t depth = block->GetLoopValue(); depth && weight < kMostWeight; --depth) weight *= 10;
+    return weight;
+  }
+
+  void AnalyzeBlock(const SCBlock* block) {
+    Clock clock(WeightOf(block));
+    for (const SCInst* inst : block->insts) {
+      if (inst->IsPhi() || inst->EmitsNoCode()) continue;
+      readsM0_ |= ReadsM0(inst);
+      TransformScratchElement* element = AnalyzeAccess(inst, clock.weight);
+      clock.Run(inst, element);
+      const double cycles = double(SCTargetInfo::GetOpcodeLatency(inst->opcode)) * clock.weight;
+      totalCycles_ += cycles;
+      if (inst->IsVectorMemory() && !element) vmemCycles_ += cycles;
+      if (inst->IsScalar() && inst->IsMemory()) smemCycles_ += cycles;
+    }
+    clock.End();
+  }
+
+  // What one array saves, another one's loads may cost again, when they were on their way at the same time.
+  bool SaveTimeTogether() {
+    double saved = 0;
+    for (const SCBlock* block : cfg_->blocks) {
+      Clock before(WeightOf(block)), now(before.weight);
+      for (SCInst* inst : block->insts) {
+        if (inst->IsPhi() || inst->EmitsNoCode()) continue;
+        before.Run(inst, nullptr);
+        const TransformScratchElement* element = inst->IsMemory() ? PromotedBy(inst) : nullptr;
+        SCRefineMemoryAccess access;
+        if (element && access.Read(inst)) now.now += CyclesOf(access, *element);
+        else now.Run(inst, nullptr);
+      }
+      before.End();
+      now.End();
+      saved += double(before.now - now.now) * before.weight;
+    }
+    return saved > 0;
   }
 
   // The array of a load or store that could become one of registers; null for other instructions.
@@ -161,8 +200,7 @@ class SCTransformScratch {
       element->hasIndex = true;
       element->hasLanes |= form != Form::Uniform;
     }
-    const int32_t candidates = form == Form::Constant ? 1 : CandidatesOf(access, *element);
-    element->saved += double(SCTargetInfo::GetOpcodeLatency(inst->opcode) - CyclesOf(form, candidates)) * weight;
+    element->saved += double(int32_t(SCTargetInfo::GetOpcodeLatency(inst->opcode)) - CyclesOf(access, *element)) * weight;
     return element;
   }
 
@@ -183,7 +221,7 @@ class SCTransformScratch {
     for (const TransformScratchElement* element : order_)
       if (uint64_t(vgprs) + element->dwords + 2 <= budget) {
         vgprs += element->dwords;
-        sgprs = info->numSgprs + (element->hasLanes ? kLaneSgprs : element->hasIndex ? kUniformSgprs : 0);
+        sgprs = std::max(sgprs, info->numSgprs + SgprsFor(*element));
       }
     const uint32_t waves = WavesFor(sgprs, vgprs + 2);
     const uint32_t vgprLimit = target_->VgprBudgetForWaves(waves), sgprLimit = target_->SgprBudgetForWaves(waves);
@@ -193,14 +231,18 @@ class SCTransformScratch {
     lastVgpr_ = indexVgpr_ + 2;
     firstSgpr_ = (info->numSgprs + 1) & ~1u;
     for (TransformScratchElement* element : order_) {
-      const uint32_t scalars = element->hasLanes ? kLaneSgprs : element->hasIndex ? kUniformSgprs : 0;
+      const uint32_t scalars = SgprsFor(*element);
       if (uint64_t(lastVgpr_) + element->dwords > vgprLimit || (scalars && firstSgpr_ + scalars > sgprLimit)) continue;
       element->firstVgpr = lastVgpr_;
       lastVgpr_ += element->dwords;
       usedSgprs_ = std::max(usedSgprs_, scalars);
       any = true;
     }
-    return any;
+    return any && SaveTimeTogether();
+  }
+
+  static uint32_t SgprsFor(const TransformScratchElement& element) {
+    return element.hasLanes ? kLaneSgprs : element.hasIndex ? kUniformSgprs : 0;
   }
 
   // How many waves must be able to run at once: as many as now, when others hide the time of accesses to other memory.
