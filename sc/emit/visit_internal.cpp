@@ -34,7 +34,7 @@ void SCAssembler::EncodeIndexed(const SCInst* inst, bool write) {
   if (keepsM0) emitter_->EncodeSOP1(hw::s_mov_b32, EncodeScalarDst(inst, 1), m0);
   uint32_t index = EncodeScalarSrc(inst, 0);
   if (kHwInsts[hw::s_set_gpr_idx_on].Number(compiler->family) < 0) emitter_->EncodeSOP1(hw::s_mov_b32, m0, index);
-  EncodeIndexedMoves(inst, write, index, 1);
+  EncodeIndexedMoves(inst, write, index, ((write ? inst->src(1).size : inst->GetDst()->size) + 3) / 4);
   if (!keepsM0) return;
   emitter_->EncodeSOP1(hw::s_mov_b32, m0, EncodeScalarDst(inst, 1));
   hazards_.WriteM0();

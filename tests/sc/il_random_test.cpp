@@ -109,7 +109,7 @@ TEST(IlPrograms, RandomOnGpus) {
     for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48",
                               "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
                               "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48",
-                              "-O2 -sc-xnack-iommu -limit-vector-registers=24"})
+                              "-O2 -sc-xnack-iommu", "-O2 -sc-xnack-iommu -limit-vector-registers=24"})
       ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level, 1, expected);
   }
 }
@@ -257,7 +257,7 @@ TEST(IlPrograms, ClausesKeepWhatTheyRead) {
   std::vector<PipelineStep> steps;
   for (const PipelineStep* step = kPipeline; step->name; ++step) {
     steps.push_back(*step);
-    if (!strcmp(step->name, "allocate registers"))
+    if (!strcmp(step->name, "allocate registers") || !strcmp(step->name, "keep private memory in registers"))
       steps.push_back({"check clauses", [](Compiler*) { return true; }, false, CheckClauses});
   }
   steps.push_back({});
@@ -267,7 +267,7 @@ TEST(IlPrograms, ClausesKeepWhatTheyRead) {
       compile.SetOption(SCOption_GALVOR_ENABLE_XNACK);
       compile.pipeline = steps.data();
       if (seed % 2) compile.description[0].numVGPRsAvailable = 20;
-      const IlTranslation il(random_il::Program(seed, 20).Text(true));
+      const IlTranslation il(random_il::Program(seed, 20, false, true, seed / 2 % 2).Text(true));
       EXPECT_EQ(0u, compile.Run(family, il.words, 2)) << compile.client.printed;
     }
   EXPECT_GT(clauses, 1000u);

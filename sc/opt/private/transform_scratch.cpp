@@ -5,7 +5,8 @@
 //                                    v6 = v[20 + i]
 //
 // An index that only the running program knows selects a register. When all lanes have the same one, that is one move;
-// when they differ, the hardware has to go through their indexes one after the other, or all elements are compared.
+// when they differ, the hardware has to go through their indexes one after the other, or all elements are compared. What
+// accesses in a row read or write side by side, they do together.
 //
 // An array goes there if that saves time, and if its registers don't keep waves from running that have to wait for other
 // memory.
@@ -40,7 +41,7 @@ class SCTransformScratch {
  public:
   explicit SCTransformScratch(SCCFG* cfg)
       : cfg_(cfg), compiler_(cfg->compiler), target_(compiler_->targetInfo), arena_(compiler_->passArena()),
-        elements_(arena_), order_(arena_) {}
+        elements_(arena_), order_(arena_), members_(arena_) {}
 
   void Run() {
     Analyze();
@@ -73,6 +74,15 @@ class SCTransformScratch {
     return (reached + StepOf(access.base) - 1) / StepOf(access.base);
   }
 
+  // Two accesses in a row to elements that lie side by side.
+  static bool AreAdjacent(const SCInst* a, const SCInst* b) {
+    const SCOperand *array = StateRead(a), *other = StateRead(b);
+    return array && other && array->reg == other->reg && a->opcode == b->opcode &&
+           (a->opcode == op::BUFFER_LOAD_DWORD || a->opcode == op::BUFFER_STORE_DWORD) && a->GetSrc(0) == b->GetSrc(0) &&
+           a->src(0).subloc == b->src(0).subloc && a->As<SCInstMemBuf>()->offen && b->As<SCInstMemBuf>()->offen &&
+           a->As<SCInstMemBuf>()->immOffset + 4 == b->As<SCInstMemBuf>()->immOffset;
+  }
+
   Form FormOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
     if (!access.base) return Form::Constant;
     if (access.inst->As<SCInstMemBuf>()->sharedAddress) return Form::Uniform;
@@ -82,6 +92,8 @@ class SCTransformScratch {
 
   int32_t CyclesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
     const Form form = FormOf(access, element);
+    const SCInst* before = access.inst->GetPrevInst();
+    if (before && (form == Form::Uniform || form == Form::Lanes) && AreAdjacent(before, access.inst)) return 12;
     const uint32_t candidates = form == Form::Constant ? 1 : CandidatesOf(access, element);
     switch (form) {
       case Form::Constant: return 4;
@@ -219,16 +231,16 @@ class SCTransformScratch {
     const uint32_t budget = target_->GetVgprBudget();
     uint32_t vgprs = info->numVgprs, sgprs = info->numSgprs;
     for (const TransformScratchElement* element : order_)
-      if (uint64_t(vgprs) + element->dwords + 2 <= budget) {
+      if (uint64_t(vgprs) + element->dwords + kOwnVgprs <= budget) {
         vgprs += element->dwords;
         sgprs = std::max(sgprs, info->numSgprs + SgprsFor(*element));
       }
-    const uint32_t waves = WavesFor(sgprs, vgprs + 2);
+    const uint32_t waves = WavesFor(sgprs, vgprs + kOwnVgprs);
     const uint32_t vgprLimit = target_->VgprBudgetForWaves(waves), sgprLimit = target_->SgprBudgetForWaves(waves);
 
     bool any = false;
     indexVgpr_ = info->numVgprs;
-    lastVgpr_ = indexVgpr_ + 2;
+    lastVgpr_ = indexVgpr_ + kOwnVgprs;
     firstSgpr_ = (info->numSgprs + 1) & ~1u;
     for (TransformScratchElement* element : order_) {
       const uint32_t scalars = SgprsFor(*element);
@@ -259,18 +271,51 @@ class SCTransformScratch {
   // ---- Accesses become moves
 
   void RewriteBlock(SCBlock* block) {
-    bool needsScc = false, needsM0 = readsM0_;
+    bool needsScc = false, needsM0 = readsM0_, inClause = false, hasClauses = false;
     for (SCInst *inst = block->GetLastInst(), *before; inst; inst = before) {
       before = inst->GetPrevInst();
       const TransformScratchElement* element = inst->IsMemory() ? PromotedBy(inst) : nullptr;
       if (element) {
-        Rewrite(inst, *element, needsScc, needsM0);
+        members_.Clear();
+        members_.PushBack(inst);
+        SCRefineMemoryAccess access;
+        access.Read(inst);
+        const Form form = FormOf(access, *element);
+        while ((form == Form::Uniform || form == Form::Lanes) && before && members_.size() < kMostTogether &&
+               AreAdjacent(before, members_.back())) {
+          members_.PushBack(before);
+          before = before->GetPrevInst();
+        }
+        // Where loads may be tried again, others stand between notes: what isn't memory any more parts them.
+        if (inClause) block->InsertBefore(inst, Note(kClose));
+        if (inClause) block->InsertAfter(inst, Note(kOpen));
+        Rewrite(access, form, *element, needsScc, needsM0);
+        for (SCInst* member : members_) member->Remove();
         continue;
       }
+      if (const SCInstInternalNote* note = inst->As<SCInstInternalNote>(); note && (note->noteKind | 1) == kClose)
+        inClause = note->noteKind == kClose, hasClauses = true;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) needsM0 &= !inst->GetDst(i) || inst->GetDst(i)->kind != kind::M0;
       needsM0 |= ReadsM0(inst);
       needsScc &= !inst->row().setsScc;
       needsScc |= inst->ReadsScc();
+    }
+    if (hasClauses) CompactNoteRegions(block);
+  }
+
+  SCInst* Note(uint32_t kind) {
+    SCInst* note = SCInst::Create(compiler_, op::NOTE);
+    note->As<SCInstInternalNote>()->noteKind = kind;
+    return note;
+  }
+
+  // Notes with nothing between them go.
+  static void CompactNoteRegions(SCBlock* block) {
+    SCInstInternalNote* open = nullptr;
+    for (SCInst* inst : block->insts) {
+      SCInstInternalNote* note = inst->As<SCInstInternalNote>();
+      if (open && note && note->noteKind == kClose) open->Remove(), note->Remove();
+      open = note && note->noteKind == kOpen ? note : nullptr;
     }
   }
 
@@ -291,27 +336,25 @@ class SCTransformScratch {
   static Register Vgpr(uint32_t reg, uint32_t dwords = 1) { return {kind::Vgpr, int32_t(4 * dwords), int32_t(reg)}; }
   static Register Sgpr(uint32_t reg, uint32_t dwords = 1) { return {kind::Sgpr, int32_t(4 * dwords), int32_t(reg)}; }
 
-  void Rewrite(SCInst* inst, const TransformScratchElement& element, bool needsScc, bool needsM0) {
-    SCRefineMemoryAccess access;
-    access.Read(inst);
-    place_ = inst;
-    const Form form = FormOf(access, element);
+  void Rewrite(const SCRefineMemoryAccess& access, Form form, const TransformScratchElement& element, bool needsScc,
+               bool needsM0) {
+    SCInst* inst = place_ = access.inst;
     if (form == Form::Constant) {
       const uint32_t reg = element.firstVgpr + (access.offset - element.offset) / 4;
       if (inst->IsLoad()) Place(Build(compiler_, op::V_MOV_B32, To(inst), Element(reg)));
       else Place(Build(compiler_, op::V_MOV_B32, Vgpr(reg), SrcOf(inst, 2)));
     } else {
       // The address counts from the start of memory, in bytes. What the instruction adds to it is part of the register's number.
-      int32_t first = element.firstVgpr + (int32_t(inst->As<SCInstMemBuf>()->immOffset) - int32_t(element.offset)) / 4;
+      const SCInstMemBuf* lowest = members_.back()->As<SCInstMemBuf>();
+      int32_t first = element.firstVgpr + (int32_t(lowest->immOffset) - int32_t(element.offset)) / 4;
       SCInst* index = EmitDwordIndex(inst, &first);
       const Array array = {first, element.firstVgpr + element.dwords - first};
       switch (form) {
-        case Form::Uniform: Uniform(inst, index, array, needsM0); break;
-        case Form::Lanes: Lanes(inst, index, array, needsScc, needsM0); break;
+        case Form::Uniform: Uniform(index, array, needsM0); break;
+        case Form::Lanes: Lanes(index, array, needsScc, needsM0); break;
         default: Select(inst, index, element, element.firstVgpr - first); break;
       }
     }
-    inst->Remove();
   }
 
   SCInst* Place(SCInst* made) {
@@ -336,32 +379,48 @@ class SCTransformScratch {
     uint32_t count;
   };
 
-  void Uniform(const SCInst* inst, SCInst* index, const Array& array, bool needsM0) {
+  void Uniform(SCInst* index, const Array& array, bool needsM0) {
     index = Place(Build(compiler_, op::V_READFIRSTLANE_B32, Sgpr(firstSgpr_), index));
-    SCInst* move = SCInst::Create(compiler_, inst->IsLoad() ? op::INDEXED_READ_UNIFORM : op::INDEXED_WRITE_UNIFORM);
-    AddOperands(move, inst, index, array);
+    SCInst* move = SCInst::Create(compiler_, place_->IsLoad() ? op::INDEXED_READ_UNIFORM : op::INDEXED_WRITE_UNIFORM);
+    AddOperands(move, index, array);
     if (needsM0) build::Add(move, Sgpr(firstSgpr_ + 1));
     Place(move);
+    TakeResults();
   }
 
-  void Lanes(const SCInst* inst, SCInst* index, const Array& array, bool needsScc, bool needsM0) {
+  void Lanes(SCInst* index, const Array& array, bool needsScc, bool needsM0) {
     const uint32_t s = firstSgpr_;
     if (needsScc) Place(Build(compiler_, op::S_CSELECT_B32, Sgpr(s + 8), 1, 0));
-    SCInst* loop = SCInst::Create(compiler_, inst->IsLoad() ? op::INDEXED_READ_DIVERGENT : op::INDEXED_WRITE_DIVERGENT);
-    AddOperands(loop, inst, index, array);
+    SCInst* loop = SCInst::Create(compiler_, place_->IsLoad() ? op::INDEXED_READ_DIVERGENT : op::INDEXED_WRITE_DIVERGENT);
+    AddOperands(loop, index, array);
     build::Add(loop, Sgpr(s));
     for (uint32_t mask : {s + 2, s + 4, s + 6}) build::Add(loop, Sgpr(mask, 2));
     if (needsM0) build::Add(loop, Sgpr(s + 1));
     Place(loop);
     if (needsScc) Place(Build(compiler_, op::S_CMP_U32, Register{kind::Scc}, Scalar(s + 8), 0, CondNotEqual));
+    TakeResults();
   }
 
-  void AddOperands(SCInst* made, const SCInst* inst, const SCInst* index, const Array& array) {
-    if (inst->IsLoad()) build::Add(made, To(inst));
-    else build::Add(made, Vgpr(array.first, array.count));
+  // Several accesses have their data side by side in registers of their own; the last one stands first among the members.
+  void AddOperands(SCInst* made, const SCInst* index, const Array& array) {
+    const uint32_t count = members_.size(), data = indexVgpr_ + 1;
+    if (place_->IsStore()) build::Add(made, Vgpr(array.first, array.count));
+    else if (count == 1) build::Add(made, To(place_));
+    else build::Add(made, Vgpr(data, count));
     build::Add(made, index);
-    if (inst->IsStore()) build::Add(made, SrcOf(inst, 2));
+    if (place_->IsStore() && count == 1) build::Add(made, SrcOf(place_, 2));
+    if (place_->IsStore() && count > 1) {
+      for (uint32_t i = 0; i < count; ++i)
+        Place(Build(compiler_, op::V_MOV_B32, Vgpr(data + i), SrcOf(members_[count - 1 - i], 2)));
+      build::Add(made, Element(data, count));
+    }
     build::Add(made, Element(array.first, array.count));
+  }
+
+  void TakeResults() {
+    const uint32_t count = members_.size();
+    for (uint32_t i = 0; i < count && count > 1 && place_->IsLoad(); ++i)
+      Place(Build(compiler_, op::V_MOV_B32, To(members_[count - 1 - i]), Element(indexVgpr_ + 1 + i)));
   }
 
   // Compares the index with that of each element that it may name.
@@ -425,6 +484,8 @@ class SCTransformScratch {
     return operand;
   }
 
+  static constexpr uint32_t kOpen = 2, kClose = 3;   // notes around vector memory
+  static constexpr uint32_t kMostTogether = 4, kOwnVgprs = 1 + kMostTogether;
   static constexpr uint32_t kUniformSgprs = 2, kLaneSgprs = 10;
 
   SCCFG* cfg_;
@@ -435,9 +496,10 @@ class SCTransformScratch {
   Vector<TransformScratchElement*> order_;       // that save time, small ones first
   double totalCycles_ = 0, vmemCycles_ = 0, smemCycles_ = 0;   // the last two without private memory
   bool readsM0_ = false;                         // somewhere in the program
-  uint32_t indexVgpr_ = 0, lastVgpr_ = 0;        // two registers for an index; one past the last array
+  uint32_t indexVgpr_ = 0, lastVgpr_ = 0;        // an index, and data behind it; one past the last array
   uint32_t firstSgpr_ = 0, usedSgprs_ = 0;       // even
-  SCInst* place_ = nullptr;                      // the access that is being replaced
+  SCInst* place_ = nullptr;                      // the access that is being replaced …
+  Vector<SCInst*> members_;                      // … and those in front of it that go together with it
 };
 
 }  // namespace
@@ -457,7 +519,7 @@ void FindSharedAddresses(Compiler* compiler) {
 }
 
 void TransformScratch(Compiler* compiler) {
-  if (compiler->cfg->scratchGlobals.empty() || compiler->IsSwitchOn(Switch::Xnack)) return;
+  if (compiler->cfg->scratchGlobals.empty()) return;
   SCTransformScratch(compiler->cfg).Run();
 }
 
