@@ -13,7 +13,7 @@
 //     names.cpp          what names mean on a chip
 //     messages.cpp       errors and where in the source they are
 //
-// An error is reported and thrown; only the entries in tk4.h catch it. Then the context is as before the call.
+// An error is reported and thrown; only the entries in program.h catch it. Then the context is as before the call.
 #pragma once
 
 #include <map>

@@ -147,6 +147,9 @@ TEST(Language, Variables) {
                                     p.Set(2, p.New(tk4::Concat, {p.Var(0), p.Var(1)}))}));
   EXPECT_EQ("[ 1.500000 2.000000 ]",
             p.Result(0, {p.Set(0, p.Ints({1, 2})), p.New(tk4::Assign, {index(0, p.Int(0)), p.Float(1.5)})}));
+  Node either = p.New(tk4::Select, {p.Int(0), p.Var(0), p.Var(1)});
+  EXPECT_EQ("[ 1 5 ]", p.Result(2, {p.Set(0, p.Int(1)), p.Set(1, p.Int(2)), p.New(tk4::Assign, {either, p.Int(5)}),
+                                    p.Set(2, p.New(tk4::Concat, {p.Var(0), p.Var(1)}))}));
   EXPECT_EQ("5", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PostIncrement, {p.Var(0)}))}));
   EXPECT_EQ("6", p.Result(1, {p.Set(0, p.Int(5)), p.Set(1, p.New(tk4::PreIncrement, {p.Var(0)}))}));
   const std::pair<uint32_t, const char*> compounds[] = {
@@ -179,6 +182,12 @@ TEST(Language, StatementsAndCalls) {
   EXPECT_EQ("4", p.Result(0, {p.New(tk4::If, {p.Float(NAN), p.Set(0, p.Int(4)), p.Set(0, p.Int(5))})}));
   EXPECT_EQ("7", p.Result(0, {p.New(tk4::While, {p.Int(1), p.New(tk4::Return, {p.Int(7)})})}));
   EXPECT_EQ("*E,NOTCND: bad condition type\n", p.Result(0, {p.New(tk4::While, {tk4_named(p.tk, "v1"), p.Int(1)})}));
+
+  const std::string nothing = "*E,NULLIN: invalid input can't be promoted\n";
+  Node empty = p.New(tk4::Call, {tk4_new_function(p.tk, tk4_no_clause, 0, p.New(tk4::Block, {}))});
+  EXPECT_EQ(nothing, p.Result(0, {p.Set(0, empty)}));
+  EXPECT_EQ(nothing, p.Result(0, {p.New(tk4::While, {empty, p.Int(1)})}));
+  EXPECT_EQ(nothing, p.Result(0, {p.Set(0, p.New(tk4::Index, {empty, p.Int(1)}))}));
 
   // A function of one value runs for each of an array.
   Node doubles = tk4_new_function(p.tk, tk4_no_clause, 1, p.New(tk4::Return, {p.New(tk4::Add, {p.Var(0), p.Var(0)})}),
@@ -297,6 +306,9 @@ TEST(Language, BranchesThatFail) {
   auto branch = [&](Node to) { return tk4_instruction(p.tk, "s_branch", {to}, {}, tk4::CallInstruction); };
   EXPECT_EQ("BF82FFFF", make({define(), branch(label)}));
   EXPECT_EQ("BF820000", make({branch(label), define()}));
+  // In a later function's code, counted from there
+  Node loop = tk4_new_function(p.tk, tk4_code_clause, 0, p.New(tk4::Block, {p.Line("s_nop 0"), define(), branch(label)}), {}, 1);
+  EXPECT_EQ("BF820001 BF800001 BF800000 BF82FFFF", make({branch(loop), p.Line("s_nop 1")}));
   EXPECT_EQ("*E,NLABEL: label referenced but not defined\n", make({branch(label)}));
   EXPECT_EQ("*E,NLABEL: non-label used in a label definition\n", make({p.New(tk4::DefineLabels, {p.Int(1)})}));
   EXPECT_EQ("*E,LBLDEF: label redefined\n", make({define(), define()}));
@@ -632,6 +644,13 @@ TEST(Language, PlacesInTheSource) {
   source.reading = false;
   EXPECT_FALSE(p.Try([&] { return tk4_run(p.context, program); }));
   EXPECT_EQ("*E,DIVZER (loop.tk4:13): integer division by zero\n", p.error);
+
+  // The chip is chosen before the source is read on.
+  source.reading = true;
+  EXPECT_TRUE(p.Try([&] { return tk4_run(p.context, p.Call("asic", {tk4_named(p.tk, "GV")})); })) << p.error;
+  EXPECT_FALSE(p.Try([&] { return tk4_run(p.context, p.Call("asic", {tk4_named(p.tk, "EK")})); }));
+  EXPECT_NE(std::string::npos, p.error.find("Setting ASIC EK (was previously set to GV), this changes")) << p.error;
+  source.reading = false;
 
   // As errors, warnings leave no shader.
   p.tk.warningsAreErrors = true, p.tk.warnings = 0;

@@ -2,8 +2,10 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/gpu_programs.h"
 #include "sc/isa_asm/print_inst.h"
 #include "sc/language_program.h"
+#include "tools/gpu_kernel.h"
 
 using namespace sc;
 using sctest::Hex, sctest::Node, sctest::Nodes;
@@ -40,6 +42,8 @@ TEST(Language, Instructions) {
       {4, "s_waitcnt vmcnt(0) & lgkmcnt(0)", "BF8C0070"},
       {4, "s_load_dword s4, s[2:3], 0x12345", "C0020101 00012345"},
       {4, "s_buffer_store_dword s0, s[4:7], m0", "C0600002 0000007C"},
+      {1, "s_buffer_load_dword s4, [trap0,trap1,trap2,trap3], 1", "C2027101"},
+      {2, "s_buffer_load_dword s4, trap0, 1", "B0800000 C2027101"},
       {1, "s_load_dword s4, s[2:3], 0x12345", "C00202FF 00012345"},
       {7, "s_load_dword s4, s[2:3], s5 offset:8", "C0024101 0A000008"},
       {4, "image_load v[1:2], v[0:3], s[8:11] r128 tfe", "F0018100 00020100"},
@@ -436,6 +440,23 @@ TEST(Language, RandomInstructionsThereAndBack) {
     }
     EXPECT_EQ("", sctest::ThereAndBack(family, code)) << family << " " << seed;
   }
+}
+
+// Whole programs, branches and all. Not every chip has what each of them needs.
+TEST(Language, KernelsThereAndBack) {
+  uint32_t compiled = 0, family = 0;
+  for (const sctest::Program& program : sctest::ReadPrograms(TEST_DATA "/../run/gpu")) {
+    family = family % 7 + 1;
+    std::vector<uint32_t> code;
+    try {
+      code = GpuKernel(family, program.il, program.options).code();
+    } catch (const std::exception&) {
+      continue;
+    }
+    ++compiled;
+    EXPECT_EQ("", sctest::ThereAndBack(family, code)) << family << " " << program.name;
+  }
+  EXPECT_GT(compiled, 30u);
 }
 
 }  // namespace
