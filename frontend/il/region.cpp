@@ -1,8 +1,8 @@
 // Memory regions.
 //
 // A region is a list of blocks, the first of which is current. Blocks begin as system allocations of
-// 64 KB. When a region is done, the unused tail of its block is split off and given to the next region,
-// so small function bodies lie side by side in one allocation:
+// 64 KB, in a large program of 2 MB. When a region is done, the unused tail of its block is split off
+// and given to the next region, so small function bodies lie side by side in one allocation:
 //
 //     [head: body 7 .......][piece: body 8 ....][piece: free ....................]
 //
@@ -18,6 +18,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/il_state.h"
 #include "frontend/scopes/scope_stack.h"
+#include "platform/large_pages.h"
 
 namespace fe {
 
@@ -36,6 +37,7 @@ struct alignas(8) memory_block {
 namespace {
 
 constexpr size_t kBlockSize = 65536, kSmallBlockSize = 2048;
+constexpr size_t kLargeProgram = 1 << 20;                     // bytes: from here on memory comes in large pages
 constexpr size_t kSmallestTail = 1024 + sizeof(memory_block); // worth giving back
 constexpr int32_t kMaxRegionNumber = 0x7fffffff;
 
@@ -54,6 +56,8 @@ void join(memory_block* first, memory_block* second) {
   if (first->piece_after) first->piece_after->piece_before = first;
 }
 
+bool is_in_large_pages(size_t size) { return size % host::kLargePage == 0; }
+
 void free_mem_block(memory_block* block) {
   if (memory_block* after = block->piece_after; after && after->is_reusable) {
     unlink_reusable(after);
@@ -68,7 +72,8 @@ void free_mem_block(memory_block* block) {
     if (trace.debug_level >= 5)
       fprintf(diag.debug_output_file, "free_complete_block: freeing block of size %zu\n", block->extent());
     regions.system_bytes -= block->extent();
-    std::free(block);
+    if (is_in_large_pages(block->extent())) host::freeLargePages(block, block->extent());
+    else std::free(block);
     return;
   }
   block->is_reusable = true;
@@ -93,6 +98,18 @@ void trim_mem_block(memory_block* block) {
   block->is_trimmed = true;
 }
 
+void grow_system_bytes(size_t size) {
+  regions.system_bytes += size;
+  if (regions.system_bytes > regions.max_system_bytes) regions.max_system_bytes = regions.system_bytes;
+}
+
+void* large_pages_with_check(size_t size) {
+  void* pages = host::allocateLargePages(size);
+  if (!pages) catastrophe_here(msg_out_of_memory);
+  grow_system_bytes(size);
+  return pages;
+}
+
 // Makes a block with room for `needed` bytes the current one.
 memory_block* alloc_mem_block(region_state::region& region, size_t needed, bool small) {
   memory_block* block = regions.reusable_blocks_list;
@@ -105,7 +122,9 @@ memory_block* alloc_mem_block(region_state::region& region, size_t needed, bool 
   } else {
     size_t size = round_up(sizeof(memory_block) + needed);
     if (size < (small ? kSmallBlockSize : kBlockSize)) size = small ? kSmallBlockSize : kBlockSize;
-    block = new (malloc_with_check(size)) memory_block{};
+    if (size >= host::kLargePage || (!small && regions.system_bytes >= kLargeProgram))
+      size = (size + host::kLargePage - 1) & ~(host::kLargePage - 1);
+    block = new (is_in_large_pages(size) ? large_pages_with_check(size) : malloc_with_check(size)) memory_block{};
     block->end = reinterpret_cast<char*>(block) + size;
   }
   block->free = block->start();
@@ -128,11 +147,6 @@ void free_text_buffers() {
     std::free(buffer->data);
     std::free(buffer);
   }
-}
-
-void grow_system_bytes(size_t size) {
-  regions.system_bytes += size;
-  if (regions.system_bytes > regions.max_system_bytes) regions.max_system_bytes = regions.system_bytes;
 }
 
 } // namespace
