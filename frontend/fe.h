@@ -92,7 +92,8 @@
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
-//   lowering/       inlining.h                  rewrites the finished program: calls of small inline functions
+//   lowering/       linkage.h                   which functions and variables several sources may define
+//                   inlining.h                  rewrites the finished program: calls of small inline functions
 //                   mangling.h                  names with types in them, for SPIR
 //
 // Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
@@ -139,6 +140,7 @@ namespace fe {
 struct source_position {
   uint32_t seq;
   uint16_t column;
+  uint16_t unused;  // 0; as padding it would carry what lay there before into every record
 
   explicit operator bool() const { return seq != 0; }
   friend bool operator==(const source_position& a, const source_position& b) {

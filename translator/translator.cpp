@@ -36,8 +36,10 @@ static bool isDefined(const il_variable* variable) {
 }
 static bool isDefined(const il_routine* routine) { return routine->is_defined; }
 
-static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak, bool isDefined = true) {
+static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak, bool isDefined = true,
+                                                 bool mayBeRepeated = false) {
   if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
+  if (mayBeRepeated && !isWeak && isDefined) return llvm::GlobalValue::WeakODRLinkage;
   if (!isWeak) return llvm::GlobalValue::ExternalLinkage;
   return isDefined ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalWeakLinkage;
 }
@@ -80,9 +82,9 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   const bool isConstant = opt.emit_spir && isDefined(variable) && type_qualifiers(variable->type, true) & tq_const;
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
-        module, valueType, isConstant, linkageOf(variable->storage_class, variable->is_weak, isDefined(variable)),
-        nullptr, variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal,
-        variableAddressSpace(variable->type));
+        module, valueType, isConstant,
+        linkageOf(variable->storage_class, variable->is_weak, isDefined(variable), variable->may_be_repeated), nullptr,
+        variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));
     applyVisibility(variable->visibility, global);
     if (variable->section_name) global->setSection(variable->section_name);
@@ -189,9 +191,9 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
 llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKernel) {
   llvm::FunctionType* type = typeConverter.functionType(routine->type);
   const ValueNames names(context, true);
-  auto* function =
-      llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak, isDefined(routine)),
-                             nameOf(routine), module);
+  auto* function = llvm::Function::Create(
+      type, linkageOf(routine->storage_class, routine->is_weak, isDefined(routine), routine->may_be_repeated),
+      nameOf(routine), module);
   setFunctionAttributes(routine, function, isKernel);
   if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
   return function;

@@ -17,6 +17,7 @@
 #include "frontend/classes/member_using.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/special_member.h"
+#include "frontend/classes/static_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -147,6 +148,7 @@ class member_scanner {
       keep_class_name_free(state, name);
       check_member_specifiers(state, name);
     }
+    if (is_cplusplus() && name.header && declare_property(state, name)) return false;
     if (!is_cplusplus() || !name.header) declare_field(state, name);
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
     else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);

@@ -156,7 +156,9 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     error_at(msg_static_not_allowed, state.storage_class_position);
     state.written_storage_class = sc_unspecified;
   }
-  if (state.is_explicit && state.special_kind != sfk_constructor) error_at(msg_explicit_not_allowed, name.position);
+  const bool may_be_explicit =
+      state.special_kind == sfk_constructor || (name.is_conversion_name && opt.cplusplus11_mode);
+  if (state.is_explicit && !may_be_explicit) error_at(msg_explicit_not_allowed, name.position);
   il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
   if (!is_static) type->routine_supplement->this_class = in.class_type;
@@ -239,6 +241,7 @@ void read_waiting_tokens(open_class& outermost) {
   for (waiting_default_argument& argument : outermost.waiting_arguments)
     if (!argument.is_being_read) read_default_argument(argument);        // else another one needed it
   classes.outermost_being_finished = before;
+  before = std::exchange(classes.outermost_being_read, &outermost);
   for (waiting_function& function : outermost.waiting_functions) {
     const int32_t depth = scopes.scope_depth;
     if (!function.routine->is_class_member)
@@ -247,6 +250,7 @@ void read_waiting_tokens(open_class& outermost) {
     pop_reopened_scopes(depth);
     free_param_ids(function.params);
   }
+  classes.outermost_being_read = before;
 }
 
 symbol* named_functions(const decl_parse_state& state, const locator& name) {

@@ -4,6 +4,7 @@
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/lexer/pragma.h"
@@ -144,6 +145,7 @@ class using_scanner {
 void member_using_declaration(open_class& in) {
   traced t(3, "member_using_or_alias_declaration");
   get_token();
+  if (scan_alias_declaration()) return void(required_token(tok_semicolon, msg_exp_semicolon));
   match_token(tok_typename);
   join_name();
   if (lex.curr_token != tok_identifier) {

@@ -3,6 +3,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
+#include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
@@ -14,6 +15,8 @@
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -81,6 +84,42 @@ void read_copy(il_routine* copy, kept_body& body) {
   free_param_ids(params);
 }
 
+// The tokens of its body: read already, or waiting for the end of the class. Null: it has none so far.
+const cached_token* body_of(const il_routine* routine) {
+  if (routine->deferred_body) return static_cast<const kept_body*>(routine->deferred_body)->tokens.first;
+  auto of_instance = templates.member_bodies.find(routine);
+  if (of_instance != templates.member_bodies.end()) return of_instance->second->body.first;
+  const open_class* open = classes.outermost_being_read;
+  if (!open && classes.innermost) open = &classes.innermost->outermost();
+  for (size_t i = 0; open && i < open->waiting_functions.size(); ++i)
+    if (open->waiting_functions[i].routine == routine) return open->waiting_functions[i].body.first;
+  return nullptr;
+}
+
+// All that it returns is "*this", or "this": a reference or pointer to its object, wherever that lies.
+bool returns_its_object(const il_routine* routine) {
+  const il_type& type = *skip_typerefs(routine->type);
+  const il_type* result = skip_typerefs(type.return_type);
+  if (result->kind != tk_pointer || address_space_of(type_qualifiers(result->pointed_type, false))) return false;
+  const il_type *own = type.routine_supplement->this_class, *object = skip_typerefs(result->pointed_type);
+  if (object != own && !find_base_class(own, object)) return false;
+  if (routine->is_compiler_generated) return routine->special_kind == sfk_operator;
+  bool is_found = false;
+  for (const cached_token* t = body_of(routine); t; t = t->next) {
+    if (t->kind != tok_return) continue;
+    t = t->next;
+    while (t && t->kind == tok_lparen) t = t->next;
+    if (result->is_reference && t && t->kind == tok_star) t = t->next;
+    else if (result->is_reference) return false;
+    if (!t || t->kind != tok_this) return false;
+    do t = t->next;
+    while (t && t->kind == tok_rparen);
+    if (!t || t->kind != tok_semicolon) return false;
+    is_found = true;
+  }
+  return is_found;
+}
+
 il_routine* make_copy(il_routine* routine, address_space_code space) {
   int32_t region;
   switch_to_file_scope_il_region(region);
@@ -96,8 +135,11 @@ il_routine* make_copy(il_routine* routine, address_space_code space) {
   const il_routine_type_supplement& original = *skip_typerefs(routine->type)->routine_supplement;
   copy->type->routine_supplement->this_class = original.this_class;
   copy->type->routine_supplement->this_qualifiers = original.this_qualifiers | address_space_qualifier(space);
-  if (routine->is_compiler_generated && routine->special_kind == sfk_operator)         // it returns its object
-    copy->type->return_type = reference_type(make_qualified_type(original.this_class, address_space_qualifier(space)));
+  if (returns_its_object(routine)) {
+    const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
+    il_type* object = make_qualified_type(result->pointed_type, address_space_qualifier(space));
+    copy->type->return_type = result->is_reference ? reference_type(object) : make_pointer_type(object);
+  }
   routine->next_copy = copy;
   routine->parent_scope->routines.append(copy);
   switch_to_il_region(region);

@@ -31,16 +31,6 @@ constexpr uint8_t kNew = 1, kDelete = 2, kNewArray = 3, kDeleteArray = 4;       
 
 symbol_header* assignment_name() { return opname_symbol_header(operator_kind_of_text("=")); }
 
-// operator=(S), (S &) or (const S &). `qualifiers`: of the parameter.
-bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers) {
-  const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
-  if (!param || param->next) return false;
-  bool is_reference = is_lvalue_reference_type(param->type);
-  const il_type* object = is_reference ? skip_typerefs(param->type)->pointed_type : param->type;
-  qualifiers = is_reference ? own_qualifiers(object) : type_qualifier_set(tq_const);
-  return skip_typerefs(object) == class_type;
-}
-
 class special_members {
  public:
   explicit special_members(open_class& in) : in_(in), class_(in.class_type), marks_(marks_of(in.class_type)) {}
@@ -65,6 +55,12 @@ class special_members {
 
  private:
   void note_declared() {
+    const symbol* first = marks_.constructors;
+    for (const symbol* s = first && first->kind == sk_overloaded_function ? first->overloads : first; s;
+         s = s->next_in_scope) {
+      if (s->kind == sk_function_template) marks_.needs_construction = marks_.is_no_aggregate = marks_.is_no_pod = true;
+      if (s == first) break;
+    }
     for_each_function(marks_.constructors, [&](const il_routine* constructor) {
       if (constructor->is_defaulted) return note_defaulted(constructor);
       marks_.has_default_constructor |= routine_can_be_called_without_args(constructor, false);
@@ -224,6 +220,15 @@ class special_members {
 };
 
 } // namespace
+
+bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers) {
+  const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
+  if (!param || param->next) return false;
+  bool is_reference = is_lvalue_reference_type(param->type);
+  const il_type* object = is_reference ? skip_typerefs(param->type)->pointed_type : param->type;
+  qualifiers = is_reference ? own_qualifiers(object) : type_qualifier_set(tq_const);
+  return skip_typerefs(object) == class_type;
+}
 
 static message_id refusal_of_default(const il_routine* routine, bool in_class) {
   const il_type& type = *skip_typerefs(routine->type);

@@ -15,6 +15,9 @@ namespace fe {
 
 struct open_class;
 
+// operator=(S), (S &) or (const S &). `qualifiers`: of the parameter.
+bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers);
+
 void finish_special_members(open_class& in);             // behind the last member
 
 // "= default" or "= delete" behind a function's declarator: the body that it would have without a declaration, or none

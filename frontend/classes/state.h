@@ -12,6 +12,7 @@ struct open_closure;
 struct class_state {                   // of a translation unit
   open_class* innermost = nullptr;     // being defined (classes/open_class.h)
   open_class* outermost_being_finished = nullptr;        // whose default arguments are read now
+  open_class* outermost_being_read = nullptr;            // whose functions' bodies are read now
   open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
   il_type* guid_type = nullptr;        // of __uuidof, once it was used
   // Of member functions for several address spaces (classes/object_space.h):

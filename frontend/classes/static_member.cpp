@@ -1,5 +1,7 @@
 #include "frontend/classes/static_member.h"
 
+#include <cstring>
+
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/decl_checks.h"
@@ -48,6 +50,29 @@ static void scan_member_constant(il_variable* variable) {
 
 static bool is_local(const open_class& in) {
   return in.outermost().class_type->is_local;
+}
+
+// __declspec(property(get=f, put=g)) int x; has no room in the object.
+bool declare_property(decl_parse_state& state, locator& name) {
+  const il_attribute* given = nullptr;
+  for (const il_attribute* list : {state.leading_attributes, state.specifier_attributes})
+    for (const il_attribute* a = list; a; a = a->next)
+      if (a->name && !strcmp(a->name, "property")) given = a;
+  if (!given) return false;
+  if (state.written_storage_class != sc_unspecified || is_function_type(state.declared_type) ||
+      lex.curr_token == tok_colon)
+    return soft_error_at(msg_declspec_property_not_allowed, given->position), false;
+  symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
+  il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
+  il_property_descr* accessors = variable->property_descr = alloc_property_descr();
+  accessors->position = given->position;
+  for (const il_attribute_arg* a = given->args; a && a->next; a = a->next->next)
+    (!strcmp(a->name, "get") ? accessors->getter_name : accessors->setter_name) = a->next->name;
+  link_entity_to_symbol(variable, s);
+  note_class_member(s);
+  record_symbol_declaration(su_declaration, s, name.position);
+  record_decl_positions(variable, state.positions);
+  return true;
 }
 
 void declare_static_data_member(open_class& in, decl_parse_state& state, locator& name) {

@@ -181,6 +181,7 @@ class argument_scanner {
     switch (*item) {
       case 'c': return scan_constant();
       case 's': return scan_string(item[1] == 'x');
+      case 'p': return scan_accessors();
       case 't': {
         il_attribute_arg* arg = append(aak_type);
         arg->type = type_name();
@@ -193,6 +194,22 @@ class argument_scanner {
         get_token();
       }
     }
+  }
+
+  void scan_accessors() {  // each gives two arguments: "get" or "put", and the function's name
+    bool is_known[2] = {};
+    do {
+      const bool writes = curr_token_is_identifier_named("put");
+      if (!writes && !curr_token_is_identifier_named("get")) return fail(msg_bad_declspec_property), flush_tokens();
+      if (is_known[writes]) return fail(msg_dupl_get_or_put);
+      is_known[writes] = true;
+      append(aak_name)->name = writes ? "put" : "get";
+      get_token();
+      if (!match_token(tok_assign)) return fail(msg_exp_assign);
+      if (lex.curr_token != tok_identifier) return fail(msg_exp_identifier);
+      append(aak_name)->name = copy_string_to_il(true, curr_token_text().c_str());
+      get_token();
+    } while (match_token(tok_comma));
   }
 
   void scan_constant() {

@@ -465,9 +465,9 @@ void parse_translation_unit_declarations() {
     if (is_cplusplus()) make_implicit_bodies();
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
-  if (is_cplusplus()) instantiate_needed();
   process_stdc_pragmas();
   process_curr_token_pragmas();
+  if (is_cplusplus()) instantiate_needed();
 }
 
 void attach_decl_attributes(decl_parse_state& state) {

@@ -35,6 +35,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
 // False: the declaration goes on, with "," or ";". True: a body was read.
 bool declare_function(decl_parse_state& state, locator& name, declarator_params& params);
 void declare_typedef(decl_parse_state& state, locator& name);
+bool scan_alias_declaration();  // behind "using": P = int *. False: it's another declaration
 void declare_variable(decl_parse_state& state, locator& name);
 
 // Makes the entity, or finds the one that is declared again; state.symbol is its symbol.

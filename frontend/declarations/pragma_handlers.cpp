@@ -19,6 +19,7 @@
 #include "frontend/opencl/extension.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/explicit_specialization.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
 
@@ -350,6 +351,20 @@ void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
     if (!tokens.require(tok_string_literal, msg_exp_string_literal)) return;
   }
   tokens.require(tok_rparen, msg_exp_rparen);
+}
+
+// #pragma instantiate A<int>, or void f(int). "can_instantiate" permits what nothing forbids.
+void instantiation(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
+  token_cache text{};
+  for (; lex.curr_token != tok_end_of_source; get_token()) cache_curr_token(text);
+  if (!text.first) return error_here(msg_bad_explicit_instantiation);
+  lex.curr_token = tok_semicolon;
+  cache_curr_token(text);
+  lex.curr_token = tok_end_of_source;
+  terminate_token_cache(text);
+  if (pragma.kind == pk_can_instantiate && opt.instantiation_mode != 1) return discard_token_cache(text);
+  instantiation_pragma(pragma.kind == pk_do_not_instantiate, text);
 }
 
 void cplusplus(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {

@@ -130,17 +130,13 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
 }
 
 // `enum E : char { ... }`
-void scan_enum_type(uint32_t options) {
-  if (!is_cplusplus() || options & dso_no_body || lex.curr_token != tok_colon) return;
-  not_supported("types of enumerations");
-  get_token();
-  specifier_only_type();
-}
+bool has_enum_bases() { return is_cplusplus() && (opt.cplusplus11_mode || opt.microsoft_mode); }
 
-// "{", or the bases of a class.
+// "{", or the bases of a class, or the type of an enumeration.
 bool body_follows(symbol_kind kind, uint32_t options) {
   if (options & dso_no_body) return false;
-  return lex.curr_token == tok_lbrace || (is_cplusplus() && kind != sk_enum && lex.curr_token == tok_colon);
+  const bool has_bases = kind == sk_enum ? has_enum_bases() : is_cplusplus();
+  return lex.curr_token == tok_lbrace || (has_bases && lex.curr_token == tok_colon);
 }
 
 } // namespace
@@ -150,9 +146,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.name = lex.curr_token_locator;
   if (!tag.name.is_qualified) tag.name.symbol = nullptr;
   get_token();
-  if (kind == sk_enum) {
-    scan_enum_type(options);
-  } else if (opt.microsoft_mode) {
+  if (kind != sk_enum && opt.microsoft_mode) {
     class_modifiers modifiers = scan_class_modifiers(kind == sk_union ? tk_union : tk_class);
     tag.is_abstract = modifiers.is_abstract;
     tag.is_sealed = modifiers.is_sealed;
@@ -249,14 +243,37 @@ class enum_scanner {
  public:
   enum_scanner(il_type* type, decl_parse_state& state) : type_(type), state_(state) {}
 
+  // At the ":". The type that all values must have.
+  void scan_base() {
+    get_token();
+    const source_position at = lex.curr_token_position;
+    il_type* written = specifier_only_type();
+    if (is_error_type(written)) return;
+    if (!is_integral_non_enum_type(written)) return error_at(msg_enum_base_type_must_be_integral, at);
+    if (opt.microsoft_mode && !opt.cplusplus11_mode && is_bool_type(written))
+      return error_at(msg_bool_type_not_allowed, at);
+    type_->integer_supplement->underlying_type = written;
+    type_->integer_kind = skip_typerefs(written)->integer_kind;
+  }
+
   void scan() {                        // at the "{"
-    constant_type_ = make_constant_type(ik_int);
+    const bool is_scoped = type_->is_scoped_enum;
+    if (is_scoped || type_->integer_supplement->underlying_type) fixed_kind_ = type_->integer_kind;
+    constant_type_ = make_constant_type(has_fixed_kind() ? fixed_kind_ : ik_int);
+    if (is_scoped) {
+      scope_opening opening{sck_enum};
+      opening.type = type_;
+      type_->enum_scope = push_scope(opening);
+      type_->enum_scope->parent = type_->parent_scope;
+    }
     get_token();
     ++stop_count(tok_rbrace);
     ++stop_count(tok_comma);
     do {
-      if (lex.curr_token == tok_rbrace && type_->enumerators) {
-        if (!opt.c99_mode && opt.source_dialect != dialect_old_c) diag_here(strict_or(sev_remark), msg_nonstd_extra_comma);
+      if (lex.curr_token == tok_rbrace && (type_->enumerators || is_cplusplus())) {
+        if (type_->enumerators && !opt.c99_mode && !opt.cplusplus11_mode && opt.source_dialect != dialect_old_c &&
+            !has_fixed_kind())
+          diag_here(strict_or(sev_remark), msg_nonstd_extra_comma);
         break;
       }
       scan_enumerator();
@@ -265,6 +282,7 @@ class enum_scanner {
     --stop_count(tok_rbrace);
     state_.positions.specifiers.end = lex.curr_token_end_position;
     required_token(tok_rbrace, msg_exp_rbrace);
+    if (is_scoped) pop_scope();
     il_attribute* list = lex.curr_token == tok_attribute ? scan_attributes(apl_tag_head) : nullptr;
     append_attributes(state_.tag_head_attributes, list);
     apply_tag_attributes(type_, state_.tag_head_attributes, true);
@@ -300,14 +318,15 @@ class enum_scanner {
     il_constant* constant = copy_constant(&value_);
     switch_to_il_region(saved);
     if (constant->kind == ck_integer) {
-      if (value_fits(ik_int)) constant->type = constant_type_;           // others keep their own until all are known
+      if (has_fixed_kind() || value_fits(ik_int))
+        constant->type = constant_type_;  // others keep their own until all are known
       note_range(*constant);
     }
     s->constant = constant;
     link_entity_to_symbol(constant, s);
     note_class_member(s);
     record_symbol_declaration(su_definition, s, name.position);
-    constant->parent_scope = type_->parent_scope;
+    constant->parent_scope = type_->is_scoped_enum ? type_->enum_scope : type_->parent_scope;
     (last_ ? last_->next : type_->enumerators) = constant;
     last_ = constant;
   }
@@ -317,6 +336,7 @@ class enum_scanner {
   void scan_value() {
     source_position at = lex.curr_token_position;
     scan_integral_constant_expression(value_);
+    if (value_.kind == ck_integer && has_fixed_kind()) return check_fixed_value(at);
     if (value_.kind != ck_integer || takes_wide_values() || value_fits(ik_int)) return;
     bool is_narrow = skip_typerefs(value_.type)->size <= target.int_type.size;
     if (is_narrow && !(opt.strict_mode && diag.strict_mode_severity == sev_error)) {
@@ -328,9 +348,26 @@ class enum_scanner {
     }
   }
 
+  bool has_fixed_kind() const { return fixed_kind_ != ik_none; }
+
+  // What `enum E : char` can't hold is an error; Microsoft's compiler cuts it.
+  void check_fixed_value(const source_position& at) {
+    if (!value_fits(fixed_kind_)) {
+      diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_enum_value_out_of_underlying_range, at, constant_type_);
+      if (!opt.microsoft_mode) return set_error_constant(&value_);
+    }
+    change_constant_type(&value_, constant_type_);
+    value_.expr = nullptr;
+  }
+
   void next_value(const source_position& at) {
-    if (!last_) return set_integer_constant(&value_, 0, ik_int);
+    if (!last_) return set_integer_constant(&value_, 0, has_fixed_kind() ? fixed_kind_ : ik_int);
     if (value_.kind != ck_integer) return;
+    if (has_fixed_kind()) {
+      const bool is_last = integer_constant_is_kind_max(&value_, fixed_kind_);
+      set_integer_constant(&value_, value_.integer_value + 1, is_last ? ik_long : fixed_kind_);
+      return is_last ? check_fixed_value(at) : void();
+    }
     integer_kind kind = skip_typerefs(value_.type)->integer_kind, widest = takes_wide_values() ? ik_unsigned_long : ik_int;
     if (integer_constant_is_kind_max(&value_, widest)) {
       error_at(msg_enum_value_out_of_int_range, at);
@@ -353,6 +390,7 @@ class enum_scanner {
   bool all_fit(integer_kind kind) const { return !has_range_ || integer_range_fits_kind(&lowest_, &highest_, kind); }
 
   void choose_kind() {
+    if (has_fixed_kind()) return;  // as given
     static constexpr integer_kind kPacked[] = {ik_char, ik_signed_char, ik_unsigned_char, ik_short, ik_unsigned_short};
     static constexpr integer_kind kWide[] = {ik_int, ik_unsigned_int, ik_long, ik_unsigned_long};
     integer_kind kind = ik_none;
@@ -382,6 +420,7 @@ class enum_scanner {
   il_type* constant_type_ = nullptr;
   il_constant* last_ = nullptr;
   il_constant value_{}, lowest_{}, highest_{};
+  integer_kind fixed_kind_ = ik_none;  // `enum E : char`, and of `enum class E`
   bool has_range_ = false;
 };
 
@@ -391,13 +430,18 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   traced t(3, "enum_specifier");
   source_position start = lex.curr_token_position;
   get_token();
+  const bool is_scoped =
+      is_cplusplus() && opt.cplusplus11_mode && (lex.curr_token == tok_class || lex.curr_token == tok_struct);
+  if (is_scoped) get_token();
   scan_head_attributes(state);
   tag_reference tag{};
   symbol* found = nullptr;
+  join_name();
   state.positions.specifiers.end = lex.curr_token_end_position;
   if (lex.curr_token == tok_identifier) found = scan_tag_name(sk_enum, options, may_stand_alone, tag);
-  else if (lex.curr_token == tok_lbrace && !(options & dso_no_body)) tag.has_body = true;
-  else return missing_tag(options);
+  else if (body_follows(sk_enum, options)) tag.has_body = true;
+  else return missing_tag(is_scoped ? uint32_t(dso_no_body) : options);
+  if (is_scoped && !tag.name.header) error_here(msg_unnamed_scoped_enum);
 
   if (tag.name.is_error && !tag.has_body) return error_type();
   if (found && tag.has_body && found->is_defined) {
@@ -414,12 +458,19 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
     type = alloc_type(tk_integer);
     type->integer_kind = ik_int;
     type->is_enum = true;
+    type->is_scoped_enum = is_scoped;
     type->is_incomplete = true;
     enter_tag(type, sk_enum, tag, start);
   }
-  if (tag.has_body) {
+  enum_scanner scanner(type, state);
+  if (tag.has_body && lex.curr_token == tok_colon) scanner.scan_base();
+  if (is_scoped || type->integer_supplement->underlying_type) {  // complete without its values
+    type->is_incomplete = tag.has_body && lex.curr_token == tok_lbrace;
+    set_type_size(type);
+  }
+  if (tag.has_body && lex.curr_token == tok_lbrace) {
     state.defines_type = true;
-    enum_scanner(type, state).scan();
+    scanner.scan();
     type->is_incomplete = false;
     type->size = 0;
     set_type_size(type);

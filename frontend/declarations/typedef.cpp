@@ -1,11 +1,12 @@
 // Typedefs.
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
-#include "frontend/base/trace.h"
+#include "frontend/declarations/type_name.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -45,6 +46,17 @@ void check_size_t(const locator& name, const il_type* type) {
 
 } // namespace
 
+// `typedef struct { ... } S;`: in C++ the class is called S from here on.
+static void name_unnamed_type(il_type* type, const locator& name) {
+  if (!is_cplusplus() || name.is_error || !type->prints_as_unnamed ||
+      !(is_class_kind(type->kind) || type->kind == tk_integer))
+    return;
+  if (!type->symbol || type->symbol->header != unnamed_tag_symbol_header()) return;
+  type->prints_as_unnamed = false;
+  type->symbol->header = name.header;
+  link_entity_name_to_symbol(type, type->symbol);
+}
+
 void declare_typedef(decl_parse_state& state, locator& name) {
   traced t(3, "decl_typedef");
   check_inline_and_implicit_int(state, name);
@@ -55,6 +67,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   } else {
     il_type* type = alloc_type(tk_typeref);
     type->referenced_type = state.declared_type;
+    name_unnamed_type(state.declared_type, name);
     state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
     link_entity_to_symbol(type, state.symbol);
     note_class_member(state.symbol);
@@ -68,6 +81,21 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   check_type_for_deprecated_use(state.declared_type, name.position);
   process_curr_construct_pragmas(state.symbol->type, iek_type, nullptr);
   add_entity_to_decl_statement(state.symbol);
+}
+
+bool scan_alias_declaration() {
+  if (!opt.cplusplus11_mode || lex.curr_token != tok_identifier || next_token() != tok_assign) return false;
+  decl_parse_state state{};
+  state.start = state.specifiers_start = lex.curr_token_position;
+  state.written_storage_class = sc_typedef;
+  state.has_type_specifier = true;
+  locator name = lex.curr_token_locator;
+  name.symbol = nullptr;
+  get_token();
+  get_token();
+  state.declared_type = state.specifier_type = type_name();
+  declare_typedef(state, name);
+  return true;
 }
 
 } // namespace fe

@@ -84,6 +84,10 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
 
   redeclaration place = find_redeclaration(name, storage, false, is_definition);
+  const bool is_constant = is_cplusplus() && scopes.function_scope_index < 0 &&
+                           state.written_storage_class == sc_unspecified &&
+                           type_qualifiers(state.declared_type, true) & tq_const;
+  if (is_constant && !place.earlier) place.linkage = lk_internal;  // headers can define it
   symbol* s = nullptr;
   il_variable* variable = nullptr;
   bool is_conflict = false;

@@ -22,6 +22,7 @@
 #include "frontend/lexer/pp_output.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lowering/inlining.h"
+#include "frontend/lowering/linkage.h"
 #include "frontend/lowering/lowering.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
@@ -135,6 +136,7 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
   check_il(il_form::parsed);
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (is_cplusplus() && !opt.no_code_gen) {
+    check_class_linkage(file_scope);
     lower_cplusplus(file_scope);
     if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   }

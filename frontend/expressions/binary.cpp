@@ -215,6 +215,10 @@ void build_comparison(const operator_use& use) {
   } else if (!is_order && (is_ptr_to_member_type(left.type) || is_ptr_to_member_type(right.type))) {
     common = ptr_to_member_common_type(left, right, op.at);
     if (is_error_type(common)) return op.fail();
+  } else if (is_nullptr_type(left.type) && is_nullptr_type(right.type)) {
+    common = make_pointer_type(void_type());
+  } else if (is_scoped_enum_type(left.type) && skip_typerefs(left.type) == skip_typerefs(right.type)) {
+    common = left.type;
   } else if (!require_arithmetic_or_pointer_operand(left) || !require_arithmetic_or_pointer_operand(right)) {
     return op.fail();
   } else {

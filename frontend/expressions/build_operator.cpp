@@ -1,6 +1,7 @@
 #include "frontend/expressions/build_operator.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/expressions/property.h"
 #include "frontend/overloading/operator_function.h"
 #include "frontend/types/type_walk.h"
 
@@ -29,6 +30,7 @@ bool depends_on_template(const operator_use& use) {
 
 void build(const operator_use& use, operator_rule* rule, bool is_postfix) {
   if (is_cplusplus()) {
+    if (use.left.kind == ok_property_ref) return build_operator_on_property(use);
     if (depends_on_template(use)) {
       not_supported("operators on what depends on a template");
       return convert_operand_to_error(use.left);

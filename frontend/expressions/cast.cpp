@@ -124,7 +124,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
   if (op.kind == ok_indefinite_function && is_cplusplus()) {             // the type says which function is meant
     prep_initializer_operand(op, type, msg_bad_type_conversion);
-    if (is_reference_type(type) && op.kind != ok_error) dereference_reference_operand(op);
+    if (is_reference_type(type) && op.kind != ok_error) dereference_reference_operand(op, false);
     return;
   }
   if (is_cplusplus() && is_reference_type(type)) return cast_to_reference(op, type, type_position);

@@ -75,7 +75,7 @@ struct cast { token_kind op; il_type* type; source_position type_position; }; //
 const char* name_of(const cast& c) { return token_kind_names[c.op]; }
 
 void bind_as_reference(il_type* type, operand& op) {
-  if (prep_initializer_operand(op, type, msg_bad_type_conversion)) dereference_reference_operand(op);
+  if (prep_initializer_operand(op, type, msg_bad_type_conversion)) dereference_reference_operand(op, false);
 }
 
 // As a reference of the type would be bound to the operand: it stays an object.
@@ -106,6 +106,7 @@ void cast_object(cast c, operand& op) {
     il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
     cast->is_reinterpret_cast = !is_same;
     make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
+    op.is_xvalue = is_rvalue_reference_type(c.type);
     return set_operand_positions(op, start, end);
   }
   if (c.op != tok_const_cast) return bind_as_reference(c.type, op);

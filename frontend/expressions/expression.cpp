@@ -1,4 +1,5 @@
 #include "frontend/expressions/build_operator.h"
+#include "frontend/expressions/property.h"
 #include "frontend/expressions/scan_helpers.h"
 
 #include "frontend/il/constant.h"
@@ -99,6 +100,8 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
     init_error_operand(result);
   }
   for (;;) {
+    if (result.kind == ok_property_ref && !changes_property(lex.curr_token) && !(flags & sf_keep_property))
+      read_property(result);
     if (opt.source_dialect == dialect_old_c) join_assignment_operator();
     const infix_row& row = operators.infix[lex.curr_token];
     if (row.level < level || (row.level == level && !row.groups_right)) break;
@@ -166,7 +169,7 @@ void scan_prefix_operator(operand& op, uint32_t) {
   source_position at = lex.curr_token_position;
   get_token();
   if (token == tok_amp && is_cplusplus() && scan_address_of_member(op)) return; // no object is there
-  scan_expr(op, prec_unary);
+  scan_expr(op, prec_unary, token == tok_incr || token == tok_decr ? uint32_t(sf_keep_property) : 0);
   source_position end = op.end_position;
   build_prefix_operator({token, at, op, nullptr});
   set_operand_positions(op, at, end, &at);
@@ -197,6 +200,13 @@ void scan_gnu_null(operand& op, uint32_t) {
   make_int_constant_operand(0, op);
   op.type = op.constant.type = integer_type(target.ptrdiff_t_int_kind);
   op.constant.is_gnu_null = true;
+  get_token();
+}
+
+void scan_nullptr(operand& op, uint32_t) {
+  il_constant null;
+  make_zero_constant_of_type(standard_nullptr_type(), &null);
+  make_operand_from_constant(&null, op);
   get_token();
 }
 

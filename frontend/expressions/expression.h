@@ -25,9 +25,10 @@ enum precedence : uint8_t {            // how tightly operators bind
 };
 
 enum scan_flags : uint32_t {
-  sf_float_constant_may_stand = 0x2,   // the immediate operand of a cast in an integral constant expression
-  sf_last_operand_optional = 0x4,      // of va_start
-  sf_keep_extension = 0x40,            // a leading "__extension__" is for the caller
+  sf_float_constant_may_stand = 0x2,  // the immediate operand of a cast in an integral constant expression
+  sf_last_operand_optional = 0x4,     // of va_start
+  sf_keep_property = 0x20,            // ++p->width writes it
+  sf_keep_extension = 0x40,           // a leading "__extension__" is for the caller
 };
 
 // Reads on as long as operators bind more tightly than `level`, or as tightly and group to the right.
@@ -43,6 +44,7 @@ using expr_scanner = void(operand& op, uint32_t flags);
 #undef FE_CPLUSPLUS
 #undef FE_INFIX
 
+expr_scanner scan_nullptr;
 expr_scanner scan_type_trait;          // __is_pod(T) and its like
 
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator

@@ -130,7 +130,7 @@ il_expr_node* scan_integer_expression() {
   operand op;
   scan_condition(declared, op);
   convert_operand_value(op);
-  if (require_integral_operand(op)) promote_operand(op);
+  if ((op.kind != ok_error && is_scoped_enum_type(op.type)) || require_integral_operand(op)) promote_operand(op);
   return finish_condition(declared, finish_full_expression(op));
 }
 

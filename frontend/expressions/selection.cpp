@@ -1,8 +1,9 @@
 // Parts of objects: s.member, p->member, a[i], v.xyz.
+#include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/base/settings.h"
 #include "frontend/expressions/expression.h"
+#include "frontend/expressions/property.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -242,6 +243,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
       return;
     case sk_static_data_member:
+      if (is_property(member)) return make_property_operand(op, member, through_pointer);
       return select_static_variable(op, member, name);
     case sk_constant:
     {

@@ -1,11 +1,14 @@
 // What programs ask of types: __is_pod(T), __is_base_of(A, B).
 #include "frontend/base/settings.h"
 #include "frontend/classes/class_layout.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -13,15 +16,41 @@
 namespace fe {
 namespace {
 
-// None of the functions, or of those in the set, may throw.
-bool is_nothrow(const symbol* s, bool only_default) {
-  const bool is_set = s->kind == sk_overloaded_function;
-  for (const symbol* f = is_set ? s->overloads : s; f; f = is_set ? f->next_in_scope : nullptr) {
-    if (f->kind == sk_function_template) continue;
-    const il_param_type* first = skip_typerefs(f->routine->type)->routine_supplement->param_types;
-    const bool is_meant = only_default ? !first || first->has_default_arg : first && is_reference_type(first->type);
-    if (is_meant && !routine_has_nothrow_guarantee(f->routine)) return false;
+enum special_member { sm_default_constructor, sm_copy_constructor, sm_copy_assignment };
+
+bool is_meant(const il_routine* routine, special_member which, const il_type* class_type) {
+  type_qualifier_set qualifiers;
+  switch (which) {
+    case sm_default_constructor: return routine_can_be_called_without_args(routine, false);
+    case sm_copy_constructor: return is_copy_constructor(routine, class_type, &qualifiers, false, false);
+    case sm_copy_assignment: return is_copy_assignment(routine, class_type, qualifiers);
   }
+  return false;
+}
+
+// The class has such functions, and none of them may throw. One that nobody declares throws what those of its bases and
+// members throw.
+bool is_nothrow(const il_type* written, special_member which) {
+  const il_type* t = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(written)));
+  if (!is_class_kind(t->kind)) return true;
+  const class_symbol_supplement& c = *t->symbol->class_supplement;
+  const bool needs[] = {c.needs_construction || c.constructors, c.needs_copy_constructor, c.needs_copy_assignment};
+  if (!needs[which]) return true;
+  const symbol* s = which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(operator_kind_of_text("=")))
+                                                : c.constructors;
+  const bool is_set = s && s->kind == sk_overloaded_function;
+  bool is_implicit = false, is_found = false;
+  for (const symbol* f = is_set ? s->overloads : s; f; f = is_set ? f->next_in_scope : nullptr) {
+    if (f->kind != sk_member_function || !is_meant(f->routine, which, t)) continue;
+    is_found = true;
+    is_implicit |= f->routine->is_compiler_generated;
+    if (!f->routine->is_compiler_generated && !routine_has_nothrow_guarantee(f->routine)) return false;
+  }
+  if (!is_implicit) return is_found;
+  for (const il_base_class* b = t->class_supplement->base_classes; b; b = b->next)
+    if ((b->is_direct || b->is_virtual) && !is_nothrow(b->type, which)) return false;
+  for (const il_field* f = t->first_field; f; f = f->next)
+    if (!is_nothrow(f->type, which)) return false;
   return true;
 }
 
@@ -33,13 +62,13 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
   switch (trait) {
     case tok_has_assign:
     case tok_has_nothrow_assign:
+    case tok_has_nothrow_move_assign: return !(qualifiers & tq_const) && is_nothrow(t, sm_copy_assignment);
     case tok_has_trivial_assign:
-    case tok_has_trivial_move_assign:
-    case tok_has_nothrow_move_assign: return assigns && !(qualifiers & tq_const);
+    case tok_has_trivial_move_assign: return assigns && !(qualifiers & tq_const);
     case tok_has_copy:
-    case tok_has_nothrow_copy: return copies || (c.constructors && is_nothrow(c.constructors, false));
+    case tok_has_nothrow_copy: return is_nothrow(t, sm_copy_constructor);
     case tok_has_trivial_copy: case tok_has_trivial_move_constructor: return copies;
-    case tok_has_nothrow_constructor: return begins || (c.constructors && is_nothrow(c.constructors, true));
+    case tok_has_nothrow_constructor: return is_nothrow(t, sm_default_constructor);
     case tok_has_trivial_constructor: return begins;
     case tok_has_trivial_destructor: return !c.needs_destruction;
     case tok_has_user_destructor: return c.destructor && !c.destructor->routine->is_compiler_generated;

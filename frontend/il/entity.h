@@ -41,6 +41,7 @@ struct il_variable : source_corresp {
   bool is_new : 1;                   // 1 in a new variable
   bool is_address_taken : 1;
   bool tracks_repeated_use : 1;      // as handler parameters do
+  bool may_be_repeated : 1;          // other units can define the same: one of them remains
   bool is_template_instance : 1;
   bool is_specialization : 1;
   bool is_old_style_specialization : 1;
@@ -116,10 +117,11 @@ struct il_routine : source_corresp {
   bool is_inline : 1;
   bool is_compiler_generated : 1;
   bool is_defined : 1;               // a body, or "= delete"
-  bool is_explicit_ctor : 1;
+  bool is_explicit_ctor : 1;         // or conversion function
   bool is_explicit_conversion : 1;
   bool is_trivial_default_ctor : 1;
   bool is_trivial_copy_function : 1;
+  bool may_be_repeated : 1;  // likewise
   bool is_template_instance : 1;
   bool is_specialization : 1;
   bool is_old_style_specialization : 1;
@@ -379,8 +381,9 @@ struct il_ms_attribute_arg {
   };
 };
 struct il_property_index_type { il_property_index_type* next; il_type* type; source_position position; };
-struct il_property_descr {
+struct il_property_descr {  // __declspec(property(get=f, put=g))
   bool is_property;
+  const char *getter_name, *setter_name;  // as written; null: none
   il_field* field;
   il_routine *getter, *setter, *other;
   source_position position;

@@ -17,6 +17,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/il/walk.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -244,7 +245,7 @@ bool is_needed_by_others(const il_routine* routine) {
   if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr)
     return true;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
-  if (is_cplusplus() && routine->is_inline) return false;
+  if (is_cplusplus() && routine->is_inline) return routine->symbol && routine->symbol->is_explicit_instance;
   // In C99, an inline definition is for this unit alone.
   return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
 }

@@ -69,9 +69,9 @@ struct il_type : source_corresp {
       bool is_bool : 1;
       union {
         il_constant* enumerators;    // is_enum: linked by next
-        il_scope* enum_scope;        // is_scoped_enum: holds the enumerators
-        il_type* enum_type;          // else, in C: the enumeration whose enumerators have this type
+        il_type* enum_type;          // else: the enumeration whose enumerators have this type
       };
+      il_scope* enum_scope;  // is_scoped_enum: the enumerators' own
       il_integer_type_supplement* integer_supplement;
     };
     enum float_kind float_kind;      // tk_float, tk_imaginary, tk_complex

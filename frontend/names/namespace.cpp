@@ -240,7 +240,7 @@ void scan_using_name() {
 void using_declaration() {
   get_token();
   if (lex.curr_token == tok_namespace) scan_using_directive();
-  else scan_using_name();
+  else if (!scan_alias_declaration()) scan_using_name();
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 

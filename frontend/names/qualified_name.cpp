@@ -128,7 +128,10 @@ class name_reader {
   void enter_symbol_found(symbol* s) {
     name_.is_qualified = true;
     name_.is_class_qualified = false;
-    if (s->kind == sk_namespace) {
+    if (is_type_name_kind(s->kind) && is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) {
+      enumeration_ = skip_typerefs(s->type);
+      name_.qualifier_namespace = nullptr;
+    } else if (s->kind == sk_namespace) {
       name_.qualifier_namespace = resolve_namespace_alias(s->assoc_namespace);
     } else if (is_type_name_kind(s->kind) && is_class_type(s->type)) {
       name_.is_class_qualified = true;
@@ -164,9 +167,21 @@ class name_reader {
   }
 
   symbol* find(locator& component, uint32_t options) const {
+    if (enumeration_) return component.symbol = enumerator_named(component.header);
     if (!name_.is_qualified) return normal_id_lookup(component, options);
     if (name_.is_class_qualified) return class_qualified_id_lookup(component, name_.qualifier_class, options);
     return namespace_qualified_id_lookup(component, name_.qualifier_namespace, options);
+  }
+
+  symbol* enumerator_named(const symbol_header* header) const {
+    for (symbol* s : {header->symbols, header->inactive_symbols})
+      for (; s; s = s->next_homonym)
+        if (s->kind == sk_constant && (s->constant->type == enumeration_ || is_enumerator_type(s->constant->type)))
+          return s;
+    return nullptr;
+  }
+  bool is_enumerator_type(const il_type* type) const {
+    return type->kind == tk_integer && !type->is_enum && type->enum_type == enumeration_;
   }
 
   void read_last() {
@@ -196,9 +211,13 @@ class name_reader {
     member.header = name_.header;
     find(member, 0);
     name_.symbol = member.symbol;
+    if (!enumeration_ || name_.symbol) return;
+    error_here(msg_not_a_member, enumeration_->symbol, name_.header->name);
+    name_.is_error = true;
   }
 
   locator name_ = null_locator;
+  il_type* enumeration_ = nullptr;    // in front of the last "::"
   bool has_no_members_ = false;       // the qualifier is a template's parameter, or a class that isn't complete
 };
 

@@ -190,7 +190,7 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
   node->is_virtual_call = is_virtual;
   make_operand_from_expr(node, result);
   if (is_reference_type(return_type)) {
-    dereference_reference_operand(result);
+    dereference_reference_operand(result, false);
   } else if (constructed_class(return_type)) {           // the function makes the temporary
     il_dynamic_init* init = alloc_dynamic_init(dik_call_returning_class_via_cctor);
     init->expr = result.expr;

@@ -43,7 +43,8 @@ bool require_integral_operand(operand& op) {
   return require(is_integral_non_scoped_enum_type(op.type), op, integral_type_message());
 }
 bool require_arithmetic_or_pointer_operand(operand& op) {
-  return require(is_arithmetic_or_pointer_type(op.type), op, arithmetic_or_pointer_type_message());
+  return require(is_arithmetic_or_pointer_type(op.type) && !is_scoped_enum_type(op.type), op,
+                 arithmetic_or_pointer_type_message());
 }
 bool require_integral_element_operand(operand& op) {
   const il_type* type = skip_typerefs(op.type);
@@ -127,8 +128,13 @@ static bool address_may_be_null(const il_constant& constant) {
 
 bool convert_condition_to_bool(operand& op) {
   if (is_constant_assignment(op)) warning_in_expr_at(msg_assignment_as_condition, op.start_position);
-  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_indefinite_function && is_class_type(op.type))
-    return prep_initializer_operand(op, bool_type(), msg_expr_not_bool);
+  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_indefinite_function && is_class_type(op.type)) {
+    user_conversion_info found;
+    if (!find_conversion(op, bool_type(), co_condition, found))
+      return prep_initializer_operand(op, bool_type(), msg_expr_not_bool);
+    apply_conversion(op, bool_type(), found);
+    return op.kind != ok_error;
+  }
   convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(op.type)) return false;
   fold_pointer_operand_to_address(op);

@@ -220,11 +220,13 @@ void dereference_operand(operand& op) {
   replace_by_node(op, make_indirection_operation(node));
 }
 
-void dereference_reference_operand(operand& op) {
+void dereference_reference_operand(operand& op, bool is_named) {
+  const bool is_xvalue = !is_named && is_rvalue_reference_type(op.type);
   if (in_constant_context()) return error_on_operand(msg_expr_not_constant, op);
   il_expr_node* node = make_node_from_operand(op);
   node->is_lvalue = false;
   replace_by_node(op, make_ref_indirection_operation(node));
+  op.is_xvalue = is_xvalue;
   mark_runtime_value(op);
 }
 

@@ -19,7 +19,7 @@ void convert_lvalue_to_rvalue(operand& op);
 void convert_array_to_pointer(operand& op, bool in_any_dialect = false); // C89 leaves arrays that are no objects
 void take_operand_address(operand& op, const source_position* at); // null: a function's, by itself
 void dereference_operand(operand& op);                   // a pointer becomes the object behind it
-void dereference_reference_operand(operand& op);
+void dereference_reference_operand(operand& op, bool is_named = true);
 il_type* address_type_of(const operand& op);
 bool operand_constant_value(const operand& op, il_constant& value); // what reading it gives, if that is known
 

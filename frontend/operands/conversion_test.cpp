@@ -38,7 +38,7 @@ const il_type* enumeration_of(const il_type* t) { return t->is_enum ? t : t->is_
 bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d, conversion_result& result) {
   if (is_pointer_type(s))
     return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(result);
-  if (!is_arithmetic_type(s)) return false;
+  if (!is_arithmetic_non_scoped_enum_type(s)) return false;
   if (s->kind == tk_integer && d->kind == tk_integer) {
     const il_type *of_s = enumeration_of(s), *of_d = enumeration_of(d);
     if (of_s && of_d && of_s != of_d) advise(msg_enum_mixed_with_other_type, result);
@@ -190,7 +190,9 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
   if (d->kind == tk_pointer) return pointer_conversion(source, d, ignore_qualifiers, result);
   if (d->kind == tk_ptr_to_member) return ptr_to_member_conversion(source, s, d, result);
-  if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr || s->kind == tk_ptr_to_member;
+  if (is_bool_type(d))
+    return is_arithmetic_non_scoped_enum_type(s) || is_pointer_type(s) || s->kind == tk_nullptr ||
+           s->kind == tk_ptr_to_member;
   const bool is_declared_enum = is_enum_type(d) && d->decl_position;     // OpenCL's own take its macros
   if (!is_arithmetic_type(d) || (is_cplusplus() && is_declared_enum)) return false;
   if (!arithmetic_conversion_possible(source, s, d, result)) return false;
@@ -244,7 +246,8 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
     if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;
     return true;
   }
-  if (is_enum_type(d) && is_arithmetic_type(s)) return start(result), true;        // C++ only does it when asked to
+  const bool changes_enum = is_enum_type(d) || is_scoped_enum_type(s);  // C++ only does it when asked to
+  if (changes_enum && is_arithmetic_type(s) && is_arithmetic_type(d)) return start(result), true;
   reinterprets = true;
   return reinterpretation_possible(s, d, result);
 }
@@ -329,13 +332,18 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);
   bool is_constant = (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
-  if (!takes_values && reference_binds_directly(op, referenced, base)) {
+  if (reference_binds_directly(op, referenced, base)) {
+    const bool takes_objects =
+        opt.gnu_cplusplus_mode && opt.gnu_version < 40500;  // also S && those that others still need
+    found.drops_name = takes_values && !op.is_xvalue;
+    if (takes_values ? !op.is_xvalue && !takes_objects : op.is_xvalue && !is_constant) return false;
     found.binds_directly = true;
     return take_base(base, found);
   }
-  const bool is_same_class =
-      is_class_type(op.type) && (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers));
-  if (op.state == os_lvalue && is_same_class && !takes_values) return false; // it is that object or none, not a copy
+  const bool is_same = base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
+  const bool is_same_class = is_same && is_class_type(op.type);
+  if (op.state == os_lvalue && is_same && (is_same_class || takes_values))
+    return false;  // it is that object or none, not a copy
   if (op.state == os_rvalue && is_same_class) {
     found.copies_object = true;                          // a temporary is an object already
     found.binds_to_temporary = (takes_values || is_constant) && address_space_converts(op.type, referenced);

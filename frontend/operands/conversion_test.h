@@ -38,6 +38,7 @@ struct user_conversion_info {
   uint8_t standard_level;              // how good `standard` is behind `function`: a match_level
   const il_base_class* base;           // that the object, or what a pointer points to, is taken for; null: itself
   bool binds_directly : 1;             // a reference, to the operand's object
+  bool drops_name : 1;                 // an S && takes an object that has one: other functions are better
   bool binds_to_temporary : 1;         // a reference, to an object that gets the converted value
   bool copies_object : 1;              // of a class, byte by byte
   bool reinterprets : 1;               // a cast that keeps the bits

@@ -11,9 +11,12 @@
 namespace fe {
 
 enum operand_kind : uint8_t {
-  ok_error, ok_expression, ok_constant,
-  ok_indefinite_function,              // an overloaded name: its call or its target says which function
-  ok_undefined_symbol                  // an undeclared name: a call may declare it
+  ok_error,
+  ok_expression,
+  ok_constant,
+  ok_indefinite_function,  // an overloaded name: its call or its target says which function
+  ok_property_ref,         // `symbol` of `object`: reading or writing it calls a function
+  ok_undefined_symbol      // an undeclared name: a call may declare it
 };
 
 enum operand_state : uint8_t { os_none, os_lvalue, os_rvalue, os_function };
@@ -24,6 +27,7 @@ struct operand {
   operand_state state;
   bool is_not_ice : 1;                 // no part of an integral constant expression, though perhaps a constant
   bool is_runtime_value : 1;           // only the running program knows it
+  bool is_xvalue : 1;  // an object that gives up what it has: static_cast<S &&>(s), or what a function returns as S &&
   bool is_parenthesized : 1;           // a name in parentheses: its call isn't looked up by the arguments
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
@@ -33,6 +37,7 @@ struct operand {
   union {
     il_constant constant;              // ok_constant, held in place
     il_expr_node* expr;                // ok_expression
+    arg_operand* subscripts;           // ok_property_ref: s.p[1][2]
   };
 };
 

@@ -140,8 +140,9 @@ class candidate_maker {
     if (!chosen) return;
     match.param_type = chosen;
     match.level = ml_user_conversion;
+    const conversion_occasion occasion = letter == 'B' ? co_condition : co_initialization;
     if (is_ambiguous) match.conversion.is_ambiguous = true;
-    else if (!find_user_conversion(*operands_[i], chosen, co_initialization, match.conversion) && !match.conversion.is_ambiguous)
+    else if (!find_user_conversion(*operands_[i], chosen, occasion, match.conversion) && !match.conversion.is_ambiguous)
       match.level = ml_none;
   }
 

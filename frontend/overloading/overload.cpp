@@ -96,6 +96,7 @@ bool determine_function_viability(candidate_function& candidate, const call_argu
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
+    candidate.is_tolerated |= match.conversion.drops_name;
     candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
@@ -279,6 +280,7 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
   if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
+  if (const int order = is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type)) return order;
   bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
   if (a_adds != b_adds) return a_adds ? -1 : 1;
   if (!a_adds) return 0;

@@ -34,7 +34,8 @@ template <class Function> void for_each_function(symbol* set, const Function& vi
 
 class conversion_search {
  public:
-  conversion_search(const operand& op, conversion_occasion occasion) : op_(op), is_explicit_(occasion == co_cast) {}
+  conversion_search(const operand& op, conversion_occasion occasion)
+      : op_(op), is_explicit_(occasion == co_cast), is_condition_(occasion == co_condition) {}
 
   // S(x), with what the other parameters have by default.
   void try_constructors(il_type* class_type) {
@@ -94,6 +95,9 @@ class conversion_search {
       const il_type* function = skip_typerefs(routine->type);
       const bool is_object = is_reference_type(function->return_type);
       if (only_references && !is_object) continue;
+      const bool is_explicit =
+          routine->is_explicit_ctor;  // for this type alone, where a cast or a condition asks for it
+      if (is_explicit && !is_explicit_ && !is_condition_) continue;
       way w{routine->symbol, {}, {}};
       il_type* object = skip_typerefs(op_.type);
       if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
@@ -107,7 +111,7 @@ class conversion_search {
       make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
       if (!is_object) value.state = os_rvalue;
       determine_arg_match_level(value, type, w.given, co_nested);
-      consider(w);
+      if (!is_explicit || w.given.level == ml_exact) consider(w);
     }
   }
 
@@ -131,7 +135,7 @@ class conversion_search {
   }
 
   const operand& op_;
-  bool is_explicit_, is_ambiguous_ = false;
+  bool is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<const il_routine*> conversions_; // of the class and its bases: some hide others
 };

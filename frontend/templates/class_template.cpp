@@ -133,7 +133,9 @@ class class_template_declarer {
     of_->pattern_args = instance->args;
     of_->own_class = instance->instance_symbol;
     of_->pattern_tokens = pattern_tokens();
+    of_->position = name_.position;
     primary.partial_specializations.push_back(of_);
+    check_earlier_instances(*of_);
   }
 
   // "<T *, typename S<T>::x>", when it has parts that only an instance can tell.

@@ -1,5 +1,7 @@
 #include "frontend/templates/deduction.h"
 
+#include <algorithm>
+
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -227,6 +229,27 @@ void select_partial_specialization(template_instance& instance) {
   }
   instance.source = candidates[0].specialization;
   instance.source_args = candidates[0].own;
+}
+
+void check_earlier_instances(const template_symbol_supplement& specialization) {
+  std::vector<const template_instance*> made;
+  for (const auto& [hash, instance] : specialization.primary->instances)
+    if (instance->is_begun && !instance->is_specialized && instance->instance_symbol) made.push_back(instance);
+  std::sort(made.begin(), made.end(), [](const template_instance* a, const template_instance* b) {
+    return a->instance_symbol->position.seq != b->instance_symbol->position.seq
+               ? a->instance_symbol->position.seq < b->instance_symbol->position.seq
+               : a->instance_symbol->position.column < b->instance_symbol->position.column;
+  });
+  const int severity = opt.microsoft_mode || opt.gnu_cplusplus_mode ? sev_warning : sev_error;
+  for (const template_instance* instance : made) {
+    template_args own;
+    if (!partial_specialization_matches(specialization, *instance, own)) continue;
+    const bool is_from_other = instance->source && instance->source->primary;
+    const int order = is_from_other ? compare_partial_specializations(specialization, *instance->source) : 1;
+    if (order < 0) continue;
+    diag_at(severity, order ? msg_partial_specialization_too_late : msg_partial_specialization_makes_ambiguous,
+            specialization.position, instance->instance_symbol);
+  }
 }
 
 } // namespace fe

@@ -27,6 +27,9 @@ bool can_deduce_parameters(const template_params& params, const il_template_arg*
 // The instance is read from the specialisation that fits its arguments best, or from the template itself.
 void select_partial_specialization(template_instance& instance);
 
+// Instances that were made without this new specialisation, though it fits them: each gets a message.
+void check_earlier_instances(const template_symbol_supplement& specialization);
+
 // 1: a is more specialised than b, -1: b is, 0: neither.
 int compare_partial_specializations(const template_symbol_supplement& a, const template_symbol_supplement& b);
 

@@ -154,6 +154,32 @@ class instantiation_directive {
     return true;
   }
 
+  // "A<int>", "A<int>::f"
+  void instantiate_named() {
+    match_class_key();
+    join_name();
+    locator name = lex.curr_token_locator;
+    symbol* s = lex.curr_token == tok_identifier && !name.is_error ? normal_id_lookup(name) : nullptr;
+    template_instance* instance = s && is_type_name_kind(s->kind) && is_class_type(s->type)
+                                      ? skip_typerefs(s->type)->symbol->class_supplement->instance
+                                      : nullptr;
+    const bool is_set = s && (s->kind == sk_overloaded_function || s->kind == sk_function_template);
+    if (!s) error_at(msg_bad_explicit_instantiation, at_);
+    else if (instance) instantiate_class(*instance);
+    else if (is_set) error_at(msg_ambiguous_function_instance, at_, s);
+    else if (s->kind == sk_member_function || s->kind == sk_static_data_member) request(s, false);
+    else error_at(msg_not_instantiable, at_, s);
+  }
+
+  void instantiate_function(token_cache tokens) {
+    token_replay replay(tokens);
+    function_declaration f;
+    scan_function_declaration(f, false);
+    free_param_ids(f.params);
+    if (!f.name.is_error) instantiate_function(f);
+  }
+
+ private:
   void instantiate_function(const function_declaration& f) {
     symbol* named = named_functions(f.state, f.name);
     if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) return request(named, false);
@@ -165,7 +191,6 @@ class instantiation_directive {
     if (symbol* s = declared_instance(f)) request(s, false);
   }
 
- private:
   void instantiate_class(template_instance& instance) {
     const symbol* s = instance.instance_symbol;
     if (instance.is_specialized) return;
@@ -224,16 +249,23 @@ void explicit_instantiation(token_kind first, const source_position&) {
     token_replay replay(tokens);
     is_class = directive.instantiate_class();
   }
-  if (!is_class) {
-    token_replay replay(tokens);
-    function_declaration f;
-    scan_function_declaration(f, false);
-    free_param_ids(f.params);
-    if (!f.name.is_error) directive.instantiate_function(f);
-  }
+  if (!is_class) directive.instantiate_function(tokens);
   discard_token_cache(tokens);
   --stop_count(tok_semicolon);
   required_token(tok_semicolon, msg_exp_semicolon);
+}
+
+void instantiation_pragma(bool is_elsewhere, token_cache tokens) {
+  instantiation_directive directive(is_elsewhere, lex.curr_token_position);
+  bool is_name = true;  // alone: a class or one of its members
+  for (const cached_token* t = tokens.first; t; t = t->next) is_name &= t->kind != tok_lparen;
+  if (is_name) {
+    token_replay replay(tokens);
+    directive.instantiate_named();
+  } else {
+    directive.instantiate_function(tokens);
+  }
+  discard_token_cache(tokens);
 }
 
 } // namespace fe

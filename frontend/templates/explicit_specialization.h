@@ -7,5 +7,7 @@ namespace fe {
 void explicit_specialization(token_cache tokens);        // behind "template <>"
 void explicit_instantiation(token_kind first,
                             const source_position& at);  // at "template"; `first` stood there: "extern"
+// "#pragma instantiate A<int>": `tokens` end with ";". Or do_not_instantiate: it's elsewhere.
+void instantiation_pragma(bool is_elsewhere, token_cache tokens);
 
 } // namespace fe

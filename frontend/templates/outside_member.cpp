@@ -196,6 +196,12 @@ bool read_outside_definition(const symbol* member) {
   if (found == instance->source->outside_members.end()) return false;
   const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;
   const bool is_class = member->kind == sk_class_template || is_tag_kind(member->kind);
+  const outside_member& first = found->second.front();
+  if (found->second.size() == 1 && first.inner.empty() == is_template && !member->is_overload_member) {
+    error_at(msg_template_depth_mismatch, first.tokens.first->position, member);
+    instance->source->outside_members.erase(found);  // said once
+    return false;
+  }
   const symbol* outer = templates.wanted_member;
   for (const outside_member& definition : found->second) {
     if (definition.inner.empty() == is_template || definition.is_class != is_class || has_definition(member)) continue;

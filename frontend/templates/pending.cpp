@@ -20,12 +20,23 @@ bool is_part_of_instance(const il_type* class_type) {
   return instance && !instance->is_specialized;
 }
 
+enum : uint32_t { instantiate_none, instantiate_all };  // opt.instantiation_mode
+
+static void need_all_members(const il_type* class_type) {
+  const il_scope* scope = class_type->class_supplement->class_scope;
+  for (il_routine* r = scope->routines; r; r = r->next)
+    if (r->symbol && r->is_template_instance && !r->is_compiler_generated) need_instance(r->symbol, error_position);
+  for (il_variable* v = scope->variables; v; v = v->next)
+    if (v->symbol && v->is_template_instance) need_instance(v->symbol, error_position);
+}
+
 bool keep_members_of_instance(open_class& in) {
   if (!is_part_of_instance(in.class_type)) return false;
   for (const waiting_function& function : in.waiting_functions)
     templates.member_bodies[function.routine] = std::make_shared<waiting_function>(function);
   for (const waiting_default_argument& argument : in.waiting_arguments)
     defer_default_argument(*argument.param, argument.class_type, argument.tokens);
+  if (opt.instantiation_mode == instantiate_all) need_all_members(in.class_type);
   return true;
 }
 
@@ -49,9 +60,15 @@ static void need_virtual_functions(const il_routine* constructor, const source_p
     if (r->is_virtual && r->symbol) need_instance(r->symbol, at);
 }
 
+// With --instantiate=none other sources have the instances, but for inline functions.
+static bool is_wanted(const symbol* s) {
+  if (opt.instantiation_mode != instantiate_none || s->is_explicit_instance) return true;
+  return s->kind != sk_static_data_member && (s->routine->is_inline || s->routine->storage_class == sc_static);
+}
+
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
-  if (s->is_instantiated_elsewhere) return;
+  if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
   if (s->kind == sk_static_data_member) return void(read_outside_definition(s));
   il_routine* routine = s->routine;
   if (routine->special_kind == sfk_constructor) need_virtual_functions(routine, at);

@@ -142,8 +142,11 @@ void template_declaration() {
   if (next_token() != tok_lt) return explicit_instantiation(first, at);
   if (first == tok_extern) error_at(msg_bad_template_storage_class, at);
   if (first == tok_inline) error_at(msg_inline_not_allowed, at);
-  if (!may_stand_here()) {
-    error_here(msg_template_decl_not_allowed);
+  token_kind second;
+  const bool is_specialization = next_two_tokens(tok_lt, second) == tok_lt && second == tok_gt;
+  const bool is_in_class = scopes.stack[scopes.decl_scope_index].kind == sck_class;
+  if (!may_stand_here() || (is_specialization && is_in_class && !opt.microsoft_mode)) {
+    error_here(is_specialization ? msg_specialization_not_allowed : msg_template_decl_not_allowed);
     return skip_declaration();
   }
   declaration_reader().read();

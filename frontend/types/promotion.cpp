@@ -26,6 +26,7 @@ il_type* type_after_integral_promotion(il_type* type) {
   il_type* t = skip_typerefs(type);
   if (t->kind != tk_integer) return type;                                  // vectors are never promoted
   if (t->is_bool) return integer_type(ik_int);
+  if (t->is_enum && t->is_scoped_enum) return type;
   if (is_cplusplus() && t->is_enum) return promoted_enumeration(t);
   if (is_cplusplus() && (t->is_wchar_t || t->is_char16_t || t->is_char32_t))
     return integer_type(t->size < target.int_type.size ? ik_int : t->integer_kind);

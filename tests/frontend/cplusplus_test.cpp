@@ -5,18 +5,59 @@
 
 namespace {
 
-// Each construct that isn't built yet is named once, and nothing else is said of the program.
-TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
-  static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
-      {"enum E : char { a }; E f() { return a; }", "types of enumerations"},
+// What the standard of 2011 added.
+TEST(CPlusPlus, Enumerations) {
+  std::vector<Case> cases = {
+      {R"(enum E : char { a, b = 127 }; typedef char t[sizeof(E) == 1 ? 1 : -1]; enum F : long long; F *p;
+          enum F : long long { f = 1LL << 40 }; F x = f; int y = E::b;)",
+       ""},
+      {R"(enum E : char { a = 300 };
+          enum F : char { b = 127, c };
+          enum G : float { d };
+          enum class { e };)",
+       "1:1752 2:1752 3:1544 4:2179"},
+      {R"(enum class E { a, b }; struct S { enum struct I : char { p, q = p + 1 }; I i; };
+          S::I f(E e) { switch (e) { case E::a: return S::I::p; case E::b: ; } return e == E::b ? S::I::q : S::I(3); }
+          int g(E e) { return (int)e + static_cast<int>(S::I::q); }
+          int h = E::a;
+          int i = E::a + 1;
+          E j = 1;
+          E k = a;
+          E l = E::c;
+          int m(E e) { return e ? 1 : 2; })",
+       "4:146 5:2142 6:146 7:20 8:135 9:2142"},
   };
-  for (const auto& c : cases) {
-    std::vector<const char*> options = c.options;
-    options.push_back("--no_wrap_diagnostics");
-    Outcome outcome = compile(c.source, options);
-    EXPECT_EQ(outcome.messages, "1:2364") << c.source << "\n" << outcome.text;
-    EXPECT_NE(outcome.text.find("not supported: " + std::string(c.what) + "\n"), std::string::npos) << outcome.text;
-  }
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
+  check(cases);
+}
+
+TEST(CPlusPlus, RvalueReferencesAndNullptr) {
+  std::vector<Case> cases = {
+      {R"(#define IS(e) { typedef char t[(e) ? 1 : -1]; }
+          struct S { S(); S(S &&); S(const S &); S &operator=(S &&); ~S(); }; S make(); S &&move(S &); S s; const S c;
+          char (&f(S &&))[1]; char (&f(const S &))[2]; char (&f(S &))[3];
+          char (&g(const int &))[2]; char (&g(int &&))[1]; int i;
+          struct Only { Only(Only &&); Only(); }; Only only(); struct Has { S s; }; Has has();
+          void test() {
+            IS(sizeof(f(make())) == 1) IS(sizeof(f(move(s))) == 1) IS(sizeof(f(s)) == 3) IS(sizeof(f(c)) == 2)
+            IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1)
+            IS(sizeof(f(static_cast<S &&>(s))) == 1)
+            S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
+          })",
+       ""},
+      {R"(void f(int); char (&f(int *))[3]; struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
+          typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
+          bool g() { return p == nullptr || nullptr != q || nullptr == n; }
+          int i = nullptr;)",
+       "4:146"},
+      {R"(using P = int *; struct S { using T = P; T t; explicit operator bool() const; }; S s; int i; P p = &i;
+          int f() { return s ? 1 : !s && static_cast<bool>(s) ? 2 : 3; }
+          bool b = s;
+          int j = s + 1;)",
+       "3:416 4:352"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11", "--no_warnings"};
+  check(cases);
 }
 
 TEST(CPlusPlus, NamesOfTypes) {
@@ -561,7 +602,16 @@ TEST(CPlusPlus, MicrosoftsWords) {
           __declspec(foo) int j;
           struct W {}; int k = sizeof(__uuidof(W));
           struct __declspec(uuid("12")) X {};
-          __declspec(restrict) int h();)", "5:1100 6:890 7:891 8:1605"},
+          __declspec(restrict) int h();)",
+       "5:1100 6:890 7:891 8:1605"},
+      {R"(struct S { int v; int get(); void put(int); __declspec(property(get=get, put=put)) int x, y;
+                     int f() { ++y; return x; }
+                     int at(int, int); __declspec(property(get=at)) int a[]; }; typedef char t[sizeof(S) == 4 ? 1 : -1];
+          int f(S *s) { s->x = 3; (s++)->x += s->a[1][2]; return s->x; }
+          void g(S *s) { s->a[1][2] = 3; }
+          struct T { __declspec(property(got=get)) int x; __declspec(property(get=lost)) int y; };
+          int h(T *t) { return t->y; })",
+       "5:913 6:908 7:912"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft", "--no_warnings"};
   check(cases);

@@ -160,8 +160,9 @@ TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
 }
 
 TEST_F(Preprocess, PragmaMessages) {
-  const struct { const char *source, *option, *message; } cases[] = {
-      {"#pragma instantiate x\n", "--c++", "not supported: pragmas of C++"},
+  const struct { const char *source, *option, *message;
+  } cases[] = {
+      {"#pragma instantiate x\n", "--c++", "invalid explicit instantiation"},
       {"#pragma comment(lib, \"x\")\n", "--microsoft", ""},
       {"#pragma comment(lib; \"x\")\n", "--microsoft", "error: expected a \",\""},
       {"#pragma comment(lib, L\"x\")\n", "--microsoft", "error: invalid string in #pragma comment"},

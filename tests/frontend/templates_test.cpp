@@ -52,9 +52,11 @@ TEST(Templates, InstancesAndDeduction) {
 TEST(Templates, SpecialisationsInstantiationsAndDepth) {
   check_cplusplus({
       {"template <int N> struct F { enum { v = F<N - 1>::v + F<N - 2>::v }; };\n"
-       "template <> struct F<1> { enum { v = 1 }; }; template <> struct F<0> { enum { v = 0 }; };\n"
-       IS("F<40>::v == 102334155"), ""},
-      {"template <class T> struct A { int f(); }; A<int> a; int i = sizeof(a);\ntemplate <> struct A<int> { };", "2:1452"},
+       "template <> struct F<1> { enum { v = 1 }; }; template <> struct F<0> { enum { v = 0 }; };\n" IS(
+           "F<40>::v == 102334155"),
+       ""},
+      {"template <class T> struct A { int f(); }; A<int> a; int i = sizeof(a);\ntemplate <> struct A<int> { };",
+       "2:1452"},
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
       {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
@@ -62,7 +64,23 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
       {R"(template <class A, class B> struct P { };
           template <int N> struct D { typedef P<typename D<N - 1>::t, typename D<N - 1>::t> t; };
           template <> struct D<0> { typedef int t; };
-          D<40>::t d;)", ""},
+          D<40>::t d;)",
+       ""},
+      {R"(template <class A, class B> struct P {}; P<int, char> a;
+          template <class A> struct P<A, char> {};
+          template <class T> struct Q { void f(); };
+          template <class T> template <class U> void Q<T>::f() {}
+          void use(Q<int> q) { q.f(); }
+          template <class T> void f(T);
+          void g() { template <> void f(int); })",
+       "2:848w 7:793 4:779"},
+      {R"(template <class T> struct A { void f() { T::x(); } int g() { return 1; } };
+          template <class T> T h(T t) { return t; }
+          #pragma instantiate int h(int)
+          #pragma instantiate A<long>::g
+          #pragma instantiate A<int>)",
+       "1:276"},
+      {"template <class T> T h(T t) { return t; }\n#pragma instantiate h", "2:302"},
   });
 }
 

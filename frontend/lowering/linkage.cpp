@@ -1,0 +1,88 @@
+#include "frontend/lowering/linkage.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+#include "frontend/lowering/cplusplus.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_unnamed(const il_namespace* space) { return space->symbol->header == unnamed_namespace_symbol_header(); }
+
+bool is_of_one_unit(const il_type* type);
+
+bool has_arguments_of_one_unit(const il_template_arg* arg) {
+  for (; arg; arg = arg->next)
+    if (arg->kind == tak_type && is_of_one_unit(arg->type)) return true;
+  return false;
+}
+
+bool is_of_one_unit(const il_scope* scope) {
+  for (; scope; scope = scope->parent) {
+    if (scope->kind == sck_namespace && is_unnamed(scope->assoc_namespace)) return true;
+    if (scope->kind == sck_class) return is_of_one_unit(scope->assoc_type);
+  }
+  return false;
+}
+
+bool is_of_one_unit(const il_type* type) {
+  type = skip_typerefs(type);
+  while (type->kind == tk_pointer || type->kind == tk_array)
+    type = skip_typerefs(type->kind == tk_pointer ? type->pointed_type : type->element_type);
+  const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
+  if (!is_class && !is_enum) return false;
+  return type->prints_as_unnamed || type->is_local || is_of_one_unit(type->parent_scope) ||
+         (is_class && has_arguments_of_one_unit(type->class_supplement->template_args));
+}
+
+class linkage_marker {
+ public:
+  void scope(il_scope* scope, bool is_private) {
+    const bool is_class = scope->kind == sck_class;
+    for (il_routine* r = scope->routines; r; r = r->next) {
+      const bool is_hidden = is_private || has_arguments_of_one_unit(r->template_args) ||
+                             (r->is_template_instance && opt.instantiation_mode == 3);  // "local"
+      if (is_class || is_hidden) r->storage_class = is_hidden ? sc_static : sc_unspecified;
+      r->may_be_repeated = r->is_inline || r->is_template_instance || r->is_compiler_generated;
+      if (is_hidden && trace.debug_level >= 3)
+        fprintf(diag.debug_output_file, "internal linkage given to \"%s\"\n", r->name);
+    }
+    for (il_variable* v = scope->variables; v; v = v->next) {
+      if ((is_private || v->linkage == lk_internal) && v->storage_class != sc_extern) v->storage_class = sc_static;
+      v->may_be_repeated = v->is_template_instance;
+    }
+    classes(scope, is_private);
+    for (il_namespace* space = scope->namespaces; space; space = space->next)
+      if (!space->is_alias) this->scope(space->scope, is_private || is_unnamed(space));
+  }
+
+  // Those of a function body, and of the blocks in it, are known there alone.
+  void body(il_scope* scope) {
+    classes(scope, true);
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested);
+  }
+
+ private:
+  void classes(il_scope* scope, bool is_private) {
+    for (il_type* type = scope->types; type; type = type->next)
+      if (il_scope* members = is_class_kind(type->kind) ? type->class_supplement->class_scope : nullptr)
+        this->scope(members, is_private || is_of_one_unit(type));
+  }
+};
+
+}  // namespace
+
+void check_class_linkage(il_scope* file_scope) {
+  traced t(3, "check_class_linkage");
+  linkage_marker marker;
+  marker.scope(file_scope, false);
+  for_each_body([&](il_scope* body) { marker.body(body); });
+}
+
+}  // namespace fe

@@ -1,0 +1,15 @@
+// Programs can have several sources, and these share headers. So what a function or variable of C++ is to the linker
+// follows from where it stands:
+//
+//     struct S { static int f(); };         known by its name everywhere
+//     inline int g() { ... }                several sources may have it: one remains. Likewise instances of templates,
+//     struct S { int h() { ... } };         and functions that are defined in their class
+//     namespace { int i(); }                of this source alone, as is all of a class that has no name
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+void check_class_linkage(il_scope* file_scope);
+
+}  // namespace fe

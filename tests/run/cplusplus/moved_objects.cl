@@ -1,0 +1,44 @@
+// Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
+// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[]:0,0,0,0,0,0,0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1
+struct S {
+  int *p;
+  S(int *q) : p(q) { ++*p; }
+  S(S &&o) : p(o.p) { o.p = nullptr; }
+  ~S() { if (p) *p += 10; }
+};
+S make(int *q) {
+  S s(q);
+  return static_cast<S &&>(s);
+}
+
+struct B {
+  using I = int;
+  I v;
+  explicit operator bool() const { return v; }
+};
+
+enum class E : char { a = 1, b };
+int pick(E e) {
+  switch (e) {
+    case E::a: return 10;
+    case E::b: return 20;
+  }
+  return 0;
+}
+
+kernel void k(global int *o) {
+  int n = 0;
+  {
+    S a(make(&n)), b(static_cast<S &&>(a));
+    o[1] = a.p == nullptr;
+  }
+  o[0] = n;
+  B b = {2};
+  o[2] = b ? 5 : 6;
+  o[3] = !b;
+  E e = E::b;
+  o[4] = pick(e) + (e == E::b) + (int)e + sizeof e;
+  o[5] = pick(E::a) + (int)E::b;
+  o[6] = sizeof(E);
+}
