@@ -84,7 +84,10 @@ class Program {
     }
   }
   void Store(uint32_t i) {
-    switch (Pick(4)) {
+    switch (Pick(i < kFloats ? 5 : 4)) {
+      case 4:                             // as floats, of which half a register is enough
+        text += "f162f r20, " + Name(i) + "\nuav_raw_store_id(0)_buf_dfmt(32)_buf_nfmt(float) mem0, " + Address(i) + ", r20\n";
+        break;
       case 0: text += "uav_raw_store_id(0) mem0, " + Address(i) + ", " + Name(i) + "\n"; break;
       case 1:
         for (uint32_t c = 0; c < 4; ++c)

@@ -127,10 +127,27 @@ void SCOpPacking::CopyHalf(SCInst* old, SCInst* both, bool high) {
   both->block->InsertAfter(both, copy);
 }
 
+// Two that no instruction can hold go into a register, once.
+void SCOpPacking::JoinConstants(SCInst* packed, uint32_t i) {
+  const uint32_t low = packed->GetSrc(i)->immLow & 0xFFFF, high = packed->GetSrc(i + 1)->immLow & 0xFFFF;
+  if (low == high && compiler_->targetInfo->IsInlineConstant16(low)) return;
+  SCOperand* joined = nullptr;
+  for (const Join& join : made_)
+    if (!join.low && join.plan == (low | high << 16)) joined = join.joined;
+  if (!joined) {
+    SCInst* move = Build(compiler_, S_MOV_B32, ScalarTemp(), low | high << 16);
+    packed->block->InsertBefore(packed, move);
+    joined = move->GetDst();
+    made_.PushBack({nullptr, nullptr, 0, 0, low | high << 16, joined});
+  }
+  for (uint32_t half : {0, 1}) packed->SetSrcFull(i + half, joined, 2 * half, 2);
+}
+
 // An operand whose halves lie in two registers gets one of its own. Later instructions that want the same read that, too.
 void SCOpPacking::JoinOperands(SCInst* packed) {
   for (uint32_t i = 0; i < packed->GetSrcCount(); i += 2) {
     const SCSource low = packed->src(i), high = packed->src(i + 1);
+    if (low.opnd->IsImm() && high.opnd->IsImm()) JoinConstants(packed, i);
     if (low.opnd->IsImm() || high.opnd->IsImm() || LieTogether(low, high)) continue;
     SCOperand* joined = nullptr;
     for (const Join& join : made_)

@@ -94,6 +94,7 @@ class SCOpPacking {
     bool isHigh;                            // it has the upper half of the result
     bool halfUses;                          // readers take 16 bits of it, from whichever half
     bool fillsHalf;                         // it can write an upper half
+    bool hasLiteralReader;                  // that would want a register for its constant then
     bool needsCopy;                         // some reader wants the value in a register of its own
     bool judged;                            // its plan is known, and nothing around it has changed
     uint32_t covered;                       // the round in which a plan that pays had it
@@ -129,7 +130,8 @@ class SCOpPacking {
   PairKind ClassifyPair(const Node& low, const Node& high) const;
   int32_t EvaluatePlan(uint16_t low, uint16_t high, int32_t base);
   bool AddPair(uint16_t low, uint16_t high, PairKind kind);
-  int32_t OperandPairCost(const SCSource& low, const SCSource& high);
+  int32_t OperandPairCost(const SCInst* low, const SCInst* high, uint32_t i);
+  int32_t ConstantPairCost(const SCInst* low, const SCInst* high, uint32_t i) const;
   int32_t JoinCost(const SCSource& low, const SCSource& high);
   bool WillBePaired(const SCInst* low, const SCInst* high);
   int32_t CountEscapingUses(const PackPair& pair);
@@ -143,6 +145,7 @@ class SCOpPacking {
   void FillHighHalf(SCInst* low, SCInst* high);
   void CopyHalf(SCInst* old, SCInst* both, bool high);
   void JoinOperands(SCInst* packed);
+  void JoinConstants(SCInst* packed, uint32_t i);
 
   Compiler* compiler_;
   const Mode mode_;

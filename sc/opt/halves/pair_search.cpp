@@ -18,6 +18,14 @@ bool IsImm(const SCInst* inst, uint32_t i) { return inst->GetSrc(i) && inst->Get
 // Of the result's two halves, which are bytes 0 and 1 of source 1, or 4 and 5 of source 0.
 constexpr uint32_t kLowOfBoth[2] = {0x05040100, 0x01000504};
 
+// In the form that has no room for it when it picks an upper half.
+bool HasLiteral(const SCInst* inst) {
+  if (!inst->HasNoVop3OnlyFlag()) return false;
+  for (uint32_t i = 0; i < inst->GetNumSrcOperands(); ++i)
+    if (inst->TestSrcOperand(i)) return true;
+  return false;
+}
+
 // The phi that takes the result, if all others want no more than a half.
 const SCInst* OnlyPhiOf(const SCInst* inst) {
   const SCInst* phi = nullptr;
@@ -105,11 +113,14 @@ void SCOpPacking::Describe(SCInst* first) {
     const SCOperand* dst = inst->GetNumDsts() == 1 ? inst->GetDst() : nullptr;
     if (dst && dst->kind == kind::VectorTemp && dst->size == 4) {
       node.halfUses = !dst->uses.empty();
-      for (const SCUse& use : dst->uses)
+      constexpr uint32_t kMostUses = 16;
+      for (const SCUse& use : dst->uses) {
         if (!ReadsHalf(use)) {
           node.halfUses = false, node.needsCopy = true;
           break;
         }
+        node.hasLiteralReader |= dst->uses.size() <= kMostUses && HasLiteral(use.inst);
+      }
       const bool isPlain = !(inst->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip | SCFlagCrossLane)) &&
                            (inst->dstWidth == 4 || node.key) && !inst->IsDpp() && !inst->IsInterp() && !inst->IsMix();
       if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
@@ -249,8 +260,21 @@ int32_t SCOpPacking::JoinCost(const SCSource& low, const SCSource& high) {
   return a && b && a->partner != kNone && b->partner != kNone ? 1 : 2;
 }
 
-int32_t SCOpPacking::OperandPairCost(const SCSource& low, const SCSource& high) {
-  if (low.opnd->IsImm() || high.opnd->IsImm()) return low.opnd->IsImm() && high.opnd->IsImm() ? 0 : 2;
+// One constant for both halves needs a register, unless it is short and they are equal. Alone, each needs one in operations of
+// three sources, unless it is short.
+int32_t SCOpPacking::ConstantPairCost(const SCInst* low, const SCInst* high, uint32_t i) const {
+  if (mode_ == Demotes) return 0;
+  const uint32_t a = low->GetSrc(i)->immLow & 0xFFFF, b = high->GetSrc(i)->immLow & 0xFFFF;
+  const bool isShort = compiler_->targetInfo->IsInlineConstant16(a);
+  if (a == b && isShort) return 0;
+  if (low->GetNumSrcOperands() < 3) return 1;
+  return 1 - !isShort - (a != b && !compiler_->targetInfo->IsInlineConstant16(b));
+}
+
+int32_t SCOpPacking::OperandPairCost(const SCInst* lowInst, const SCInst* highInst, uint32_t i) {
+  const SCSource &low = lowInst->src(i), &high = highInst->src(i);
+  if (low.opnd->IsImm() && high.opnd->IsImm()) return ConstantPairCost(lowInst, highInst, i);
+  if (low.opnd->IsImm() || high.opnd->IsImm()) return 2;
   if (mode_ == Packs ? LieTogether(low, high) : low.opnd == high.opnd && low.subloc == high.subloc) return 0;
   if (mode_ == Packs && WillBePaired(low.opnd->GetDefInst(), high.opnd->GetDefInst())) return 0;
   Node *a = NodeOf(low.opnd->GetDefInst()), *b = NodeOf(high.opnd->GetDefInst());
@@ -278,10 +302,15 @@ bool SCOpPacking::WillBePaired(const SCInst* low, const SCInst* high) {
 // Whoever reads the results in 32 bits gets copies.
 int32_t SCOpPacking::CountEscapingUses(const PackPair& pair) {
   const Node &low = nodes_[pair.low], &high = nodes_[pair.high];
+  int32_t cost = 0;
   if (mode_ == Packs) {
-    if (!low.needsCopy || !high.needsCopy) return low.needsCopy + high.needsCopy;
-    const SCInst *a = OnlyPhiOf(low.inst), *b = OnlyPhiOf(high.inst);
-    return WillBePaired(a, b) ? 0 : 2;
+    if (high.hasLiteralReader)
+      for (const SCUse& use : high.inst->GetDst()->uses) {
+        const Node* reader = NodeOf(use.inst);
+        cost += HasLiteral(use.inst) && !(reader && (reader->partner != kNone || reader->plan == planNumber_));
+      }
+    if (!low.needsCopy || !high.needsCopy) return cost + low.needsCopy + high.needsCopy;
+    return cost + (WillBePaired(OnlyPhiOf(low.inst), OnlyPhiOf(high.inst)) ? 0 : 2);
   }
   const auto escapes = [this](const SCUses& uses) {
     constexpr uint32_t kMostUses = 16;
@@ -308,7 +337,7 @@ int32_t SCOpPacking::EvaluatePlan(uint16_t low, uint16_t high, int32_t base) {
     const PackPair pair = plan_[i];
     const SCInst *a = nodes_[pair.low].inst, *b = nodes_[pair.high].inst;
     if (pair.kind == PairKind::Packed || pair.kind == PairKind::Demotable)
-      for (uint32_t s = 0; s < a->GetNumSrcOperands(); ++s) cost += OperandPairCost(a->src(s), b->src(s));
+      for (uint32_t s = 0; s < a->GetNumSrcOperands(); ++s) cost += OperandPairCost(a, b, s);
   }
   for (const PackPair& pair : plan_) cost += CountEscapingUses(pair);
   visits_ += plan_.size();
