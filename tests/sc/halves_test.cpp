@@ -5,6 +5,7 @@
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/judge.h"
+#include "tools/drawing.h"
 #include "tools/gpu_kernel.h"
 
 using namespace sctest;
@@ -203,5 +204,69 @@ TEST(Halves, OtherChipsAndMemory) {
     const auto [code, allocations] = compile(kHestel, il, all);
     EXPECT_TRUE(code == compile(kHestel, il, all).first) << "seed " << seed;
     for (int i = seed % 5; i < allocations; i += 5) compile(kHestel, il, all, i);
+  }
+}
+// Colours from small whole numbers, which halves hold exactly: the picture is the same when floats are computed as halves.
+TEST(Halves, RandomColours) {
+  uint32_t packed = 0;
+  for (uint32_t seed : RandomCases(150)) {
+    std::mt19937 random(seed);
+    const auto pick = [&](uint32_t count) { return uint32_t(random() % count); };
+    const auto reg = [&] { return "r" + std::to_string(pick(4)); };
+    const auto source = [&] {
+      std::string name = pick(4) ? reg() + "." : "l" + std::to_string(pick(2)) + ".";
+      const uint32_t shift = pick(3) ? 0 : pick(4);
+      for (uint32_t c = 0; c < 4; ++c) name += "xyzw"[(c + shift) % 4];
+      return name + (pick(6) ? "" : "_neg(xyzw)") + (pick(12) ? "" : "_abs");
+    };
+    std::string text = "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_position o0\ndcl_output_generic o1\n"
+                       "mov o0, v0\nmov o1, v1\nend\nil_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
+                       "dcl_literal l0, 0x3F800000, 0x40000000, 0xC0400000, 0x40A00000\ndcl_literal l1, 0, 0x40400000, 0xBF800000, 0x41200000\n"
+                       "dcl_literal l2, 0xC2000000, 0x42000000, 0x40800000, 0\n"
+                       "mov r0, v1\nadd r1, v1.yxyx, l0\nmov r2, l1\nmul r3, v1.xyxy, l0.yyyy\nmov r9.x, l2.z\n";
+    uint32_t open = 0;
+    for (uint32_t left = 4 + pick(20); left; --left) {
+      if (!pick(8)) text += "lt r8, " + source() + ", " + source() + "\ncmov_logical " + reg() + ", r8, " + source() + ", " + source() + "\n";
+      if (!pick(8)) text += "lt r8.x, " + reg() + ".x, " + reg() + ".y\nif_logicalnz r8.x\n", ++open;
+      else if (open && !pick(4)) text += "endif\n", --open;
+      const bool loops = !pick(12);
+      if (loops) text += "mov r9.x, l2.z\nwhileloop\nbreak_logicalz r9.x\nadd r9.x, r9.x, l0_neg(xyzw).x\n";
+      static const struct {
+        const char* name;
+        int sources;
+      } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3}, {"max", 2}, {"min", 2}, {"mov", 1}, {"flr", 1}};
+      const auto& op = kOps[pick(std::size(kOps))];
+      const std::string to = reg(), mask = pick(3) ? "" : pick(2) ? ".xy" : "._yz";
+      text += op.name + std::string(" ") + to + mask;
+      for (int i = 0; i < op.sources; ++i) text += ", " + source();
+      text += "\nmin " + to + ", " + to + ", l2.yyyy\nmax " + to + ", " + to + ", l2.xxxx\n";
+      if (loops) text += "endloop\n";
+    }
+    while (open--) text += "endif\n";
+    text += "add r0, r0, r1\nmax r2, r2, r3\nadd r0, r0, r2\nadd o0, r0, l2.wwww\nend\n";   // no zero has a sign
+
+    std::string listing;
+    const auto draw = [&](bool halves) {
+      Drawing::Settings settings;
+      settings.format = 4, settings.level = halves ? 2 : 0;
+      settings.switches.TurnOn("UNPATCHABLE_EXPORTS");
+      if (halves) settings.switches.TurnOn("GALVOR_UNSAFE_CONVERT_TO_F16");
+      std::vector<Argument> arguments;
+      arguments.emplace_back("f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1");
+      arguments.emplace_back("f32[]:0,0,0,1,16,0,0,1,0,16,0,1");
+      Drawing drawing(kHestel, text, settings);
+      listing = drawing.listing();
+      return drawing.draw(arguments);
+    };
+    try {
+      const std::string expected = draw(false);
+      ASSERT_EQ(expected, draw(true)) << "seed " << seed << "\n" << text << listing;
+    } catch (const std::exception& what) {
+      FAIL() << "seed " << seed << ": " << what.what() << "\n" << text;
+    }
+    packed += listing.find("v_pk_") != listing.npos;
+  }
+  if (RandomCases(150).areMany()) {
+    EXPECT_LT(50u, packed);
   }
 }

@@ -214,8 +214,9 @@ class HalfDemotion {
     for (const SCUse& use : value->uses)
       if (use.inst->id < known || use.inst->opcode != V_CVT_F16_F32) return;
     for (uint32_t i = 0; i < phi->GetSrcCount(); ++i) phi->SetSrc(i, phi->GetSrcDefInst(i)->GetSrc(0));
-    while (!value->uses.empty()) {
-      SCInst* rounded = value->uses[0].inst;
+    work_.Clear();
+    for (const SCUse& use : value->uses) work_.PushBack(use.inst);
+    for (SCInst* rounded : work_) {
       while (rounded->HasReaders()) {
         const SCUse use = rounded->GetDst()->uses[0];
         use.inst->ReplaceSrcOperand(use.srcIndex, value);
