@@ -173,6 +173,19 @@ std::string program(const std::string& shape, uint32_t count) {
     text += std::string("if_logicalnz r4.x\n") + kHalves[0] + kHalves[1] + "endif\n" + kHalves[i % 3] + kHalves[1];
   for (uint32_t i = 0; shape == "halves of one kind" && i < count / 4; ++i)   // each could pair with each
     text += "imad r2.x___, r2.x, l0.z, l0.w\nf16mul r4.x___, r2.x, r2.x\nixor r0.x___, r0.x, r4.x\n";
+  if (shape.substr(0, 15) == "private element") {   // each is written and read, one after the other
+    constexpr uint32_t kElements = 4000, kFirst = 100;
+    text += "dcl_typeless_uav_id(8)_stride(4)_length(" + std::to_string(4 * kElements) + ")_access(private)\n";
+    if (shape != "private elements") text += "uav_raw_store_id(8) mem0.x, r0.x, r0.x\n";   // to a place of the lane's own
+    for (uint32_t i = 0; i < count / 3; ++i) {
+      const std::string place = "l" + std::to_string(kFirst + i % kElements);
+      if (i < kElements) text += "dcl_literal " + place + ", " + std::to_string(4 * i) + ", 0, 0, 0\n";
+      if (shape == "private elements in ifs" && i % 4 == 0) text += "if_logicalnz r0.x\n";
+      text += "uav_raw_store_id(8) mem0.x, " + place + ".x, r0.x\niadd r0.x___, r0.x, r1.y\n";
+      if (shape == "private elements in ifs" && i % 4 == 0) text += "endif\n";
+      text += "uav_raw_load_id(8) r2.x___, " + place + ".x\nixor r0.x___, r0.x, r2.x\n";
+    }
+  }
   if (shape == "halves" || shape == "halves in ifs") text += "ixor r0.x___, r4.x, r4.y\n";
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
@@ -226,7 +239,8 @@ std::vector<Cost> measureSteps(const sctest::Steps& steps, const std::string& sh
 void measureSteps() {
   const sctest::Steps steps = sctest::StepsWithout({});
   for (const char* shape : {"one block", "ifs", "nested loops", "delay line", "one value read", "halves",
-                            "halves in ifs", "halves of one kind"}) {
+                            "halves in ifs", "halves of one kind", "private elements", "private elements of an array",
+                            "private elements in ifs"}) {
     std::vector<std::vector<Cost>> all;
     for (uint32_t count : {1000, 10000, 100000}) all.push_back(measureSteps(steps, shape, count));
     printf("%-42s %18s %18s %18s\n", shape, "1,000 instructions", "10,000", "100,000");

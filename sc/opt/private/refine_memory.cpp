@@ -292,6 +292,21 @@ void SCRefineMemory::NameStates(uint32_t array) {
   }
 }
 
+// What is read before anybody wrote it may have any value: one register will do for all of them.
+void SCRefineMemory::ShareUndefined(FuncRegion* function) {
+  SCInst* first = nullptr;
+  for (SCInst* inst : function->entry->insts) {
+    if (inst->opcode != op::UNDEFINED || inst->GetDst()->kind != kind::VectorTemp || inst->GetDst()->size != 4) continue;
+    if (!first) {
+      first = inst;
+      continue;
+    }
+    const SCUses& uses = inst->GetDst()->uses;
+    while (!uses.empty()) uses[0].inst->ReplaceSrcOperand(uses[0].srcIndex, first->GetDst());
+    inst->Remove();
+  }
+}
+
 bool SCRefineMemory::Run() {
   arrays_.Resize(cfg_->scratchGlobals.size());
   loops_.PushBack({});
@@ -310,8 +325,10 @@ bool SCRefineMemory::Run() {
       Promote(a);
       changed |= arrays_[a].isChanged;
     }
-  if (changed) SCSSABuilder(cfg_).RunForSymbols(&variables_);
-  return changed;
+  if (!changed) return false;
+  SCSSABuilder(cfg_).RunForSymbols(&variables_);
+  for (FuncRegion* function : cfg_->functions) ShareUndefined(function);
+  return true;
 }
 
 void RefineMemory(Compiler* compiler) {

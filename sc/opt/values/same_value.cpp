@@ -11,7 +11,10 @@ constexpr uint32_t kMeaningfulFlags = SCFlagSetUp | SCFlagMaySkip | SCFlagMasked
 uint32_t HashOfSource(const SCInst* inst, uint32_t i) {
   const SCSource& source = inst->src(i);
   if (!source.opnd) return 0;
-  const uint32_t what = source.opnd->IsImm() ? source.opnd->immLow + 31 * source.opnd->immHigh : source.opnd->reg;
+  // All states of a memory have its number.
+  const SCInst* def = source.opnd->IsSpecialRegKind() ? source.opnd->def : nullptr;
+  const uint32_t what = source.opnd->IsImm() ? source.opnd->immLow + 31 * source.opnd->immHigh
+                                             : source.opnd->reg + (def ? 31 * def->id : 0);
   return HashInt(what + (source.opnd->kind << 24) + (source.size << 16) + source.subloc);
 }
 
@@ -50,7 +53,8 @@ bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
 }
 
 uint32_t HashOfValue(const SCInst* inst) {
-  uint32_t hash = HashInt(inst->opcode);
+  const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
+  uint32_t hash = HashInt(inst->opcode + (buffer ? buffer->immOffset << 12 : 0));
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
     const uint32_t own = HashOfSource(inst, i);
     hash = i < 2 && inst->row().commutative ? hash + own : HashInt(hash ^ own);
