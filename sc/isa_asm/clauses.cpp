@@ -37,13 +37,17 @@ uint64_t Checksum(const std::vector<uint32_t>& code) {
 // The clause that a closure becomes.
 uint32_t InstanceOf(tk4_language& tk, tk4_node* closure) {
   tk4_code_state& code = tk.code;
-  for (uint32_t i = 0; i < code.instances.size(); ++i)
-    if (tk4_values_equal(tk, code.instances[i].closure, closure)) return i;
   const tk4_node* call = closure->Get(0).node;
+  uint64_t hash = 0;
+  for (uint32_t i = 0; call && i < call->count; ++i) hash = 31 * hash + tk4_hash(call->items()[i].node);
+  const auto [from, to] = code.instancesByHash.equal_range(hash);
+  for (auto same = from; same != to; ++same)
+    if (tk4_values_equal(tk, code.instances[same->second].closure, closure)) return same->second;
   const tk4_node* function = call ? call->Get(0).node : nullptr;
   const tk4_node* definition = function && function->kind == tk4::Function ? function->Get(0).node : nullptr;
   const uint32_t type = definition && definition->kind == tk4::Definition ? definition->Get(4).a : tk4_no_clause;
   if (type != code.open) tk4_error(tk, "CALLCT", "bad clause type instantiated");
+  code.instancesByHash.emplace(hash, code.instances.size());
   code.instances.push_back({closure, type});
   return uint32_t(code.instances.size() - 1);
 }

@@ -110,6 +110,7 @@ struct tk4_reference {
 struct tk4_code_state {
   std::vector<tk4_clause> clauses;
   std::vector<tk4_instance> instances;
+  std::unordered_multimap<uint64_t, uint32_t> instancesByHash;
   std::vector<tk4_reference> references;
   std::unordered_map<uint32_t, tk4_place> labels;    // that are defined
   uint32_t open = tk4_no_clause;         // type of the clause that is being written, always the last one
@@ -200,6 +201,7 @@ tk4_node* tk4_new_labels(tk4_language& tk, int64_t count);
 tk4_node* tk4_promote(tk4_language& tk, uint32_t kind, tk4_node* node);
 tk4_node* tk4_read_lvalue(tk4_language& tk, const tk4_node* node);
 bool tk4_values_equal(tk4_language& tk, const tk4_node* a, const tk4_node* b);
+uint64_t tk4_hash(const tk4_node* value);            // of equal values it is the same
 void tk4_print_value(tk4_language& tk, const tk4_node* node, std::string& out);
 
 // Variables, by the address that their item has. Null: nobody has written it.

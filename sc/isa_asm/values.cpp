@@ -215,6 +215,19 @@ bool tk4_values_equal(tk4_language& tk, const tk4_node* a, const tk4_node* b) {
   return true;
 }
 
+// Of what it doesn't look at, few closures differ in nothing else.
+uint64_t tk4_hash(const tk4_node* value) {
+  if (!value) return 0;
+  uint64_t hash = value->kind;
+  auto add = [&hash](uint64_t more) { hash = (hash ^ more) * 0x9E3779B97F4A7C15, hash ^= hash >> 32; };
+  for (uint32_t i = 0; i < value->count; ++i) {
+    const tk4_item& item = value->items()[i];
+    if (value->kind == tk4::Function) add(uintptr_t(item.node));
+    else if (value->kind != tk4::Float) add(item.a);      // 0.0 is −0.0
+  }
+  return hash;
+}
+
 // ---- Printing
 
 void tk4_print_value(tk4_language& tk, const tk4_node* node, std::string& out) {

@@ -56,7 +56,7 @@ struct LanguageProgram {
   }
   const tk4_finished_shader* Make(Node body) {
     Node shader = nullptr;
-    Try([&] { return (shader = tk4_make_shader(context, Code(body))) != nullptr; });
+    Try([&] { return (shader = tk4_make_shader(context, Code(body, 1))) != nullptr; });
     return tk4_code_of(shader);
   }
   std::string Words(Node body) {

@@ -291,6 +291,20 @@ TEST(Language, BranchesToFunctions) {
     }
 }
 
+// A function that is called twice with the same arguments is written once.
+TEST(Language, ManyFunctions) {
+  Program p;
+  constexpr uint32_t kFunctions = 8000;
+  Node function = tk4_new_function(p.tk, tk4_code_clause, 1, tk4_instruction(p.tk, "s_nop", {p.Var(0)}), {0u});
+  Node call = p.New(tk4::Call, {function, p.New(tk4::Remainder, {p.Var(0), p.Int(kFunctions)})});
+  const tk4_finished_shader* shader = p.Make(p.New(tk4::For, {
+      p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(2 * kFunctions)}), p.New(tk4::PreIncrement, {p.Var(0)}),
+      tk4_instruction(p.tk, "s_branch", {call}, {}, tk4::CallInstruction)}));
+  ASSERT_TRUE(shader) << p.error;
+  EXPECT_EQ(3 * kFunctions, shader->code.size());
+  EXPECT_EQ(0xBF820000 | (3 * kFunctions - 1 - (2 * kFunctions - 1) - 1), shader->code[2 * kFunctions - 1]);
+}
+
 TEST(Language, BranchesThatFail) {
   Program p;
   Node label = tk4_variable(p.tk, 0, tk4_labels);
@@ -657,6 +671,7 @@ TEST(Language, PlacesInTheSource) {
   EXPECT_FALSE(p.Make(p.Call("limit_threads", {p.Int(1)})));
   EXPECT_NE(std::string::npos, p.error.find("*E,WERROR: 1 warning encountered - treating warnings as errors.\n\n"))
       << p.error;
+  p.tk.warningsAreErrors = false;
   testing::internal::CaptureStderr();
   {
     Program closed;
