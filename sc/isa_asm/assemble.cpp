@@ -247,7 +247,11 @@ void tk4_assembler::ScalarMemory() {
   for (uint32_t i = 0; i < modifiers_.count; ++i) {
     const tk4_node& modifier = ModifierAt(i);
     if (newest && Matches(modifier, "offset") > 0) {
-      Put(fld::SMEM_offset, Int(modifier, 0, (1 << 21) - 1));
+      // The compiler makes negative ones, too.
+      constexpr int32_t kLimit = 1 << 20;
+      const tk4_node* value = modifier.Get(1).node;
+      const int32_t back = value && value->kind == tk4::Integer ? value->Get(0).integer() : 0;
+      Put(fld::SMEM_offset, back < 0 && back >= -kLimit ? back : Int(modifier, 0, kLimit - 1));
       Put(fld::SMEM_imm, 1), Put(fld::SMEM_soe, 1);
       offset = true;
     } else if (!Apply(kSettings, modifier)) {

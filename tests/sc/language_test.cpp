@@ -113,6 +113,7 @@ TEST(Language, Refusals) {
       {4, "tbuffer_load_format_x v1, v0, s[4:7], s0 format:[196616]", "BADFMT: Instruction 'tbuffer_load_format_x' number format modifier may not be specified directly in the instruction."},
       {4, "ds_read_b32 v2, v0 offset", "OPMODS: mod 'offset' needs an operand"},
       {4, "ds_read_b32 v2, v0 offset0:256", "OPMODS: operand of mod 'offset0' has to be 0..255"},
+      {7, "s_load_dword s4, s[2:3], s5 offset:1048576", "OPMODS: operand of mod 'offset' has to be 0..1048575"},
       {4, "ds_read_b32 v2, v0 nogds:1", "OPMODS: negated modifier 'nogds' does not accept an argument"},
       {4, "v_mov_b32 v2, v0 row_shr:20", "OPMODS: operand of mod 'row_shr' has to be 1..15"},
       {4, "v_mov_b32 v2, v0 quad_perm:[0,1]", "OPMODS: mod 'quad_perm' needs a list of 4 numbers from 0 to 3"},

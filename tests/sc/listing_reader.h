@@ -141,7 +141,10 @@ class ListingReader {
     for (const auto& named : kNamed)
       if (!strncmp(at_, named.name, strlen(named.name)))
         return Word(), sc::tk4_mod{name, sc::tk4_int(tk_, named.value)};
+    const bool isSigned = !strcmp(name, "offset") && !strncmp(at_, "0x", 2);       // 21 bits
     sc::tk4_node* value = Number();
+    uint32_t& number = (*value)[0].a;
+    if (isSigned && number >> 20 == 1) number -= 1 << 21;
     while (*at_ == ' ') ++at_;
     return {name, value};
   }
