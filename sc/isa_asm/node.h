@@ -1,11 +1,9 @@
 // What programs of the assembler language are made of, and what they compute with: nodes.
 //
-// A program is a tree of nodes, and so is each of its values. This one writes `v_mov_b32 v2, v[1]`, then ends:
+// A program is a tree of nodes, and so is each of its values. This one writes `v_mov_b32 v2, 1`, then ends:
 //
-//     tk4_node* v = tk4_reg(tk, tk4_reg::Vector, 2);
-//     tk4_new_node(tk, tk4::Block, {
-//         tk4_instruction(tk, "v_mov_b32", {v, tk4_new_node(tk, tk4::MakeRegister, {0u, tk4_int(tk, 1)})}),
-//         tk4_instruction(tk, "s_endpgm")});
+//     tk4_new_node(tk, tk4::Block, {tk4_instruction(tk, "v_mov_b32", {tk4_named(tk, "v2"), tk4_int(tk, 1)}),
+//                                   tk4_instruction(tk, "s_endpgm")});
 //
 // A value is an array: a node with one item for each element, a single one mostly.
 #pragma once
@@ -173,7 +171,8 @@ enum : uint32_t {
 };
 }  // namespace tk4_parameter
 
-// Functions that write code are called while a shader is made, and only by their like. A shader consists of code.
+// Functions that write code are called while a shader is made, and only by their like. There can be other types than
+// code, but a shader doesn't contain them.
 enum tk4_clause_type : uint32_t { tk4_no_clause = 0, tk4_code_clause = 1 };
 
 }  // namespace sc
