@@ -34,6 +34,7 @@ struct TransformScratchElement {          // an array
   uint32_t end;                           // of what constant addresses reach, likewise
   int32_t firstVgpr;                      // -1: it stays in memory
   bool isUsed, isPromotable, hasIndex, hasLanes;
+  BitVector* named;                       // dwords at constant addresses; null: there are too many
   double saved;                           // cycles that all of its accesses take less in registers
 };
 
@@ -68,9 +69,15 @@ class SCTransformScratch {
     return bits > 2 ? 1u << std::min(bits - 2, 16u) : 1;
   }
 
+  // Programs that were never optimised have all of their variables in one array, arrays of their own among them. What
+  // constant addresses reach behind such a one's start is another variable.
   uint32_t CandidatesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
-    const uint32_t first = access.offset > element.offset ? (access.offset - element.offset) / 4 : 0;
-    const uint32_t reached = first < element.dwords ? element.dwords - first : element.dwords;
+    uint32_t first = access.offset > element.offset ? (access.offset - element.offset) / 4 : 0;
+    if (first >= element.dwords) first = 0;
+    uint32_t end = element.dwords;
+    if (element.named && !element.named->TestBit(first))
+      if (const int32_t next = element.named->FindNext(first); next >= 0) end = next;
+    const uint32_t reached = end - first;
     return (reached + StepOf(access.base) - 1) / StepOf(access.base);
   }
 
@@ -109,8 +116,16 @@ class SCTransformScratch {
     for (uint32_t i = 0; i < elements_.size(); ++i) {
       const ObjectDescriptor* object = cfg_->scratchGlobals[i];
       elements_[i] = {i, uint32_t(object->GetAbsoluteOffset()), uint32_t(std::min<uint64_t>(object->size / 4, UINT32_MAX)),
-                      0, -1, false, object->size > 0, false, false, 0};
+                      0, -1, false, object->size > 0, false, false, nullptr, 0};
+      if (elements_[i].dwords <= target_->GetVgprBudget()) elements_[i].named = BitVector::Create(elements_[i].dwords, arena_);
     }
+    for (const SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        const TransformScratchElement* element = inst->IsMemory() ? ElementOf(StateRead(inst)) : nullptr;
+        SCRefineMemoryAccess access;
+        if (!element || !element->named || !access.Read(inst) || access.base || access.offset < element->offset) continue;
+        if (const uint32_t dword = (access.offset - element->offset) / 4; dword < element->dwords) element->named->SetBit(dword);
+      }
     for (SCBlock* block : cfg_->blocks) AnalyzeBlock(block);
   }
 
