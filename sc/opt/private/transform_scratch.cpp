@@ -117,7 +117,7 @@ class SCTransformScratch {
       const ObjectDescriptor* object = cfg_->scratchGlobals[i];
       elements_[i] = {i, uint32_t(object->GetAbsoluteOffset()), uint32_t(std::min<uint64_t>(object->size / 4, UINT32_MAX)),
                       0, -1, false, object->size > 0, false, false, nullptr, 0};
-      if (elements_[i].dwords <= target_->GetVgprBudget()) elements_[i].named = BitVector::Create(elements_[i].dwords, arena_);
+      if (elements_[i].dwords && elements_[i].dwords <= target_->GetVgprBudget()) elements_[i].named = BitVector::Create(elements_[i].dwords, arena_);
     }
     for (const SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
