@@ -33,6 +33,8 @@ enum SCHwValue : uint8_t {
   HwMergedWaveInfo = 6,          // lanes of both halves, what messages carry, the wave's number in its group: a byte each …
   HwSecondHalf = 8,              // … and where the second half begins
   HwFurtherUserData = 10,
+  HwOverlaps = 12,               // of a pixel wave: quads that must wait for those before them, …
+  HwOrdering = 13,               // … and other waves: see stages.cpp in sc/translate
   HwLiveLanes = 14,              // of a pixel wave: lanes that have a pixel
   HwParameterRegion = 15,        // of a vertex wave: where its parameters lie in memory
   HwLdsLimit = 25,               // M0 with the size of local memory

@@ -17,6 +17,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
+  info.FindOrderedSection();
   info.ScanGeometryProgram();
   info.cfg->hull.passesPoints = info.PassesPoints();
   while (decoder->NextInstruction()) {
@@ -33,6 +34,17 @@ void ExpansionInfo::ExpandInstruction() {
     preciseMask = inst.token >> 16 & 15;
     return;
   }
+  if (inst.opcode == IL_ps_ordered_begin || inst.opcode == IL_ps_ordered_end) {
+    if (compiler->stage() != SCStagePS || compiler->family != 7) compiler->FatalError(SCFatalUnsupportedInst);
+  }
+  const uint32_t place = decoder->position;
+  if (place == ordered_.first && !ordered_.isOpen) OpenOrderedSection();
+  ExpandPlainInstruction();
+  if (place == ordered_.last && ordered_.isOpen) CloseOrderedSection();
+}
+
+void ExpansionInfo::ExpandPlainInstruction() {
+  if (inst.opcode == IL_ps_ordered_begin || inst.opcode == IL_ps_ordered_end) return;
   if (ExpandGeometryDeclaration() || ExpandHullDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
   const bool forLivePixels = OpenForLivePixels();
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&

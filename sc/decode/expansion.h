@@ -124,6 +124,7 @@ class ExpansionInfo {
  private:
   friend void ExpandILProgram(ILFunctionState*, Compiler*);
   void ExpandInstruction();
+  void ExpandPlainInstruction();
   // These answer whether the opcode is theirs.
   bool ExpandControlFlow();
   bool ExpandDeclaration();
@@ -245,6 +246,17 @@ class ExpansionInfo {
   // How the program counts pixels: from a place that the driver knows; y grows upwards; the first one's middle is 0.5
   // further on.
   bool movesPosition_ = false, invertsPosition_ = false, centersPosition_ = false;
+
+  // ---- ordered_pixels.cpp
+  void FindOrderedSection();
+  void OpenOrderedSection();
+  void CloseOrderedSection();
+  static constexpr uint32_t kNoSection = ~0u;
+  struct {
+    uint32_t first = kNoSection, last = kNoSection;      // words of the program, as the decoder counts them
+    bool isOpen = false, endsWithProgram = false;
+    VRegInfo* left = nullptr;
+  } ordered_;
   VRegInfo* position_ = nullptr;
 
   // Geometry programs (geometry.cpp)

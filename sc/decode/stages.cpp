@@ -481,7 +481,10 @@ void ExpansionInfo::ExportOutputs() {
   else if (compiler->limits->IsExportVertexStage() || compiler->limits->IsExportDomainStage()) ExportToRing();
   else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();
   else if (stage == SCStageVS || stage == SCStageDS) ExportVertex();
-  if (compiler->stage() == SCStagePS) ExportPixel();
+  if (compiler->stage() == SCStagePS) {
+    if (ordered_.endsWithProgram) EmitInst(Export(ExportTo::Turn, 0, ordered_.left, 1));
+    ExportPixel();
+  }
 }
 
 // A stage behind reads them by the numbers of their registers.

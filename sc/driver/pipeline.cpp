@@ -65,7 +65,6 @@ bool hestel(Compiler* c) { return c->family == chip::Hestel; }
 bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFlagDebugMarkers; }
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
-bool orderedPixels(Compiler* c) { return c->shaderInfo->UsesPopsTransform(); }
 bool firstHalf(Compiler* c) { return c->targetInfo->GetHalf() == SCTargetInfo::Half::First; }
 bool sinksValues(Compiler* c) { return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8); }
 bool samplesMove(Compiler* c) {
@@ -221,7 +220,6 @@ const PipelineStep kPipeline[] = {
     {"copy uniform image results to scalars",  always,                               true,  CopyImageResults},
     {"reduce before local atomics",            always,                               false, ReduceBeforeLocalAtomics},
     {"lower calls of a transform shader",      all<on<Switch::BatchOfVertices>, compute>, false, missing},
-    {"order pixels that overlap",              orderedPixels,                        false, missing},
     {"sink values to their users",             sinksValues,                          true,  SinkValues},
 
     // Operations that no chip has become several that it has; memory gets its addresses.

@@ -102,6 +102,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void VisitScalarOpc(SCInstScalarOpc* inst) override;
   void VisitScalarOpk(SCInstScalarOpk* inst) override;
   void VisitScalarOpp(SCInstScalarOpp* inst) override;
+  void EncodeTurn(const SCInst* inst);
   void VisitScalarOppMisc(SCInstScalarOppMisc* inst) override;
   void VisitScalarMemLoad(SCInstScalarMemLoad* inst) override;
   void VisitScalarMemStore(SCInstScalarMemStore* inst) override;

@@ -123,6 +123,17 @@ void SCAssembler::VisitScalarOpp(SCInstScalarOpp* inst) {
   else Fail();
 }
 
+// Sleeps until enough waves are done: so many that, source 2 added, there are more than source 1 says.
+void SCAssembler::EncodeTurn(const SCInst* inst) {
+  constexpr uint32_t kBack = uint16_t(-5);
+  const uint32_t done = EncodeScalarDst(inst);
+  emitter_->EncodeSOP2(hw::s_add_u32, done, target->GetWaveExitIdCode(), EncodeScalarSrc(inst, 2));
+  emitter_->EncodeSOPC(hw::s_cmp_lt_u32, EncodeScalarSrc(inst, 1), done);
+  emitter_->EncodeSOPP(hw::s_cbranch_scc1, 2);
+  emitter_->EncodeSOPP(hw::s_sleep, inst->GetSrc(0)->immLow);
+  emitter_->EncodeSOPP(hw::s_branch, kBack);
+}
+
 void SCAssembler::VisitScalarOppMisc(SCInstScalarOppMisc* inst) {
   auto constant = [this, inst](uint32_t i) {
     const SCOperand* operand = inst->GetSrc(i);
@@ -130,7 +141,11 @@ void SCAssembler::VisitScalarOppMisc(SCInstScalarOppMisc* inst) {
   };
   uint32_t simm16 = 0;
   switch (inst->opcode) {
-    case S_DECPERFLEVEL: case S_INCPERFLEVEL: case S_NOP: case S_SETPRIO: case S_SLEEP: case S_TRAP:
+    case S_SLEEP:
+      if (inst->GetSrcCount() > 1) return EncodeTurn(inst);
+      simm16 = constant(0);
+      break;
+    case S_DECPERFLEVEL: case S_INCPERFLEVEL: case S_NOP: case S_SETPRIO: case S_TRAP:
       simm16 = constant(0);
       break;
     case S_SENDMSG:

@@ -48,8 +48,9 @@ struct StageOutput {
 // Ring: to the stage behind this one; source 2 is the place of a vertex there, if the program emits several.
 // Message: no data but what happens in stream word 6: word 4 tells it, as of the machine's own message.
 // Factor: of the tessellation; source 2 is its place, in bytes.
+// Turn: pixels that overlap wait for it (word 6 is 1), or give it on.
 // OffChip: a register of a patch, for domain programs on other units; source 2 likewise.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor, OffChip };
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor, OffChip, Turn };
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;
@@ -61,6 +62,7 @@ enum PixelSlot : uint32_t {
   SlotPullModel = 14,                // what weights anywhere can be computed from
   SlotLiveLanes = 15,                // none of them: all ones where a pixel is covered
 };
+constexpr uint32_t SlotOrdering = 17, SlotOverlaps = 18;   // of a wave of pixels: which others it overlaps; its quads likewise
 constexpr uint32_t SlotPatchOffChip = 19;   // for a domain program: whether the patch's data has left the chip
 
 }  // namespace sc

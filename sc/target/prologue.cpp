@@ -51,7 +51,11 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     case kPixelMode:
       if (!from[HwParameters]) liveIns.Skip(1);
-      return append({from[HwParameters], from[HwWaveCount], known.scratchOffset});
+      append({from[HwParameters], from[HwWaveCount]});
+      if (from[HwOverlaps] && !from[HwOrdering]) liveIns.Skip(1);
+      append({from[HwOrdering]});
+      if (from[HwOrdering] && !from[HwOverlaps]) liveIns.Skip(1);
+      return append({from[HwOverlaps], known.scratchOffset});
     case kComputeMode: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
     case kExportMode:
       if (isDomain && offChip) {

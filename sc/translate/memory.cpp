@@ -197,7 +197,9 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
   }
   made->SetSrcImm(1, 0);
   const bool isNarrowStore = made->opcode == op::BUFFER_STORE_BYTE || made->opcode == op::BUFFER_STORE_SHORT;
-  access->glc = flags & IrUavCoherent2 || (isNarrowStore && compiler->IsSwitchOn(Switch::ByteStoreWorkaround));
+  // Pixels that take turns see what others have just written.
+  const bool takesTurns = compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag;
+  access->glc = flags & IrUavCoherent2 || takesTurns || (isNarrowStore && compiler->IsSwitchOn(Switch::ByteStoreWorkaround));
   access->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 

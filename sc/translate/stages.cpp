@@ -77,6 +77,12 @@ void IRTranslator::VertexInput(IRInst* inst) {
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
   const uint32_t slot = inst->opData[0];
+  if (slot == SlotOrdering || slot == SlotOverlaps) {
+    static_cast<SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag = true;
+    SCInst* value = HardwareInput(slot == SlotOrdering ? HwOrdering : HwOverlaps);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value->GetDst());
+    return;
+  }
   if (slot == SlotPatchOffChip) {
     constexpr uint32_t kOffChip = 1 << 23;
     SCInst* isFar = Build(compiler, op::S_AND_B32, ScalarTemp(), HardwareInput(HwStreamOutInfo), kOffChip);
@@ -234,6 +240,7 @@ void IRTranslator::Export(IRInst* inst) {
   if (to == ExportTo::Memory) return StreamOut(inst);
   if (to == ExportTo::Ring) return StoreToRing(inst);
   if (to == ExportTo::Factor) return StoreFactor(inst);
+  if (to == ExportTo::Turn) return number ? AwaitTurn() : EndTurn();
   if (to == ExportTo::OffChip) return AccessOffChip(inst, op::BUFFER_STORE_DWORDX4);
   if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
   if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
@@ -282,6 +289,35 @@ void IRTranslator::Export(IRInst* inst) {
   }
   build::Add(made, target);
   Place(made);
+}
+
+// The hardware numbers the waves that write the same pixels, and counts those that are done: in one of two counters, which
+// the mode register chooses.
+//
+//     the wave's word   bits 0 to 9 its number · 16 to 25 that of the last wave which it overlaps · 28 the counter
+//                       31 whether it overlaps any
+//
+// Numbers start again, so all are compared as distances from the wave's own.
+void IRTranslator::AwaitTurn() {
+  constexpr uint32_t kField = 10 << 16, kForever = 0xFFFF;
+  SCInst* word = HardwareInput(HwOrdering);
+  SCInst* counter = Emit(op::S_ADD_I32, ScalarTemp(), Emit(op::S_BFE_U32, ScalarTemp(), word, 28 | 1 << 16), 1);
+  Emit(op::S_SETREG_B32, Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
+       compiler->targetInfo->EncodeModeField(2, 24), counter);
+  SCInst *own = Emit(op::S_BFE_U32, ScalarTemp(), word, kField), *last = Emit(op::S_BFE_U32, ScalarTemp(), word, kField | 16);
+  SCInst* isBehind = Emit(op::S_LSHR_B32, ScalarTemp(), Emit(op::S_SUB_I32, ScalarTemp(), own, last), 31);
+  SCInst* behindOwn = Emit(op::S_NOT_B32, ScalarTemp(), own);
+  SCInst* wanted = Emit(op::S_ADD_I32, ScalarTemp(), Emit(op::S_ADD_I32, ScalarTemp(), last, isBehind), behindOwn);
+  SCInst* wait = Emit(op::S_SLEEP, ScalarTemp(), Register{kind::Scc, 4, 0}, kForever, wanted, behindOwn);
+  wait->flags |= SCFlagKeep;
+  Emit(op::KEEP_ALIVE, wanted);                          // it reads them again and again
+  Emit(op::KEEP_ALIVE, behindOwn);
+}
+
+void IRTranslator::EndTurn() {
+  constexpr uint32_t kOrderedDone = 6;
+  SCInst* message = Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, Parameters());
+  message->As<SCInstScalarOppMisc>()->mode = kOrderedDone;
 }
 
 // Registers are numbered when all are known.

@@ -162,6 +162,8 @@ class IRTranslator {
   void StreamOut(IRInst* inst);
   SCInst* HardwareInput(uint32_t which);        // a scalar register, by SCHwValue
   void AccessOffChip(IRInst* inst, uint32_t opcode);
+  void AwaitTurn();
+  void EndTurn();
   SCInst* Attribute(uint32_t input, uint32_t channel);
   SCInst* Parameters();
   static uint32_t ParameterSlot(Usage usage, uint32_t index);   // these: parameters.cpp

@@ -173,11 +173,13 @@ std::string Executor::Run(uint32_t steps) {
   bool running = true;
   for (uint32_t turn = 0; running; ++turn) {
     running = false;
+    bool isAwaited = false;                            // by waves at the barrier
     for (size_t i = 0; i < waves.size(); ++i) {
       Wave& w = waves[turn % 2 != lastWaveFirst ? waves.size() - 1 - i : i];
       uint32_t at = 0;
       try {
-        while (!w.ended && !w.atBarrier) {
+        w.asleep = false;
+        while (!w.ended && !w.atBarrier && !w.asleep) {
           at = w.pc;
           if (!steps--) Fail("it doesn't end");
           Step(w);
@@ -188,8 +190,10 @@ std::string Executor::Run(uint32_t steps) {
         HwDecoded code = at < code_.size() ? DecodeHwInst(family_, code_[at]) : HwDecoded();
         return place + std::string(kHwInsts[code.inst].name) + ": " + what;
       }
-      running |= w.atBarrier;
+      running |= w.atBarrier || w.asleep;
+      isAwaited |= w.asleep;
     }
+    if (isAwaited) continue;
     uint64_t last = 0;                                 // comes to the barrier
     for (const Wave& w : waves) last = std::max(last, w.atBarrier ? w.counts.alone : 0);
     for (Wave& w : waves)
@@ -279,13 +283,14 @@ void Executor::RunExport(Wave& w, const Inst& inst) {
     access.reads.push_back(reg);
   }
   exports.push_back(out);
+  exports.back().wave = &w - waves.data();
   Begin(w, 2, kLocalCycles, std::move(access));
 }
 
 void Executor::RunInterpolation(Wave& w, const Inst& inst) {
   CheckRead(w, kScalar + kM0, 1);
   if (target_->NeedsInterpM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
-  if (!pixels || w.scalar[kM0] != parametersWord) Fail("M0 doesn't tell where the parameters are");
+  if (!pixels || w.scalar[kM0] != w.parametersWord) Fail("M0 doesn't tell where the parameters are");
   const uint32_t to = Field(inst, fld::VINTRP_vdst), weight = Field(inst, fld::VINTRP_vsrc),
                  attribute = Field(inst, fld::VINTRP_attr), channel = Field(inst, fld::VINTRP_attrchan);
   const bool moves = inst.code.inst == hw::v_interp_mov_f32, second = inst.code.inst == hw::v_interp_p2_f32;
@@ -295,9 +300,9 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
   CheckWrite(w, to, 1);
   uint32_t triangle = 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    if (lane % 4 == 0 && lane) triangle += parametersWord >> (15 + lane / 4) & 1;
+    if (lane % 4 == 0 && lane) triangle += w.parametersWord >> (15 + lane / 4) & 1;
     if (!(Exec(w) >> lane & 1)) continue;
-    const std::array<uint32_t, 3>& corners = attributes.at((triangle * attributeCount + attribute) * 4 + channel);
+    const std::array<uint32_t, 3>& corners = w.attributes.at((triangle * attributeCount + attribute) * 4 + channel);
     constexpr uint32_t kCorners[3] = {1, 2, 0};
     uint32_t& result = w.vector[to][lane];
     if (moves) {
@@ -372,6 +377,12 @@ uint64_t Executor::ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t
   }
   if (code <= 208 || (code >= 240 && code <= 248)) return InlineConstant(code, bytes);
   switch (code) {
+    case 239: {                                          // the first wave that others must wait for
+      if (w.mode >> 24 != 1 + w.counter) Fail("no counter of waves is chosen, or another one");
+      for (const Wave& other : waves)
+        if (other.counter == w.counter && !other.hasTurned && !other.ended) return other.number;
+      return (waves.back().number + 1) & 1023;
+    }
     case 251: return Vcc(w) == 0;
     case 252: return Exec(w) == 0;
     case 253: return w.scc;
@@ -468,7 +479,13 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
       return;
     case hw::s_sendmsg: {
       const uint32_t id = HwGet(family_, fld::MESSAGE_id, simm16);
-      constexpr uint32_t kGeometry = 2, kGeometryDone = 3;
+      constexpr uint32_t kGeometry = 2, kGeometryDone = 3, kOrderedDone = 7;
+      if (id == kOrderedDone && family_ == 7 && pixels) {
+        if (!w.counters[0].empty()) Fail("stores are still on their way");
+        w.hasTurned = true;
+        order_.PassBarrier();                            // who has waited may see all
+        return;
+      }
       if (id != kGeometry && id != kGeometryDone) Fail("another message");
       CheckRead(w, kScalar + kM0, 1);
       if (w.scalar[kM0] != messageWord) Fail("M0 doesn't tell which wave sends the message");
@@ -480,7 +497,8 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
     }
     case hw::s_set_gpr_idx_off: w.indexMode = 0; return;
     case hw::s_set_gpr_idx_mode: w.indexMode = simm16; return;
-    case hw::s_sleep: case hw::s_setprio: case hw::s_wakeup: case hw::s_incperflevel: case hw::s_decperflevel: return;
+    case hw::s_sleep: w.asleep = waves.size() > 1; return;
+    case hw::s_setprio: case hw::s_wakeup: case hw::s_incperflevel: case hw::s_decperflevel: return;
     case hw::s_branch: taken = true; break;
     case hw::s_cbranch_scc0: taken = !w.scc; break;
     case hw::s_cbranch_scc1: taken = w.scc; break;

@@ -87,7 +87,13 @@ class Executor {
     bool knownScalar[128] = {};
     uint32_t pc = 0;
     uint32_t mode = 0xF0 | 1 << 9;                     // rounding, denormals, IEEE
-    bool ended = false, atBarrier = false;
+    bool ended = false, atBarrier = false, asleep = false;
+    // Of pixels: see below.
+    uint32_t parametersWord = 0;
+    std::vector<std::array<uint32_t, 3>> attributes;
+    uint32_t orderingAt = 0;                           // the register that has the two below
+    uint32_t number = 0, counter = 0;                  // among those that overlap, as one of two counters has it
+    bool hasTurned = false;                            // it has let the others go on
     Counts counts;
 
     std::deque<Access> counters[3];                    // vector memory, scalar memory and LDS, exports
@@ -112,6 +118,7 @@ class Executor {
     bool compressed, done, validMask;
     uint64_t lanes;
     uint32_t values[4][kLanes];
+    uint32_t wave;
   };
   std::vector<Export> exports;                         // of all waves, in order
   // To the hardware that puts vertices together: what happens to a lane's stream. 0 at the end, 1 a cut, 2 a vertex, 3 both.
@@ -125,8 +132,7 @@ class Executor {
   // channel, one a corner; those of a triangle follow each other. M0 must hold this word when they are read: bits 16 to
   // 30 tell which of the quads 1 to 15 begin another triangle.
   bool pixels = false;
-  uint32_t parametersWord = 0, attributeCount = 0;
-  std::vector<std::array<uint32_t, 3>> attributes;
+  uint32_t attributeCount = 0;
   // What some chips get wrong, and the compiler works around when its client asks for it.
   bool lateReadlane = false;                           // scalar loads see a register of V_READLANE late
   bool lostVccBit = false;                             // scalar loads that come back spoil a branch on VCC

@@ -1,7 +1,9 @@
 #include "tools/drawing.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
 #include <stdexcept>
 
 #include "sc/compile_il.h"
@@ -678,29 +680,76 @@ struct Planes {
 
 }  // namespace
 
-void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads) {
+void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves) {
+  sctest::Executor executor(family_, pixel_->client.code, waves.size());
+  executor.memory = std::move(memory_);
+  const uint32_t next = start(*pixel_, executor);
+  executor.pixels = true;
+  executor.attributeCount = pixelRecord().inputCount;
+  for (uint32_t w = waves.size(); w--;) {
+    if (w) executor.waves[w] = executor.waves[0];
+    startPixels(executor.waves[w], next, vertices, waves[w]);
+  }
+  if (isOrdered()) orderWaves(executor, waves);
+  const std::string problem = executor.Run(100000000);
+  memory_ = std::move(executor.memory);
+  if (!problem.empty()) throw std::runtime_error("pixels: " + problem);
+  std::stable_sort(executor.exports.begin(), executor.exports.end(), [](const auto& a, const auto& b) { return a.wave < b.wave; });
+  pixelExports.insert(pixelExports.end(), executor.exports.begin(), executor.exports.end());
+  std::vector<bool> isDone(waves.size());
+  for (const sctest::Executor::Export& out : executor.exports) {
+    const std::vector<Quad>& quads = waves[out.wave];
+    for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane)
+      if (out.lanes >> lane & 1) writePixel(out, lane, quads[lane / 4].x + lane % 2, quads[lane / 4].y + lane / 2 % 2);
+    isDone[out.wave] = out.done;
+  }
+  if (std::count(isDone.begin(), isDone.end(), false)) throw std::runtime_error("the last export isn't marked");
+}
+
+// Waves that write the same pixels wait for each other; so do the quads of one.
+bool Drawing::isOrdered() const { return family_ == 7 && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1; }
+
+void Drawing::orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const {
+  constexpr uint32_t kFirst = 1020, kCounter = 1;      // numbers start again soon
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> lastOf;   // the wave that has covered a quad
+  const uint32_t word = executor.waves[0].orderingAt;
+  for (uint32_t w = 0; w < waves.size(); ++w) {
+    sctest::Executor::Wave& wave = executor.waves[w];
+    uint32_t last = 0, parts = 0;
+    bool overlaps = false;
+    std::set<std::pair<uint32_t, uint32_t>> part;
+    for (uint32_t q = 0; q < waves[w].size(); ++q) {
+      const std::pair<uint32_t, uint32_t> place = {waves[w][q].x, waves[w][q].y};
+      if (part.count(place)) part.clear(), parts |= 1u << q;
+      part.insert(place);
+      if (const auto before = lastOf.find(place); before != lastOf.end() && before->second != w)
+        last = overlaps ? std::max(last, before->second) : before->second, overlaps = true;
+      lastOf[place] = w;
+    }
+    wave.number = (kFirst + w) & 1023, wave.counter = kCounter;
+    wave.scalar[word] = wave.number | ((kFirst + last) & 1023) << 16 | kCounter << 28 | uint32_t(overlaps || parts) << 31;
+    if (!overlaps) wave.scalar[word] = (wave.scalar[word] & ~(1023u << 16)) | ((wave.number - 1) & 1023) << 16;
+    wave.scalar[word + 1] = parts;
+  }
+}
+
+void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices,
+                          const std::vector<Quad>& quads) {
   const SCShaderOutputPS& record = pixelRecord();
   const SCShaderOutputVS& from = vertexRecord();
-  sctest::Executor executor(family_, pixel_->client.code);
-  executor.memory = std::move(memory_);
-  sctest::Executor::Wave& wave = executor.waves[0];
-  uint32_t next = start(*pixel_, executor);
-
   // What the corners hand on: by the names that both programs give it.
-  executor.pixels = true;
   const bool inMemory = settings_.stageFlags & SCStageFlagParamSlots;
-  executor.attributeCount = record.inputCount;
-  executor.parametersWord = 1u << 31 | 5 << 2;
+  wave.parametersWord = 1u << 31 | 5 << 2;
   uint32_t last = ~0u;
   for (uint32_t q = 0; q < quads.size(); ++q) {
     if (quads[q].triangle == last) continue;
     last = quads[q].triangle;
-    if (q) executor.parametersWord |= 1u << (15 + q);
-    const size_t base = executor.attributes.size();
-    executor.attributes.resize(base + 4 * record.inputCount);
+    if (q) wave.parametersWord |= 1u << (15 + q);
+    const size_t base = wave.attributes.size();
+    wave.attributes.resize(base + 4 * record.inputCount);
     if (inMemory && family_ != 7 && record.inputCount)  // one attribute: where they lie
       for (uint32_t corner = 0; corner < 3; ++corner)
-        executor.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
+        wave.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
     else for (uint32_t i = 0; i < record.inputCount; ++i) {
       const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
       for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
@@ -709,7 +758,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
         for (uint32_t c = 0; c < 4; ++c)
           for (uint32_t corner = 0; corner < 3; ++corner) {
             const Vertex& vertex = vertices[3 * last + corner];
-            uint32_t& value = executor.attributes.at(base + 4 * attribute + c)[corner];
+            uint32_t& value = wave.attributes.at(base + 4 * attribute + c)[corner];
             if (inMemory) value = vertex.region + 16 * parameter;
             else if (parameter < vertex.parameters.size())
               value = vertex.parameters[parameter][c];
@@ -717,7 +766,8 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
       }
     }
   }
-  wave.scalar[next++] = executor.parametersWord;
+  wave.scalar[next++] = wave.parametersWord;
+  if (isOrdered()) wave.orderingAt = next, next += 2;
   if (record.ScratchSize) wave.scalar[next] = 0;
 
   uint64_t lanes = 0;
@@ -757,14 +807,6 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
     }
   }
   wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
-  const std::string problem = executor.Run(10000000);
-  memory_ = std::move(executor.memory);
-  if (!problem.empty()) throw std::runtime_error("pixels: " + problem);
-  pixelExports.insert(pixelExports.end(), executor.exports.begin(), executor.exports.end());
-  for (const sctest::Executor::Export& out : executor.exports)
-    for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane)
-      if (out.lanes >> lane & 1) writePixel(out, lane, quads[lane / 4].x + lane % 2, quads[lane / 4].y + lane / 2 % 2);
-  if (executor.exports.empty() || !executor.exports.back().done) throw std::runtime_error("the last export isn't marked");
 }
 
 void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y) {
@@ -891,10 +933,11 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
   picture_.assign(settings_.width * settings_.height, {});
-  std::vector<Quad> quads;
-  auto flush = [&] {
-    if (!quads.empty()) runPixels(vertices, quads);
-    quads.clear();
+  std::vector<std::vector<Quad>> waves(1);
+  auto flush = [&] {                                     // those that wait for each other run together
+    if (waves.back().empty()) return;
+    if (!isOrdered()) runPixels(vertices, waves), waves.clear();
+    waves.emplace_back();
   };
   for (uint32_t triangle = 0; triangle < vertices.size() / 3; ++triangle) {
     double corners[3][4];
@@ -910,11 +953,13 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
             quad.covered |= 1 << i;
         }
         if (!quad.covered) continue;
-        quads.push_back(quad);
-        if (quads.size() == kLanes / 4) flush();
+        waves.back().push_back(quad);
+        if (waves.back().size() == kLanes / 4) flush();
       }
   }
   flush();
+  waves.pop_back();
+  if (!waves.empty()) runPixels(vertices, waves);
 
   std::string text;
   for (uint32_t target = 0; target <= kDepthTarget; ++target) {

@@ -81,7 +81,10 @@ class Drawing {
   void runPair(sctest::Executor& executor, const char* what);
   bool hasPairs() const { return family_ == 7; }
   std::vector<Vertex> runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points = {});
-  void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
+  void runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves);
+  void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
+  bool isOrdered() const;
+  void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
   std::vector<uint32_t> bufferWords(size_t argument) const;
   uint32_t offChipMode() const;                  // 0 never, 1 for many factors, 2 always
