@@ -77,7 +77,7 @@ void IRTranslator::VertexInput(IRInst* inst) {
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
   const uint32_t slot = inst->opData[0];
-  if (slot == SlotOrdering || slot == SlotOverlaps) {
+  if (compiler->stage() == SCStagePS && (slot == SlotOrdering || slot == SlotOverlaps)) {
     static_cast<SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag = true;
     SCInst* value = HardwareInput(slot == SlotOrdering ? HwOrdering : HwOverlaps);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value->GetDst());
