@@ -43,6 +43,7 @@ inline bool IsNeeded(const sc::PipelineStep& step) {
                                     "remove dead code and needless phis",
                                     "legalise operands",
                                     "control lanes by masks",
+                                    "go on to the second half",
                                     "expand lane operations",
                                     "find branches out of reach",
                                     "set float modes",
