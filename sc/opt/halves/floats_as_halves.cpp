@@ -110,13 +110,18 @@ class HalfDemotion {
 
   // ---- From floats to halves
 
-  static SCInst* WidenedHalf(const SCSource& source) {   // that this pass has made
-    SCInst* def = source.opnd->GetDefInst();
-    return def && def->opcode == V_CVT_F32_F16 && source.size == 4 && !source.subloc ? def : nullptr;
+  // The conversion of a half, but for a sign.
+  static const SCInst* WidenedHalf(const SCSource& source) {
+    const SCInst* def = source.opnd->GetDefInst();
+    if (!def || def->opcode != V_CVT_F32_F16 || source.size != 4 || source.subloc || def->dstWidth < 4) return nullptr;
+    const SCInstVectorAlu* alu = def->AsVectorAlu();
+    return alu->clamp || alu->outputModifier || alu->resultExtend ? nullptr : def;
   }
 
   void AddHalf(SCInst* half, SCInst* old, uint32_t i) {
     const SCSource& source = old->src(i);
+    half->SetSrcNeg(i, false);
+    half->SetSrcAbs(i, false);
     if (source.opnd->IsImm()) {
       const SCOperation round = {V_CVT_F16_F32, {source.opnd->immLow}};
       SCValue value;
@@ -131,8 +136,8 @@ class HalfDemotion {
       halves_.PushBack(rounded);
       half->SetSrcFull(i, rounded->GetDst(), 0, 2);
     }
-    if (half->GetSrcNeg(i) != old->GetSrcNeg(i) || old->GetSrcAbs(i)) half->SetSrcNeg(i, old->GetSrcNeg(i));
-    half->SetSrcAbs(i, old->GetSrcAbs(i));
+    half->SetSrcNeg(i, old->GetSrcNeg(i) != (half->GetSrcNeg(i) && !old->GetSrcAbs(i)));
+    half->SetSrcAbs(i, half->GetSrcAbs(i) || old->GetSrcAbs(i));
   }
 
   void DemoteInstruction(SCInst* old) {
@@ -209,7 +214,7 @@ class HalfDemotion {
     if (value->kind != kind::VectorTemp || value->size != 4 || value->uses.empty()) return;
     for (const SCSource& source : phi->srcs()) {
       const SCInst* widened = source.opnd->IsConstant() ? nullptr : WidenedHalf(source);
-      if (!widened || widened->id < known || widened->src(0).subloc || widened->AsVectorAlu()->srcNeg) return;
+      if (!widened || widened->id < known || widened->src(0).subloc || widened->GetSrcNeg(0) || widened->GetSrcAbs(0)) return;
     }
     for (const SCUse& use : value->uses)
       if (use.inst->id < known || use.inst->opcode != V_CVT_F16_F32) return;

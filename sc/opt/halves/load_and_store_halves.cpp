@@ -198,11 +198,25 @@ class SCD16Memory {
     if (source.opnd->IsImm()) return !source.opnd->immLow;
     return def && def->opcode == V_CVT_F32_F16 && !source.subloc && source.size == 4 && IsPlain(def);
   }
-  static void AddHalf(SCInst* pack, const SCSource& source) {
+  static Part HalfOf(const SCSource& source) {
     const SCInst* conversion = source.opnd->GetDefInst();
-    if (!conversion) pack->SetSrcImm16(pack->GetSrcCount(), 0);
-    else if (conversion->GetSrc(0)->IsImm()) pack->SetSrcImm16(pack->GetSrcCount(), conversion->GetSrc(0)->immLow);
-    else pack->SetSrcFull(pack->GetSrcCount(), conversion->GetSrc(0), conversion->src(0).subloc, 2);
+    return conversion ? Part(conversion->GetSrc(0), conversion->src(0).subloc, 2) : Part(source.opnd, 0, 2);
+  }
+
+  // Two of them in one register: perhaps that from which they came.
+  Part PairOf(SCInst* store, const SCSource& low, const SCSource* high) {
+    const Part a = HalfOf(low), b = high ? HalfOf(*high) : a;
+    const bool liesThere = a.operand->IsVectorRegister() && a.operand == b.operand && a.subloc % 4 == 0;
+    if (liesThere && (!high || b.subloc == a.subloc + 2)) return Part(a.operand, a.subloc, 4);
+    SCInst* pair = Build(compiler_, V_PACK_B32_F16, VectorTemp(), Set(&SCInstVectorAlu::denormMode, 4));
+    for (uint32_t i : {0, 1}) {
+      const Part& half = i ? b : a;
+      if (half.operand->IsImm()) pair->SetSrcImm16(i, half.operand->immLow);
+      else pair->SetSrcFull(i, half.operand, half.subloc, 2);
+    }
+    pair->origin = store->origin;
+    store->block->InsertBefore(store, pair);
+    return Part(pair, 0, 4);
   }
 
   void StoreToD16(SCInst* store) {
@@ -224,23 +238,13 @@ class SCD16Memory {
     }
     if (isZero) return;
     ChangeForm(store, 0);
-    SCInst* pairs[2] = {};
-    for (uint32_t c = 0; c < count_; ++c) {
-      SCInst*& pair = pairs[c / 2];
-      if (!pair) pair = Build(compiler_, V_PACK_B32_F16, VectorTemp(), Set(&SCInstVectorAlu::denormMode, 4));
-      AddHalf(pair, channels[c]);
-    }
-    for (SCInst* pair : pairs) {
-      if (!pair) continue;
-      if (pair->GetSrcCount() == 1) pair->SetSrcImm16(1, 0);
-      pair->origin = store->origin;
-      store->block->InsertBefore(store, pair);
-    }
-    SCInst* data = pairs[0];
-    if (pairs[1]) {
-      data = Build(compiler_, MERGE, VectorTemp(2), pairs[0], pairs[1]);
-      store->block->InsertBefore(store, data);
-    }
+    const Part first = PairOf(store, channels[0], count_ > 1 ? &channels[1] : nullptr);
+    if (count_ < 3) return store->SetSrcFull(kData, first.operand, first.subloc, count_ == 1 ? 2 : 4);
+    const Part second = PairOf(store, channels[2], count_ > 3 ? &channels[3] : nullptr);
+    if (first.operand == second.operand && second.subloc == first.subloc + 4)
+      return store->SetSrcFull(kData, first.operand, first.subloc, 8);
+    SCInst* data = Build(compiler_, MERGE, VectorTemp(2), first, second);
+    store->block->InsertBefore(store, data);
     store->SetSrc(kData, data->GetDst());
   }
 

@@ -174,23 +174,33 @@ void SCOpPacking::JoinOperands(SCInst* packed) {
   }
 }
 
+bool KeepsHalves(const SCInst* pack) {
+  const SCInstVectorAlu* alu = pack->AsVectorAlu();
+  constexpr uint32_t kKeepAll = 4;
+  return !(alu->srcNeg | alu->srcAbs) && !alu->clamp && !alu->resultExtend && pack->dstWidth == 4 &&
+         (pack->opcode != V_PACK_B32_F16 || DenormModeAllows(kKeepAll, alu->denormMode));
+}
+
 bool RemoveHalfCombiner(SCInst* inst) {
   if (inst->opcode != V_PERM_B32 && inst->opcode != V_PACK_B32_F16) return false;
-  const SCSource &a = inst->src(0), &b = inst->src(1);
-  const SCInstVectorAlu* alu = inst->AsVectorAlu();
-  if (a.opnd != b.opnd || a.opnd->IsConstant() || a.opnd->size != 4 || alu->srcNeg | alu->srcAbs || alu->clamp ||
-      alu->resultExtend || inst->dstWidth < 4 || inst->flags & SCFlagKeep)
-    return false;
+  const SCSource a = inst->src(0), b = inst->src(1);
+  if (a.opnd != b.opnd || !a.opnd->IsVectorRegister() || a.subloc % 4 || inst->flags & SCFlagKeep) return false;
+  if (!KeepsHalves(inst)) return false;
   if (inst->opcode == V_PERM_B32) {
-    if (!inst->GetSrc(2)->IsImm() || a.size != 4 || b.size != 4 || (inst->GetSrc(2)->immLow & 0xFBFBFBFB) != 0x03020100)
+    const SCOperand* selector = inst->GetSrc(2);
+    if (!selector->IsImm() || (selector->immLow & 0xFBFBFBFB) != 0x03020100 || a.size != 4 || b.size != 4 || b.subloc != a.subloc)
       return false;
-  } else if (a.subloc != 0 || b.subloc != 2) {
+  } else if (b.subloc != a.subloc + 2) {
     return false;
   }
-  SCOperand *value = a.opnd, *old = inst->GetDst();
+  SCOperand* old = inst->GetDst();
+  if (a.opnd->size != 4)                                     // phis read whole values
+    for (const SCUse& use : old->uses)
+      if (use.inst->IsPhi()) return false;
   while (!old->uses.empty()) {
     const SCUse use = old->uses[0];
-    use.inst->ReplaceSrcOperand(use.srcIndex, value);
+    const SCSource source = use.inst->src(use.srcIndex);
+    use.inst->SetSrcFull(use.srcIndex, a.opnd, a.subloc + source.subloc, source.size, use.inst->GetSrcExtend(use.srcIndex));
   }
   inst->Remove();
   return true;

@@ -45,6 +45,7 @@ bool HasOnlyHalfUses(const SCInst* inst);
 void PairPhis(Compiler* compiler);
 // An instruction that puts together what lies together already goes: false, if it isn't one.
 bool RemoveHalfCombiner(SCInst* inst);
+bool KeepsHalves(const SCInst* pack);   // nothing but their places changes
 void RedirectUses(SCInst* old, SCOperand* both, bool high);   // of the readers that take a half
 
 // In one register, in whichever order: arithmetic on both halves reads them where they are.

@@ -196,13 +196,12 @@ bool SCOpPacking::FindCombined(const SCInst* inst, uint16_t* low, uint16_t* high
     return false;
   }
   for (uint32_t i : {0, 1}) {
-    if (!inst->GetSrc(i) || inst->GetSrc(i)->IsConstant() || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->src(i).subloc)
-      return false;
+    if (!inst->GetSrc(i) || inst->GetSrc(i)->IsConstant() || inst->src(i).subloc) return false;
     const Node* node = NodeOf(inst->GetSrcDefInst(i));
     if (!node) return false;
     (i == lowSource ? *low : *high) = IndexOf(node);
   }
-  return inst->dstWidth == 4 && !inst->AsVectorAlu()->resultExtend && *low != *high;
+  return KeepsHalves(inst) && *low != *high;
 }
 
 // ---- Which pairs pay
@@ -464,7 +463,10 @@ bool SCOpPacking::PairBlock(SCBlock* block) {
 void PackHalves(Compiler* compiler) {
   SCOpPacking packing(compiler, SCOpPacking::Packs);
   bool found = false;
-  for (SCBlock* block : compiler->cfg->blocks) found |= packing.PairBlock(block);
+  for (SCBlock* block : compiler->cfg->blocks) {
+    for (SCInst* inst : block->insts) RemoveHalfCombiner(inst);
+    found |= packing.PairBlock(block);
+  }
   if (found) PairPhis(compiler);
 }
 
