@@ -12,10 +12,12 @@ using namespace sctest;
 
 namespace {
 
-constexpr uint32_t kFloats = 4, kIntegers = 2, kRegisters = kFloats + kIntegers, kWords = 4 * kRegisters, kFirstBuffer = 0x1000;
+constexpr uint32_t kFloats = 4, kIntegers = 2, kRegisters = kFloats + kIntegers, kWords = 4 * kRegisters,
+                   kFirstBuffer = 0x1000;
 constexpr uint32_t kHestel = 7;
 constexpr const char* kRows[] = {"load and store halves", "compute floats as halves", "pack pairs of halves"};
-constexpr uint16_t kSpecial[] = {0, 0x8000, 0x3C00, 0xBC00, 0x3800, 0x4000, 0x0001, 0x83FF, 0x0400, 0x7BFF, 0x7C00, 0xFC00, 0x7E01};
+constexpr uint16_t kSpecial[] = {0,      0x8000, 0x3C00, 0xBC00, 0x3800, 0x4000, 0x0001,
+                                 0x83FF, 0x0400, 0x7BFF, 0x7C00, 0xFC00, 0x7E01};
 
 // Of floats and of integers, so that nobody sees the bits of a NaN.
 class Program {
@@ -36,12 +38,15 @@ class Program {
     bool loops = false;
     for (uint32_t left = 24; left; --left) {
       if (!Pick(10)) {
-        text += "ilt r20.x, " + Name(kFloats + Pick(kIntegers)) + "." + Channel() + ", l9.y\nif_logicalnz r20.x\n", ++open;
+        text += "ilt r20.x, " + Name(kFloats + Pick(kIntegers)) + "." + Channel() + ", l9.y\nif_logicalnz r20.x\n",
+            ++open;
       } else if (open && !Pick(4)) {
         text += "endif\n", --open;
       } else if (!loops && !open && !Pick(12)) {
-        text += "mov r21.x, l9.w\nwhileloop\nbreak_logicalz r21.x\niadd r21.x, r21.x, l9_neg(xyzw).w\niadd r21.x, r21.x, l10.y\n"
-                "ishr r21.x, r21.x, l10.y\n";
+        text +=
+            "mov r21.x, l9.w\nwhileloop\nbreak_logicalz r21.x\niadd r21.x, r21.x, l9_neg(xyzw).w\niadd r21.x, r21.x, "
+            "l10.y\n"
+            "ishr r21.x, r21.x, l10.y\n";
         loops = true;
       } else if (loops && !open && !Pick(3)) {
         text += "endloop\n", loops = false;
@@ -55,7 +60,7 @@ class Program {
   }
 
   std::string text;
-  std::vector<uint32_t> memory;   // the registers' first values; the last ones go there, too
+  std::vector<uint32_t> memory;  // the registers' first values; the last ones go there, too
 
  private:
   uint32_t Pick(uint32_t count) { return random_() % count; }
@@ -78,22 +83,24 @@ class Program {
     } else {
       text += "mov r20.x, " + Address(i) + "\n";
       for (char c : {'x', 'y', 'z', 'w'}) {
-        const std::string mask = std::string("xyzw").substr(0, c == 'w' ? 3 : c - 'x') ;
+        const std::string mask = std::string("xyzw").substr(0, c == 'w' ? 3 : c - 'x');
         text += "uav_" + std::string(Pick(4) ? "u" : "") + "short_load_id(0) r21.x, r20.x\niand " + Name(i) + "." +
-                std::string(mask.size(), '_') + c + ", r21.x, l9.y\niadd r20.x, r20.x, l9." + (Pick(4) ? "w" : "z") + "\n";
+                std::string(mask.size(), '_') + c + ", r21.x, l9.y\niadd r20.x, r20.x, l9." + (Pick(4) ? "w" : "z") +
+                "\n";
       }
     }
   }
   void Store(uint32_t i) {
     switch (Pick(i < kFloats ? 5 : 4)) {
-      case 4:                             // as floats, of which half a register is enough
-        text += "f162f r20, " + Name(i) + "\nuav_raw_store_id(0)_buf_dfmt(32)_buf_nfmt(float) mem0, " + Address(i) + ", r20\n";
+      case 4:  // as floats, of which half a register is enough
+        text += "f162f r20, " + Name(i) + "\nuav_raw_store_id(0)_buf_dfmt(32)_buf_nfmt(float) mem0, " + Address(i) +
+                ", r20\n";
         break;
       case 0: text += "uav_raw_store_id(0) mem0, " + Address(i) + ", " + Name(i) + "\n"; break;
       case 1:
         for (uint32_t c = 0; c < 4; ++c)
-          text += std::string(c ? "iadd r20.x, r20.x, l9.w" : "mov r20.x, " + Address(i)) + "\nuav_short_store_id(0) mem0.x, r20.x, " +
-                  Name(i) + "." + "xyzw"[c] + "\n";
+          text += std::string(c ? "iadd r20.x, r20.x, l9.w" : "mov r20.x, " + Address(i)) +
+                  "\nuav_short_store_id(0) mem0.x, r20.x, " + Name(i) + "." + "xyzw"[c] + "\n";
         break;
       default:
         text += "ishl r20, " + Name(i) + ".ywyw, l9.x\niand r21, " + Name(i) + ".xzxz, l9.y\nior r20, r20, r21\n";
@@ -102,7 +109,8 @@ class Program {
   }
 
   std::string Source(bool isFloat) {
-    std::string name = Pick(3) ? Name(isFloat ? Pick(kFloats) : kFloats + Pick(kIntegers)) : "l" + std::to_string(Pick(4));
+    std::string name =
+        Pick(3) ? Name(isFloat ? Pick(kFloats) : kFloats + Pick(kIntegers)) : "l" + std::to_string(Pick(4));
     name += ".";
     const char all = Channel();
     const uint32_t kind = Pick(4);
@@ -116,16 +124,16 @@ class Program {
     static const struct {
       const char* name;
       int sources;
-    } kFloatOps[] = {{"f16add", 2}, {"f16add", 2}, {"f16sub", 2}, {"f16mul", 2}, {"f16mul", 2}, {"f16fma", 3}, {"f16fma", 3},
-                     {"f16mad", 3}, {"f16max", 2}, {"f16min", 2}, {"f16flr", 1}, {"f16max3", 3}},
-      kIntegerOps[] = {{"i16add", 2}, {"u16sub", 2}, {"u16mul", 2}, {"i16mad", 3}, {"u16mad", 3}, {"i16max", 2}, {"u16min", 2},
-                       {"i16shl", 2}, {"u16shr", 2}, {"i16shr", 2}};
+    } kFloatOps[] = {{"f16add", 2}, {"f16add", 2}, {"f16sub", 2}, {"f16mul", 2}, {"f16mul", 2}, {"f16fma", 3},
+                     {"f16fma", 3}, {"f16mad", 3}, {"f16max", 2}, {"f16min", 2}, {"f16flr", 1}, {"f16max3", 3}},
+      kIntegerOps[] = {{"i16add", 2}, {"u16sub", 2}, {"u16mul", 2}, {"i16mad", 3}, {"u16mad", 3},
+                       {"i16max", 2}, {"u16min", 2}, {"i16shl", 2}, {"u16shr", 2}, {"i16shr", 2}};
     const uint32_t what = Pick(12);
     const bool isFloat = what > 3;
     if (what == 11) {
       const std::string to = Name(Pick(kFloats));
-      text += "f162f r20, " + Source(true) + "\nmul_ieee r20, r20, " + (Pick(2) ? "r20" : "r20.xxxx") + "\n" + (Pick(2) ? "f2f16" : "f2f16_near") +
-              " " + to + Mask() + ", r20\n";
+      text += "f162f r20, " + Source(true) + "\nmul_ieee r20, r20, " + (Pick(2) ? "r20" : "r20.xxxx") + "\n" +
+              (Pick(2) ? "f2f16" : "f2f16_near") + " " + to + Mask() + ", r20\n";
       return;
     }
     const auto& op = isFloat ? kFloatOps[Pick(std::size(kFloatOps))] : kIntegerOps[Pick(std::size(kIntegerOps))];
@@ -160,7 +168,7 @@ TEST(Halves, RandomPrograms) {
         return results;
       }
       const uint16_t* halves = reinterpret_cast<const uint16_t*>(arguments[0].data.get());
-      for (uint32_t i = 0; i < 2 * kWords; ++i)   // of two NaNs, either may come out
+      for (uint32_t i = 0; i < 2 * kWords; ++i)  // of two NaNs, either may come out
         results.push_back(i < 8 * kFloats && (halves[i] & 0x7FFF) > 0x7C00 ? 0x7E00 : halves[i]);
       return results;
     };
@@ -169,13 +177,15 @@ TEST(Halves, RandomPrograms) {
     for (const char* name : kRows) {
       StepNames others = none;
       others.erase(name);
-      EXPECT_TRUE(run("-O2", StepsWithout(others)) == expected) << "seed " << seed << ", \"" << name << "\" alone\n" << program.text;
+      EXPECT_TRUE(run("-O2", StepsWithout(others)) == expected) << "seed " << seed << ", \"" << name << "\" alone\n"
+                                                                << program.text;
     }
     const std::vector<uint32_t> results = run("-O2", StepsWithout({}));
     if (results == expected) continue;
     for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
       if (results[i] != expected[i])
-        problem = "half " + std::to_string(i) + " is " + std::to_string(results[i]) + ", not " + std::to_string(expected[i]);
+        problem =
+            "half " + std::to_string(i) + " is " + std::to_string(results[i]) + ", not " + std::to_string(expected[i]);
     ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
                   << FindBreakingStep([&](const Steps& steps) { return run("-O2", steps) == expected; }) << "\n"
                   << program.text;
@@ -189,7 +199,8 @@ TEST(Halves, OtherChipsAndMemory) {
     IlCompile compile;
     compile.pipeline = steps.data();
     compile.client.failAt = failAt;
-    for (SCOption option : {SCOption_GALVOR_UNSAFE_CONVERT_TO_F16, SCOption_COMBINE_BUFFER_AND_CVT, SCOption_CAN_REMOVE_F32_F16_F32})
+    for (SCOption option :
+         {SCOption_GALVOR_UNSAFE_CONVERT_TO_F16, SCOption_COMBINE_BUFFER_AND_CVT, SCOption_CAN_REMOVE_F32_F16_F32})
       compile.SetOption(option);
     const uint32_t error = compile.Run(family, il, 2);
     EXPECT_EQ(failAt < 0 ? 0u : sc::SCFatalMemory, error) << failAt << compile.client.printed;
@@ -200,7 +211,8 @@ TEST(Halves, OtherChipsAndMemory) {
   for (uint32_t seed : RandomCases(20)) {
     const std::vector<uint32_t> il = IlTranslation(Program(seed).text).words;
     for (uint32_t family = 1; family < kHestel; ++family)
-      EXPECT_TRUE(compile(family, il, all).first == compile(family, il, without).first) << "seed " << seed << ", family " << family;
+      EXPECT_TRUE(compile(family, il, all).first == compile(family, il, without).first)
+          << "seed " << seed << ", family " << family;
     const auto [code, allocations] = compile(kHestel, il, all);
     EXPECT_TRUE(code == compile(kHestel, il, all).first) << "seed " << seed;
     for (int i = seed % 5; i < allocations; i += 5) compile(kHestel, il, all, i);
@@ -219,14 +231,18 @@ TEST(Halves, RandomColours) {
       for (uint32_t c = 0; c < 4; ++c) name += "xyzw"[(c + shift) % 4];
       return name + (pick(6) ? "" : "_neg(xyzw)") + (pick(12) ? "" : "_abs");
     };
-    std::string text = "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_position o0\ndcl_output_generic o1\n"
-                       "mov o0, v0\nmov o1, v1\nend\nil_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
-                       "dcl_literal l0, 0x3F800000, 0x40000000, 0xC0400000, 0x40A00000\ndcl_literal l1, 0, 0x40400000, 0xBF800000, 0x41200000\n"
-                       "dcl_literal l2, 0xC2000000, 0x42000000, 0x40800000, 0\n"
-                       "mov r0, v1\nadd r1, v1.yxyx, l0\nmov r2, l1\nmul r3, v1.xyxy, l0.yyyy\nmov r9.x, l2.z\n";
+    std::string text =
+        "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_position o0\ndcl_output_generic o1\n"
+        "mov o0, v0\nmov o1, v1\nend\nil_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
+        "dcl_literal l0, 0x3F800000, 0x40000000, 0xC0400000, 0x40A00000\ndcl_literal l1, 0, 0x40400000, 0xBF800000, "
+        "0x41200000\n"
+        "dcl_literal l2, 0xC2000000, 0x42000000, 0x40800000, 0\n"
+        "mov r0, v1\nadd r1, v1.yxyx, l0\nmov r2, l1\nmul r3, v1.xyxy, l0.yyyy\nmov r9.x, l2.z\n";
     uint32_t open = 0;
     for (uint32_t left = 4 + pick(20); left; --left) {
-      if (!pick(8)) text += "lt r8, " + source() + ", " + source() + "\ncmov_logical " + reg() + ", r8, " + source() + ", " + source() + "\n";
+      if (!pick(8))
+        text += "lt r8, " + source() + ", " + source() + "\ncmov_logical " + reg() + ", r8, " + source() + ", " +
+                source() + "\n";
       if (!pick(8)) text += "lt r8.x, " + reg() + ".x, " + reg() + ".y\nif_logicalnz r8.x\n", ++open;
       else if (open && !pick(4)) text += "endif\n", --open;
       const bool loops = !pick(12);
@@ -234,7 +250,8 @@ TEST(Halves, RandomColours) {
       static const struct {
         const char* name;
         int sources;
-      } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3}, {"max", 2}, {"min", 2}, {"mov", 1}, {"flr", 1}};
+      } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3},
+                  {"max", 2}, {"min", 2}, {"mov", 1},      {"flr", 1}};
       const auto& op = kOps[pick(std::size(kOps))];
       const std::string to = reg(), mask = pick(3) ? "" : pick(2) ? ".xy" : "._yz";
       text += op.name + std::string(" ") + to + mask;
@@ -243,7 +260,7 @@ TEST(Halves, RandomColours) {
       if (loops) text += "endloop\n";
     }
     while (open--) text += "endif\n";
-    text += "add r0, r0, r1\nmax r2, r2, r3\nadd r0, r0, r2\nadd o0, r0, l2.wwww\nend\n";   // no zero has a sign
+    text += "add r0, r0, r1\nmax r2, r2, r3\nadd r0, r0, r2\nadd o0, r0, l2.wwww\nend\n";  // no zero has a sign
 
     std::string listing;
     const auto draw = [&](bool halves) {

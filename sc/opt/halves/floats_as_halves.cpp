@@ -50,8 +50,11 @@ namespace {
 class HalfDemotion {
  public:
   explicit HalfDemotion(Compiler* compiler)
-      : compiler_(compiler), useLevels_(compiler->passArena()), sourceLevels_(compiler->passArena()),
-        work_(compiler->passArena()), halves_(compiler->passArena()) {}
+      : compiler_(compiler),
+        useLevels_(compiler->passArena()),
+        sourceLevels_(compiler->passArena()),
+        work_(compiler->passArena()),
+        halves_(compiler->passArena()) {}
 
   void Run() {
     if (!ComputePrecisionLevels()) return;
@@ -70,7 +73,7 @@ class HalfDemotion {
   }
 
  private:
-  enum Level : uint8_t { None, Half, Exact };   // what is known of the precision that a value needs, or has
+  enum Level : uint8_t { None, Half, Exact };  // what is known of the precision that a value needs, or has
 
   // Upwards from users, downwards from texels. False: no half in sight.
   bool ComputePrecisionLevels() {
@@ -89,12 +92,14 @@ class HalfDemotion {
         const bool isHalf = out && out->format == kHalves;
         hasHalves |= isHalf;
         if (isHalf) raise(useLevels_, inst, Half);
-        else if (inst->IsLoad() || inst->IsStore() || inst->IsAtomic() || inst->IsImage()) raise(useLevels_, inst, Exact);
+        else if (inst->IsLoad() || inst->IsStore() || inst->IsAtomic() || inst->IsImage())
+          raise(useLevels_, inst, Exact);
       }
     while (!work_.empty()) {
       const SCInst* inst = work_.PopBack();
       for (const SCSource& source : inst->srcs())
-        if (SCInst* def = source.opnd ? source.opnd->GetDefInst() : nullptr) raise(useLevels_, def, useLevels_[inst->id]);
+        if (SCInst* def = source.opnd ? source.opnd->GetDefInst() : nullptr)
+          raise(useLevels_, def, useLevels_[inst->id]);
     }
     for (SCBlock* block : compiler_->cfg->blocks)
       for (SCInst* inst : block->insts)
@@ -146,9 +151,10 @@ class HalfDemotion {
     const uint32_t count = old->GetNumSrcOperands();
     for (uint32_t i = 0; i < count; ++i) AddHalf(half, old, i);
     SCInstVectorAlu* to = half->AsVectorAlu();
-    to->clamp = from->clamp, to->precise = from->precise, to->ieeeMode = from->ieeeMode, to->roundMode = from->roundMode;
+    to->clamp = from->clamp, to->precise = from->precise, to->ieeeMode = from->ieeeMode,
+    to->roundMode = from->roundMode;
     to->denormMode = 4;
-    if (half->row().keepsHalf) {                        // what it leaves as it is must be clear
+    if (half->row().keepsHalf) {  // what it leaves as it is must be clear
       half->dstWidth = 2;
       half->SetSrcImm(count, 0);
     }
@@ -214,7 +220,8 @@ class HalfDemotion {
     if (value->kind != kind::VectorTemp || value->size != 4 || value->uses.empty()) return;
     for (const SCSource& source : phi->srcs()) {
       const SCInst* widened = source.opnd->IsConstant() ? nullptr : WidenedHalf(source);
-      if (!widened || widened->id < known || widened->src(0).subloc || widened->GetSrcNeg(0) || widened->GetSrcAbs(0)) return;
+      if (!widened || widened->id < known || widened->src(0).subloc || widened->GetSrcNeg(0) || widened->GetSrcAbs(0))
+        return;
     }
     for (const SCUse& use : value->uses)
       if (use.inst->id < known || use.inst->opcode != V_CVT_F16_F32) return;
@@ -231,9 +238,9 @@ class HalfDemotion {
   }
 
   Compiler* compiler_;
-  Vector<uint8_t> useLevels_, sourceLevels_;   // by instruction
+  Vector<uint8_t> useLevels_, sourceLevels_;  // by instruction
   Vector<SCInst*> work_;
-  Vector<SCInst*> halves_;                     // conversions that this pass has made
+  Vector<SCInst*> halves_;  // conversions that this pass has made
 };
 
 }  // namespace

@@ -33,7 +33,9 @@ constexpr struct {
 class SCD16Memory {
  public:
   explicit SCD16Memory(Compiler* compiler)
-      : compiler_(compiler), uses_(compiler->passArena()), narrowsLoads_(compiler->IsSwitchOn(Switch::CombineBufferConvert)),
+      : compiler_(compiler),
+        uses_(compiler->passArena()),
+        narrowsLoads_(compiler->IsSwitchOn(Switch::CombineBufferConvert)),
         widensLoads_(compiler->IsSwitchOn(Switch::DropF16RoundTrip)) {}
 
   void Run() {
@@ -97,7 +99,8 @@ class SCD16Memory {
 
   static bool IsPlain(const SCInst* conversion) {
     const SCInstVectorAlu* alu = conversion->AsVectorAlu();
-    return !(alu->srcNeg | alu->srcAbs) && !alu->clamp && !alu->outputModifier && !alu->resultExtend && conversion->dstWidth == 4;
+    return !(alu->srcNeg | alu->srcAbs) && !alu->clamp && !alu->outputModifier && !alu->resultExtend &&
+           conversion->dstWidth == 4;
   }
   // Rounds a single float toward zero.
   static bool IsCut(const SCInst* inst) {
@@ -114,7 +117,8 @@ class SCD16Memory {
       const bool cuts = IsCut(use.inst) && use.srcIndex == 0 && !compiler_->shaderInfo->AllowsEveryInst();
       const bool isNearest = use.inst->opcode == V_CVT_F16_F32 && use.inst->AsVectorAlu()->roundMode == 1;
       if (!cuts && !isNearest) return;
-      if (use.inst->src(use.srcIndex).size != 4 || use.inst->AsVectorAlu()->outputModifier || use.inst->dstWidth < 4) return;
+      if (use.inst->src(use.srcIndex).size != 4 || use.inst->AsVectorAlu()->outputModifier || use.inst->dstWidth < 4)
+        return;
     }
     const uint32_t dwords = (count_ + 1) / 2;
     ChangeForm(load, dwords);
@@ -125,7 +129,7 @@ class SCD16Memory {
       SCInst* half;
       if (IsPlain(old)) {
         half = Build(compiler_, V_BFE_U32, To(old), Part(data, dword, 4), bit, 16);
-      } else {                                               // a sign or a clamp goes on
+      } else {  // a sign or a clamp goes on
         const Part value(data, dword + bit / 8, 2);
         half = Build(compiler_, V_MAX_F16, To(old), value, value);
         const SCInstVectorAlu* from = old->AsVectorAlu();
@@ -144,7 +148,7 @@ class SCD16Memory {
 
   // ---- Loads of which the program makes halves, and floats again
 
-  // The float that the conversions `reads` make of the half: what was loaded, with the signs and clamps on its way.
+  // All that read the half make a float of it.
   static bool IsFloatAgain(const SCInst* half) {
     if (!half->HasReaders()) return false;
     for (const SCUse& use : half->GetDst()->uses) {
@@ -161,8 +165,12 @@ class SCD16Memory {
     if (uses_.empty()) return;
     for (const SCUse& use : uses_) {
       const SCInst* half = use.inst;
-      if (use.srcIndex || half->src(0).size != 4 || half->GetNumDsts() != 1 || !half->IsVectorAlu() || !IsFloatAgain(half)) return;
-      if (isHalf_ ? !IsExtract(half) || !IsPlain(half) : !(IsCut(half) || half->opcode == V_CVT_F16_F32) || !IsPlain(half)) return;
+      if (use.srcIndex || half->src(0).size != 4 || half->GetNumDsts() != 1 || !half->IsVectorAlu() ||
+          !IsFloatAgain(half))
+        return;
+      if (isHalf_ ? !IsExtract(half) || !IsPlain(half)
+                  : !(IsCut(half) || half->opcode == V_CVT_F16_F32) || !IsPlain(half))
+        return;
     }
     if (isHalf_) {
       ChangeForm(load, count_);
@@ -170,7 +178,8 @@ class SCD16Memory {
     }
     for (const SCUse& use : uses_) {
       SCInst* half = use.inst;
-      const uint32_t subloc = half->src(0).subloc, channel = isHalf_ ? subloc / 2 + (half->GetSrc(1)->immLow != 0) : subloc / 4;
+      const uint32_t subloc = half->src(0).subloc,
+                     channel = isHalf_ ? subloc / 2 + (half->GetSrc(1)->immLow != 0) : subloc / 4;
       while (half->HasReaders()) {
         SCInst* old = half->GetDst()->uses[0].inst;
         SCInst* value = Build(compiler_, V_MOV_B32, To(old), Part(data, 4 * channel, 4));
@@ -254,7 +263,7 @@ class SCD16Memory {
 
   // Of the access at hand
   SCInstImage* image_;
-  uint32_t count_, otherForm_;               // channels; the opcode with data of the other kind
+  uint32_t count_, otherForm_;  // channels; the opcode with data of the other kind
   bool hasStatus_, isHalf_;
 };
 

@@ -157,7 +157,7 @@ void SCOpPacking::JoinOperands(SCInst* packed) {
       SCInst* join;
       if (packed->row().srcType == SCTypeFloat) {
         join = Build(compiler_, V_PACK_B32_F16, VectorTemp(), Part(low), Part(high));
-        constexpr uint32_t kKeepAll = 4, kAny = 5, kKeepInputs = 9;   // what the reader flushes may be flushed before
+        constexpr uint32_t kKeepAll = 4, kAny = 5, kKeepInputs = 9;  // what the reader flushes may be flushed before
         const bool keeps = DenormModeAllows(packed->AsVectorAlu()->denormMode, kKeepInputs);
         join->AsVectorAlu()->denormMode = keeps ? kKeepAll : kAny;
       } else {
@@ -188,19 +188,21 @@ bool RemoveHalfCombiner(SCInst* inst) {
   if (!KeepsHalves(inst)) return false;
   if (inst->opcode == V_PERM_B32) {
     const SCOperand* selector = inst->GetSrc(2);
-    if (!selector->IsImm() || (selector->immLow & 0xFBFBFBFB) != 0x03020100 || a.size != 4 || b.size != 4 || b.subloc != a.subloc)
+    if (!selector->IsImm() || (selector->immLow & 0xFBFBFBFB) != 0x03020100 || a.size != 4 || b.size != 4 ||
+        b.subloc != a.subloc)
       return false;
   } else if (b.subloc != a.subloc + 2) {
     return false;
   }
   SCOperand* old = inst->GetDst();
-  if (a.opnd->size != 4)                                     // phis read whole values
+  if (a.opnd->size != 4)  // phis read whole values
     for (const SCUse& use : old->uses)
       if (use.inst->IsPhi()) return false;
   while (!old->uses.empty()) {
     const SCUse use = old->uses[0];
     const SCSource source = use.inst->src(use.srcIndex);
-    use.inst->SetSrcFull(use.srcIndex, a.opnd, a.subloc + source.subloc, source.size, use.inst->GetSrcExtend(use.srcIndex));
+    use.inst->SetSrcFull(use.srcIndex, a.opnd, a.subloc + source.subloc, source.size,
+                         use.inst->GetSrcExtend(use.srcIndex));
   }
   inst->Remove();
   return true;
@@ -241,7 +243,8 @@ namespace {
 const SCOperand* PairOf(const SCSource& source, uint32_t half) {
   const SCInst* copy = source.opnd->GetDefInst();
   if (!copy || copy->opcode != V_MOV_B32 || copy->src(0).subloc != 2 * half || copy->src(0).size != 2) return nullptr;
-  if (copy->GetSrcExtend(0) != 1 || copy->GetSrcNeg(0) || copy->GetSrcAbs(0) || copy->AsVectorAlu()->clamp) return nullptr;
+  if (copy->GetSrcExtend(0) != 1 || copy->GetSrcNeg(0) || copy->GetSrcAbs(0) || copy->AsVectorAlu()->clamp)
+    return nullptr;
   const SCInst* both = copy->GetSrcDefInst(0);
   return both && both->Is<SCInstVectorOp3Packed>() ? copy->GetSrc(0) : nullptr;
 }

@@ -1,3 +1,4 @@
+// The search for pairs. What it is after, op_packing.h tells.
 #include <algorithm>
 
 #include "sc/core/inst_classes.h"
@@ -61,11 +62,19 @@ Order OrderOf(const SCInst* inst) {
 }  // namespace
 
 SCOpPacking::SCOpPacking(Compiler* compiler, Mode mode, const Vector<uint8_t>* allowed)
-    : compiler_(compiler), mode_(mode), allowed_(allowed), nodes_(compiler->passArena()), nodeOf_(compiler->passArena()),
-      selected_(compiler->passArena()), plan_(compiler->passArena()), candidates_(compiler->passArena()),
-      joins_(compiler->passArena()), joinsOfPlan_(compiler->passArena()), made_(compiler->passArena()),
+    : compiler_(compiler),
+      mode_(mode),
+      allowed_(allowed),
+      nodes_(compiler->passArena()),
+      nodeOf_(compiler->passArena()),
+      selected_(compiler->passArena()),
+      plan_(compiler->passArena()),
+      candidates_(compiler->passArena()),
+      joins_(compiler->passArena()),
+      joinsOfPlan_(compiler->passArena()),
+      made_(compiler->passArena()),
       usesHighLoads_(compiler->targetInfo->HasSubDwordFeature(16) && !compiler->IsSwitchOn(Switch::NoD16Hi)) {
-  nodes_.Reserve(kWindow);   // they are referred to by address
+  nodes_.Reserve(kWindow);  // they are referred to by address
   nodeOf_.Resize(compiler->nextInstId);
   if (mode == Demotes) selected_.Resize(compiler->nextInstId);
   joins_.Resize(kJoins);
@@ -82,13 +91,13 @@ uint64_t SCOpPacking::KeyOf(const SCInst* inst) const {
   uint32_t opcode = inst->opcode;
   if (mode_ == Demotes) opcode = GetHalfForm(opcode);
   if (opcode == Absent || compiler_->targetInfo->Get32BitOpcode(opcode, true) == Absent) return 0;
-  if (inst->dstWidth < 4) {   // what is kept of the result's register must be clear
+  if (inst->dstWidth < 4) {  // what is kept of the result's register must be clear
     const SCOperand* kept = inst->GetSrc(count);
     if (inst->dstByte || inst->dstWidth != 2 || !kept || !kept->IsImm() || kept->immLow) return 0;
   }
   for (uint32_t i = 0; i < count; ++i) {
     const SCSource& source = inst->src(i);
-    if (!source.opnd || source.size > 4 || inst->GetSrcAbs(i)) return 0;   // packed ones take no absolute value
+    if (!source.opnd || source.size > 4 || inst->GetSrcAbs(i)) return 0;  // packed ones take no absolute value
     if (source.opnd->IsImm()) continue;
     if (!source.opnd->IsVectorRegister() && !source.opnd->IsScalarRegister()) return 0;
     if (source.size < (mode_ == Packs ? 2 : 4) || source.subloc % 2) return 0;
@@ -100,7 +109,7 @@ uint64_t SCOpPacking::KeyOf(const SCInst* inst) const {
 SCOpPacking::Node* SCOpPacking::NodeOf(const SCInst* def) {
   const uint32_t place = def && def->block == block_ && def->id < nodeOf_.size() ? nodeOf_[def->id] : 0;
   if (!place || place > nodes_.size()) return nullptr;
-  return nodes_[place - 1].inst == def ? &nodes_[place - 1] : nullptr;   // else it stood in an earlier window
+  return nodes_[place - 1].inst == def ? &nodes_[place - 1] : nullptr;  // else it stood in an earlier window
 }
 
 void SCOpPacking::Describe(SCInst* first) {
@@ -255,7 +264,8 @@ int32_t SCOpPacking::JoinCost(const SCSource& low, const SCSource& high) {
     joinsOfPlan_.PushBack(place);
   }
   if (mode_ == Packs) return low.opnd->IsVectorRegister() || high.opnd->IsVectorRegister() ? 1 : 2;
-  const Node *a = NodeOf(low.opnd->GetDefInst()), *b = NodeOf(high.opnd->GetDefInst());   // each is rounded to a half first
+  const Node *a = NodeOf(low.opnd->GetDefInst()),
+             *b = NodeOf(high.opnd->GetDefInst());  // each is rounded to a half first
   return a && b && a->partner != kNone && b->partner != kNone ? 1 : 2;
 }
 
@@ -386,7 +396,7 @@ void SCOpPacking::Commit() {
   for (uint16_t place : joinsOfPlan_) joins_[place].plan = kMade;
   for (const PackPair& pair : plan_) {
     Node &a = nodes_[pair.low], &b = nodes_[pair.high];
-    if (a.needs.Has(pair.high) || b.needs.Has(pair.low)) continue;   // by way of other pairs
+    if (a.needs.Has(pair.high) || b.needs.Has(pair.low)) continue;  // by way of other pairs
     a.partner = pair.high, b.partner = pair.low;
     a.kind = b.kind = pair.kind, b.isHigh = true;
     if (mode_ == Demotes) selected_[a.inst->id] = selected_[b.inst->id] = true;
@@ -460,6 +470,15 @@ bool SCOpPacking::PairBlock(SCBlock* block) {
   return foundAny;
 }
 
+// Where nobody reads the upper half of a result, it needn't be cleared.
+static void FreeUpperHalf(SCInst* inst) {
+  if (inst->dstWidth != 2 || inst->dstByte || !inst->IsVectorAlu() || !inst->row().keepsHalf) return;
+  const uint32_t kept = inst->GetTiedSrcIndex();
+  if (!IsImm(inst, kept) || inst->GetNumDsts() != 1 || !HasOnlyHalfUses(inst)) return;
+  inst->RemoveSrc(kept);
+  inst->dstWidth = 4;
+}
+
 void PackHalves(Compiler* compiler) {
   SCOpPacking packing(compiler, SCOpPacking::Packs);
   bool found = false;
@@ -468,6 +487,8 @@ void PackHalves(Compiler* compiler) {
     found |= packing.PairBlock(block);
   }
   if (found) PairPhis(compiler);
+  for (SCBlock* block : compiler->cfg->blocks)
+    for (SCInst* inst : block->insts) FreeUpperHalf(inst);
 }
 
 }  // namespace sc
