@@ -606,6 +606,14 @@ typedef struct VtcHostImage {
   uint32_t channelOrder, channelType;
 } VtcHostImage;
 
+/* A pipe argument is the address of this record. A host sets `maxPackets`, at most 2^30, and everything else to zero;
+ * from then on kernels and the host's next kernels find in it what was written. Behind the record lie the packets, as
+ * many bytes each as their type has (12 for a float3), and from the next multiple of 4 on a uint32_t for each packet. */
+typedef struct VtcHostPipe {
+  uint32_t maxPackets;
+  uint32_t state[31];
+} VtcHostPipe;
+
 #if defined(__cplusplus)
 #define VTC_STATIC_ASSERT static_assert
 #else
@@ -633,6 +641,7 @@ VTC_RECORD_SIZE(PrintfRecord, 24, 32);
 VTC_RECORD_SIZE(VtcWorkItem, 88, 176);
 VTC_RECORD_SIZE(VtcHost, 20, 40);
 VTC_RECORD_SIZE(VtcHostImage, 36, 64);
+VTC_RECORD_SIZE(VtcHostPipe, 128, 128);
 
 /* ---- Compilers ---- */
 

@@ -1,6 +1,7 @@
 // atomic_add(global int*, int) is called as __atomic_add_gi32: operation, address space, kind of number, width. "atom"
 // begins the older names. OpenCL 2.0's functions have the names of C's, atomic_fetch_add, and say in arguments how they
-// order memory and for whom: "mem.scope" keeps the latter. Names that tell nothing of this kind stay calls.
+// order memory and for whom: "mem.scope" keeps the latter. The front end calls them __atomic_fetch_add_explicit_gi32, and
+// without a scope __atomic_fetch_add_explicit_no_mem_scope_gi32. Names that tell nothing of this kind stay calls.
 #include "ir_passes/lower_atomics.h"
 
 #include <llvm/ADT/Triple.h>
@@ -48,7 +49,7 @@ const Operation* operationOf(StringRef name, bool& isUnsigned) {
   const auto [word, type] = name.split('_');
   for (const Operation& operation : kOperations) {
     if (word != operation.word) continue;
-    const bool isSpace = type.size() == 4 && (type[0] == 'g' || type[0] == 'l');
+    const bool isSpace = type.size() == 4 && (type[0] == 'g' || type[0] == 'l' || type[0] == 'r');
     if (!isSpace || (type.substr(2) != "32" && type.substr(2) != "64")) return nullptr;
     isUnsigned = type[1] == 'u';
     return isUnsigned || type[1] == 'i' || (type[1] == 'f' && word == "xchg") ? &operation : nullptr;
@@ -104,7 +105,7 @@ class AtomicBuilder {
     scope = argument(0)->getType()->getPointerAddressSpace() == 3 ? 3 : 4;
     const auto* order = dyn_cast_or_null<ConstantInt>(argument(index));
     const auto* wanted = dyn_cast_or_null<ConstantInt>(argument(scopeIndex ? scopeIndex : index + 1));
-    if (argument(index) && (!order || order->getValue().uge(std::size(kOrders)))) return false;
+    if (order && order->getValue().uge(std::size(kOrders))) return false;  // one that isn't known yet: the strongest
     if (order) ordering = kOrders[order->getZExtValue()];
     if (wanted && wanted->getValue().ult(std::size(kScopes)) && !wanted->isZero())
       scope = kScopes[wanted->getZExtValue()];
@@ -136,7 +137,7 @@ class AtomicBuilder {
 
 Value* AtomicBuilder::load() {
   Type* type = integerFor(call.getType());
-  if (isReleaseOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent) return nullptr;
+  if (isReleaseOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   LoadInst* load = builder.CreateAlignedLoad(type, pointerFor(type), Align(type->getPrimitiveSizeInBits() / 8), true);
   load->setAtomic(ordering);
   return builder.CreateBitCast(withScope(load), call.getType());
@@ -144,7 +145,7 @@ Value* AtomicBuilder::load() {
 
 Value* AtomicBuilder::store(Value* value) {
   Type* type = integerFor(value->getType());
-  if (isAcquireOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent) return nullptr;
+  if (isAcquireOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   StoreInst* store = builder.CreateAlignedStore(builder.CreateBitCast(value, type), pointerFor(type),
                                                 Align(type->getPrimitiveSizeInBits() / 8), true);
   store->setAtomic(ordering);
@@ -174,6 +175,7 @@ Value* AtomicBuilder::fetch(Op operation, Value* value) {
 }
 
 Value* AtomicBuilder::build(StringRef name) {
+  const bool isUnsigned = name.consume_front("__") && name.rsplit('_').second.contains('u');
   if (!name.startswith("atomic_") || !argument(0) || !argument(0)->getType()->isPointerTy()) return nullptr;
   const auto hasValue = [&](unsigned index) { return argument(index) && !argument(index)->getType()->isPointerTy(); };
   if (name.startswith("atomic_load")) return readOrder(1) ? load() : nullptr;
@@ -189,7 +191,8 @@ Value* AtomicBuilder::build(StringRef name) {
     if (!name.startswith(fetchName)) continue;
     const bool isFlag = fetchName == "atomic_flag_test_and_set";
     if (isFlag) return readOrder(1) ? fetch(operation, builder.getInt32(1)) : nullptr;
-    return hasValue(1) && readOrder(2) ? fetch(operation, argument(1)) : nullptr;
+    const Op op = !isUnsigned ? operation : operation == Op::Max ? Op::UMax : operation == Op::Min ? Op::UMin : operation;
+    return hasValue(1) && readOrder(2) ? fetch(op, argument(1)) : nullptr;
   }
   return nullptr;
 }

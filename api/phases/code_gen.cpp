@@ -17,6 +17,7 @@
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Linker/Linker.h>
+#include <llvm/MC/MCSubtargetInfo.h>
 #include <llvm/MC/MCContext.h>
 #include <llvm/MC/MCSymbol.h>
 #include <llvm/MC/TargetRegistry.h>
@@ -45,6 +46,7 @@ class CodeGenPhase final : public LlvmCompilerPhase {
   bool generateCode();
   bool emitIl(llvm::TargetMachine& machine);
   bool emitX86(llvm::TargetMachine& machine);
+  bool hasAllInstructions(const llvm::TargetMachine&);
   void warnOfUndefined(std::string_view object);
 };
 
@@ -356,7 +358,28 @@ bool CodeGenPhase::generateCode() {
   module->setTargetTriple(triple);
   module->setDataLayout(machine->createDataLayout());
 
-  return gpu ? emitIl(*machine) : emitX86(*machine);
+  return gpu ? emitIl(*machine) : hasAllInstructions(*machine) && emitX86(*machine);
+}
+
+// LLVM ends at an instruction that the chip lacks, and names it only for those who know its code.
+bool CodeGenPhase::hasAllInstructions(const llvm::TargetMachine& machine) {
+  static constexpr const char* kFeatures[][2] = {
+      {"sse3", "+sse3"},     {"ssse3", "+ssse3"}, {"sse41", "+sse4.1"}, {"sse42", "+sse4.2"}, {"sse4a", "+sse4a"},
+      {"3dnow", "+3dnow"},   {"3dnowa", "+3dnowa"}, {"avx", "+avx"},    {"avx2", "+avx2"},    {"aesni", "+aes"},
+      {"pclmulqdq", "+pclmul"}};
+  const std::unique_ptr<llvm::MCSubtargetInfo> chip(machine.getTarget().createMCSubtargetInfo(
+      machine.getTargetTriple().str(), machine.getTargetCPU(), machine.getTargetFeatureString()));
+  for (const llvm::Function& function : *module) {
+    llvm::StringRef name = function.getName();
+    if (!name.consume_front("llvm.x86.") || function.use_empty()) continue;
+    const auto [group, operation] = name.split('.');
+    for (const auto& [known, feature] : kFeatures)
+      if (group == known && !chip->checkFeatures(feature)) {
+        log += ("Error: the chip has no " + group + " instructions: " + operation + "\n").str();
+        return false;
+      }
+  }
+  return true;
 }
 
 bool CodeGenPhase::codegen(llvm::Module* program) {

@@ -26,6 +26,11 @@ CONST uint get_work_dim(void) { return __zoril_get_work_dim_int(); }
 unsigned long __zoril_get_cycle_count(void);
 unsigned long __zor_get_gpu_cycle_count(void) { return __zoril_get_cycle_count(); }
 
+QUERY(get_region_size, 1)
+QUERY(get_region_id, 0)
+QUERY(get_region_local_id, 0)
+QUERY(get_num_regions, 1)
+
 enum { LOCAL = 1, GLOBAL = 2 };
 
 void __zoril_barrier_local(void);
@@ -50,3 +55,26 @@ void barrier(uint flags) {
 FENCE(mem_fence)
 FENCE(read_mem_fence)
 FENCE(write_mem_fence)
+
+// All groups of a region wait for each other. The last one to come starts the next turn; region memory begins with zeros.
+#define REGION __attribute__((address_space(4)))
+static volatile uint REGION comeGroups, regionTurn;
+uint __atomic_inc_ru32(volatile uint REGION* p);
+CONST uint4 __zoril_get_region_num_groups_int(void);
+void __zoril_mem_fence_region(uint);
+void __zoril_barrier_region_local(void);
+void region_barrier(int flags) {
+  __zoril_barrier_region_local();
+  if (!(get_local_id(0) | get_local_id(1) | get_local_id(2))) {
+    const uint4 groups = __zoril_get_region_num_groups_int();
+    const uint turn = regionTurn;
+    if (__atomic_inc_ru32(&comeGroups) + 1 == groups.x * groups.y * groups.z) {
+      comeGroups = 0;
+      __zoril_mem_fence_region(0);
+      regionTurn = turn + 1;
+    } else {
+      while (regionTurn == turn) {}
+    }
+  }
+  __zoril_barrier_region_local();
+}

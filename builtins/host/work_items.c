@@ -3,10 +3,7 @@
 // `___zor_host` is a program's one open end. A host finds the variable by its name and stores the address of
 // its record there; include/vtc.h describes both.
 
-typedef unsigned uint;
-typedef __SIZE_TYPE__ size_t;
-#define LOCAL __attribute__((address_space(3)))
-#define CONST __attribute__((const))
+#include "host/work_items.h"
 
 // VtcWorkItem and VtcHost, for code of either word size.
 typedef struct {
@@ -42,6 +39,17 @@ void __zor_barrier(uint flags) { ___zor_host->barrier(flags); }
 __attribute__((noinline)) void barrier(uint flags) { __zor_barrier(flags); }
 
 CONST char LOCAL* __zor_get_local_mem_addr(size_t offset) { return ___zor_host->localMemory() + offset; }
+
+// A region is one group: its memory lies among the group's, and whoever waits for it waits for the group.
+#define REGION __attribute__((address_space(4)))
+CONST char REGION* __zor_get_region_mem_addr(size_t offset) {
+  return (char REGION*)(char*)(___zor_host->localMemory() + offset);
+}
+CONST size_t get_region_size(uint d) { return get_local_size(d); }
+CONST size_t get_region_id(uint d) { return get_group_id(d); }
+CONST size_t get_region_local_id(uint d) { return get_local_id(d); }
+CONST size_t get_num_regions(uint d) { return get_num_groups(d); }
+void region_barrier(int flags) { barrier(flags); }
 
 CONST void* __zor_get_builtin_fptr(int function) { return function == 0 ? ___zor_host->printf : 0; }
 

@@ -10,32 +10,38 @@ INLINE size_t indexInGroup(void) {
   return (get_local_id(2) * get_local_size(1) + get_local_id(1)) * get_local_size(0) + get_local_id(0);
 }
 
-// Element by element, `step` elements apart in global memory. Only an element's size counts.
-#define COPY(size, t)                                                                                       \
-  void __copy_l##size(__local t* to, const __global t* from, size_t count, size_t step) {                   \
-    for (size_t i = indexInGroup(); i < count; i += groupSize()) to[i] = from[i * step];                    \
-  }                                                                                                         \
-  void __copy_g##size(__global t* to, const __local t* from, size_t count, size_t step) {                   \
-    for (size_t i = indexInGroup(); i < count; i += groupSize()) to[i * step] = from[i];                    \
+// Element by element, `step` elements apart in the memory that is farther away: first global, then region memory. Only an
+// element's size counts.
+#define REGION __attribute__((address_space(4)))
+#define COPY_BETWEEN(near, NEAR, far, FAR, size, t)                                          \
+  void __copy_##near##size(NEAR t* to, const FAR t* from, size_t count, size_t step) {       \
+    for (size_t i = indexInGroup(); i < count; i += groupSize()) to[i] = from[i * step];     \
+  }                                                                                          \
+  void __copy_##far##size(FAR t* to, const NEAR t* from, size_t count, size_t step) {        \
+    for (size_t i = indexInGroup(); i < count; i += groupSize()) to[i * step] = from[i];     \
   }
+#define COPY(size, t)                              \
+  COPY_BETWEEN(l, __local, g, __global, size, t)   \
+  COPY_BETWEEN(rg, REGION, gr, __global, size, t)  \
+  COPY_BETWEEN(lr, __local, rl, REGION, size, t)
 COPY(1, uchar) COPY(2, ushort) COPY(4, uint) COPY(8, ulong)
 COPY(16, ulong2) COPY(32, ulong4) COPY(64, ulong8) COPY(128, ulong16)
 
-#define COPIES(t, c, w, size)                                                                                 \
-  event_t __async_work_group_copy_l##w##c(__local t##w* to, const __global t##w* from, size_t n, event_t e) { \
-    return __copy_l##size((__local void*)to, (const __global void*)from, n, 1), e;                            \
-  }                                                                                                           \
-  event_t __async_work_group_copy_g##w##c(__global t##w* to, const __local t##w* from, size_t n, event_t e) { \
-    return __copy_g##size((__global void*)to, (const __local void*)from, n, 1), e;                            \
-  }                                                                                                           \
-  event_t __async_work_group_strided_copy_l##w##c(__local t##w* to, const __global t##w* from, size_t n,      \
-                                                  size_t step, event_t e) {                                   \
-    return __copy_l##size((__local void*)to, (const __global void*)from, n, step), e;                         \
-  }                                                                                                           \
-  event_t __async_work_group_strided_copy_g##w##c(__global t##w* to, const __local t##w* from, size_t n,      \
-                                                  size_t step, event_t e) {                                   \
-    return __copy_g##size((__global void*)to, (const __local void*)from, n, step), e;                         \
-  }                                                                                                           \
+#define COPIES_TO(name, TO, FROM, t, c, w, size)                                                                    \
+  event_t __async_work_group_copy_##name##w##c(TO t##w* to, const FROM t##w* from, size_t n, event_t e) {           \
+    return __copy_##name##size((TO void*)to, (const FROM void*)from, n, 1), e;                                      \
+  }                                                                                                                 \
+  event_t __async_work_group_strided_copy_##name##w##c(TO t##w* to, const FROM t##w* from, size_t n, size_t step,   \
+                                                       event_t e) {                                                 \
+    return __copy_##name##size((TO void*)to, (const FROM void*)from, n, step), e;                                   \
+  }
+#define COPIES(t, c, w, size)                      \
+  COPIES_TO(l, __local, __global, t, c, w, size)   \
+  COPIES_TO(g, __global, __local, t, c, w, size)   \
+  COPIES_TO(rg, REGION, __global, t, c, w, size)   \
+  COPIES_TO(gr, __global, REGION, t, c, w, size)   \
+  COPIES_TO(lr, __local, REGION, t, c, w, size)    \
+  COPIES_TO(rl, REGION, __local, t, c, w, size)    \
   void __prefetch_g##w##c(const __global t##w* p, size_t n) {}
 #define ALL_COPIES(t, c, s1, s2, s4, s8, s16)                                                         \
   COPIES(t, c, , s1) COPIES(t, c, 2, s2) COPIES(t, c, 3, s4) COPIES(t, c, 4, s4) COPIES(t, c, 8, s8)  \

@@ -15,7 +15,13 @@ void set_sizes(uint64_t (&sizes)[3], uint64_t x, uint64_t y, uint64_t z) { sizes
 
 } // namespace
 
-void registerFunction(const il_routine* kernel) { kernelInfos.kernelNames.insert(kernel->name); }
+// On hosts, functions of OpenCL 2.0 exchange values through the first bytes of the group's memory.
+static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= 4; }
+
+void registerFunction(const il_routine* kernel) {
+  const bool isNew = kernelInfos.kernelNames.insert(kernel->name).second;
+  if (isNew && sharesGroupSlot()) info_of(kernel).localMemorySize += 16;
+}
 
 void setReqdWorkGroupSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z) {
   KernelInfo& info = info_of(routine);
@@ -55,6 +61,7 @@ void setCoarseAttribute(const char* function, const char* text) { kernelInfos.in
 uint64_t recordKernelLocalVariable(const il_routine* kernel, const char* name, uint64_t size, uint64_t alignment,
                                    bool is_region) {
   KernelInfo& info = info_of(kernel);
+  is_region &= !opt.cpu_target;        // hosts have one memory for both
   (is_region ? info.regionVariableNames : info.localVariableNames).push_back(name);
   uint64_t& used = is_region ? info.regionMemorySize : info.localMemorySize;
   uint64_t offset = (used + alignment - 1) & ~(alignment - 1);

@@ -198,6 +198,14 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     for (const unsigned list : {3, 4})
       for (ZORILArrayInfo* array : arraysOf(fieldOf(row, list)))
         if (++array->kernelCount == 2) shared.add(*array);
+  // What the library keeps in region memory for region_barrier, no kernel lists.
+  SmallVector<ZORILArrayInfo*, 2> ofLibrary;
+  for (auto& [name, array] : arrayInfos) {
+    if (!array.isRegion || array.kernelCount || array.value->use_empty()) continue;
+    array.kernelCount = 2;
+    shared.add(array);
+    ofLibrary.push_back(&array);
+  }
 
   for (const Constant* row : rows) {
     const auto field = [&](unsigned i) { return fieldOf(row, i); };
@@ -219,6 +227,7 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     });
     SmallVector<ZORILArrayInfo*, 8> arrays = arraysOf(field(3));
     arrays.append(arraysOf(field(4)));
+    arrays.append(ofLibrary);
     record.arrays.insert(arrays.begin(), arrays.end());
     const LocalNull null = hasArgument || !arrays.empty() ? localNullOf(*kernel) : LocalNull::Unseen;
     ArrayMemory memory = placeArrays(arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte, shared);

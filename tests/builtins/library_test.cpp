@@ -56,7 +56,7 @@ TEST_P(Library, HasEveryFunction) {
     EXPECT_FALSE(llvm::verifyModule(**parsed, &llvm::errs())) << name;
     for (const llvm::Function& function : **parsed) {
       const llvm::StringRef callee = function.getName();
-      if (!function.isDeclaration() || function.isIntrinsic() || (isGpu && callee.startswith("__zoril_"))) continue;
+      if (!function.isDeclaration() || function.isIntrinsic() || (isGpu && (callee.startswith("__zoril_") || callee.startswith("__atomic_")))) continue;
       EXPECT_FALSE(findModule(*set, std::string_view(callee)).empty()) << name << " needs " << callee.str();
     }
   }

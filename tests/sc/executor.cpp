@@ -163,24 +163,31 @@ void Executor::GiveZeros() {
   }
 }
 
-std::string Executor::Run(uint32_t steps) {
+bool Executor::HasEnded() const {
+  return std::all_of(waves.begin(), waves.end(), [](const Wave& w) { return w.ended; });
+}
+
+std::string Executor::Run(uint32_t steps, uint32_t pause) {
+  const uint32_t enough = steps - std::min(steps, pause);
   for (Wave& w : waves) {
+    if (turns_) break;                                 // it goes on
     for (uint32_t r = 0; r < 128; ++r) w.knownScalar[r] = w.scalar[r] != kNothing;
     for (uint32_t r = 0; r < 256; ++r)
       for (uint32_t lane = 0; lane < kLanes; ++lane) w.known[r] |= uint64_t(w.vector[r][lane] != kNothing) << lane;
   }
   // Between two barriers the waves run in either order.
   bool running = true;
-  for (uint32_t turn = 0; running; ++turn) {
+  for (turns_ = std::max(turns_, 1u); running; ++turns_) {
     running = false;
     bool isAwaited = false;                            // by waves at the barrier
     for (size_t i = 0; i < waves.size(); ++i) {
-      Wave& w = waves[turn % 2 != lastWaveFirst ? waves.size() - 1 - i : i];
+      Wave& w = waves[turns_ % 2 == lastWaveFirst ? waves.size() - 1 - i : i];
       uint32_t at = 0;
       try {
         w.asleep = false;
         while (!w.ended && !w.atBarrier && !w.asleep) {
           at = w.pc;
+          if (steps <= enough && enough && usesGds_) return "";
           if (!steps--) Fail("it doesn't end");
           Step(w);
         }
@@ -1132,6 +1139,7 @@ void Executor::BeginLoad(Wave& w, uint32_t counter, uint32_t cycles, MemoryWork 
 void Executor::RunDataShare(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   const bool global = Field(inst, fld::DS_gds);
+  usesGds_ |= global;
   const uint32_t addr = Field(inst, fld::DS_addr), data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
   MemoryWork work = {inst};
   work.exec = Exec(w);

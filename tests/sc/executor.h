@@ -51,7 +51,9 @@ class Executor {
   // For programs in C: copies of structures read what lies between the members.
   void AllowUnwrittenLocalMemory() { writtenLds_.assign(writtenLds_.size(), true); }
   // All waves of one work-group, to their ends: empty, or what went wrong.
-  std::string Run(uint32_t steps = 1000000);
+  // Those that have used the memory of all groups pause after so many steps, where others may have to go on.
+  std::string Run(uint32_t steps = 1000000, uint32_t pause = ~0u);
+  bool HasEnded() const;                               // else it has paused, and Run goes on
 
   static constexpr uint32_t kLanes = 64;
   static constexpr uint32_t kNothing = 0xBADC0DE5;     // what no one has written
@@ -141,6 +143,8 @@ class Executor {
   sc::SCFloatModes ModesOf(const Wave& wave) const;
 
  private:
+  bool usesGds_ = false;
+  uint32_t turns_ = 0;                                 // of the waves, between barriers
   struct Inst {
     sc::HwDecoded code;
     const sc::HwInstRow* row;

@@ -5,6 +5,7 @@
 //     i32[]:1,2,3              a buffer
 //     i32[100]:0               a buffer of 100 elements; the last value fills what is left
 //     local:256                local memory, in bytes
+//     pipe:12,100              a pipe for 100 packets of 12 bytes; only hosts have them
 //     f32image2d[4,3]:0,1      an image of 4 x 3 texels, each with four channels; 1d, 1da, 1db, 2d, 2da, 3d
 //     bgra-unorm8image2d[4,3]:0,1      one with channels of another order and type, and its numbers as they are stored
 //
@@ -23,7 +24,7 @@
 #include <string>
 
 struct Argument {
-  enum { Number, Buffer, Local, Image } kind;
+  enum { Number, Buffer, Local, Image, Pipe } kind;
   char type = 'u';     // i, u or f
   unsigned width = 1;  // bytes of a value
   unsigned lanes = 1;  // of a vector; three take the room of four
@@ -44,6 +45,15 @@ struct Argument {
     if (word.compare(0, colon, "local") == 0) {
       kind = Local;
       allocate(number(word, values, false));
+      return;
+    }
+    if (word.compare(0, colon, "pipe") == 0) {
+      kind = Pipe;
+      const size_t comma = std::min(values.find(','), values.size());
+      const uint32_t packets = number(word, values.substr(std::min(comma + 1, values.size())), false);
+      constexpr size_t kRecord = 128;  // VtcHostPipe
+      allocate(kRecord + (packets * number(word, values.substr(0, comma), false) + 3) / 4 * 4 + 4 * packets);
+      memcpy(data.get(), &packets, sizeof packets);
       return;
     }
     const size_t bracket = word.find('[');

@@ -226,7 +226,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   for (uint32_t i = 0; i < 3; ++i) groups[i] = (global[i] + local[i] - 1) / local[i];
   uint32_t dimensions = 3;
   while (dimensions > 1 && global[dimensions - 1] == 1) --dimensions;
-  Row driver[11] = {{global[0], global[1], global[2], dimensions}, {local[0], local[1], local[2]},
+  Row driver[13] = {{global[0], global[1], global[2], dimensions}, {local[0], local[1], local[2]},
                     {groups[0], groups[1], groups[2]}};
   uint32_t constants = 0;
   for (const auto& [buffer, data] : layout.constantData) {
@@ -237,7 +237,9 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   const uint32_t printed = place(printfBuffer.data(), printfBuffer.size());
   if (layout.widePointers) driver[8] = {constants, high, printed, high}, driver[9] = {kPrintfBytes};
   else driver[8] = {constants, printed, kPrintfBytes};
-  driver[10] = {1, 1, 1};
+  driver[10] = {global[0], global[1], global[2]};      // all groups are one region
+  driver[11] = {1, 1, 1};
+  driver[12] = {groups[0], groups[1], groups[2]};
   setConstants(0, 0, driver, sizeof driver);
   const Row sizes[] = {driver[2], driver[1]};
   setConstants(kDriverBuffer, 0, sizes, sizeof sizes);
@@ -266,29 +268,36 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   const std::array<uint32_t, 4> scratch = descriptor(kPrivate, ~0u, 0);
   memcpy(memory_.At(kTables + 2 * kTableRoom + 16, 16), scratch.data(), 16);   // from dword 4 on
 
+  // One group after the other. What uses memory of all groups and doesn't end soon may wait for others, so it pauses.
+  std::vector<std::unique_ptr<Group>> paused;
   for (uint32_t z = 0; z < groups[2]; ++z)
     for (uint32_t y = 0; y < groups[1]; ++y)
-      for (uint32_t x = 0; x < groups[0]; ++x) runGroup({x, y, z}, local);
+      for (uint32_t x = 0; x < groups[0]; ++x) {
+        auto group = startGroup({x, y, z}, local);
+        if (!runGroup(*group)) paused.push_back(std::move(group));
+      }
+  for (uint32_t turn = 0; !paused.empty(); ++turn) {
+    if (turn == 1000) throw std::runtime_error("groups wait for each other for ever");
+    paused.erase(std::remove_if(paused.begin(), paused.end(), [&](auto& group) { return runGroup(*group); }),
+                 paused.end());
+  }
   memcpy(printfBuffer.data(), memory_.At(kMemory + printed, printfBuffer.size()), printfBuffer.size());
   for (size_t i = 0; i < arguments.size(); ++i)
     if ((arguments[i].kind == Argument::Buffer || arguments[i].kind == Argument::Image) && arguments[i].size)
       memcpy(arguments[i].data.get(), memory_.At(kMemory + addresses[i], arguments[i].size), arguments[i].size);
 }
 
-void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local) {
+std::unique_ptr<GpuKernel::Group> GpuKernel::startGroup(const std::array<uint32_t, 3>& group,
+                                                        const std::array<uint32_t, 3>& local) {
   constexpr uint32_t kLanes = sctest::Executor::kLanes, kExec = 126;
   const uint32_t threads = local[0] * local[1] * local[2], resources = output_.COMPUTE_PGM_RSRC2;
   const uint32_t waveBytes = output_.ScratchSize * 4 * kLanes, waves = (threads + kLanes - 1) / kLanes;
-  sctest::Executor executor(family_, code_, waves);
+  std::unique_ptr<Group> started(new Group{{family_, code_, waves}, waveBytes * waves, {}});
+  sctest::Executor& executor = started->executor;
   executor.HaveFlaws();
-  executor.memory = std::move(memory_);
   executor.lds.assign(output_.LDSByteSize, 0xCD);
   if (layout.localBytes) executor.AllowUnwrittenLocalMemory();
-  executor.gds.swap(gds_);
-  if (waveBytes) {
-    executor.memory.Map(kPrivate, waveBytes * waves);
-    executor.privateMemory = kPrivate;
-  }
+  if (waveBytes) executor.privateMemory = kPrivate;
   for (uint32_t w = 0; w < waves; ++w) {
     sctest::Executor::Wave& wave = executor.waves[w];
     wave.mode = output_.FloatMode | output_.clampMode << 8 | output_.IeeeMode << 9;
@@ -312,11 +321,28 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
     wave.scalar[kExec] = uint32_t(lanes);
     wave.scalar[kExec + 1] = uint32_t(lanes >> 32);
   }
-  const std::string problem = executor.Run(100000000);
-  counts += executor.Total();
-  this->waves += waves;
-  wavesOfGroup_ = waves;
+  return started;
+}
+
+// True: it has ended.
+bool GpuKernel::runGroup(Group& group) {
+  constexpr uint32_t kTurn = 20000, kMost = 100000000;
+  sctest::Executor& executor = group.executor;
+  if (group.privateBytes) memory_.Map(kPrivate, group.privateBytes);
+  if (!group.privateMemory.empty()) memcpy(memory_.At(kPrivate, group.privateBytes), group.privateMemory.data(), group.privateBytes);
+  executor.memory = std::move(memory_);
+  executor.gds.swap(gds_);
+  const std::string problem = executor.Run(kMost, kTurn);
   memory_ = std::move(executor.memory);
   gds_.swap(executor.gds);
   if (!problem.empty()) throw std::runtime_error(problem);
+  if (!executor.HasEnded()) {
+    const uint8_t* place = memory_.At(kPrivate, group.privateBytes);
+    if (group.privateBytes) group.privateMemory.assign(place, place + group.privateBytes);
+    return false;
+  }
+  counts += executor.Total();
+  waves += executor.waves.size();
+  wavesOfGroup_ = executor.waves.size();
+  return true;
 }

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -72,7 +73,13 @@ class GpuKernel {
   std::vector<uint32_t> userData(const UserDataElement& element) const;
   void setConstants(uint32_t id, uint32_t offset, const void* data, size_t size);
   uint32_t placeImage(size_t argument, const Argument&, uint32_t address, const GpuProgramLayout::Place&);
-  void runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local);
+  struct Group {
+    sctest::Executor executor;
+    uint32_t privateBytes;
+    std::vector<uint8_t> privateMemory;  // while it has paused
+  };
+  std::unique_ptr<Group> startGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local);
+  bool runGroup(Group& group);
 
   uint32_t family_;
   std::vector<uint32_t> code_;

@@ -27,6 +27,7 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <sstream>
 #include <vector>
 
 #include "tools/arguments.h"
@@ -43,12 +44,12 @@ constexpr const char* kUsage =
     "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
     "all of them\n"
     "  -w  on a GPU, pointers have 64 bits\n"
-    "  -k  the kernel; not needed when there is only one\n"
+    "  -k  the kernel; not needed when there is only one. Hosts run several, one after the other: -k write,read\n"
     "  -g  the number of work-items; -l  the size of a group\n"
     "  -x  on a GPU: turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
     "  -v  on a GPU: lists the machine code first\n"
     "  -c  on a GPU: counts what it executes, and cycles\n"
-    "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256 or f32image2d[4,3]:0\n";
+    "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256, pipe:12,100 or f32image2d[4,3]:0\n";
 
 struct Request {
   std::string chip = "host", kernel, options, file;
@@ -161,8 +162,10 @@ void runFunction(const Request& request, const HostProgram& program, const char*
 // A kernel gets its arguments in one block, for each work-item.
 void runKernel(const Request& request, HostProgram& program) {
   std::vector<std::string> kernels = program.kernels();
-  if (!request.kernel.empty()) kernels = {request.kernel};
-  if (kernels.size() != 1) throw std::runtime_error("name the kernel with -k");
+  if (kernels.size() != 1 && request.kernel.empty()) throw std::runtime_error("name the kernel with -k");
+  if (!request.kernel.empty()) kernels.clear();
+  std::istringstream names(request.kernel);
+  for (std::string name; std::getline(names, name, ',');) kernels.push_back(name);
   ArgumentBlock block;
   std::deque<VtcHostImage> images;
   for (const Argument& a : request.arguments) {
@@ -178,7 +181,8 @@ void runKernel(const Request& request, HostProgram& program) {
   }
   const size_t* size = request.globalSize;
   const int dimensions = size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1;
-  program.run(kernels[0], block, {{size, size + dimensions}, {request.localSize, request.localSize + 3}});
+  for (const std::string& kernel : kernels)
+    program.run(kernel, block, {{size, size + dimensions}, {request.localSize, request.localSize + 3}});
 }
 
 // A file that the library has compiled, and the section that it was compiled for.

@@ -1,10 +1,10 @@
 // The functions that GNU C knows without a header, and those of the host's vector unit.
 // RUN: %run -o -Wf,--msse4.2 %s i32[20]:0 f32x4:1,2,3,4 i32:7 | FileCheck %s
 // RUN: %ir --march=x86-64 --mavx -Dcl_khr_fp64 -DAVX %s | FileCheck --check-prefix=AVX %s
-// RUN: (! %ir --march=x86-64 --msse --no_wrap_diagnostics -DMISSING %s 2>&1) | FileCheck --check-prefix=ERROR %s
+// RUN: (! %ir --march=x86-64 --msse5 --no_wrap_diagnostics -DMISSING %s 2>&1) | FileCheck --check-prefix=ERROR %s
 // CHECK: i32[]:3,32,-1,-1,0,0,1,6,3,8,3,4,1,2,3,5,10,7,32767,7
-// ERROR: not supported: the built-in function __builtin_ia32_addps
-#ifdef __SSE4_2__
+// ERROR: "__builtin_ia32_comeqss" isn't available on this device
+#if defined __SSE4_2__ && !defined MISSING
 kernel void k(global int* out, float4 v, int n) {
   __builtin_llvm_memory_barrier(1, 1, 1, 1, 1);
   out[0] = __builtin_popcount(n);
@@ -37,5 +37,5 @@ float8 insert(float8 a, float4 b) { return __builtin_ia32_vinsertf128_ps256(a, b
 int test(long4 a, long4 b) { return __builtin_ia32_ptestz256(a, b) + __builtin_ia32_ptestnzc256(a, b); }
 #endif
 #ifdef MISSING
-float4 sum(float4 a, float4 b) { return __builtin_ia32_addps(a, b); }
+float4 sum(float4 a, float4 b) { return __builtin_ia32_comeqss(a, b); }
 #endif
