@@ -2,7 +2,7 @@
 // it keeps a list of what is still to be marked: a program may be nested as deeply as its builder likes.
 //
 // Each collection looks at all that is alive. It waits until as much again has been made, so a program of a million
-// instructions isn't gone through every thousand of them.
+// instructions isn't gone through every thousand of them; nor does it wait for long when values are large.
 #include <stdlib.h>
 
 #include <new>
@@ -16,6 +16,7 @@ namespace sc {
 namespace {
 
 constexpr uint32_t kSteps = 1024;
+constexpr uint64_t kMuch = 64 << 20;
 
 // Memory of small nodes is kept for the next ones; not where a sanitizer wants to see who uses it too late.
 #ifdef __SANITIZE_ADDRESS__
@@ -67,7 +68,14 @@ tk4_node* tk4_heap::Alloc(uint32_t kind, uint64_t count, uint64_t size) {
   return node;
 }
 
-bool tk4_heap::Step() { return ++steps_ >= kSteps && bytes >= 2 * bytesLeft_; }
+bool tk4_heap::Step() {
+  if (!bytesLeft_) bytesLeft_ = bytes;     // the first program, which has just been built
+  return bytes >= 2 * bytesLeft_ + (++steps_ >= kSteps ? 0 : kMuch);
+}
+
+uint64_t tk4_heap::SizeOf(tk4_node* node) {
+  return sizeof(tk4_node) + node->bytes + (node->kind == tk4::ShaderRecord ? 4 * Record(node)->code.capacity() : 0);
+}
 
 void tk4_heap::Mark(tk4_node* node) {
   if (!node || node->marked) return;
@@ -93,7 +101,7 @@ void tk4_heap::Collect(const std::vector<tk4_node*>& others) {
     } else {
       *link = node->next;
       --nodes;
-      bytes -= sizeof(tk4_node) + node->bytes;
+      bytes -= SizeOf(node);
       Free(node);
     }
   }
@@ -121,6 +129,7 @@ const char* tk4_node::text() const {
 tk4_node* tk4_new_shader(tk4_language& tk, std::unique_ptr<tk4_finished_shader> shader) {
   tk4_node* storage = tk.heap.Alloc(tk4::ShaderRecord, 0, sizeof(tk4_finished_shader*));
   Record(storage) = shader.release();
+  tk.heap.bytes += tk4_heap::SizeOf(storage) - sizeof(tk4_node) - storage->bytes;
   return tk4_one(tk, tk4::Shader, storage);
 }
 

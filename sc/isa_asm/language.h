@@ -48,6 +48,7 @@ class tk4_heap {
   void Collect(const std::vector<tk4_node*>& others);
   // Whether it is time to: after so many statements, and as much memory as the last collection left.
   bool Step();
+  static uint64_t SizeOf(tk4_node* node);            // with what it owns
 
  private:
   tk4_node* newest_ = nullptr;

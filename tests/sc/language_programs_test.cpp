@@ -321,7 +321,8 @@ TEST(Language, BranchesThatFail) {
   EXPECT_EQ("BF82FFFF", make({define(), branch(label)}));
   EXPECT_EQ("BF820000", make({branch(label), define()}));
   // In a later function's code, counted from there
-  Node loop = tk4_new_function(p.tk, tk4_code_clause, 0, p.New(tk4::Block, {p.Line("s_nop 0"), define(), branch(label)}), {}, 1);
+  Node loop = tk4_new_function(p.tk, tk4_code_clause, 0,
+                               p.New(tk4::Block, {p.Line("s_nop 0"), define(), branch(label)}), {}, 1);
   EXPECT_EQ("BF820001 BF800001 BF800000 BF82FFFF", make({branch(loop), p.Line("s_nop 1")}));
   EXPECT_EQ("*E,NLABEL: label referenced but not defined\n", make({branch(label)}));
   EXPECT_EQ("*E,NLABEL: non-label used in a label definition\n", make({p.New(tk4::DefineLabels, {p.Int(1)})}));
@@ -691,6 +692,23 @@ TEST(Language, Memory) {
                                             p.New(tk4::Block, {p.New(tk4::AddTo, {p.Var(0), p.Int(1)}),
                                                                p.New(tk4::PreIncrement, {p.Var(1)})})})}));
   EXPECT_LT(p.tk.heap.nodes, nodes + 50000);
+  // Large ones go at once, shaders among them.
+  auto repeat = [&](Node value) {
+    return p.Result(
+        0, {p.Set(1, p.Int(0)),
+            p.New(tk4::While, {p.New(tk4::Less, {p.New(tk4::PreIncrement, {p.Var(1)}), p.Int(100)}), p.Set(0, value)}),
+            p.Set(0, p.Int(1))});
+  };
+  EXPECT_EQ("1", repeat(p.Call("zeros", {p.Int(1 << 20)})));
+  EXPECT_LT(p.tk.heap.bytes, 200u << 20);
+  Node large =
+      p.Call("shader", {p.Code(p.New(tk4::For, {p.Set(0, p.Int(0)), p.New(tk4::Less, {p.Var(0), p.Int(1000000)}),
+                                                p.New(tk4::PreIncrement, {p.Var(0)}), p.Line("s_nop 0")}),
+                               1)});
+  Node shader = nullptr;
+  ASSERT_TRUE(tk4_run(p.context, large, &shader));
+  EXPECT_EQ("1", repeat(p.Call("shader", {shader})));
+  EXPECT_LT(p.tk.heap.bytes, 200u << 20);
   p.tk.heap.Collect({});
   EXPECT_EQ(0u, p.tk.heap.nodes);
   EXPECT_EQ(0u, p.tk.heap.bytes);
