@@ -117,9 +117,10 @@ void check_constructor_parameter(il_type* class_type, const il_type* constructor
 }
 
 bool may_be_virtual(const il_routine* routine, const source_position& at) {
-  bool is_constructor = routine->special_kind == sfk_constructor;
-  if (!is_constructor && skip_typerefs(routine->type)->routine_supplement->this_class) return true;
-  error_at(is_constructor ? msg_virtual_not_allowed : msg_virtual_nonmember_or_static, at);
+  const il_type* object = skip_typerefs(routine->type)->routine_supplement->this_class;
+  const bool is_refused = routine->special_kind == sfk_constructor || is_union_type(routine->symbol->parent_class);
+  if (!is_refused && object) return true;
+  error_at(is_refused ? msg_virtual_not_allowed : msg_virtual_nonmember_or_static, at);
   return false;
 }
 

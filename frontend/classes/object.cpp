@@ -2,6 +2,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/object_space.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/report.h"
@@ -130,8 +131,15 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
   return chosen ? construct_object_by(chosen, type, arguments, range) : error_init(arguments);
 }
 
+bool refuse_abstract_class(message_id m, il_type* type, const source_position& at) {
+  if (!is_cplusplus() || !is_abstract_class_type(type)) return false;
+  if (diag_in_expr_enabled(sev_error, m)) report_abstract_class(m, type, at);
+  return true;
+}
+
 void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op) {
   source_position start = op.start_position, end = op.end_position;
+  if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, start)) return convert_operand_to_error(op);
   il_expr_node* node = alloc_expr_node(enk_temp_init);
   node->type = is_object ? type : rvalue_type_of(type);
   node->dynamic_init = init;
@@ -246,6 +254,7 @@ void initialize_variable(il_variable* variable, const source_position& position,
 void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position) {
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   init->destructor = destructor_of(variable->type);
+  if (init->destructor) check_member_access(members_of(class_of_objects(variable->type)).destructor, nullptr, position);
   init->variable = variable;
   if (!is_automatic && scopes.function_scope_index >= 0) {
     make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);

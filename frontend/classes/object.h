@@ -4,6 +4,7 @@
 //     f(S(1));             likewise a temporary, until the expression ends
 //     S b = S(2);          the constructor makes b itself: nothing is copied
 #pragma once
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/type.h"
 #include "frontend/operands/operand.h"
 
@@ -21,6 +22,9 @@ il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_ope
 
 // A part of an object ends with it. Its own destructor is for an exception before the whole object is there.
 void leave_end_to_whole(il_dynamic_init* part);
+
+// What an expression would make an object of. True: there are none, as the message says.
+bool refuse_abstract_class(message_id m, il_type* type, const source_position& at);
 
 // A new object, which lives as long as the expression. `is_object`: it is to have an address.
 void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op);

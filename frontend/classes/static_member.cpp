@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "frontend/classes/object.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/decl_checks.h"
@@ -123,10 +124,17 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   variable->type = composite_type(state.declared_type, variable->type);
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
-  if (!match_token(tok_assign)) return;
+  const bool is_constructed = constructed_class(variable->type), in_parentheses = lex.curr_token == tok_lparen;
+  if (!is_constructed && !in_parentheses && lex.curr_token != tok_assign) return;
   const int32_t depth = scopes.scope_depth;
   push_scopes_around(variable);
-  initializer(state, name.position, false);
+  if (is_constructed) {
+    initialize_variable(variable, name.position, state.deduced_type);
+  } else {
+    get_token();
+    initializer(state, name.position, false);
+    if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
+  }
   pop_reopened_scopes(depth);
 }
 

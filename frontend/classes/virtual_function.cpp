@@ -292,9 +292,9 @@ void finish_virtual_functions(open_class& in) {
   report_partial_overrides(in);
 }
 
-void report_abstract_class(message_id m, const il_type* class_type, const source_position& at) {
+void report_abstract_class(message_id m, const il_type* class_type, const source_position& at, int severity) {
   class_type = skip_typerefs(class_type);
-  diag_first_line(sev_error, m, at, class_type);
+  diag_first_line(severity, m, at, class_type);
   const auto list = [&](const il_type* of, const il_base_class* base) {
     for (const il_routine* r = of->class_supplement->class_scope->routines; r; r = r->next)
       if (r->is_pure_virtual && overrider_of(base, r) == r)

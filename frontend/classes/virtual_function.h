@@ -32,6 +32,6 @@ void scan_pure_specifier(open_class& in, symbol* function);            // at "= 
 void finish_virtual_functions(open_class& in);           // behind the last member
 
 // The message, and the functions that keep the class abstract.
-void report_abstract_class(message_id m, const il_type* class_type, const source_position& at);
+void report_abstract_class(message_id m, const il_type* class_type, const source_position& at, int severity = sev_error);
 
 } // namespace fe

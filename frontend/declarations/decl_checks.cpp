@@ -3,10 +3,12 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/il/assembly.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -115,6 +117,15 @@ void check_parameter_type(il_type*& type, const source_position& position) {
   adjust_parameter_type(type);
   if (opt.named_address_spaces && own_qualifiers(type) & tq_address_space)
     error_at(msg_named_address_space_for_parameter, position);
+}
+
+void check_parameter_not_abstract(il_type* type, const source_position& position) {
+  if (!is_cplusplus() || !is_class_type(type)) return;
+  il_type* object = skip_typerefs(type);
+  if (object->is_incomplete) return add_to_dependent_type_fixup_list(object, dtf_parameter, object, false, position);
+  const bool is_lenient = scopes.instantiation_context >= 0 && !diag.trial_has_failed && !opt.strict_mode;
+  if (object->is_abstract)
+    report_abstract_class(msg_abstract_class_param, object, position, is_lenient ? sev_warning : sev_error);
 }
 
 } // namespace fe

@@ -32,6 +32,7 @@ void apply_gnu_routine_asm_name(il_routine* routine, const decl_parse_state& sta
 // The declared type itself may not lie in an address space, and arrays and functions become pointers.
 void adjust_parameter_type(il_type*& type);
 void check_parameter_type(il_type*& type, const source_position& position);
+void check_parameter_not_abstract(il_type* type, const source_position& position);     // once its class is complete
 
 // Attributes in front of a declaration that declares nothing.
 void check_unattached_attributes(const il_attribute* list);

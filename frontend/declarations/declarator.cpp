@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -466,6 +467,7 @@ class declarator_scanner {
     storage_class storage =
         parameter.written_storage_class == sc_unspecified ? sc_auto : parameter.written_storage_class;
 
+    check_parameter_not_abstract(type, name.position);
     il_param_type* entry = *link = make_param_type(type, name.position);
     link = &entry->next;
     entry->alt_type = parameter.declared_type;
@@ -577,10 +579,16 @@ class declarator_scanner {
     if (object->kind == tk_error) return element;
     if (object->kind == tk_void) return fail(msg_array_of_void);
     if (object->kind == tk_routine) return fail(msg_array_of_function);
+    if (is_cplusplus() && is_reference_type(element)) return fail(msg_array_of_reference);
     bool is_class = is_class_kind(object->kind);
     if (is_class && object->has_flexible_array_member && !object->is_incomplete) {
       if (!opt.gnu_c_mode) return fail(msg_flexible_array_member_not_allowed);
       warning_here(msg_nonstandard_array_with_flexible_array_element);
+    }
+    const bool becomes_pointer = options_ & dlo_parameter && derivations_.size() == 1 && opt.gnu_cplusplus_mode;
+    if (is_abstract_class_type(object) && !object->is_incomplete && !becomes_pointer) {
+      report_abstract_class(msg_array_of_abstract_class, object, error_position);
+      return error_type();
     }
     if (is_array_of_unspecified_bound(object) && !opt.gnu_c_mode) return fail(msg_bad_array_element_type);
     if (object->is_incomplete && (is_class || is_enum_type(object)) && opt.strict_mode) {
@@ -597,6 +605,8 @@ class declarator_scanner {
     if (object->kind == tk_routine) result = fail(msg_function_returning_function);
     else if (object->kind == tk_array) result = fail(msg_function_returning_array);
     else if (object->kind != tk_error) check_return_qualifiers(result);
+    if (is_abstract_class_type(object) && !object->is_incomplete && !opt.gnu_cplusplus_mode)
+      report_abstract_class(msg_function_returning_abstract_class, object, name_position_);
     if (opt.source_dialect == dialect_old_c && object->kind == tk_float && object->float_kind == fk_float)
       result = float_type(fk_double);
     function->return_type = result;

@@ -1,5 +1,6 @@
 // Function definitions: from the declarator to the end of the body.
 #include "frontend/classes/constructor.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -66,6 +67,8 @@ void check_return_type(il_routine* routine, const source_position& position) {
   } else if (is_incomplete_type(result)) {
     error_at(msg_incomplete_function_return_type, position, routine->symbol, result);
     result = error_type();
+  } else if (is_abstract_class_type(result) && opt.gnu_cplusplus_mode) {   // others refuse the declaration
+    report_abstract_class(msg_function_returning_abstract_class, result, position);
   }
 }
 

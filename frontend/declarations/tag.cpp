@@ -5,6 +5,7 @@
 //     struct S { ... };     declares, or completes the one that this scope declared
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -57,6 +58,11 @@ void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source
   symbol* s;
   if (tag.name.header) {
     warn_of_tag_in_prototype(tag.name);
+    const il_type* around = scopes.stack[scopes.decl_scope_index].kind == sck_class ? classes.innermost->class_type : nullptr;
+    if (around && is_cplusplus() && around->symbol->header == tag.name.header) {
+      error_at(msg_class_and_member_name_conflict, tag.name.position);
+      tag.name = error_locator();
+    }
     s = enter_symbol(kind, tag.name, scopes.decl_scope_index);
   } else {
     s = make_unnamed_tag_symbol(kind, start);
@@ -218,6 +224,10 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   apply_ptr_to_member_kind(type, ptr_to_member_kind, tag.name.position);
   if (tag.has_body) {
+    if (found && found->is_class_member && !tag.name.is_qualified && type->access != classes.innermost->access) {
+      diag_at(strict_error_or(sev_warning), msg_redecl_changes_access, tag.name.position, found);
+      type->access = classes.innermost->access;
+    }
     type->is_abstract |= tag.is_abstract;
     type->is_final |= tag.is_sealed;
     type->kind = written;              // `class S;` may become `struct S { ... };`

@@ -1,6 +1,7 @@
 // Variables: from a declarator to the IL entity and its initialiser.
 #include "frontend/classes/object.h"
 #include "frontend/classes/static_member.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -179,6 +180,10 @@ void declare_variable(decl_parse_state& state, locator& name) {
   decl_variable(state, name, is_definition);
   add_entity_to_decl_statement(state.symbol);
   symbol* s = state.symbol;
+  if (is_cplusplus() && is_definition && !is_incomplete_type(state.declared_type) && is_abstract_class_type(state.declared_type)) {
+    report_abstract_class(msg_abstract_class_object_not_allowed, state.declared_type, name.position);
+    s->variable->type = state.declared_type = error_type();
+  }
   if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;

@@ -131,14 +131,17 @@ void make_size_operand(il_type* type, const operand& count, operand& size) {
   make_folded_binary_operand(eok_multiply, n, each, integer_type(target.size_t_int_kind), count.start_position, size);
 }
 
-il_dynamic_init* scan_new_initializer(il_type* type, const source_range& range) {
+il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source_range& range) {
   const bool is_written = lex.curr_token == tok_lparen;
   if (!is_written && !constructed_class(type)) return nullptr;
   arg_operand_list arguments{};
   source_range all = range;
   if (is_written) all.end = scan_call_arguments(arguments);
   il_dynamic_init* init = nullptr;
-  if (constructed_class(type)) {
+  if (is_array && arguments.first) {
+    error_in_expr_at(msg_new_initializer_on_array, arguments.first->operand.start_position);
+    drop_arg_operand_list(arguments);
+  } else if (constructed_class(type)) {
     init = construct_object(type, arguments, all);
   } else if (!arguments) {
     init = alloc_dynamic_init(dik_zero);
@@ -211,11 +214,16 @@ void scan_new_operator(operand& op, uint32_t) {
     type = conversion_type_name();
   }
   const bool is_array = lex.curr_token == tok_lbracket;
+  if (is_reference_type(type)) {
+    error_in_expr_at(msg_default_init_of_reference, range.start);
+    type = error_type();
+  }
+  if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, range.start)) type = error_type();
   type = scan_new_bounds(type, count);
   if (const arg_operand* place = arguments.first->next; place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
     if (address_space_code space = pointee_address_space(place->operand.type))
       type = make_qualified_type(type, address_space_qualifier(space));
-  il_dynamic_init* init = scan_new_initializer(type, range);
+  il_dynamic_init* init = scan_new_initializer(type, is_array, range);
   range.end = error_position;
   const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;
   symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);

@@ -345,6 +345,18 @@ static bool prep_assigned_value(operand& op, il_type* type) {
   return op.kind != ok_error;
 }
 
+// Such a class has no assignment, as a reference can't be made to refer to another object. Plain data has none.
+static bool has_reference_member(const il_type* class_type) {
+  if (!class_type->symbol || !class_type->symbol->class_supplement->is_no_pod) return false;
+  for (const il_field* field = class_type->first_field; field; field = field->next) {
+    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
+    if (is_reference_type(type) || (is_class_type(type) && has_reference_member(type))) return true;
+  }
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    if (base->is_direct && has_reference_member(base->type)) return true;
+  return false;
+}
+
 void build_assignment(const operator_use& use) {
   binary_operator op(use);
   if (refuse_assignment_in_constant(op)) return;
@@ -352,6 +364,10 @@ void build_assignment(const operator_use& use) {
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
+  if (is_cplusplus() && is_class_type(type) && has_reference_member(skip_typerefs(type))) {
+    error_in_expr_at(msg_no_assignment_operator, op.at, type);
+    return op.fail();
+  }
   if (!prep_assigned_value(op.right, type)) return op.fail();
   il_type* object = op.left.type;
   make_binary_operation_operand(eok_assign, op.left, op.right, type, op.left);

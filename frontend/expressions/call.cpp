@@ -71,6 +71,9 @@ bool printf_argument_keeps_float(const il_routine* routine, const operand& argum
 void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
   convert_operand_value(argument);
   if (argument.kind == ok_error || is_vector_type(argument.type)) return;
+  if (is_cplusplus() && is_class_type(argument.type) && value_is_used() &&
+      skip_typerefs(argument.type)->symbol->class_supplement->is_no_pod)
+    warning_in_expr_at(msg_non_pod_through_ellipsis, argument.start_position);
   if (!printf_argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
 }
 
@@ -211,6 +214,19 @@ il_type* called_type(operand& callee) {
 
 } // namespace
 
+// A function that may change its object is none for a const one. Constant memory has copies of all functions.
+static bool object_fits_function(const operand& callee, const il_routine* routine, const il_type* type) {
+  const il_expr_node* object = callee.object;
+  const il_routine_type_supplement& prototype = *skip_typerefs(type)->routine_supplement;
+  if (!object || !routine || !prototype.this_class || routine->special_kind == sfk_destructor) return true;
+  const type_qualifier_set given =
+      own_qualifiers(is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type);
+  const type_qualifier_set counted = address_space_of(given) == as_constant ? tq_volatile : tq_const | tq_volatile;
+  if (!(given & counted & ~prototype.this_qualifiers)) return true;
+  error_in_expr_at(msg_object_qualifiers_incompatible_with_member, callee.start_position, routine->symbol);
+  return false;
+}
+
 // The call of `callee`, whose arguments are read: it becomes the call's value.
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
@@ -220,6 +236,10 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result)) {
     if (routine && routine->symbol) error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
     else error_in_expr_at(msg_incomplete_return_type, callee.start_position, result);
+    drop_arg_operand_list(arguments);
+    return convert_operand_to_error(callee);
+  }
+  if (!object_fits_function(callee, routine, type)) {
     drop_arg_operand_list(arguments);
     return convert_operand_to_error(callee);
   }

@@ -5,6 +5,7 @@
 //     (float4)(1, 2, 3, 4)   a vector literal
 //     (struct S){1, 2}   a compound literal
 //     ({ f(); 1; })      a statement expression of GNU C
+#include "frontend/classes/object.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
@@ -42,6 +43,7 @@ il_type* check_cast_target_type(il_type* type, const source_position& at) {
   if (is_array_type(type) || is_function_type(type)) return refuse(msg_bad_cast_type);
   if (is_incomplete_type(type) && !is_void_type(type)) return refuse(msg_incomplete_type_not_allowed);
   if (is_class_type(type) && !opt.gnu_c_mode && !is_cplusplus()) return refuse(msg_bad_cast_type);
+  if (refuse_abstract_class(msg_abstract_class_not_allowed, type, at)) return error_type();
   if (!own_qualifiers(type)) return type;
   warning_in_expr_at(msg_useless_qualifier_on_cast, at);
   return rvalue_type_of(type);

@@ -33,6 +33,7 @@ il_throw_supplement* make_exception(operand& value) {
   if (value.kind == ok_error) return nullptr;
   if (message_id m = refusal_of(value.type)) return error_on_operand(m, value), nullptr;
   il_type* type = rvalue_type_of(value.type);
+  if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, value.start_position)) return nullptr;
   if (!prep_initializer_operand(value, type, msg_bad_initializer_type)) return nullptr;
   il_throw_supplement* supplement = alloc_throw_supplement();
   supplement->type = type;

@@ -18,11 +18,20 @@ namespace fe {
 
 // --- ++ and -- ---
 
-static bool is_countable(operand& op) {
+static bool is_countable(operand& op, bool counts_down) {
   if (is_vector_type(op.type)) return require_integral_element_operand(op);
   if (!require_arithmetic_or_pointer_operand(op)) return false;
   if (is_pointer_type(op.type))
     return require_complete_object_pointer_operand(op, arithmetic_or_pointer_type_message());
+  if (is_cplusplus() && is_enum_type(op.type)) {
+    error_on_operand(msg_enum_operation_needs_operator_function, op);
+    return false;
+  }
+  if (is_cplusplus() && is_bool_type(op.type)) {
+    if (!counts_down) warning_in_expr_at(msg_bool_incremented, op.start_position);
+    else error_on_operand(msg_bool_type_not_allowed, op);
+    return !counts_down;
+  }
   if (!is_complex_or_imaginary_type(op.type) || is_gnu_mode()) return true;
   error_on_operand(msg_complex_not_allowed, op);
   return false;
@@ -36,7 +45,8 @@ static void count_operand(operand& op, expr_operator_kind kind, const source_pos
   convert_operand_value(op, vcf_keep_lvalue | vcf_keep_array);
   if (op.kind == ok_error) return;
   if (is_array_type(op.type)) return error_on_operand(msg_expr_not_modifiable_lvalue, op);
-  if (!is_countable(op) || !require_modifiable_lvalue(op)) return convert_operand_to_error(op);
+  const bool counts_down = kind == eok_pre_decr || kind == eok_post_decr;
+  if (!is_countable(op, counts_down) || !require_modifiable_lvalue(op)) return convert_operand_to_error(op);
   mark_operand_modified(op, true);
   ref_entry* references = op.references;
   il_type* object = op.type;

@@ -399,6 +399,8 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
   if (found.binds_to_temporary) make_object_for_reference(op, skip_typerefs(type)->pointed_type, found);
   else if (found.function) call_user_conversion(op, type, found);
   if (op.kind == ok_error) return;
+  if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
+  if (operand_designates_vector_component(op)) return error_on_operand(msg_opencl_address_of_vectorfield, op);
   const bool has_new_value = found.binds_to_temporary && (found.function || !found.copies_object); // converted already
   if (found.base && !has_new_value) convert_to_base(op, found.base);
   il_expr_node* object = make_node_from_operand(op);

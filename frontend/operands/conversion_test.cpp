@@ -7,6 +7,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/operands/check.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
@@ -298,6 +299,8 @@ static bool take_base(const il_base_class* base, user_conversion_info& found) {
 // A reference may promise less about the object than its type does, and never more.
 static bool reference_binds_directly(const operand& op, il_type* referenced, const il_base_class* base) {
   if (op.state != os_lvalue && op.state != os_function) return false;
+  if (own_qualifiers(referenced) & tq_const && (operand_designates_bit_field(op) || operand_designates_vector_component(op)))
+    return false;                                        // they have no address: the reference gets a copy
   return (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers)) &&
          !qualifiers_not_included(referenced, op.type) && address_space_converts(op.type, referenced);
 }

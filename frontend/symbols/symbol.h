@@ -42,7 +42,8 @@ struct symbol_header_lookup_entry { symbol_header* header; symbol* symbols; }; /
 
 // What is left to do when an incomplete type is completed, listed with the symbol that names it.
 enum dependent_type_fixup_kind : uint8_t {
-  dtf_member_type = 0, dtf_return_type = 1, dtf_array_element = 2, dtf_array_of_incomplete = 6
+  dtf_member_type = 0, dtf_return_type = 1, dtf_array_element = 2, dtf_array_of_incomplete = 6,
+  dtf_parameter = 7
 };
 struct dependent_type_fixup {
   dependent_type_fixup* next;

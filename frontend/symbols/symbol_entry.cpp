@@ -118,9 +118,21 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
   return quiet;
 }
 
+// In an instance, T is the argument everywhere: `template <class T> struct A { int T; };`
+void check_template_parameter(const symbol* s, int32_t depth) {
+  for (const symbol* known = s->header->symbols; known; known = known->next_homonym)
+    for (int32_t level = depth - 1; level > scopes.instantiation_context; --level) {
+      const scope_stack_entry& scope = scopes.stack[level];
+      if (scope.kind != sck_template_instantiation || scope.number != known->scope_number || known->is_injected_class_name)
+        continue;
+      return error_at(msg_template_param_redeclared, s->position, s->header->name);
+    }
+}
+
 void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   if (s->is_error) return;
   symbol_header& header = *s->header;
+  if (!quiet && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
     return push_homonym(inactive ? header.inactive_symbols : header.symbols, s);

@@ -74,6 +74,7 @@ class function_template_declarer {
       free_param_ids(f_.params);
     }
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;
+    if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
     if (!is_function_type(f_.state.declared_type))
       return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;

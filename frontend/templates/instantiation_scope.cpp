@@ -1,5 +1,6 @@
 #include "frontend/templates/instantiation_scope.h"
 
+#include <exception>
 #include <utility>
 
 #include "frontend/diagnostics/diag_state.h"
@@ -28,6 +29,7 @@ instantiation_scope::instantiation_scope()
 }
 
 instantiation_scope::~instantiation_scope() {
+  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever is open
   if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;

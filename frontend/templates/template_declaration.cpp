@@ -102,6 +102,8 @@ class declaration_reader {
     }
     token_cache tokens = cache_declaration();
     pop_reopened_scopes(depth);
+    if (headers_.empty() && scopes.stack[scopes.decl_scope_index].kind == sck_class && !opt.microsoft_mode)
+      return error_at(msg_specialization_not_allowed, tokens.first->position);
     if (headers_.empty()) return explicit_specialization(tokens);
     declare(tokens);
   }
@@ -149,7 +151,12 @@ void template_declaration() {
     error_here(is_specialization ? msg_specialization_not_allowed : msg_template_decl_not_allowed);
     return skip_declaration();
   }
+  scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  const linkage_kind outer = scope.default_linkage;
+  if (outer == lk_c) error_here(msg_extern_c_not_allowed);
+  scope.default_linkage = lk_cplusplus;
   declaration_reader().read();
+  scope.default_linkage = outer;
   if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
 }
 

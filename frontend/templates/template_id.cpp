@@ -57,6 +57,10 @@ il_constant* scan_constant_argument(il_type* type) {
   if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
+  if (value.kind == ck_string || (value.kind == ck_address && value.address_base_kind == abk_constant)) {
+    error_on_operand(msg_template_arg_not_external, op); // each unit has its own
+    return make_error_constant_in_file_scope();
+  }
   if (value.kind == ck_integer) {
     il_type* own = value.type;
     set_integer_constant(&value, value.integer_value, ik_int);

@@ -1,0 +1,97 @@
+// Wrong programs with classes, beside the nearest right ones.
+#include "frontend/compiled.h"
+
+namespace {
+
+void check_cplusplus(std::vector<Case> cases) {
+  for (Case& c : cases) c.options.insert(c.options.begin(), {"--opencl=0", "--c++"});
+  check(cases);
+}
+
+constexpr const char* kAbstract = "struct A { virtual void f() = 0; };\n";
+
+TEST(RefusedClasses, ObjectsOfAbstractClasses) {
+  static const struct { const char *source, *messages; } cases[] = {
+      {"A *p; void g(A &a, A *b, A c[2]); struct D : A { void f() { } } d; void h() { A &a = d; a.f(); new D; throw d; }", ""},
+      {"A a;", "2:325"},
+      {"A a[2];", "2:607"},
+      {"void g(A a);", "2:606"},
+      {"A g() { throw 1; }", "2:326 2:943w"},
+      {"void g() { A a; new A; A(); }", "2:325 2:325 2:325"},
+      {"void g(A &a) { throw a; }", "2:325"},
+      {"void g(int i) { (A)i; }", "2:392"},
+      {"struct B { virtual void f() = 0; void g(B); };", "2:606"},
+      {"template<class T> char (&is(T (*)[1]))[1]; template<class T> char (&is(...))[2]; int i[sizeof(is<A>(0)) == 2 ? 1 : -1];", ""},
+  };
+  for (const auto& c : cases) check_cplusplus({{(std::string(kAbstract) + c.source).c_str(), c.messages}});
+}
+
+TEST(RefusedClasses, ObjectsThatCantDoIt) {
+  check_cplusplus({
+      {R"(struct A { void f(); int g() const; ~A(); A &operator=(int); };
+          int h(const A &a, const A *p) { return a.g() + p->g(); }
+          void i(const A &a) { a.f(); }
+          void j(const A *p) { p->f(); }
+          void k(const A *p) { delete p; })", "3:1089 4:1089"},
+      {R"(struct A { int x : 3; int y; }; void f(A &a) { int &s = a.y; const int &r = a.x; s = r; }
+          void g(A &a) { int &r = a.x; })", "2:141"},
+      {R"(struct A { int &x; A(int &y) : x(y) { } }; struct B { A a; B(int &y) : a(y) { } };
+          void f(A a, A b) { A c(a); c.x = b.x; b.x = c.x; }
+          void g(A a, A b) { a = b; }
+          void h(B a, B b) { a = b; })", "3:375 4:375"},
+      {R"(class A { ~A(); static A own; public: static A &get() { static A a; return a; } int x; };
+          A A::own;
+          void f() { new A; A &a = A::get(); }
+          void g() { A a; })", "4:268"},
+      {R"(struct A { A(const A &); int x; }; struct B { int x; }; void f(...); char (&g(...))[2];
+          void h(A &a, B &b) { f(b, a.x); b.x = sizeof(g(a)); }
+          void i(A &a) { f(a); })", "3:1293w"},
+  });
+}
+
+TEST(RefusedClasses, Operators) {
+  check_cplusplus({
+      {R"(enum E { a }; enum F { b }; F &operator++(F &);
+          void f(F x, int i, bool y) { ++x; i++; }
+          void g(E x) { x++; }
+          void h(E x) { --x; }
+          void i(bool x) { x++; }
+          void j(bool x) { x--; })", "3:514 4:514 5:711w 6:712"},
+      {R"(void f() { new int[3]; new int[3](); new int(1); new int *; }
+          void g() { new int[3](1); }
+          void h() { new int &; })", "2:394 3:811"},
+      {"int x; typedef int &R; R r = x;\nR a[3];", "2:254"},
+  });
+}
+
+TEST(RefusedClasses, Members) {
+  check_cplusplus({
+      {R"(struct A { struct B; private: struct C; struct C { }; struct D; };
+          struct E { struct B; private:
+            struct B { }; };
+          struct F { struct G { };
+            struct F { }; };
+          union U { void f();
+            virtual void g(); };)", "3:939w 5:283 7:380"},
+      {R"(struct A { A(int); static A s; static A t; static int n; int x; };
+          A A::s(1); A A::t = A(2); int A::n(3);)", ""},
+  });
+}
+
+TEST(RefusedClasses, Templates) {
+  check_cplusplus({
+      {R"(extern "C" { extern "C++" { template<class T> struct A { }; }
+            template<class T> struct B { }; }
+          struct C { template<class T> void f(T);
+            template<class T> virtual void g(T); };
+          struct D { template<class T> struct E { };
+            template<> struct E<int> { }; };)", "2:803 4:777 6:793"},
+      {R"(template<class T> struct A { int t; int T; };
+          A<int> a;)", "1:499"},
+      {R"(template<const char *> struct A { }; extern char s[]; char s[3];
+          A<s> a;
+          A<"x"> b;)", "3:478"},
+  });
+}
+
+} // namespace
