@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sc/analysis/private_arrays.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
@@ -51,6 +52,9 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
 
 void SCRegisterAllocator::Run() {
   Prepare();
+  // Private arrays may lie in registers afterwards. Indexes then need a few scalars.
+  if (compiler_->IsSwitchOn(Switch::ScratchToRegisters))
+    scalar_.budget -= std::min(scalar_.budget / 4, EstimatePromotion(compiler_).sgprs);
   FindFunctions();
   if (functions_.size() > 1) ShareValues();
   for (Class* c : {&scalar_, &vector_})

@@ -12,34 +12,43 @@ constexpr const char* kNone[] = {"refine private memory", "reuse what private me
 constexpr const char* kOnlyArrays[] = {"refine private memory", "reuse what private memory holds"};
 
 struct Result {
-  std::vector<uint32_t> words;            // one a lane
-  uint64_t accesses;                      // to private memory, of a wave
-  uint64_t alone;                         // cycles
+  std::vector<uint32_t> words;  // one a lane
+  uint64_t accesses;            // to private memory, of a wave
+  uint64_t alone;               // cycles
   uint32_t dwords, wavesAtOnce;
 };
 
 // Runs 64 lanes. r0.x is the lane's number, r1.x the argument, and r9.x in the end the result.
 Result Compute(uint32_t family, const std::string& body, uint32_t argument, const sctest::StepNames& without = {},
-               bool selects = false) {
-  const std::string il = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[2]\n"
-                         "dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)\n"
-                         "dcl_literal l0, 0, 1, 2, 4\ndcl_literal l1, 3, 5, 7, 0xFFFFFFFF\n"
-                         "mov r0.x, vAbsTidFlat.x\nmov r1.x, cb1[1].x\nmov r9.x, l0.x\n" + body +
-                         "imad r10.x, r0.x, l0.w, cb1[0].x\nuav_raw_store_id(11) mem0.x, r10.x, r9.x\nendmain\nend\n";
+               const char* options = "-O2", bool selects = false) {
+  const std::string il =
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[2]\n"
+      "dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)\n"
+      "dcl_literal l0, 0, 1, 2, 4\ndcl_literal l1, 3, 5, 7, 0xFFFFFFFF\n"
+      "mov r0.x, vAbsTidFlat.x\nmov r1.x, cb1[1].x\nmov r9.x, l0.x\n" +
+      body + "imad r10.x, r0.x, l0.w, cb1[0].x\nuav_raw_store_id(11) mem0.x, r10.x, r9.x\nendmain\nend\n";
   std::vector<Argument> arguments = {Argument("u32[64]:0"), Argument("u32:" + std::to_string(argument))};
   sctest::Steps steps = sctest::StepsWithout(without);
   // Clients may ask that indexes are compared with those of all elements.
-  const auto select = [](sc::Compiler* c) { const_cast<SCShaderDescription*>(c->description())->scratchSelectLimit = 16; };
+  const auto select = [](sc::Compiler* c) {
+    const_cast<SCShaderDescription*>(c->description())->scratchSelectLimit = 16;
+  };
   if (selects) steps.insert(steps.begin(), {"select elements", [](sc::Compiler*) { return true; }, false, select});
-  GpuKernel kernel(family, il, "-O2", {}, steps.data());
+  GpuKernel kernel(family, il, options, {}, steps.data());
   kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
   const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
   EXPECT_EQ(kernel.output().ScratchSize != 0, kernel.output().COMPUTE_PGM_RSRC2 & 1);
-  return {{words, words + 64}, kernel.counts.privateMemory, kernel.counts.alone, kernel.output().ScratchSize, kernel.wavesAtOnce()};
+  return {{words, words + 64},
+          kernel.counts.privateMemory,
+          kernel.counts.alone,
+          kernel.output().ScratchSize,
+          kernel.wavesAtOnce()};
 }
 
 template <size_t n>
-sctest::StepNames Names(const char* const (&names)[n]) { return {std::begin(names), std::end(names)}; }
+sctest::StepNames Names(const char* const (&names)[n]) {
+  return {std::begin(names), std::end(names)};
+}
 
 std::string N(uint32_t n) { return std::to_string(n); }
 std::string Literal(uint32_t id, uint32_t value) { return "dcl_literal l" + N(id) + ", " + N(value) + ", 0, 0, 0\n"; }
@@ -76,7 +85,8 @@ namespace {
 // Fills rows of four words, all by constant indexes, and reads one word at `index`.
 std::string Table(const std::string& name, uint32_t rows) {
   std::string text = "dcl_indexed_temp_array " + name + "[" + N(rows) + "]\n";
-  for (uint32_t i = 0; i < rows; ++i) text += Literal(200 + i, 10 * i) + "mov " + name + "[" + N(i) + "], l" + N(200 + i) + ".x\n";
+  for (uint32_t i = 0; i < rows; ++i)
+    text += Literal(200 + i, 10 * i) + "mov " + name + "[" + N(i) + "], l" + N(200 + i) + ".x\n";
   return text;
 }
 
@@ -84,26 +94,32 @@ std::string Table(const std::string& name, uint32_t rows) {
 
 // Each case leaves its result in r9.x. r2.x is a place of the lane's own, r3.x one that all lanes share.
 TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
-  const std::string fetches = [] {        // every fifth instruction loads from other memory
+  const std::string fetches = [] {  // every fifth instruction loads from other memory
     std::string text = "mov r6.x, l0.x\n";
     for (uint32_t i = 0; i < 40; ++i)
-      text += "ishl r5.x, r3.x, l0.z\niadd r5.x, r5.x, r6.x\niand r5.x, r5.x, l0.w\niadd r5.x, r5.x, cb1[0].x\n"
-              "uav_raw_load_id(11) r6.x, r5.x\n";
+      text +=
+          "ishl r5.x, r3.x, l0.z\niadd r5.x, r5.x, r6.x\niand r5.x, r5.x, l0.w\niadd r5.x, r5.x, cb1[0].x\n"
+          "uav_raw_load_id(11) r6.x, r5.x\n";
     return text + "iadd r9.x, r9.x, r6.x\n";
   }();
   std::string words = "dcl_typeless_uav_id(8)_stride(4)_length(256)_access(private)\n";
-  for (uint32_t i = 0; i < 64; i += 4) words += Literal(100 + i, 4 * i) + "uav_raw_store_id(8) mem0, l" + N(100 + i) + ".x, l1\n";
+  for (uint32_t i = 0; i < 64; i += 4)
+    words += Literal(100 + i, 4 * i) + "uav_raw_store_id(8) mem0, l" + N(100 + i) + ".x, l1\n";
   const struct {
     const char* name;
     std::string body;
-    uint32_t dwords;                      // that stay in memory
+    uint32_t dwords;  // that stay in memory
   } cases[] = {
       {"8 words", Table("x0", 2) + "iand r2.x, r0.x, l0.y\nmov r9.x, x0[r2.x].y\n", 0},
-      {"8 words beside 300", Table("x0", 2) + Table("x1", 75) + "iand r2.x, r0.x, l0.y\nmov r2.x, x0[r2.x].y\n"
-                             "mov r9.x, x1[r2.x].x\n", 308},
+      {"8 words beside 300",
+       Table("x0", 2) + Table("x1", 75) +
+           "iand r2.x, r0.x, l0.y\nmov r2.x, x0[r2.x].y\n"
+           "mov r9.x, x1[r2.x].x\n",
+       308},
       {"64 words, each read by a lane", words + "ishl r2.x, r0.x, l0.z\nuav_raw_load_id(8) r9.x, r2.x\n", 64},
       {"a shared place", Table("x0", 16) + "mov r9.x, x0[r3.x].x\n", 0},
-      {"a shared place, and other memory", Table("x0", 16) + fetches + "mov r8.x, x0[r3.x].x\niadd r9.x, r9.x, r8.x\n", 64},
+      {"a shared place, and other memory", Table("x0", 16) + fetches + "mov r8.x, x0[r3.x].x\niadd r9.x, r9.x, r8.x\n",
+       64},
   };
   for (const auto& c : cases) {
     const std::string body = "mov r3.x, r1.x\n" + c.body;
@@ -113,7 +129,8 @@ TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
       const Result without = Compute(family, body, 1, Names(kNone));
       EXPECT_EQ(without.words, result.words) << c.name << " on family " << family;
       EXPECT_LE(result.alone, without.alone) << c.name << " on family " << family;
-      EXPECT_EQ(without.words, Compute(family, body, 1, Names(kOnlyArrays), true).words) << c.name << " on family " << family;
+      EXPECT_EQ(without.words, Compute(family, body, 1, Names(kOnlyArrays), "-O2", true).words)
+          << c.name << " on family " << family;
     }
   }
 }
@@ -133,12 +150,28 @@ TEST(PrivateMemory, SharedIndexesStandBetweenAccessesToLocalMemory) {
 }
 
 TEST(PrivateMemory, ClientsMayWantSelects) {
-  const std::string body = Table("x0", 4) + "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
+  const std::string body = Table("x0", 4) +
+                           "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
                            "iand r2.x, r2.x, l1.x\nmov r9.x, x0[r2.x].x\n";
   for (uint32_t family = 1; family <= 7; ++family) {
-    const Result loop = Compute(family, body, 0, Names(kOnlyArrays)), select = Compute(family, body, 0, Names(kOnlyArrays), true);
+    const Result loop = Compute(family, body, 0, Names(kOnlyArrays)),
+                 select = Compute(family, body, 0, Names(kOnlyArrays), "-O2", true);
     EXPECT_EQ(loop.words, select.words);
     EXPECT_EQ(0u, select.dwords);
     EXPECT_LT(select.alone, loop.alone);
   }
+}
+
+// Many values that all lanes share fill the scalar registers. Some are left for the array's indexes.
+TEST(PrivateMemory, IndexesHaveRegistersLeft) {
+  std::string body = "dcl_indexed_temp_array x0[2]\nmov x0[0], l0.y\nmov x0[1], l1.x\n";
+  std::string round = "iadd r3.x, r3.x, l1.w\niand r2.x, r0.x, l0.y\n";
+  for (uint32_t i = 0; i < 3; ++i) round += "mov r8.x, x0[r2.x].y\niand r2.x, r8.x, l0.y\n";
+  round += "mov r8.x, x0[r2.x].y\niadd r9.x, r9.x, r8.x\niadd r8.x, r8.x, r9.x\nmov x0[r2.x].y, r8.x\n";
+  for (uint32_t i = 0; i < 90; ++i) {
+    body += Literal(300 + i, 1001 + 2 * i) + "imul r" + N(100 + i) + ".x, r1.x, l" + N(300 + i) + ".x\n";
+    round += "ixor r9.x, r9.x, r" + N(100 + i) + ".x\nimul r9.x, r9.x, l0.z\n";
+  }
+  body += "mov r3.x, l0.w\nwhileloop\nbreak_logicalz r3.x\n" + round + "endloop\n";
+  EXPECT_EQ(0u, Compute(3, body, 1, {}, "-O2 -limit-scalar-registers=64").dwords);
 }

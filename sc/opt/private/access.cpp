@@ -9,17 +9,27 @@ enum Form { Other, Move, Sum, Difference };
 
 Form FormOf(uint32_t opcode) {
   switch (opcode) {
-    case op::S_MOV_B32: case op::V_MOV_B32: return Move;
-    case op::S_ADD_I32: case op::S_ADD_U32: case op::V_ADD_CO_U32: case op::V_ADD_I32: case op::V_ADD_U32: return Sum;
-    case op::S_SUB_I32: case op::S_SUB_U32: case op::V_SUB_CO_U32: case op::V_SUB_I32: case op::V_SUB_U32: return Difference;
+    case op::S_MOV_B32:
+    case op::V_MOV_B32: return Move;
+    case op::S_ADD_I32:
+    case op::S_ADD_U32:
+    case op::V_ADD_CO_U32:
+    case op::V_ADD_I32:
+    case op::V_ADD_U32: return Sum;
+    case op::S_SUB_I32:
+    case op::S_SUB_U32:
+    case op::V_SUB_CO_U32:
+    case op::V_SUB_I32:
+    case op::V_SUB_U32: return Difference;
   }
   return Other;
 }
 
-bool IsChanged(const SCInst* inst, uint32_t k) {   // on its way from source k to the result
+bool IsChanged(const SCInst* inst, uint32_t k) {  // on its way from source k to the result
   const SCInstVectorAlu* alu = inst->AsVectorAlu();
   return inst->flags & SCFlagCrossLane || inst->dstByte || inst->dstWidth != 4 || inst->GetSrcNeg(k) ||
-         inst->GetSrcAbs(k) || inst->GetSrcExtend(k) || (alu && (alu->clamp || alu->outputModifier || alu->resultExtend));
+         inst->GetSrcAbs(k) || inst->GetSrcExtend(k) ||
+         (alu && (alu->clamp || alu->outputModifier || alu->resultExtend));
 }
 
 }  // namespace
@@ -48,9 +58,14 @@ bool SCRefineMemoryAccess::Read(SCInst* from) {
   const SCInstMemBuf* buffer = from->As<SCInstMemBuf>();
   if (!buffer || !buffer->addTid || buffer->idxen || buffer->addr64 || buffer->tfe) return false;
   switch (from->opcode) {
-    case op::BUFFER_LOAD_SBYTE: case op::BUFFER_LOAD_SSHORT: isSigned = true; break;
-    case op::BUFFER_LOAD_UBYTE: case op::BUFFER_LOAD_USHORT: case op::BUFFER_LOAD_DWORD:
-    case op::BUFFER_STORE_BYTE: case op::BUFFER_STORE_SHORT: case op::BUFFER_STORE_DWORD: break;
+    case op::BUFFER_LOAD_SBYTE:
+    case op::BUFFER_LOAD_SSHORT: isSigned = true; break;
+    case op::BUFFER_LOAD_UBYTE:
+    case op::BUFFER_LOAD_USHORT:
+    case op::BUFFER_LOAD_DWORD:
+    case op::BUFFER_STORE_BYTE:
+    case op::BUFFER_STORE_SHORT:
+    case op::BUFFER_STORE_DWORD: break;
     default: return false;
   }
   if (from->IsLoad() && (!from->GetDst()->IsVectorRegister() || from->GetDst()->size != 4)) return false;

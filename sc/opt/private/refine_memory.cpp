@@ -14,8 +14,8 @@
 //                                  a[0] = a0
 //                                  z = a[j]
 //
-// Each access names the state of its array that it reads and, as a store, the one that it leaves. When accesses go or come,
-// states and registers alike get their single assignments back from SCSSABuilder.
+// Each access names the state of its array that it reads and, as a store, the one that it leaves. When accesses go or
+// come, states and registers alike get their single assignments back from SCSSABuilder.
 //
 // An element is what accesses have in common: bytes that none of them reaches together with others are elements of
 // their own. Where one reads a part of what another writes, an element is the whole, and parts are taken out of it or
@@ -33,7 +33,7 @@ namespace sc {
 
 namespace {
 
-constexpr uint32_t kMostLoopElements = 100;   // changed in one loop: with that many, they stay in memory
+constexpr uint32_t kMostLoopElements = 100;  // changed in one loop: with that many, they stay in memory
 
 // Bits between the bytes of a dword that an access covers together.
 uint32_t JoinedBytes(const SCRefineMemoryAccess& access) {
@@ -47,8 +47,8 @@ uint32_t JoinedBytes(const SCRefineMemoryAccess& access) {
 uint32_t SCRefineMemory::LoopOf(const SCBlock* block) {
   const CFRegion* region = block->region;
   const CFRegion* first = region;
-  if (first && first->IsWhileLoop() && first->exit == block) first = region = region->parent;   // that runs behind it
-  Vector<const CFRegion*> inside(arena_);   // loops that are new, inner ones first
+  if (first && first->IsWhileLoop() && first->exit == block) first = region = region->parent;  // that runs behind it
+  Vector<const CFRegion*> inside(arena_);  // loops that are new, inner ones first
   uint32_t loop = 0;
   for (; region; region = region->parent) {
     if (!region->IsWhileLoop() && !region->IsFunc()) continue;
@@ -85,7 +85,7 @@ void SCRefineMemory::Note(const SCOperand* state, SCInst* inst, uint32_t loop) {
   if (!array.users->empty() && array.users->back() == inst) return;
   array.users->PushBack(inst);
   if (inst->IsPhi() || inst->opcode == op::INPUT_VALUE || inst->opcode == op::UNDEFINED || inst->opcode == op::FENCE)
-    return;                       // a lane sees its own memory in order, whatever stands between the accesses
+    return;  // a lane sees its own memory in order, whatever stands between the accesses
   SCRefineMemoryAccess access;
   if (access.Read(inst) && !access.base) {
     access.loop = loop;
@@ -98,7 +98,7 @@ void SCRefineMemory::Note(const SCOperand* state, SCInst* inst, uint32_t loop) {
 // ---- Elements -----------------------------------------------------------------------------------------
 
 void SCRefineMemory::FindElements(SCPrivateArray& array) {
-  HashMap<uint32_t, uint32_t, IntTraits> dwords(arena_, array.accesses->size());   // 1 more than their place in joined
+  HashMap<uint32_t, uint32_t, IntTraits> dwords(arena_, array.accesses->size());  // 1 more than their place in joined
   Vector<uint8_t> joined(arena_);
   for (const SCRefineMemoryAccess& access : *array.accesses) {
     uint32_t dword = dwords.Lookup(access.offset / 4);
@@ -108,7 +108,7 @@ void SCRefineMemory::FindElements(SCPrivateArray& array) {
     }
     joined[dword - 1] |= JoinedBytes(access);
   }
-  Vector<uint32_t> numbers(arena_);   // by place in joined and first byte, 1 more
+  Vector<uint32_t> numbers(arena_);  // by place in joined and first byte, 1 more
   numbers.Resize(4 * joined.size());
   array.firstElement = elements_.size();
   for (uint32_t i = 0; i < array.accesses->size(); ++i) {
@@ -166,14 +166,14 @@ void SCRefineMemory::Promote(uint32_t array) {
   const Vector<SCRefineMemoryAccess>& accesses = *arrays_[array].accesses;
   for (uint32_t e = arrays_[array].firstElement; e < arrays_[array].endElement; ++e) {
     const Element& element = elements_[e];
-    bool inMemory = false;   // in some loop: then so is it in the function
+    bool inMemory = false;  // in some loop: then so is it in the function
     for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
       const uint32_t loop = OutermostFor(accesses[i].loop);
       inMemory |= !loop || loops_[loop].parent;
     }
     for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
       uint32_t loop = OutermostFor(accesses[i].loop);
-      if (inMemory && loop && !loops_[loop].parent) {   // … but the outermost loop in it may do
+      if (inMemory && loop && !loops_[loop].parent) {  // … but the outermost loop in it may do
         uint32_t inner = 0;
         for (uint32_t l = accesses[i].loop; l != loop; l = loops_[l].parent) inner = l;
         loop = inner;
@@ -262,7 +262,7 @@ void SCRefineMemory::LoadBefore(const Loop& loop, uint32_t array, const Element&
 }
 
 void SCRefineMemory::StoreBehind(const Loop& loop, uint32_t array, const Element& element) {
-  if (loop.region->exit->preds.empty()) return;   // it never ends
+  if (loop.region->exit->preds.empty()) return;  // it never ends
   SCInst* store = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchStoreOpcode(element.size));
   const SCOperand* state = StateOf(array);
   SCOperand* after = store->SetDstRegSized(0, state->kind, state->reg, state->size);
@@ -296,7 +296,8 @@ void SCRefineMemory::NameStates(uint32_t array) {
 void SCRefineMemory::ShareUndefined(FuncRegion* function) {
   SCInst* first = nullptr;
   for (SCInst* inst : function->entry->insts) {
-    if (inst->opcode != op::UNDEFINED || inst->GetDst()->kind != kind::VectorTemp || inst->GetDst()->size != 4) continue;
+    if (inst->opcode != op::UNDEFINED || inst->GetDst()->kind != kind::VectorTemp || inst->GetDst()->size != 4)
+      continue;
     if (!first) {
       first = inst;
       continue;
@@ -316,7 +317,7 @@ bool SCRefineMemory::Run() {
       FindElements(arrays_[a]);
       CountChanges(a);
     }
-  for (uint32_t l = loops_.size() - 1; l; --l)   // what stays in memory in a loop does so around it
+  for (uint32_t l = loops_.size() - 1; l; --l)  // what stays in memory in a loop does so around it
     if (loops_[l].changes >= kMostLoopElements) loops_[loops_[l].parent].changes = kMostLoopElements;
   bool changed = false;
   for (uint32_t a = 0; a < arrays_.size(); ++a)

@@ -10,33 +10,33 @@ namespace sc {
 // A load or store of 1, 2 or 4 bytes inside of a dword. Those of a constant address reach one element and nothing else.
 struct SCRefineMemoryAccess {
   SCInst* inst = nullptr;
-  SCOperand* base = nullptr;      // of the address; null: it is a constant
-  uint32_t offset = 0;            // from there, or from the start of the lane's memory
-  uint32_t size = 0;              // bytes
+  SCOperand* base = nullptr;  // of the address; null: it is a constant
+  uint32_t offset = 0;        // from there, or from the start of the lane's memory
+  uint32_t size = 0;          // bytes
   bool isSigned = false;
-  uint32_t loop = 0;              // the innermost one around
-  int32_t next = -1;              // in the array's list: another one to the same element
+  uint32_t loop = 0;  // the innermost one around
+  int32_t next = -1;  // in the array's list: another one to the same element
 
   // What the instruction accesses. False: not in this form.
   bool Read(SCInst* from);
 };
 
 struct SCAddress {
-  SCOperand* base;                // null: a constant
+  SCOperand* base;  // null: a constant
   uint32_t offset;
 };
 // Takes moves and sums with constants apart.
 SCAddress ResolveAddress(SCOperand* operand);
 
-inline const SCOperand* StateRead(const SCInst* inst) {   // by a load or store of private memory; else null
+inline const SCOperand* StateRead(const SCInst* inst) {  // by a load or store of private memory; else null
   const SCOperand* last = inst->GetSrcCount() ? inst->GetSrc(inst->GetSrcCount() - 1) : nullptr;
   return last && last->kind == kind::ScratchGlobalState ? last : nullptr;
 }
 
-struct SCPrivateArray {           // by its place in SCCFG::scratchGlobals
-  Vector<SCInst*>* users;         // all that name a state of it; null: none
+struct SCPrivateArray {    // by its place in SCCFG::scratchGlobals
+  Vector<SCInst*>* users;  // all that name a state of it; null: none
   Vector<SCRefineMemoryAccess>* accesses;
-  Vector<uint32_t>* others;       // loops with accesses to places that aren't known
+  Vector<uint32_t>* others;  // loops with accesses to places that aren't known
   uint32_t firstElement, endElement;
   bool isChanged;
 };
@@ -44,25 +44,31 @@ struct SCPrivateArray {           // by its place in SCCFG::scratchGlobals
 class SCRefineMemory {
  public:
   explicit SCRefineMemory(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), arena_(compiler_->passArena()), loops_(arena_), loopNumbers_(arena_, 16),
-        arrays_(arena_), elements_(arena_), variables_(compiler_) {}
+      : cfg_(cfg),
+        compiler_(cfg->compiler),
+        arena_(compiler_->passArena()),
+        loops_(arena_),
+        loopNumbers_(arena_, 16),
+        arrays_(arena_),
+        elements_(arena_),
+        variables_(compiler_) {}
 
-  bool Run();   // whether something has changed
+  bool Run();  // whether something has changed
 
  private:
-  struct Loop {                   // or a function
+  struct Loop {  // or a function
     const CFRegion* region;
-    uint32_t parent;              // 0: none
-    uint32_t mark;                // is mark_ where the array at hand has accesses to places that aren't known
-    uint32_t element;             // 1 more than the last one that was seen to be changed here
-    uint32_t changes;             // elements that are changed here and could be registers
-    uint32_t holds;               // 1 more than the element that is a register here …
-    SCOperand* value;             // … the variable
-    bool isStored;                // … and it goes back to memory
+    uint32_t parent;   // 0: none
+    uint32_t mark;     // is mark_ where the array at hand has accesses to places that aren't known
+    uint32_t element;  // 1 more than the last one that was seen to be changed here
+    uint32_t changes;  // elements that are changed here and could be registers
+    uint32_t holds;    // 1 more than the element that is a register here …
+    SCOperand* value;  // … the variable
+    bool isStored;     // … and it goes back to memory
   };
   struct Element {
-    uint32_t offset, size;        // bytes
-    int32_t accesses;             // the first one's place in the array's list; -1: none
+    uint32_t offset, size;  // bytes
+    int32_t accesses;       // the first one's place in the array's list; -1: none
   };
 
   uint32_t LoopOf(const SCBlock* block);
@@ -88,12 +94,12 @@ class SCRefineMemory {
   SCCFG* cfg_;
   Compiler* compiler_;
   Arena* arena_;
-  Vector<Loop> loops_;            // outer ones first; the first entry is none
+  Vector<Loop> loops_;  // outer ones first; the first entry is none
   HashMap<const CFRegion*, uint32_t, IdTraits> loopNumbers_;
   uint32_t mark_ = 0;
   Vector<SCPrivateArray> arrays_;
-  Vector<Element> elements_;      // of all arrays
-  SCSymbolTable variables_;       // registers for elements, and the arrays' states
+  Vector<Element> elements_;  // of all arrays
+  SCSymbolTable variables_;   // registers for elements, and the arrays' states
 };
 
 }  // namespace sc

@@ -3,9 +3,9 @@
 //     a[2] = x                     a[i] = z                  a[2] = x, a[2] = y
 //     y = a[2]      →  y = x       y = a[i]     →  y = z                            →  a[2] = y
 //
-// The walk takes blocks in the order of the dominator tree, so it has seen all that was stored on each way to a load. What
-// it knows of an array holds for one era. A store to an unknown place begins another one, and so does a block where ways
-// meet that have stored something.
+// The walk takes blocks in the order of the dominator tree, so it has seen all that was stored on each way to a load.
+// What it knows of an array holds for one era. A store to an unknown place begins another one, and so does a block
+// where ways meet that have stored something.
 #include "sc/core/build.h"
 #include "sc/core/dominators.h"
 #include "sc/opt/private/passes.h"
@@ -34,7 +34,11 @@ struct PlaceTraits {
 class StoredValues {
  public:
   explicit StoredValues(SCCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), places_(arena_, 64), known_(arena_), undo_(arena_),
+      : cfg_(cfg),
+        arena_(cfg->compiler->passArena()),
+        places_(arena_, 64),
+        known_(arena_),
+        undo_(arena_),
         eras_(arena_, 64) {}
 
   void Run() {
@@ -44,11 +48,11 @@ class StoredValues {
   }
 
  private:
-  struct Value {                // of a dword's bytes
+  struct Value {  // of a dword's bytes
     uint32_t era;
-    const SCOperand* state;     // of the array, right behind the access
-    SCSource source;            // what was stored there, or loaded from there …
-    const SCBlock* block;       // … and where
+    const SCOperand* state;  // of the array, right behind the access
+    SCSource source;         // what was stored there, or loaded from there …
+    const SCBlock* block;    // … and where
     uint8_t first, size;
   };
   struct Undo {
@@ -56,7 +60,7 @@ class StoredValues {
     Value value;
   };
   struct Step {
-    SCBlock* next;              // child in the dominator tree
+    SCBlock* next;  // child in the dominator tree
     uint32_t undo;
   };
 
@@ -65,7 +69,7 @@ class StoredValues {
     path.PushBack({entry, 0});
     while (!path.empty()) {
       Step& step = path.back();
-      while (undo_.size() > step.undo) {   // what the last child has left
+      while (undo_.size() > step.undo) {  // what the last child has left
         const Undo undo = undo_.PopBack();
         known_[undo.place] = undo.value;
       }
@@ -153,9 +157,9 @@ class StoredValues {
   SCCFG* cfg_;
   Arena* arena_;
   HashMap<Place, uint32_t, PlaceTraits> places_;
-  Vector<Value> known_;           // by place, from 1
+  Vector<Value> known_;  // by place, from 1
   Vector<Undo> undo_;
-  HashMap<const SCOperand*, uint32_t, IdTraits> eras_;   // by state
+  HashMap<const SCOperand*, uint32_t, IdTraits> eras_;  // by state
   uint32_t lastEra_ = 0;
 };
 
@@ -186,7 +190,7 @@ class OverwrittenStores {
   void Visit(SCInst* inst) {
     for (const SCSource& source : inst->srcs()) {
       if (!source.opnd || source.opnd->kind != kind::ScratchGlobalState) continue;
-      uint32_t& era = eras_.At(source.opnd->reg);   // ends when the array may be read anywhere
+      uint32_t& era = eras_.At(source.opnd->reg);  // ends when the array may be read anywhere
       if (era <= blockStart_) era = ++lastEra_;
       SCRefineMemoryAccess access;
       if (!access.Read(inst) || access.base) {
@@ -209,7 +213,7 @@ class OverwrittenStores {
   SCOperand* Current(SCOperand* state) {
     SCOperand* now = state;
     while (SCOperand* before = before_.Lookup(now)) now = before;
-    for (SCOperand* next; state != now; state = next) {   // the next walk is a short one
+    for (SCOperand* next; state != now; state = next) {  // the next walk is a short one
       next = before_.Lookup(state);
       before_.SetPair(state, now);
     }
@@ -218,9 +222,9 @@ class OverwrittenStores {
 
   SCCFG* cfg_;
   Arena* arena_;
-  Vector<uint32_t> eras_;         // by array
-  HashMap<Place, uint32_t, PlaceTraits> overwritten_;    // the era in which that happens further down
-  HashMap<SCOperand*, SCOperand*, IdTraits> before_;     // the state in front of a store that is gone
+  Vector<uint32_t> eras_;                              // by array
+  HashMap<Place, uint32_t, PlaceTraits> overwritten_;  // the era in which that happens further down
+  HashMap<SCOperand*, SCOperand*, IdTraits> before_;   // the state in front of a store that is gone
   uint32_t lastEra_ = 0, blockStart_ = 0;
 };
 

@@ -5,13 +5,14 @@
 //                                    v6 = v[20 + i]
 //
 // An index that only the running program knows selects a register. When all lanes have the same one, that is one move;
-// when they differ, the hardware has to go through their indexes one after the other, or all elements are compared. What
-// accesses in a row read or write side by side, they do together.
+// when they differ, the hardware has to go through their indexes one after the other, or all elements are compared.
+// What accesses in a row read or write side by side, they do together.
 //
-// An array goes there if that saves time, and if its registers don't keep waves from running that have to wait for other
-// memory.
+// An array goes there if that saves time, and if its registers don't keep waves from running that have to wait for
+// other memory.
 #include <algorithm>
 
+#include "sc/analysis/private_arrays.h"
 #include "sc/analysis/uniformity.h"
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
@@ -23,26 +24,31 @@
 namespace sc {
 namespace {
 
-constexpr int32_t kLoadCycles = 320;      // until what a load reads from memory is there
+constexpr int32_t kLoadCycles = 320;  // until what a load reads from memory is there
 constexpr uint32_t kMostWeight = 10000000, kLanes = 64;
 
 enum class Form : uint8_t { Constant, Uniform, Lanes, Select };
 
-struct TransformScratchElement {          // an array
-  uint32_t id;                            // its place in SCCFG::scratchGlobals
-  uint32_t offset, dwords;                // bytes from the start of the lane's memory
-  uint32_t end;                           // of what constant addresses reach, likewise
-  int32_t firstVgpr;                      // -1: it stays in memory
+struct TransformScratchElement {  // an array
+  uint32_t id;                    // its place in SCCFG::scratchGlobals
+  uint32_t offset, dwords;        // bytes from the start of the lane's memory
+  uint32_t end;                   // of what constant addresses reach, likewise
+  int32_t firstVgpr;              // -1: it stays in memory
   bool isUsed, isPromotable, hasIndex, hasLanes;
-  BitVector* named;                       // dwords at constant addresses; null: there are too many
-  double saved;                           // cycles that all of its accesses take less in registers
+  BitVector* named;  // dwords at constant addresses; null: there are too many
+  double saved;      // cycles that all of its accesses take less in registers
 };
 
 class SCTransformScratch {
  public:
   explicit SCTransformScratch(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), target_(compiler_->targetInfo), arena_(compiler_->passArena()),
-        elements_(arena_), order_(arena_), members_(arena_) {}
+      : cfg_(cfg),
+        compiler_(cfg->compiler),
+        target_(compiler_->targetInfo),
+        arena_(compiler_->passArena()),
+        elements_(arena_),
+        order_(arena_),
+        members_(arena_) {}
 
   void Run() {
     Analyze();
@@ -85,9 +91,9 @@ class SCTransformScratch {
   static bool AreAdjacent(const SCInst* a, const SCInst* b) {
     const SCOperand *array = StateRead(a), *other = StateRead(b);
     return array && other && array->reg == other->reg && a->opcode == b->opcode &&
-           (a->opcode == op::BUFFER_LOAD_DWORD || a->opcode == op::BUFFER_STORE_DWORD) && a->GetSrc(0) == b->GetSrc(0) &&
-           a->src(0).subloc == b->src(0).subloc && a->As<SCInstMemBuf>()->offen && b->As<SCInstMemBuf>()->offen &&
-           a->As<SCInstMemBuf>()->immOffset + 4 == b->As<SCInstMemBuf>()->immOffset;
+           (a->opcode == op::BUFFER_LOAD_DWORD || a->opcode == op::BUFFER_STORE_DWORD) &&
+           a->GetSrc(0) == b->GetSrc(0) && a->src(0).subloc == b->src(0).subloc && a->As<SCInstMemBuf>()->offen &&
+           b->As<SCInstMemBuf>()->offen && a->As<SCInstMemBuf>()->immOffset + 4 == b->As<SCInstMemBuf>()->immOffset;
   }
 
   Form FormOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
@@ -106,7 +112,7 @@ class SCTransformScratch {
       case Form::Constant: return 4;
       case Form::Uniform: return 20;
       case Form::Select: return 4 + 8 * candidates;
-      case Form::Lanes: return 20 + 36 * std::min(candidates, kLanes);   // if each lane has its own
+      case Form::Lanes: return 20 + 36 * std::min(candidates, kLanes);  // if each lane has its own
     }
     return 0;
   }
@@ -115,16 +121,28 @@ class SCTransformScratch {
     elements_.Resize(cfg_->scratchGlobals.size());
     for (uint32_t i = 0; i < elements_.size(); ++i) {
       const ObjectDescriptor* object = cfg_->scratchGlobals[i];
-      elements_[i] = {i, uint32_t(object->GetAbsoluteOffset()), uint32_t(std::min<uint64_t>(object->size / 4, UINT32_MAX)),
-                      0, -1, false, object->size > 0, false, false, nullptr, 0};
-      if (elements_[i].dwords && elements_[i].dwords <= target_->GetVgprBudget()) elements_[i].named = BitVector::Create(elements_[i].dwords, arena_);
+      elements_[i] = {i,
+                      uint32_t(object->GetAbsoluteOffset()),
+                      uint32_t(std::min<uint64_t>(object->size / 4, UINT32_MAX)),
+                      0,
+                      -1,
+                      false,
+                      object->size > 0,
+                      false,
+                      false,
+                      nullptr,
+                      0};
+      if (elements_[i].dwords && elements_[i].dwords <= target_->GetVgprBudget())
+        elements_[i].named = BitVector::Create(elements_[i].dwords, arena_);
     }
     for (const SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
         const TransformScratchElement* element = inst->IsMemory() ? ElementOf(StateRead(inst)) : nullptr;
         SCRefineMemoryAccess access;
-        if (!element || !element->named || !access.Read(inst) || access.base || access.offset < element->offset) continue;
-        if (const uint32_t dword = (access.offset - element->offset) / 4; dword < element->dwords) element->named->SetBit(dword);
+        if (!element || !element->named || !access.Read(inst) || access.base || access.offset < element->offset)
+          continue;
+        if (const uint32_t dword = (access.offset - element->offset) / 4; dword < element->dwords)
+          element->named->SetBit(dword);
       }
     for (SCBlock* block : cfg_->blocks) AnalyzeBlock(block);
   }
@@ -134,10 +152,10 @@ class SCTransformScratch {
     static constexpr uint32_t kVectors = 256;
     struct Pending {
       int64_t ready;
-      TransformScratchElement* from;      // null: from other memory
+      TransformScratchElement* from;  // null: from other memory
     } pending[kVectors] = {};
     int64_t now = 0;
-    uint32_t weight;                      // of the block
+    uint32_t weight;  // of the block
 
     explicit Clock(uint32_t w) : weight(w) {}
 
@@ -150,7 +168,8 @@ class SCTransformScratch {
     }
     void WaitFor(const SCOperand* operand, uint32_t subloc, uint32_t size) {
       if (!operand || operand->kind != kind::Vgpr) return;
-      for (uint32_t r = operand->reg + subloc / 4, end = r + (size + 3) / 4; r < end && r < kVectors; ++r) WaitFor(pending[r]);
+      for (uint32_t r = operand->reg + subloc / 4, end = r + (size + 3) / 4; r < end && r < kVectors; ++r)
+        WaitFor(pending[r]);
     }
     void Run(const SCInst* inst, TransformScratchElement* element) {
       for (const SCSource& source : inst->srcs()) WaitFor(source.opnd, source.subloc, source.size);
@@ -161,7 +180,7 @@ class SCTransformScratch {
       for (uint32_t r = inst->GetDst()->reg, end = r + (inst->GetDst()->size + 3) / 4; r < end && r < kVectors; ++r)
         pending[r] = {now + kLoadCycles, element};
     }
-    void End() {                          // somebody behind the block will wait
+    void End() {  // somebody behind the block will wait
       for (Pending& load : pending) WaitFor(load);
     }
   };
@@ -212,7 +231,7 @@ class SCTransformScratch {
     TransformScratchElement* element = nullptr;
     for (const SCSource& source : inst->srcs())
       if (TransformScratchElement* named = ElementOf(source.opnd)) (element = named)->isUsed = true;
-    if (!element || !inst->IsMemory()) return nullptr;   // states alone need no memory
+    if (!element || !inst->IsMemory()) return nullptr;  // states alone need no memory
     SCRefineMemoryAccess access;
     if (!access.Read(const_cast<SCInst*>(inst)) || access.size != 4) {
       element->isPromotable = false;
@@ -227,7 +246,8 @@ class SCTransformScratch {
       element->hasIndex = true;
       element->hasLanes |= form != Form::Uniform;
     }
-    element->saved += double(int32_t(SCTargetInfo::GetOpcodeLatency(inst->opcode)) - CyclesOf(access, *element)) * weight;
+    element->saved +=
+        double(int32_t(SCTargetInfo::GetOpcodeLatency(inst->opcode)) - CyclesOf(access, *element)) * weight;
     return element;
   }
 
@@ -269,7 +289,7 @@ class SCTransformScratch {
   }
 
   static uint32_t SgprsFor(const TransformScratchElement& element) {
-    return element.hasLanes ? kLaneSgprs : element.hasIndex ? kUniformSgprs : 0;
+    return element.hasLanes ? kLaneIndexSgprs : element.hasIndex ? kSharedIndexSgprs : 0;
   }
 
   // How many waves must be able to run at once: as many as now, when others hide the time of accesses to other memory.
@@ -278,8 +298,8 @@ class SCTransformScratch {
     const uint32_t now = target_->WavesForRegisters(info->numSgprs, info->numVgprs);
     const uint32_t then = target_->WavesForRegisters(sgprs, vgprs);
     const double part = vmemCycles_ / totalCycles_, scalarPart = smemCycles_ / totalCycles_;
-    const bool hides = (part > 0.1 && then < 4) || (part > 0.075 && then < 3) ||
-                       ((part > 0.05 || scalarPart > 0.05) && then < 2);
+    const bool hides =
+        (part > 0.1 && then < 4) || (part > 0.075 && then < 3) || ((part > 0.05 || scalarPart > 0.05) && then < 2);
     return hides ? now : std::min(now, then);
   }
 
@@ -310,7 +330,8 @@ class SCTransformScratch {
       }
       if (const SCInstInternalNote* note = inst->As<SCInstInternalNote>(); note && (note->noteKind | 1) == kClose)
         inClause = note->noteKind == kClose, hasClauses = true;
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) needsM0 &= !inst->GetDst(i) || inst->GetDst(i)->kind != kind::M0;
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        needsM0 &= !inst->GetDst(i) || inst->GetDst(i)->kind != kind::M0;
       needsM0 |= ReadsM0(inst);
       needsScc &= !inst->row().setsScc;
       needsScc |= inst->ReadsScc();
@@ -359,7 +380,8 @@ class SCTransformScratch {
       if (inst->IsLoad()) Place(Build(compiler_, op::V_MOV_B32, To(inst), Element(reg)));
       else Place(Build(compiler_, op::V_MOV_B32, Vgpr(reg), SrcOf(inst, 2)));
     } else {
-      // The address counts from the start of memory, in bytes. What the instruction adds to it is part of the register's number.
+      // The address counts from the start of memory, in bytes. What the instruction adds to it is part of the
+      // register's number.
       const SCInstMemBuf* lowest = members_.back()->As<SCInstMemBuf>();
       int32_t first = element.firstVgpr + (int32_t(lowest->immOffset) - int32_t(element.offset)) / 4;
       SCInst* index = EmitDwordIndex(inst, &first);
@@ -390,7 +412,7 @@ class SCTransformScratch {
   }
 
   struct Array {
-    int32_t first;                        // register of index 0; the array may begin behind it
+    int32_t first;  // register of index 0; the array may begin behind it
     uint32_t count;
   };
 
@@ -406,7 +428,8 @@ class SCTransformScratch {
   void Lanes(SCInst* index, const Array& array, bool needsScc, bool needsM0) {
     const uint32_t s = firstSgpr_;
     if (needsScc) Place(Build(compiler_, op::S_CSELECT_B32, Sgpr(s + 8), 1, 0));
-    SCInst* loop = SCInst::Create(compiler_, place_->IsLoad() ? op::INDEXED_READ_DIVERGENT : op::INDEXED_WRITE_DIVERGENT);
+    SCInst* loop =
+        SCInst::Create(compiler_, place_->IsLoad() ? op::INDEXED_READ_DIVERGENT : op::INDEXED_WRITE_DIVERGENT);
     AddOperands(loop, index, array);
     build::Add(loop, Sgpr(s));
     for (uint32_t mask : {s + 2, s + 4, s + 6}) build::Add(loop, Sgpr(mask, 2));
@@ -416,7 +439,8 @@ class SCTransformScratch {
     TakeResults();
   }
 
-  // Several accesses have their data side by side in registers of their own; the last one stands first among the members.
+  // Several accesses have their data side by side in registers of their own; the last one stands first among the
+  // members.
   void AddOperands(SCInst* made, const SCInst* index, const Array& array) {
     const uint32_t count = members_.size(), data = indexVgpr_ + 1;
     if (place_->IsStore()) build::Add(made, Vgpr(array.first, array.count));
@@ -484,7 +508,8 @@ class SCTransformScratch {
     if (usedSgprs_) info->numSgprs = std::max(info->numSgprs, firstSgpr_ + usedSgprs_);
     for (const SCBlock* block : cfg_->blocks)
       for (const SCInst* inst : block->insts)
-        if (const SCInstMemBuf* access = inst->As<SCInstMemBuf>(); (access && access->addTid) || inst->IsScratch()) return;
+        if (const SCInstMemBuf* access = inst->As<SCInstMemBuf>(); (access && access->addTid) || inst->IsScratch())
+          return;
     cfg_->ResetScratchGlobals();
     for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
       if (setUp && setUp->IsLive() && setUp->GetDst()->uses.empty()) setUp->Remove();
@@ -499,22 +524,21 @@ class SCTransformScratch {
     return operand;
   }
 
-  static constexpr uint32_t kOpen = 2, kClose = 3;   // notes around vector memory
+  static constexpr uint32_t kOpen = 2, kClose = 3;  // notes around vector memory
   static constexpr uint32_t kMostTogether = 4, kOwnVgprs = 1 + kMostTogether;
-  static constexpr uint32_t kUniformSgprs = 2, kLaneSgprs = 10;
 
   SCCFG* cfg_;
   Compiler* compiler_;
   const SCTargetInfo* target_;
   Arena* arena_;
   Vector<TransformScratchElement> elements_;
-  Vector<TransformScratchElement*> order_;       // that save time, small ones first
-  double totalCycles_ = 0, vmemCycles_ = 0, smemCycles_ = 0;   // the last two without private memory
-  bool readsM0_ = false;                         // somewhere in the program
-  uint32_t indexVgpr_ = 0, lastVgpr_ = 0;        // an index, and data behind it; one past the last array
-  uint32_t firstSgpr_ = 0, usedSgprs_ = 0;       // even
-  SCInst* place_ = nullptr;                      // the access that is being replaced …
-  Vector<SCInst*> members_;                      // … and those in front of it that go together with it
+  Vector<TransformScratchElement*> order_;                    // that save time, small ones first
+  double totalCycles_ = 0, vmemCycles_ = 0, smemCycles_ = 0;  // the last two without private memory
+  bool readsM0_ = false;                                      // somewhere in the program
+  uint32_t indexVgpr_ = 0, lastVgpr_ = 0;                     // an index, and data behind it; one past the last array
+  uint32_t firstSgpr_ = 0, usedSgprs_ = 0;                    // even
+  SCInst* place_ = nullptr;                                   // the access that is being replaced …
+  Vector<SCInst*> members_;                                   // … and those in front of it that go together with it
 };
 
 }  // namespace
