@@ -22,7 +22,7 @@ typedef struct {
   const u8* levels;                    // of a pointer to a pointer: CONST, VOLATILE and LAST of each level
 } Caught;
 
-enum { IF_FLAG = 2, IS_ARRAY = 8, COUNTED = 64, IS_BASE = 64 };
+enum { IF_FLAG = 2, IS_ARRAY = 8, GETS_TABLES = 16, COUNTED = 64, IS_BASE = 64 };
 typedef struct {
   void (*destroy)(void*, int);
   u16 handle, next;
@@ -225,6 +225,10 @@ static void destroyObjects(State* state, Entry* function, u16 last) {
     state->region = region->next;
     if (!region->destroy || (region->flags & IF_FLAG && !*(int*)objects[region[1].handle])) continue;
     state->top = &guard;
+    if (region->flags & GETS_TABLES) { // a base with virtual bases
+      const Region* more = region + (region->flags & IF_FLAG ? 2 : 1);
+      *(void**)objects[more->handle] = objects[more->next];
+    }
     if (region->flags & IS_ARRAY) {
       const Array* array = &function->function.arrays[region->handle];
       size_t count = region->flags & COUNTED ? *(size_t*)objects[region[1].handle] : array->count;

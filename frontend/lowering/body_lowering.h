@@ -58,6 +58,8 @@ class body_lowering {
     bool on_exception_only = false;    // a part of an object that is being made
     il_variable* count = nullptr;      // of an array that is being made: how many elements are there
     int region = no_region;
+    bool is_result = false;            // returned_
+    il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
   };
   static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first
@@ -75,10 +77,15 @@ class body_lowering {
   void lower_init(il_statement* s, statements& out);
   il_expr_node* lower_condition(il_expr_node* condition);  // what it declares stays in live_
   void add_constructor_inits(statements& out);
+  void choose_tables(statements& out);
+  il_expr_node* entry_of_tables(int number);
+  il_expr_node* tables_for(const il_base_class* base);     // null: it needs none
   void set_table_pointers(statements& out);
   void set_virtual_base_pointers(statements& out);
   void note_members_to_destroy();      // the destructor's own part: they end as local objects do
   void note_parameters();
+  void find_returned_variable();
+  il_expr_node* object_of(il_variable* variable);
   void lower_local_static(il_variable* variable, statements& out);
   void note_static_object(il_variable* object, il_routine* destructor, statements& out);
   void end_objects(size_t first, statements& out);         // of a block; they stay in live_
@@ -155,7 +162,9 @@ class body_lowering {
   il_routine* routine_;
   il_variable* this_ = nullptr;
   il_variable* parts_ = nullptr;       // what a destructor is told; in a constructor, whether it makes a whole object
+  il_variable* tables_ = nullptr;      // a list for the object at hand, see virtual_functions.cpp
   bool makes_base_ = false;            // inside the construction of a base
+  il_variable* returned_ = nullptr;    // the variable that each "return" names: it is made there
   il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
   std::vector<live_object> live_;
   std::unordered_map<const il_label*, size_t> live_at_label_;              // of labels that came before
@@ -186,6 +195,8 @@ inline bool has_op(const il_expr_node* node, expr_operator_kind op) {
 il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, il_expr_node* right);
 il_expr_node* moved_by(il_expr_node* pointer, il_expr_node* bytes, il_type* type);
 il_expr_node* at_offset(il_expr_node* pointer, int64_t bytes, il_type* type);
+il_expr_node* place_of_tables(il_expr_node* object);       // where a base finds what is handed to it
+il_expr_node* hand_tables(il_expr_node* object, il_expr_node* tables);
 // Where the object that a pointer leads to has the pointer to its table.
 il_expr_node* table_pointer(il_expr_node* object, uint64_t offset);
 il_statement* as_statement(il_list<il_statement>& list);   // one, or a block of several

@@ -31,7 +31,7 @@ namespace fe {
 namespace {
 
 enum entry_kind { ek_function = 1, ek_specification = 2, ek_try = 5 };
-enum region_flags { rf_has_flag = 2, rf_array = 8, rf_base = 64, rf_counted_array = 72 };
+enum region_flags { rf_has_flag = 2, rf_array = 8, rf_has_tables = 16, rf_base = 64, rf_counted_array = 72 };
 
 // How a thrown or caught type is told: `recorded` is the type that it names, behind references and pointers.
 enum catch_flags : uint8_t {
@@ -214,12 +214,19 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
     }
   }
   if (object.flag) row.flags |= rf_has_flag;
+  if (object.tables) row.flags |= rf_has_tables;
   object.region = add_region(row);
   // Behind it, a row that only leads to the variable which tells whether it is there, or how much of it. Objects made
   // later lead here even when this one was skipped, so the variable's place is noted at the function's start.
   if (il_variable* state = object.flag ? object.flag : object.count) {
     add_region({nullptr, num_objects_, no_region, 0});
     states_.push_back({num_objects_++, state});
+  }
+  if (object.tables) {                 // and one for what the base gets, and where
+    const int place = num_objects_++, tables = num_objects_++;
+    add_region({nullptr, place, tables, 0});
+    work = sequence(work, note_object(place, make_address_of_operation(place_of_tables(object.object))));
+    work = sequence(work, note_object(tables, again(object.tables)));
   }
   return sequence(work, set_region(object.region));
 }
@@ -244,12 +251,11 @@ il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
   if (!for_good) return set_region(below);
   for (size_t j = i + 1; j < live_.size(); ++j) {          // those that live longer don't lead to it any more
     if (live_[j].region == no_region) continue;
-    region_row row = regions_[size_t(live_[j].region)];
+    const int before = live_[j].region, more = (live_[j].flag || live_[j].count) + !!live_[j].tables;
+    region_row row = regions_[size_t(before)];
     row.next = below;
-    const bool has_state = live_[j].flag || live_[j].count;
-    const region_row state = has_state ? regions_[size_t(live_[j].region) + 1] : region_row{};
     below = live_[j].region = add_region(row);
-    if (has_state) add_region(state);
+    for (int k = 1; k <= more; ++k) add_region(region_row(regions_[size_t(before + k)]));
   }
   return set_region(below);
 }
@@ -358,13 +364,14 @@ void body_lowering::lower_handler(il_handler* handler, const il_object_lifetime*
   if (init) {
     caught->init_kind = initk_none;
     caught->dynamic_initializer = nullptr;
-    add_work(initialize(init, variable_object(caught)), body);
+    add_work(initialize(init, object_of(caught)), body);
   }
   add_work(call_runtime("__exception_caught"), body);
   live_.push_back({nullptr, nullptr, lifetime, nullptr, 0, call_runtime("__destroy_exception_object")});
   add_work(enter_region(live_.back()), body);
   if (init && init->destructor) {
-    live_.push_back({variable_object(caught), init->destructor, lifetime, nullptr, destruct_all});
+    live_.push_back({object_of(caught), init->destructor, lifetime, nullptr, destruct_all});
+    live_.back().is_result = caught == returned_;
     add_work(enter_region(live_.back()), body);
   }
   lower_list(handler->body, body);

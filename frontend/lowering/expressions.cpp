@@ -244,9 +244,10 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
 
 il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {
   switch (node->kind) {
-    case enk_variable:                 // a parameter that is passed by address
-      if (node->variable->holds_address) {
-        il_expr_node* object = make_indirection_operation(make_variable_operand(node->variable));
+    case enk_variable:                 // a parameter that is passed by address, or the result
+      if (node->variable->holds_address || (returned_ && node->variable == returned_)) {
+        il_variable* address = node->variable == returned_ ? result_ : node->variable;
+        il_expr_node* object = make_indirection_operation(make_variable_operand(address));
         object->is_lvalue = node->is_lvalue;
         object->type = node->type;
         return object;

@@ -5,8 +5,11 @@
 //     int Vec::g(int) const        g__3VecCFi
 //     N::Vec::Vec(const A<int> &)  __ct__Q2_1N3VecFRC10A__tm__2_i
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "frontend/base/file_name.h"
@@ -244,6 +247,37 @@ std::string routine_code(const il_routine* routine) {
   return text;
 }
 
+// --- Long names. A part with its length that was there before is the place where: "5First" ... "J13J" ---
+
+std::string compressed(const std::string& name) {
+  constexpr size_t kLong = 59, kShortestPart = 4;
+  if (name.size() < kLong) return name;
+  std::unordered_map<std::string_view, size_t> known;
+  std::string text = "__CPR" + std::to_string(name.size()) + "__";
+  for (size_t i = 0; i < name.size();) {
+    size_t end = i;
+    uint64_t length = 0;
+    for (; end < name.size() && isdigit(uint8_t(name[end])); ++end) length = std::min<uint64_t>(length * 10 + uint64_t(name[end] - '0'), ~0u);
+    if (end == i) {
+      if (name[i] == 'J') text += 'J';
+      text += name[i++];
+      continue;
+    }
+    if (length >= kShortestPart && length <= name.size() - end) {
+      const std::string_view part(name.data() + i, end - i + length);
+      const auto [place, is_new] = known.emplace(part, i);
+      if (!is_new) {
+        text += "J" + std::to_string(place->second) + "J";
+        i += part.size();
+        continue;
+      }
+    }
+    text.append(name, i, end - i);
+    i = end;
+  }
+  return text.size() < name.size() ? text : name;
+}
+
 // --- The names of a whole program. All are made before the first is set: one can hold another ---
 
 struct renaming { source_corresp* entity; std::string name; };
@@ -285,7 +319,7 @@ class naming {
   void finish() {
     for (const renaming& r : renamings_) {
       if (!r.entity->alt_name) r.entity->alt_name = r.entity->name;
-      r.entity->name = copy_string_to_il(true, r.name.c_str());
+      r.entity->name = copy_string_to_il(true, compressed(r.name).c_str());
       r.entity->has_external_name = true;
     }
   }

@@ -292,6 +292,7 @@ il_expr_node* body_lowering::destroy(il_routine* destructor, il_expr_node* objec
 il_expr_node* body_lowering::destroy(const live_object& object) {
   if (object.ending) return again(object.ending);
   il_expr_node* work = destroy(object.destructor, object.object, object.parts);
+  if (object.tables) work = sequence(hand_tables(object.object, object.tables), work);
   if (!object.flag) return work;
   il_expr_node* condition = make_variable_operand(object.flag);
   condition->next = work;

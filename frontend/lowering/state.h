@@ -15,6 +15,7 @@ struct lowering_state {                // of a translation unit
   std::map<std::string, il_variable*> type_infos; // by the type's code
   il_type* table_entry_type = nullptr;   // {d, i, f}, see lowering/virtual_functions.cpp
   std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> tables;
+  std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> table_lists;
   std::map<std::pair<const il_routine*, const il_routine*>, il_routine*> result_adjusters;
   il_type *stack_entry_type = nullptr, *catch_entry_type = nullptr, *region_entry_type = nullptr,
           *array_entry_type = nullptr;   // see lowering/exceptions.cpp

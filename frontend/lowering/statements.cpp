@@ -3,7 +3,9 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/walk.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/types/type_test.h"
 
@@ -61,11 +63,46 @@ void body_lowering::note_parameters() {
   }
 }
 
+// `return v;`, and v could be made in the caller's place for the result.
+static il_variable* returned_variable(const il_statement* s, const il_type* result) {
+  const il_dynamic_init* init = s->dynamic_init;
+  if (!init || init->kind != dik_constructor || !init->ctor_args || init->ctor_args->next || init->object_lifetime ||
+      !is_copy_constructor(init->constructor, result, nullptr, true, false))
+    return nullptr;
+  const il_expr_node* argument = init->ctor_args;
+  if (!has_op(argument, eok_reference_to) || argument->operands->kind != enk_variable) return nullptr;
+  il_variable* variable = argument->operands->variable;
+  const bool is_own = variable->storage_class == sc_auto && variable->is_local && !variable->holds_address &&
+                      skip_typerefs(variable->type) == result;
+  return is_own ? variable : nullptr;
+}
+
+void body_lowering::find_returned_variable() {
+  if (!result_) return;
+  const il_type* result = skip_typerefs(skip_typerefs(routine_->type)->return_type);
+  expr_walk_control control;
+  control.pre_statement_callback = [&](il_statement* s, expr_walk_control& walk) {
+    if (s->kind != stmk_return) return;
+    il_variable* variable = returned_variable(s, result);
+    if (returned_ && returned_ != variable) variable = nullptr;
+    returned_ = variable;
+    walk.terminate = !variable;
+  };
+  walk_statement_list(function_->statement->body, control);
+}
+
+il_expr_node* body_lowering::object_of(il_variable* variable) {
+  return variable == returned_ && returned_ ? make_indirection_operation(make_variable_operand(result_))
+                                            : variable_object(variable);
+}
+
 void body_lowering::run() {
   note_parameters();
+  find_returned_variable();
   statements body{};
   if (routine_->special_kind == sfk_constructor) add_constructor_inits(body);
   if (routine_->special_kind == sfk_destructor) {
+    choose_tables(body);
     set_table_pointers(body);
     note_members_to_destroy();
     for (live_object& part : live_) add_work(enter_region(part), body);
@@ -89,18 +126,22 @@ static il_expr_node* part_of_object(il_variable* object, const il_constructor_in
 
 void body_lowering::add_constructor_inits(statements& out) {
   set_virtual_base_pointers(out);
+  choose_tables(out);
   il_constructor_init* part = function_->constructor_inits;
   const auto make = [&](statements& list) {
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
+    il_expr_node* tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;
+    if (tables) add_work(hand_tables(object, tables), list);
     makes_base_ = part->kind != 2;
     add_work(initialize(part->dynamic_init, object), list);
     makes_base_ = false;
     if (!opt.exceptions || !part->dynamic_init->destructor) return;
     il_variable* flag = part->kind == 1 ? parts_ : nullptr;              // virtual bases: whoever makes the whole object
-    add_work(enter_part({object, part->dynamic_init->destructor, nullptr, flag,
-                         part->kind == 2 ? destruct_all : destruct_base}),
-             list);
+    live_object made{object, part->dynamic_init->destructor, nullptr, flag,
+                     part->kind == 2 ? destruct_all : destruct_base};
+    made.tables = tables;
+    add_work(enter_part(made), list);
   };
   statements virtual_bases{};
   for (; part && part->kind == 1; part = part->next) make(virtual_bases);
@@ -121,6 +162,7 @@ void body_lowering::note_members_to_destroy() {
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
     live_.insert(live_.begin(), {object, part->dynamic_init->destructor, nullptr, part->kind == 1 ? parts_ : nullptr,
                                  part->kind == 2 ? destruct_all : destruct_base});
+    live_.front().tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;
   }
 }
 
@@ -222,8 +264,10 @@ il_expr_node* body_lowering::lower_condition(il_expr_node* condition) {
   il_variable* variable = init->variable;
   variable->init_kind = initk_none;
   variable->dynamic_initializer = nullptr;
-  il_expr_node* work = initialize(init, variable_object(variable));
-  note_live(init, variable_object(variable), work);
+  const size_t before = live_.size();
+  il_expr_node* work = initialize(init, object_of(variable));
+  note_live(init, object_of(variable), work);
+  if (live_.size() > before) live_.back().is_result = variable == returned_;
   il_expr_node* value = sequence(work, lower(declaration.expr));
   for (il_variable* flag : flags_)
     value = sequence(assignment(variable_object(flag), make_integer_operand(0, ik_int)), value);
@@ -297,7 +341,8 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
   if (il_dynamic_init* init = s->dynamic_init) {
     il_type* type = skip_typerefs(routine_->type)->return_type;
     s->dynamic_init = nullptr;
-    if (result_) {
+    if (returned_) {                   // it's there already, and stays
+    } else if (result_) {
       add_work(initialize(init, make_indirection_operation(make_variable_operand(result_))), out);
     } else if (init->kind == dik_expression && !init->object_lifetime) {
       s->expr = lower_full(init->expr);
@@ -314,7 +359,8 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
     add_work(assignment(variable_object(value), s->expr), out);
     s->expr = make_variable_operand(value);
   }
-  end_objects(0, out);
+  for (size_t i = live_.size(); i-- > 0;)
+    add_work(live_[i].is_result ? leave_region(i, false) : end_object(i, false), out);
   add_exit(out);
   out.append(s);
 }
@@ -326,7 +372,7 @@ void body_lowering::lower_init(il_statement* s, statements& out) {
   il_variable* variable = init->variable;
   const bool is_object = is_class_type(innermost_array_element_type(variable->type));
   const bool is_plain =
-      !init->destructor && !init->object_lifetime &&
+      variable != returned_ && !init->destructor && !init->object_lifetime &&
       (init->kind == dik_zero || init->kind == dik_constant || (init->kind == dik_expression && !is_object));
   if (is_plain) {                      // C's own
     if (init->kind == dik_expression) init->expr = lower_full(init->expr);
@@ -334,8 +380,10 @@ void body_lowering::lower_init(il_statement* s, statements& out) {
   }
   variable->init_kind = initk_none;
   variable->dynamic_initializer = nullptr;
-  il_expr_node* work = initialize(init, variable_object(variable));
-  note_live(init, variable_object(variable), work);
+  const size_t before = live_.size();
+  il_expr_node* work = initialize(init, object_of(variable));
+  note_live(init, object_of(variable), work);
+  if (live_.size() > before) live_.back().is_result = variable == returned_;
   add_work(work, out);
 }
 

@@ -1,7 +1,7 @@
 // Objects that last as long as the program.
 //
 //     S s(1);                            void __sti__ID(void) { __ct__1SFi(&s, 1); r.next = last; last = &r; }
-//     void f() { static S t(2); }        void f__Fv(void) { if (!guard) { guard = 1; ... } }
+//     void f() { static S t(2); }        void f__Fv(void) { if (!guard) { ...  guard = 1; } }
 //
 // `_main` runs the first kind of all sources, once (ir_passes/static_objects.cpp); the program's main function begins with
 // it, and other hosts call it by name. What has a destructor is noted in a list, the last object first;
@@ -119,8 +119,8 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
       "__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects),
       integer_type(ik_int), sc_static);
   statements list{};
+  make_static_object(init->dynamic_init, variable, list);  // when that fails, the next one tries again
   add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
-  make_static_object(init->dynamic_init, variable, list);
   il_statement* s = alloc_statement(stmk_if);
   s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(guard));
   s->body = as_statement(list);

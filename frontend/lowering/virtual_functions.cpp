@@ -8,6 +8,13 @@
 //
 //     &B::g          {0, 1, 0}     number 1 in the table to which the pointer at byte 0 of a B leads
 //     &D::h          {0, -1, h}    not virtual
+//
+// While a base is made or ends, the object is of the base's class, also for its virtual bases. Where these lie depends
+// on the whole object, and so do the tables. Whoever makes the base hands them over where its table pointer will be:
+//
+//     struct V { virtual void f(); };  struct L : virtual V { void f(); };  struct D : L { void f(); };
+//
+//     list of D      {V's table in a D}  {list for L}          list for L     {V's table in the L of a D, with L's f}
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -110,11 +117,13 @@ il_routine* result_adjuster(il_routine* function, const il_routine* declared, co
 
 class table_builder {
  public:
-  explicit table_builder(il_type* class_type) : class_(class_type) {}
+  // `whole` and `part`: of whose object the class's is a part.
+  explicit table_builder(il_type* class_type, const il_type* whole = nullptr, const il_base_class* part = nullptr)
+      : class_(class_type), whole_(whole), part_(part) {}
 
   std::vector<il_constant*> build(const il_base_class* base) {
     il_variable* type = opt.rtti ? type_info_variable(class_) : nullptr;
-    add(base ? int64_t(base->offset) : 0, address_value(type, table_entry_field(entry_function)->type));
+    add(offset_of(base), address_value(type, table_entry_field(entry_function)->type));
     add_functions(base, base ? base->type : class_);
     return entries_;
   }
@@ -126,6 +135,27 @@ class table_builder {
       error_at(msg_internal_overflow_for_type, error_position, class_);
     }
     entries_.push_back(entry_value(adjustment, 0, function));
+  }
+
+  // Of a base in an object of the class. Null: the class itself.
+  int64_t offset_of(const il_base_class* base) const {
+    if (!base) return 0;
+    const il_base_class* shared = part_ ? virtual_base_on_way(base) : nullptr;
+    if (!shared) return int64_t(base->offset);
+    for (const il_base_class* b = whole_->class_supplement->base_classes; b; b = b->next)
+      if (b->is_virtual && b->type == shared->type) return int64_t(b->offset + base->offset - shared->offset - part_->offset);
+    return int64_t(base->offset);
+  }
+
+  // The last one; null: the base lies where it does in each object of the class.
+  const il_base_class* virtual_base_on_way(const il_base_class* base) const {
+    if (base->is_virtual) return base;
+    const il_type* type = nullptr;
+    for (const il_derivation_step* step = preferred_path(base); step; step = step->next)
+      if (step->base_class->is_virtual) type = step->base_class->type;
+    const il_base_class* b = type ? class_->class_supplement->base_classes : nullptr;
+    while (b && !(b->is_virtual && b->type == type)) b = b->next;
+    return b;
   }
 
   // The same base, as the whole class knows it.
@@ -140,8 +170,10 @@ class table_builder {
   // Of the class `type`, which is the base `base` or the class itself; first those that it shares with a base.
   uint16_t add_functions(const il_base_class* base, const il_type* type) {
     uint16_t number = 1;
-    if (const il_base_class* shared = type->class_supplement->primary_base)
+    if (const il_base_class* holder = type->class_supplement->primary_base) {
+      const il_base_class* shared = preferred_path(holder)->base_class;      // the direct base that has it in it
       number = add_functions(counterpart(base, shared), shared->type);
+    }
     for (; number <= type->class_supplement->highest_virtual_function_number; ++number) {
       il_routine* declared = nullptr;
       for (il_routine* r = type->class_supplement->class_scope->routines; r; r = r->next)
@@ -149,7 +181,7 @@ class table_builder {
       const il_overriding_virtual_function* final = base ? base->overriding_functions : nullptr;
       while (final && final->overridden != declared) final = final->next;
       il_routine* function = final ? final->overriding : declared;
-      const int64_t to = final && final->base_class ? int64_t(final->base_class->offset) : 0;
+      const int64_t to = final ? offset_of(final->base_class) : 0;
       if (function && (function->is_pure_virtual || function->is_deleted)) {
         const char* name = function->is_pure_virtual ? "__pure_virtual_called" : "__deleted_virtual_called";
         add(0, function_value(runtime_routine(name, void_type(), {}, false)));
@@ -157,14 +189,59 @@ class table_builder {
       }
       const il_base_class* result = function && final ? final->covariant_base : nullptr;
       if (result && (result->offset || result->is_virtual)) function = result_adjuster(function, declared, result);
-      add(final ? to - int64_t(base->offset) : 0, function_value(function));
+      add(final ? to - offset_of(base) : 0, function_value(function));
     }
     return number;
   }
 
   il_type* class_;
+  const il_type* whole_;
+  const il_base_class* part_;
   std::vector<il_constant*> entries_;
 };
+
+// --- Lists of tables for classes with virtual bases ---
+
+bool has_moving_table(const il_base_class* base) { return needs_own_table(base) && is_behind_virtual_base(base); }
+
+bool needs_list(const il_type* class_type) {
+  if (!class_type->has_virtual_bases) return false;
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next)
+    if (has_moving_table(b)) return true;
+  return false;
+}
+
+bool gets_list_from_derived(const il_base_class* base) {
+  return base->is_direct && !base->is_virtual && needs_list(base->type);
+}
+
+// First the tables, then the lists of the bases that need one. `part`: a base of the whole; null: itself.
+il_variable* table_list(il_type* whole, const il_base_class* part) {
+  il_variable*& list = lowering.table_lists[{whole, part}];
+  if (list) return list;
+  const file_scope_region there;
+  il_type *class_type = part ? part->type : whole, *pointer = make_pointer_type(void_type());
+  const std::string name = "__ctbl__" + std::to_string(lowering.table_lists.size());
+  std::vector<il_constant*> entries;
+  const il_base_class* const all = class_type->class_supplement->base_classes;
+  for (const il_base_class* b = all; b; b = b->next) {
+    if (!has_moving_table(b)) continue;
+    il_variable* table = part ? make_generated_table(name + "_" + std::to_string(entries.size()),
+                                                     make_qualified_type(table_entry_type(), tq_const),
+                                                     table_builder(class_type, whole, part).build(b))
+                              : virtual_table(whole, b);
+    entries.push_back(address_value(table, pointer));
+  }
+  for (const il_base_class* b = all; b; b = b->next) {
+    if (!gets_list_from_derived(b)) continue;
+    const il_base_class* place = b;
+    if (part)
+      for (place = whole->class_supplement->base_classes; place; place = place->next)
+        if (place->type == b->type && place->offset == part->offset + b->offset) break;
+    entries.push_back(address_value(place ? table_list(whole, place) : nullptr, pointer));
+  }
+  return list = make_generated_table(name, pointer, entries);
+}
 
 } // namespace
 
@@ -382,19 +459,66 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
 
 // --- Constructors and destructors: while they run, the object is of their class ---
 
+// Its own list if it's a whole object.
+void body_lowering::choose_tables(statements& out) {
+  il_type* class_type = routine_supplement_of(routine_).this_class;
+  if (!needs_list(class_type)) return;
+  il_type* list = make_pointer_type(make_pointer_type(void_type()));
+  tables_ = make_temporary(list);
+  il_expr_node* handed =
+      table_pointer(make_variable_operand(this_), class_type->class_supplement->vtbl_pointer_offset);
+  handed->is_lvalue = false;
+  il_expr_node* whole = make_variable_operand(parts_);
+  whole->next = make_cast_operation(first_element(variable_object(table_list(class_type, nullptr))), list);
+  whole->next->next = make_cast_operation(handed, list);
+  add_work(assignment(variable_object(tables_), make_operation(eok_question, list, whole)), out);
+}
+
+il_expr_node* body_lowering::entry_of_tables(int number) {
+  il_expr_node* place = binary(eok_padd, tables_->type, make_variable_operand(tables_), make_integer_operand(number, ik_int));
+  place = make_indirection_operation(place);
+  place->is_lvalue = false;
+  return place;
+}
+
+il_expr_node* body_lowering::tables_for(const il_base_class* base) {
+  il_type* class_type = routine_supplement_of(routine_).this_class;
+  if (!needs_list(base->type)) return nullptr;
+  if (base->is_virtual)
+    return make_cast_operation(first_element(variable_object(table_list(class_type, base))), make_pointer_type(void_type()));
+  int number = 0;
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) number += has_moving_table(b);
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b != base; b = b->next)
+    number += gets_list_from_derived(b);
+  return entry_of_tables(number);
+}
+
+il_expr_node* place_of_tables(il_expr_node* object) {
+  const il_type* type = skip_typerefs(object->type);
+  return table_pointer(make_address_of_operation(again(object)), type->class_supplement->vtbl_pointer_offset);
+}
+
+il_expr_node* hand_tables(il_expr_node* object, il_expr_node* tables) {
+  il_expr_node* place = place_of_tables(object);
+  return assignment(place, make_cast_operation(again(tables), rvalue_type_of(place->type)));
+}
+
 void body_lowering::set_table_pointers(statements& out) {
   il_type* class_type = routine_supplement_of(routine_).this_class;
   if (!class_type->has_virtual_functions) return;
+  int moving = 0;
   const auto set = [&](const il_base_class* base, uint64_t offset) {
-    il_expr_node* table = first_element(variable_object(virtual_table(class_type, base)));
-    il_expr_node* work = assignment(table_pointer(make_variable_operand(this_), offset), table);
-    if (base && is_behind_virtual_base(base)) {   // of another object's part the places are others
-      il_expr_node* whole = make_variable_operand(parts_);
-      whole->next = as_void(work);
-      whole->next->next = as_void(make_integer_operand(0, ik_int));
-      work = make_operation(eok_question, void_type(), whole);
+    if (!base || !has_moving_table(base)) {
+      il_expr_node* table = first_element(variable_object(virtual_table(class_type, base)));
+      return add_work(assignment(table_pointer(make_variable_operand(this_), offset), table), out);
     }
-    add_work(work, out);
+    il_expr_node* object = make_indirection_operation(make_variable_operand(this_));
+    for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
+      object = cast_to_base(make_operation(eok_base_class_cast, step->base_class->type, object));
+      object->is_lvalue = true;
+    }
+    il_expr_node *place = place_of_tables(object), *table = entry_of_tables(moving++);
+    add_work(assignment(place, make_cast_operation(table, rvalue_type_of(place->type))), out);
   };
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
     if (needs_own_table(base)) set(base, base->offset + base->type->class_supplement->vtbl_pointer_offset);

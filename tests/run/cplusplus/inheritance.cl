@@ -40,8 +40,8 @@ extern "C" void test(int *out) { _main();
 }
 
 // A result may lie elsewhere in the object than the overridden function's.
-// RUN: %run -k results -o "-w -Wf,--opencl=0 -x vuz++" %s i32[7]:0 | FileCheck %s --check-prefix=RESULTS
-// RESULTS: i32[]:5,1,5,6,7,1,8
+// RUN: %run -k results -o "-w -Wf,--opencl=0 -x vuz++" %s i32[9]:0 | FileCheck %s --check-prefix=RESULTS
+// RESULTS: i32[]:5,1,5,6,7,1,8,8,8
 struct F { virtual F *me(int k) { return this; } virtual F &ref() { return *this; } int f; };
 struct G : B, F { G *me(int k) { return k ? this : 0; } G &ref() { return *this; } int g; };
 struct H : virtual F { H *me(int k) { return k ? this : 0; } int h; };
@@ -50,4 +50,14 @@ extern "C" void results(int *out) {
   out[0] = f->me(1)->f; out[1] = f->me(0) == 0; out[2] = f->ref().f; out[3] = g.me(1)->g;
   H h; f = &h; h.f = 7; h.h = 8;
   out[4] = f->me(1)->f; out[5] = f->me(0) == 0; out[6] = h.me(1)->h;
+  struct I : H { int i; } i; i.h = 8; out[7] = i.me(1)->h; H *p = &i; out[8] = p->me(1)->h;
 }
+
+// While a base is made or ends, the object is of the base's class, for its virtual bases, too.
+// RUN: %run -k parts -o "-w -Wf,--opencl=0 -x vuz++" %s i32[2]:0 | FileCheck %s --check-prefix=BASES
+// BASES: i32[]:1357,8642
+struct T { T() { f(1); } virtual ~T() { f(2); } virtual void f(int n) { order = order * 10 + n; } };
+struct U : virtual T { int u; U() { ((T *)this)->f(1); } ~U() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 2; } };
+struct W : U { int w; W() { ((T *)this)->f(1); } ~W() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 4; } };
+struct X : W { int x[5]; X() { ((T *)this)->f(1); } ~X() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 6; } };
+extern "C" void parts(int *out) { { X x; out[0] = order; order = 0; } out[1] = order; }

@@ -128,12 +128,18 @@ class Program:
         def noted(code):
             return f" note(l{n}, {10 * n + code});" if not c.is_quiet else ""
 
+        def called():                  # while it is made or ends, the object is of this class
+            if c.is_quiet or not c.is_polymorphic or self.chance(0.6):
+                return ""
+            by = self.pick(["", *(f"(({b.name} *)this)->" for b in sorted(c.ancestors, key=lambda b: b.number) if b.is_polymorphic)])
+            return f" {by}v({self.random.randint(0, 9)});"
+
         fails = f" if (x{n} == {self.random.randint(0, 15)}) throw {n};" if self.throws and self.chance(0.3) else ""
         # Constructors. An object counts as one of its class and of each base.
         start = [f"{b.name}(l, a + {b.number})" for b in all_made] + [f"l{n}(l)", f"x{n}(a & 255)"]
         start += [f"{m}(l, a ^ {i + 1})" for i, (o, m) in enumerate(members)]
         text.append(f"  {'explicit ' if self.chance(.5) else ''}{c.name}(Log *l, int a) : {', '.join(start)} "
-                    f"{{{fails} ++l->live;{noted(1)} }}")
+                    f"{{{fails} ++l->live;{noted(1)}{called()} }}")
         if c.has_default:
             start = [f"l{n}(&all)", f"x{n}({n})"] + [f"{m}(&all, {i})" for i, (o, m) in enumerate(members)]
             text.append(f"  {c.name}() : {', '.join(start)} {{ ++l{n}->live;{noted(5)} }}")
@@ -141,7 +147,7 @@ class Program:
         text.append(f"  {c.name}(const {c.name} &o) : {', '.join(start)} {{ ++l{n}->live;{noted(2)} }}")
         is_virtual = "virtual " if c.is_polymorphic and self.chance(0.7) else ""
         c.has_virtual_end = bool(is_virtual) or any(b.has_virtual_end for b in c.ancestors)
-        text.append(f"  {is_virtual}~{c.name}() {{ --l{n}->live;{noted(3)} }}")
+        text.append(f"  {is_virtual}~{c.name}() {{ --l{n}->live;{noted(3)}{called()} }}")
         c.assigns = self.chance(0.4)
         if c.assigns:
             copied = "".join(f" {b.name}::operator=(o);" if b.assigns else f" ({b.name} &)*this = o;" for b, _ in c.bases) + "".join(f" {m} = o.{m};" for o, m in members)
@@ -161,6 +167,10 @@ class Program:
             more = "".join(f" + {b.name}::v(a + 1)" for b in with_v if self.chance(0.6))
             text.append(f"  virtual int v(int a) {{ note(l{n}, a & 63); return x{n} * 3 + a{more}; }}")
             text.append(f"  virtual {c.name} *me() {{ note(l{n}, {n}); return this; }}")
+        if c.is_polymorphic:             # functions that are new in the middle of a hierarchy, and those that replace them
+            text.append(f"  virtual int w{n}() {{ return x{n} + 1; }}")
+            text += [f"  virtual int w{b.number}() {{ return x{n} + 2; }}" for b, is_virtual in c.bases
+                     if b.is_polymorphic and not is_virtual and self.chance(0.4)]
         text.append("};")
         self.lines.append("\n".join(text))
         self.classes.append(c)
@@ -235,6 +245,8 @@ class Program:
                 return f"(({value}).*(int ({c.name}::*)() const)&{b.name}::get{b.number})()"
             if value and c.is_polymorphic:
                 other = self.pick(self.classes)
+                if way == "virtual" and self.chance(0.3):
+                    return f"({value}).w{self.pick([b for b in sorted([c, *c.ancestors], key=lambda b: b.number) if b.is_polymorphic]).number}()"
                 if way == "virtual":
                     return f"({value}).v({sub(True)})" if self.chance(0.6) else f"({value}).me()->get{c.me_type.number}()"
                 if way == "cast":
@@ -242,12 +254,12 @@ class Program:
                 return f"(typeid({value}) == typeid({other.name}))"
         return f"{self.object(c, depth - 1)}.get{self.pick([c, *c.ancestors]).number}()"
 
-    def lvalue(self, c, exact=False):
-        known = [v for v, t in self.variables if isinstance(t, Class) and (t is c or (not exact and c in t.ancestors))]
+    def lvalue(self, c, is_assigned=False):
+        known = [v for v, t in self.variables if isinstance(t, Class) and (t is c or (not is_assigned and c in t.ancestors))]
         if not known:
             return None
         v = self.pick(known)
-        return self.pick([v, v, v, f"pass{c.number}({v})", f"{v}.self{c.number}()"])
+        return v if is_assigned else self.pick([v, v, v, f"pass{c.number}({v})", f"{v}.self{c.number}()"])
 
     def object(self, c, depth):
         n = c.number
@@ -335,7 +347,7 @@ class Program:
                 return f"r += {value};"
             return f"{{ {c.name} *{v} = new {c.name}[{value} & 3]; r += 1; {self.step()} delete[] {v}; }}"
         if way == "assign" and (to := self.lvalue(c, True)):
-            return f"{to.split('.self')[0]} = {self.object(c, 2)};" if "pass" not in to else f"{to} = {self.temporary(c, 1)};"
+            return f"{to} = {self.object(c, 2)};"
         if way == "effect":
             return f"({self.object(c, 3)});"
         if way == "throw":
