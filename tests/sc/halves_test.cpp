@@ -154,6 +154,9 @@ TEST(Halves, RandomPrograms) {
   const StepNames none(optional.begin(), optional.end());
   for (uint32_t seed : RandomCases(300)) {
     const Program program(seed);
+    NamedSwitches switches;
+    static const char* const kOptions[] = {"HESTEL_DISABLE_D16_HI", "GALVOR_FLUSH_F16_DENORMS"};
+    if (seed % 6 < std::size(kOptions)) switches.TurnOn(kOptions[seed % 6]);
     std::string problem;
     const auto run = [&](const char* level, const Steps& steps) {
       std::string words = "u32[" + std::to_string(kWords) + "]:";
@@ -161,7 +164,7 @@ TEST(Halves, RandomPrograms) {
       std::vector<Argument> arguments = {Argument(words.c_str())};
       std::vector<uint32_t> results;
       try {
-        GpuKernel kernel(kHestel, program.text, level, {}, steps.data());
+        GpuKernel kernel(kHestel, program.text, level, switches, steps.data());
         kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
       } catch (const std::exception& what) {
         problem = what.what();

@@ -11,7 +11,8 @@
 // Stores always do: what a half holds arrives the same. Of a load, nobody says how the chip rounds to halves, so the client
 // has to ask for that. With another option, halves that a program only makes floats of again have never been rounded.
 //
-// Data of 16 bits in an integer format would be integers, too: such accesses stay.
+// Data of 16 bits in an integer format would be integers, too: such accesses stay. So do all where programs flush halves that
+// are denormal: memory wouldn't.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/opt/halves/passes.h"
@@ -36,7 +37,8 @@ class SCD16Memory {
       : compiler_(compiler),
         uses_(compiler->passArena()),
         narrowsLoads_(compiler->IsSwitchOn(Switch::CombineBufferConvert)),
-        widensLoads_(compiler->IsSwitchOn(Switch::DropF16RoundTrip)) {}
+        widensLoads_(compiler->IsSwitchOn(Switch::DropF16RoundTrip)),
+        keepsDenormals_(compiler->IsSwitchOn(Switch::KeepF16Denorms)) {}
 
   void Run() {
     for (SCBlock* block : compiler_->cfg->blocks)
@@ -44,11 +46,11 @@ class SCD16Memory {
         next = inst->GetNextInst();
         if (!Classify(inst)) continue;
         if (inst->IsStore()) {
-          StoreToD16(inst);
+          if (keepsDenormals_) StoreToD16(inst);
           continue;
         }
         if (widensLoads_) FromD16(inst);
-        if (narrowsLoads_ && !isHalf_) ToD16(inst);
+        if (narrowsLoads_ && keepsDenormals_ && !isHalf_) ToD16(inst);
       }
   }
 
@@ -259,7 +261,7 @@ class SCD16Memory {
 
   Compiler* compiler_;
   Vector<SCUse> uses_;
-  const bool narrowsLoads_, widensLoads_;
+  const bool narrowsLoads_, widensLoads_, keepsDenormals_;
 
   // Of the access at hand
   SCInstImage* image_;
