@@ -63,9 +63,11 @@ class HalfDemotion {
     SCOpPacking packing(compiler_, SCOpPacking::Demotes, &isCandidate);
     bool found = false;
     for (SCBlock* block : compiler_->cfg->blocks) {
-      for (const SCInst* inst : block->insts) {
+      for (SCInst* inst : block->insts) {
         const uint32_t use = useLevels_[inst->id], source = sourceLevels_[inst->id];
-        isCandidate[inst->id] = (use == Half || (use == None && source == Half)) && GetHalfForm(inst->opcode) != Absent;
+        const bool isRough = use == Half || (use == None && source == Half);
+        isCandidate[inst->id] = isRough && GetHalfForm(inst->opcode) != Absent;
+        for (uint32_t i = 0; i < inst->GetSrcCount() && isCandidate[inst->id]; ++i) inst->PropagateSource(i);
       }
       found |= packing.PairBlock(block);
     }

@@ -264,9 +264,13 @@ int32_t SCOpPacking::JoinCost(const SCSource& low, const SCSource& high) {
     joinsOfPlan_.PushBack(place);
   }
   if (mode_ == Packs) return low.opnd->IsVectorRegister() || high.opnd->IsVectorRegister() ? 1 : 2;
-  const Node *a = NodeOf(low.opnd->GetDefInst()),
-             *b = NodeOf(high.opnd->GetDefInst());  // each is rounded to a half first
-  return a && b && a->partner != kNone && b->partner != kNone ? 1 : 2;
+  const SCInst *a = low.opnd->GetDefInst(), *b = high.opnd->GetDefInst();  // floats are rounded to halves first
+  const auto isHalf = [this](const SCInst* def) {
+    const Node* node = NodeOf(def);
+    return (node && node->partner != kNone) || (def && def->opcode == V_CVT_F32_F16);
+  };
+  if (!isHalf(a) || !isHalf(b)) return 2;
+  return a->opcode != V_CVT_F32_F16 || b->opcode != V_CVT_F32_F16 || !LieTogether(a->src(0), b->src(0));
 }
 
 // One constant for both halves needs a register, unless it is short and they are equal. Alone, each needs one in operations of
@@ -326,7 +330,8 @@ int32_t SCOpPacking::CountEscapingUses(const PackPair& pair) {
     if (uses.size() > kMostUses) return true;
     for (const SCUse& use : uses) {
       const Node* reader = NodeOf(use.inst);
-      if (!reader || (reader->partner == kNone && reader->plan != planNumber_)) return true;
+      const bool wantsHalf = use.inst->opcode == V_CVT_PKRTZ_F16_F32;
+      if (!wantsHalf && (!reader || (reader->partner == kNone && reader->plan != planNumber_))) return true;
     }
     return false;
   };
