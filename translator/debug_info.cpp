@@ -59,7 +59,7 @@ void T2lDebugInfo::beginFunction(const il_routine* routine, llvm::Function* func
   const Place place = placeOf(start);
   auto flags = llvm::DISubprogram::SPFlagDefinition;
   if (function->hasLocalLinkage()) flags |= llvm::DISubprogram::SPFlagLocalToUnit;
-  llvm::DISubprogram* subprogram = builder.createFunction(place.file, routine->name, routine->name, place.file,
+  llvm::DISubprogram* subprogram = builder.createFunction(place.file, sourceNameOf(*routine), routine->name, place.file,
                                                           place.line, debugRoutineType(skip_typerefs(routine->type)),
                                                           place.line, llvm::DINode::FlagPrototyped, flags);
   function->setSubprogram(subprogram);

@@ -14,6 +14,12 @@
 
 struct T2lTranslator;
 
+// As the program calls it, not the linker: "f", not "f__1NFi".
+inline const char* sourceNameOf(const fe::source_corresp& entity) {
+  const char* name = entity.alt_name ? entity.alt_name : entity.name;
+  return name ? name : "";
+}
+
 class T2lDebugInfo {
  public:
   explicit T2lDebugInfo(llvm::Module& module);

@@ -75,7 +75,7 @@ llvm::DISubroutineType* T2lDebugInfo::debugRoutineType(const il_type* type) {
 // Members may refer to the type itself: until it is done, a temporary stands for it.
 llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
   const Place place = placeOf(type->decl_position);
-  const char* name = type->name ? type->name : "";
+  const char* name = sourceNameOf(*type);
   const unsigned tag = type->kind == tk_union                                ? dwarf::DW_TAG_union_type
                        : type->class_supplement->original_kind == tk_class ? dwarf::DW_TAG_class_type
                                                                              : dwarf::DW_TAG_structure_type;
