@@ -5,6 +5,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/class_layout.h"
+#include "frontend/classes/member_function.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/special_member.h"
@@ -216,17 +217,7 @@ il_routine* declare_call_operator(il_type* class_type, il_type* type, const sour
   name.position = at;
   name.header = opname_symbol_header(operator_kind_of_text("()"));
   symbol* s = enter_symbol(sk_member_function, name, scopes.scope_depth, true);
-  il_routine* routine = s->routine = alloc_routine();
-  routine->type = type;
-  routine->storage_class = sc_unspecified;
-  routine->access = ak_public;
-  routine->linkage = lk_cplusplus;
-  routine->is_inline = true;
-  set_routine_special_kind(routine, sfk_operator);
-  routine->operator_kind = name.header->operator_kind;
-  link_entity_to_symbol(routine, s);
-  set_parent_class_of_symbol(s, routine, class_type);
-  add_to_routine_list(routine, scopes.scope_depth);
+  il_routine* routine = make_generated_member(s, type, sfk_operator, class_type);
   s->is_referenced = true;
   return routine;
 }

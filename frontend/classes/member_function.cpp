@@ -150,6 +150,21 @@ void keep_function_body(open_class& in, il_routine* routine, const source_positi
   in.outermost().waiting_functions.push_back(function);
 }
 
+il_routine* make_generated_member(symbol* s, il_type* type, special_function_kind kind, il_type* class_type) {
+  il_routine* routine = s->routine = alloc_routine();
+  routine->type = type;
+  routine->storage_class = sc_unspecified;
+  routine->access = ak_public;
+  routine->linkage = lk_cplusplus;
+  routine->is_inline = true;
+  set_routine_special_kind(routine, kind);
+  if (kind == sfk_operator) routine->operator_kind = s->header->operator_kind;
+  link_entity_to_symbol(routine, s);
+  set_parent_class_of_symbol(s, routine, class_type);
+  add_to_routine_list(routine, scopes.scope_depth);
+  return routine;
+}
+
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);

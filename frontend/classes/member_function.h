@@ -9,6 +9,9 @@ struct open_class;
 // Declares the function, and keeps its body when one follows. True: it did, which ends the declaration.
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params);
 
+// What every member function has that no source declares: `s` stands for it.
+il_routine* make_generated_member(symbol* s, il_type* type, special_function_kind kind, il_type* class_type);
+
 // The function of an overload set, or the one function, that has these parameters; null: none.
 symbol* function_with_params(symbol* s, il_type* type);
 

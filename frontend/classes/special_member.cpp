@@ -4,6 +4,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
+#include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/il/alloc.h"
@@ -186,17 +187,8 @@ class special_members {
                   : kind == sfk_destructor ? destructor_symbol_header(class_->symbol->header)
                                            : class_->symbol->header;
     symbol* s = enter(kind, name);
-    il_routine* routine = s->routine = alloc_routine();
-    routine->type = type;
-    routine->storage_class = sc_unspecified;
-    routine->access = ak_public;
-    routine->linkage = lk_cplusplus;
-    set_routine_special_kind(routine, kind);
-    if (kind == sfk_operator) routine->operator_kind = name.header->operator_kind;
-    routine->is_compiler_generated = routine->is_inline = true;
-    link_entity_to_symbol(routine, s);
-    set_parent_class_of_symbol(s, routine, class_);
-    add_to_routine_list(routine, scopes.scope_depth);
+    il_routine* routine = make_generated_member(s, type, kind, class_);
+    routine->is_compiler_generated = true;
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
     if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
     return routine;

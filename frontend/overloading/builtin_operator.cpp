@@ -93,6 +93,14 @@ class candidate_maker {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
       else for_each_conversion_result(operands_[i]->type, [&](il_type* t) { propose(value_of_result(t), letters[i]); });
     }
+    if (letters[0] != 'P') return;
+    type_qualifier_set qualifiers = 0; // const char * and void * are both const void *
+    bool has_void = false;
+    for (const il_type* t : tried) {
+      qualifiers |= own_qualifiers(skip_typerefs(t)->pointed_type);
+      has_void |= is_void_type(skip_typerefs(t)->pointed_type);
+    }
+    if (has_void && qualifiers) propose(make_pointer_type(make_qualified_type(void_type(), qualifiers)), 'P');
   }
 
   void try_match(const char* letters, il_type* common) {

@@ -279,7 +279,12 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_user_conversion) return compare_user_conversions(a.conversion, b.conversion);
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
-  if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
+  if (const int references = is_reference_type(a.param_type) - is_reference_type(b.param_type)) {
+    const arg_match &bound = references > 0 ? a : b,
+                    &value = references > 0 ? b : a;  // the object as it is is better than
+    return bound.conversion.binds_directly && value.conversion.standard.adds_qualifiers ? references
+                                                                                        : 0;  // a changed value
+  }
   if (const int order = is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type)) return order;
   bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
   if (a_adds != b_adds) return a_adds ? -1 : 1;

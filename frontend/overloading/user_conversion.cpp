@@ -44,6 +44,7 @@ class conversion_search {
       if (constructor->kind == sk_function_template && !(constructor = instance_for_operand(constructor))) return;
       const il_param_type* first = first_parameter(constructor);
       if (!first || (first->next && !first->next->has_default_arg)) return;
+      if (skip_typerefs(first->type) == skip_typerefs(class_type)) return;  // its argument would have to be made first
       if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
       way w{constructor, {}, {}};
       w.given.level = ml_exact;

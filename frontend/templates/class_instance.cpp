@@ -17,14 +17,14 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
-namespace {
-
-template_instance* instance_of(const il_type* class_type) {
+static template_instance* instance_of(const il_type* class_type) {
   return class_type->symbol && class_type->is_template_instance ? class_type->symbol->class_supplement->instance
                                                                 : nullptr;
 }
 
-} // namespace
+template_instance* instance_named(const symbol* s) {
+  return s && is_type_name_kind(s->kind) && is_class_type(s->type) ? instance_of(skip_typerefs(s->type)) : nullptr;
+}
 
 void complete_class_instance(il_type* class_type) {
   template_instance* instance = instance_of(class_type);

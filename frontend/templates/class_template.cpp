@@ -111,12 +111,9 @@ class class_template_declarer {
   }
 
   void find_specialization(const symbol& s) {
-    const il_type* type = is_type_name_kind(s.kind) ? skip_typerefs(s.type) : nullptr;
-    template_instance* instance = type && is_class_kind(type->kind) && type->is_template_instance
-                                      ? type->symbol->class_supplement->instance
-                                      : nullptr;
+    template_instance* instance = instance_named(&s);
     if (!instance) return error_at(msg_name_is_no_class_template, name_.position);
-    if (!type->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
+    if (!skip_typerefs(s.type)->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
     template_symbol_supplement& primary = *instance->of;
     if (equal_template_args(instance->args, own_parameters_as_args(primary.params)))
       return error_at(msg_args_on_primary_template, name_.position);

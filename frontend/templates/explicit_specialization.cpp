@@ -25,9 +25,7 @@ template_instance* scan_named_class(source_position& at) {
   if (lex.curr_token != tok_identifier) return nullptr;
   const symbol* s = lex.curr_token_locator.symbol;
   get_token();
-  if (!s || !is_type_name_kind(s->kind) || !is_class_type(s->type)) return nullptr;
-  const il_type* type = skip_typerefs(s->type);
-  return type->is_template_instance ? type->symbol->class_supplement->instance : nullptr;
+  return instance_named(s);
 }
 
 // What was read of the template already would differ.
@@ -160,9 +158,7 @@ class instantiation_directive {
     join_name();
     locator name = lex.curr_token_locator;
     symbol* s = lex.curr_token == tok_identifier && !name.is_error ? normal_id_lookup(name) : nullptr;
-    template_instance* instance = s && is_type_name_kind(s->kind) && is_class_type(s->type)
-                                      ? skip_typerefs(s->type)->symbol->class_supplement->instance
-                                      : nullptr;
+    template_instance* instance = instance_named(s);
     const bool is_set = s && (s->kind == sk_overloaded_function || s->kind == sk_function_template);
     if (!s) error_at(msg_bad_explicit_instantiation, at_);
     else if (instance) instantiate_class(*instance);

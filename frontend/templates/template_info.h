@@ -98,6 +98,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
 };
 
 // The instance that the class is, or is a member of; null: none.
+template_instance* instance_named(const symbol* s);  // the instance that the name means; null: none
 const template_instance* instance_around(const il_type* class_type);
 
 uint32_t hash_template_args(const il_template_arg* args);

@@ -79,7 +79,7 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           #pragma instantiate int h(int)
           #pragma instantiate A<long>::g
           #pragma instantiate A<int>)",
-       "1:276"},
+       "1:279"},
       {"template <class T> T h(T t) { return t; }\n#pragma instantiate h", "2:302"},
   });
 }
@@ -118,10 +118,20 @@ TEST(Templates, NamesAtTheDefinition) {
   check_cplusplus({
       {"template <class T> struct B { int m; };\n"
        "template <class T> struct E : B<T> { int f() { return this->m; } int g() { return m; } };\n"
-       "int i = E<int>().f();\nint j = E<int>().g();", "2:20"},
+       "int i = E<int>().f();\nint j = E<int>().g();",
+       "2:20"},
       {"namespace N { struct X { }; }\n"
        "template <class T> int f(T t) { return late(t); }\ntemplate <class T> int g(T t) { return later(t); }\n"
-       "namespace N { int late(X); } int later(N::X);\nint i = f(N::X()) + g(N::X());", "3:20"},
+       "namespace N { int late(X); } int later(N::X);\nint i = f(N::X()) + g(N::X());",
+       "3:20"},
+      {R"(struct Plain { int p; }; template <class T> struct B { int m; }; int known;
+          template <class T> struct E : B<T>, Plain { int a; int f(int x) {
+            int y = x, z; typedef T U; U u = a + p; return m; } };
+          template <class T> T g(T t) { enum { e }; for (int i = e, j = 0; i < j; ++i) t = i;
+            return t + known + unknown; }
+          template <class T> T h(T t) { return found_by_argument(t); })",
+       "3:20 5:20",
+       {"--no_defer_parse_function_templates"}},
   });
 }
 
