@@ -47,6 +47,7 @@
 //   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
 //                   symbol_entry.h predeclared.h  entering and removing symbols; those no source declares
 //                   reference.h                 recording declarations and uses
+//                   display.h                   symbols in traces, and the memory that they take
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
 //                   member_lookup.h             names in classes, their bases and namespaces

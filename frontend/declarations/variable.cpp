@@ -97,7 +97,10 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
     if (variable) s = place.earlier;
   }
   bool is_redeclaration = s;
-  if (!s) s = enter_symbol(sk_variable, name, place.depth, is_conflict);
+  if (!s) {
+    s = enter_symbol(sk_variable, name, place.depth, is_conflict);
+    if (storage == sc_static) number_local_entity(s);
+  }
   if (place.has_extern_symbol && !name.is_error && !is_conflict) {
     source_corresp* known;
     symbol* shared = find_or_enter_extern_symbol(name, state.declared_type, false, known);

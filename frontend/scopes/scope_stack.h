@@ -9,7 +9,6 @@
 
 namespace fe {
 
-struct collision_table;
 struct template_param;
 
 struct scope_stack_entry {
@@ -45,7 +44,6 @@ struct scope_stack_entry {
   pending_pragma* construct_pragmas; // for the declaration or statement being read
   il_constant** function_constants;  // shared within this function: il/constant.cpp
   il_object_lifetime* avail_object_lifetimes; // free records, of function scopes and the file scope
-  collision_table* collisions;       // function scopes: local entities of one name are numbered
   param_id* params;                  // prototype scopes
   using_directive* using_directives; // of blocks and the file scope; those of a namespace stand with its symbol
   const std::vector<template_param>* template_params; // sck_template_instantiation: what is bound here,

@@ -126,6 +126,7 @@ void add_using_directive(il_namespace* nominated) {
       entry.assoc_namespace ? entry.assoc_namespace->symbol->namespace_supplement->using_directives : entry.using_directives;
   for (const using_directive* d = list; d; d = d->next)
     if (d->nominated == nominated) return;
+  ++symbols.allocated.using_directive;
   list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated};
   scopes.has_using_directives = true;
 }

@@ -18,13 +18,17 @@ namespace fe {
 namespace {
 
 // Symbols and what belongs to them live as long as the run.
-template <class T> T* alloc_permanent() { return new (alloc_in_region(0, sizeof(T))) T{}; }
+template <class T> T* alloc_permanent(uint32_t& count) {
+  ++count;
+  return new (alloc_in_region(0, sizeof(T))) T{};
+}
 
 symbol_header* make_header(const char* name, uint32_t length) {
   symbol_header* header = alloc_symbol_header();
   // An IL entry, since the entities of this name will point to it.
   auto* text = static_cast<char*>(alloc_in_primary_file_scope_region(length + 1));
   memcpy(text, name, length);
+  symbols.name_bytes += length + 1;
   header->name = text;
   header->length = length;
   header->hash = hash_name(name, length);
@@ -79,7 +83,7 @@ uint32_t hash_name(const char* name, uint32_t length) {
   return uint32_t(hash);
 }
 
-symbol_header* alloc_symbol_header() { return alloc_permanent<symbol_header>(); }
+symbol_header* alloc_symbol_header() { return alloc_permanent<symbol_header>(symbols.allocated.symbol_header); }
 
 static void grow_symbol_table() {
   std::vector<symbol_header*> old(symbols.symbol_table.size() * 4);
@@ -97,8 +101,10 @@ static void grow_symbol_table() {
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
   uint32_t hash = hash_name(name, length);
   symbol_header** bucket = &symbols.symbol_table[hash & (symbols.symbol_table.size() - 1)];
+  ++symbols.num_searches;
   for (symbol_header** link = bucket; *link; link = &(*link)->next_in_bucket) {
     symbol_header* found = *link;
+    ++symbols.num_compares;
     if (found->hash != hash || found->length != length || memcmp(found->name, name, length)) continue;
     *link = found->next_in_bucket;
     found->next_in_bucket = *bucket;
@@ -114,7 +120,7 @@ symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
 }
 
 symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_position& position) {
-  auto* s = alloc_permanent<symbol>();
+  auto* s = alloc_permanent<symbol>(symbols.allocated.symbol);
   s->scope_number = -1;
   s->header = header ? header : error_symbol_header();
   s->position = position;
@@ -128,18 +134,18 @@ void set_symbol_kind(symbol* s, symbol_kind kind) {
   memset(s->kind_part, 0, reinterpret_cast<char*>(s + 1) - reinterpret_cast<char*>(s->kind_part));
   switch (kind) {
     case sk_class_or_struct: case sk_union:
-      s->class_supplement = alloc_permanent<class_symbol_supplement>();
+      s->class_supplement = alloc_permanent<class_symbol_supplement>(symbols.allocated.class_symbol_supplement);
       s->class_supplement->member_scope_number = -1;
       break;
-    case sk_enum: s->enum_supplement = alloc_permanent<enum_symbol_supplement>(); break;
-    case sk_extern_variable: case sk_extern_routine: s->extern_descr = alloc_permanent<extern_symbol_descr>(); break;
-    case sk_projection: s->projection = alloc_permanent<projection_descr>(); break;
+    case sk_enum: s->enum_supplement = alloc_permanent<enum_symbol_supplement>(symbols.allocated.enum_symbol_supplement); break;
+    case sk_extern_variable: case sk_extern_routine: s->extern_descr = alloc_permanent<extern_symbol_descr>(symbols.allocated.extern_symbol_descr); break;
+    case sk_projection: s->projection = alloc_permanent<projection_descr>(symbols.allocated.projection_descr); break;
     case sk_class_template: case sk_function_template: s->header->names_template = true; break;
     case sk_namespace:
-      s->namespace_supplement = alloc_permanent<namespace_symbol_supplement>();
+      s->namespace_supplement = alloc_permanent<namespace_symbol_supplement>(symbols.allocated.namespace_symbol_supplement);
       s->namespace_supplement->namespace_symbol = s;
       break;
-    case sk_property_set: s->property_set = alloc_permanent<property_set_symbol_supplement>(); break;
+    case sk_property_set: s->property_set = alloc_permanent<property_set_symbol_supplement>(symbols.allocated.property_set_symbol_supplement); break;
     default: break;
   }
 }
@@ -211,6 +217,7 @@ void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_
   if (!s) return;
   auto& fixups =
       s->kind == sk_enum ? s->enum_supplement->dependent_type_fixups : s->class_supplement->dependent_type_fixups;
+  ++symbols.allocated.dependent_type_fixup;
   fixups.append(new (alloc_in_region(0, sizeof(dependent_type_fixup)))
                     dependent_type_fixup{nullptr, position, kind, flag, type});
 }

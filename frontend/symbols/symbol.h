@@ -5,6 +5,7 @@
 //
 // symbols/symbol_entry.h enters, finds and removes symbols in scopes; this header has the records.
 #pragma once
+#include <map>
 #include <vector>
 #include "frontend/base/settings.h"
 #include "frontend/il/type.h"
@@ -88,6 +89,7 @@ struct symbol {
   symbol* next_in_hash_entry;        // same name, same scope
   int32_t scope_number;              // -1: belongs to no scope
   uint32_t decl_seq;                 // of projections and parameters
+  uint32_t local_number;             // in a function, among types and static variables of one name: from 1 on. 0: none
   source_position position;
   union {
     il_type* parent_class;           // is_class_member
@@ -206,6 +208,7 @@ uint32_t hash_name(const char* name, uint32_t length);
 
 symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_position& position);
 void set_symbol_kind(symbol* s, symbol_kind kind);
+void number_local_entity(symbol* s);                     // so that others can tell it from those of its name
 symbol_header* alloc_symbol_header();
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); // makes a missing header
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
@@ -245,6 +248,12 @@ void need_instance(symbol* s, const source_position& at);         // its body, o
 
 struct needed_instance { fe::symbol* symbol; source_position at; }; // a function or variable of a template, where it was named
 
+struct symbol_counts {                 // allocated records
+#define FE_SYMBOL_RECORD(record, title) uint32_t record = 0;
+#include "frontend/symbols/records.def"
+#undef FE_SYMBOL_RECORD
+};
+
 struct symbol_state {
   std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 14); // buckets: a power of two
   uint32_t names_in_table = 0;
@@ -256,6 +265,9 @@ struct symbol_state {
   int32_t file_scope_number = 0;
   uint32_t decl_seq_counter = 1;
   bool file_scope_symbols_are_on_inactive_list = false;
+  std::map<std::pair<int32_t, const symbol_header*>, uint32_t> local_numbers; // the last one; by the function's scope
+  symbol_counts allocated;
+  uint32_t name_bytes = 0, num_searches = 0, num_compares = 0;
   std::vector<needed_instance> needed_instances;         // and not read yet (templates/pending.h)
   symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
 };

@@ -8,6 +8,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/display.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -32,8 +33,10 @@ bool entry_is_for_header(const void* value, const void* key) {
 
 symbol_header_lookup_entry& lookup_entry(scope_symbol_list& list, symbol_header* header) {
   void** place = hash_table_lookup(list.by_name, header, true);
-  if (!*place)
+  if (!*place) {
     *place = new (alloc_in_region(0, sizeof(symbol_header_lookup_entry))) symbol_header_lookup_entry{header, nullptr};
+    ++symbols.allocated.symbol_header_lookup_entry;
+  }
   return *static_cast<symbol_header_lookup_entry*>(*place);
 }
 
@@ -197,7 +200,14 @@ symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet)
   traced t(4, "enter_symbol");
   symbol* s = make_symbol_from_locator(kind, name);
   link_symbol_into_scope(s, depth, quiet);
+  if (depth > 0 && (kind == sk_type || is_tag_kind(kind))) number_local_entity(s);
+  if (trace.debug_level >= 4) db_symbol(s, "symbol created: ", 2);
   return s;
+}
+
+void number_local_entity(symbol* s) {
+  if (scopes.function_scope_index < 0) return;
+  s->local_number = ++symbols.local_numbers[{scopes.stack[scopes.function_scope_index].number, s->header}];
 }
 
 symbol* full_enter_symbol(const char* text, uint32_t length, symbol_kind kind, int32_t depth) {

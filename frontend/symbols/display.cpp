@@ -1,0 +1,151 @@
+#include "frontend/symbols/display.h"
+
+#include <cinttypes>
+#include <cstdio>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/source_file.h"
+#include "frontend/il/text.h"
+
+namespace fe {
+namespace {
+
+// Words on lines of up to 80 columns; those that follow begin at the indent.
+class word_line {
+ public:
+  word_line(const char* label, int indent) : text_(label), column_(text_.size()), indent_(indent) {}
+  ~word_line() { fprintf(diag.debug_output_file, "%s\n", text_.c_str()); }
+
+  void add(const std::string& word) {
+    const bool is_first = text_.empty() || text_.back() == ' ';
+    if (column_ + !is_first + word.size() < 80) {
+      if (!is_first) text_ += ' ';
+      column_ += !is_first;
+    } else {
+      text_ += '\n' + std::string(indent_, ' ');
+      column_ = indent_;
+    }
+    text_ += word;
+    column_ += word.size();
+  }
+  void add(const char* name, uint32_t number) { add(name + std::to_string(number)); }
+  void add_if(bool is_set, const char* word) { if (is_set) add(word); }
+
+ private:
+  std::string text_;
+  size_t column_, indent_;
+};
+
+std::string type_text(const il_type* type) {
+  text_output_control out;
+  type_to_text(type, out);
+  return "type = " + out.text;
+}
+
+void add_class(word_line& line, const symbol* s) {
+  const class_symbol_supplement& c = *s->class_supplement;
+  line.add("properties =");
+  line.add_if(!c.is_no_pod, "POD");
+  line.add_if(!c.is_no_aggregate, "aggregate");
+  line.add_if(c.constructors, "has ctor");
+  line.add_if(c.has_default_constructor, "has default-ctor");
+  line.add_if(c.has_own_copy_constructor, "has copy-ctor");
+  line.add_if(c.destructor, "has dtor");
+  line.add_if(!c.needs_copy_constructor && !c.has_own_copy_constructor, "ctor bitwise copy okay");
+  line.add_if(!c.needs_copy_assignment && !c.has_own_copy_assignment, "op= bitwise copy okay");
+}
+
+void add_variable(word_line& line, const symbol* s) {
+  static constexpr const char* kStorage[] = {"sc_extern", "sc_static", "sc_auto", "sc_unspecified", "sc_typedef",
+                                             "sc_register", "sc_asm"};
+  if (!s->variable) return;
+  line.add(kStorage[s->variable->storage_class]);
+  if (s->variable->type) line.add(type_text(s->variable->type));
+  line.add_if(s->value_set, "set");
+  line.add_if(s->value_used, "used");
+  line.add_if(s->variable->param_type, "is param");
+}
+
+void add_field(word_line& line, const symbol* s) {
+  if (!s->field || !s->field->type) return;
+  line.add("offset = ", uint32_t(s->field->offset));
+  if (s->field->is_bit_field) line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
+  line.add(type_text(s->field->type));
+}
+
+void add_routine(word_line& line, const symbol* s) {
+  if (!s->routine) return;
+  if (s->routine->type) line.add(type_text(s->routine->type));
+  line.add_if(s->routine->is_inline, "inline");
+  line.add_if(s->routine->is_compiler_generated, "compiler generated");
+}
+
+} // namespace
+
+void db_symbol(const symbol* s, const char* label, int indent) {
+  word_line line(label, indent);
+  if (!s) return line.add("<NULL>");
+  line.add(std::string("<") + symbol_kind_name(s->kind) + ">");
+  line.add(std::string("\"") + s->header->name + "\"");
+  if (s->decl_seq) line.add("#", s->decl_seq);
+  line.add("(" + std::to_string(s->position.seq) + "/" + std::to_string(s->position.column) + ")");
+  if (s->position) {
+    const char *file, *full_name;
+    uint32_t number;
+    bool at_end;
+    conv_seq_to_file_and_line(s->position.seq, file, full_name, number, at_end);
+    line.add(std::string("file ") + file);
+    if (at_end) line.add("line <end of source>");
+    else line.add("line ", number);
+  }
+  line.add("scope " + std::to_string(s->scope_number));
+  line.add_if(s->is_referenced, "ref'd");
+  line.add_if(s->is_defined, "def'd");
+  line.add_if(s->is_ambiguous, "ambig");
+  line.add_if(s->is_synthesized_projection, "synth_namespace_proj");
+  line.add_if(s->is_invisible, "invisible");
+  if (s->local_number) line.add("local number ", s->local_number);
+  switch (s->kind) {
+    case sk_keyword: return line.add("token ", s->keyword);
+    case sk_type: if (s->type) line.add(type_text(s->type)); return;
+    case sk_class_or_struct: case sk_union: return add_class(line, s);
+    case sk_variable: case sk_static_data_member: return add_variable(line, s);
+    case sk_field: return add_field(line, s);
+    case sk_routine: case sk_member_function: return add_routine(line, s);
+    default: return;
+  }
+}
+
+uint32_t print_symbol_table_statistics() {
+  FILE* out = diag.debug_output_file;
+  uint32_t total = 0;
+  const auto row = [&](const char* title, uint32_t count, uint32_t each) {
+    fprintf(out, "%25s %8" PRIu32 " %8" PRIu32 " %8" PRIu32 "\n", title, count, each, count * each);
+    total += count * each;
+  };
+  fprintf(out, "\nSymbol table use:\n%25s %8s %8s %8s\n", "Table", "Number", "Each", "Total");
+#define FE_SYMBOL_RECORD(record, title) row(title, symbols.allocated.record, sizeof(record));
+#include "frontend/symbols/records.def"
+#undef FE_SYMBOL_RECORD
+  row("Name strings", symbols.name_bytes, 1);
+  fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", "Total", "", "", total);
+
+  uint32_t used = 0, headers = 0;
+  for (const symbol_header* first : symbols.symbol_table) {
+    used += first != nullptr;
+    for (const symbol_header* header = first; header; header = header->next_in_bucket) ++headers;
+  }
+  const auto figure = [&](const char* title, uint32_t value) {
+    fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value);
+  };
+  fputc('\n', out);
+  figure("Percent of buckets used", uint32_t(used * 100 / symbols.symbol_table.size()));
+  if (used) fprintf(out, "%25s %8s %8s %8.2f\n", "Avg non-empty bucket len", "", "", double(headers) / used);
+  figure("Number of searches", symbols.num_searches);
+  if (symbols.num_searches)
+    fprintf(out, "%25s %8s %8s %8.2f\n", "Avg compares/search", "", "", double(symbols.num_compares) / symbols.num_searches);
+  return total;
+}
+
+} // namespace fe

@@ -1,0 +1,11 @@
+// Symbols for people who look into the front end: one with all that is known of it, and how much memory they take.
+#pragma once
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+//     symbol created: <class or struct> "S" #2 (3/8) file k.cl line 3 scope 5 local number 1
+void db_symbol(const symbol* s, const char* label, int indent);
+uint32_t print_symbol_table_statistics();                // gives the bytes
+
+} // namespace fe

@@ -1,0 +1,18 @@
+// Symbols in traces, and the memory that they take.
+// RUN: %fe --db_ocl=4 %s 2>&1 | grep -A1 '^symbol created: <class' | FileCheck %s
+// RUN: %fe --set_flag=space_used %s 2>&1 | FileCheck --check-prefix=SPACE %s
+// RUN: %fe --db_ocl=-dump_decl_pos_info %s 2>&1 | FileCheck --check-prefix=POSITIONS %s
+int f(int x) {
+  { struct S { int a; } s = {x}; if (s.a) return 2; }
+  { struct S { char b; } s = {1}; return s.b; }
+}
+// CHECK: symbol created: <class or struct> "S" ({{[0-9]+}}/12)
+// CHECK: local number 1
+// CHECK: symbol created: <class or struct> "S" ({{[0-9]+}}/12)
+// CHECK: local number 2
+// SPACE:      Symbol table use:
+// SPACE-NEXT: Table   Number     Each    Total
+// SPACE-NEXT: symbol {{ *[1-9][0-9]* +[0-9]+ +[0-9]+}}
+// SPACE:      Total
+// SPACE:      Number of searches
+// POSITIONS: S <class or struct>, decl_position: [[#@LINE-12]]/12
