@@ -105,7 +105,8 @@ class AtomicBuilder {
     scope = argument(0)->getType()->getPointerAddressSpace() == 3 ? 3 : 4;
     const auto* order = dyn_cast_or_null<ConstantInt>(argument(index));
     const auto* wanted = dyn_cast_or_null<ConstantInt>(argument(scopeIndex ? scopeIndex : index + 1));
-    if (order && order->getValue().uge(std::size(kOrders))) return false;  // one that isn't known yet: the strongest
+    if (order && order->getValue().uge(std::size(kOrders))) return false;
+    if (argument(index) && !order && !isOfFrontEnd) return false;  // else the strongest will do
     if (order) ordering = kOrders[order->getZExtValue()];
     if (wanted && wanted->getValue().ult(std::size(kScopes)) && !wanted->isZero())
       scope = kScopes[wanted->getZExtValue()];
@@ -133,10 +134,12 @@ class AtomicBuilder {
   IRBuilder<> builder;
   AtomicOrdering ordering = AtomicOrdering::SequentiallyConsistent;
   unsigned scope = 0, scopeIndex = 0;
+  bool isOfFrontEnd = false;
 };
 
 Value* AtomicBuilder::load() {
   Type* type = integerFor(call.getType());
+  if (isReleaseOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd) return nullptr;
   if (isReleaseOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   LoadInst* load = builder.CreateAlignedLoad(type, pointerFor(type), Align(type->getPrimitiveSizeInBits() / 8), true);
   load->setAtomic(ordering);
@@ -145,6 +148,7 @@ Value* AtomicBuilder::load() {
 
 Value* AtomicBuilder::store(Value* value) {
   Type* type = integerFor(value->getType());
+  if (isAcquireOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd) return nullptr;
   if (isAcquireOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   StoreInst* store = builder.CreateAlignedStore(builder.CreateBitCast(value, type), pointerFor(type),
                                                 Align(type->getPrimitiveSizeInBits() / 8), true);
@@ -175,7 +179,8 @@ Value* AtomicBuilder::fetch(Op operation, Value* value) {
 }
 
 Value* AtomicBuilder::build(StringRef name) {
-  const bool isUnsigned = name.consume_front("__") && name.rsplit('_').second.contains('u');
+  isOfFrontEnd = name.consume_front("__");
+  const bool isUnsigned = isOfFrontEnd && name.rsplit('_').second.contains('u');
   if (!name.startswith("atomic_") || !argument(0) || !argument(0)->getType()->isPointerTy()) return nullptr;
   const auto hasValue = [&](unsigned index) { return argument(index) && !argument(index)->getType()->isPointerTy(); };
   if (name.startswith("atomic_load")) return readOrder(1) ? load() : nullptr;
