@@ -152,6 +152,7 @@ void SCAssembler::AlignLoop(SCBlock* header) {
 void SCAssembler::EncodeBlock(SCBlock* block) {
   BlockData& data = DataOf(block);
   block_ = block;
+  const uint32_t beforeAlignment = emitter_->endIndex;
   if (block->IsLoopHeader() && emitter_->endIndex) AlignLoop(block);
   data.first = data.address = emitter_->endIndex;
   auto count = [this, &data](int32_t sign) {      // moves count as two
@@ -172,7 +173,9 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   for (SCBlock* from : block->extraPreds) hazards_.TakeWrites(DataOf(from).hazards);
   for (SCBlock* from : block->preds) {
     const BlockData& end = DataOf(from);
-    hazards_.TakeWrites(end.hazards);
+    // Who comes from the block above runs what aligns this one; who jumps here doesn't.
+    const bool falls = from->GetNextBlock() == block && (jumps_.empty() || jumps_.back().target != block->id);
+    hazards_.TakeWrites(end.hazards, falls ? data.first - beforeAlignment : 0);
     afterBarrier |= end.endsWithBarrier;
     if (!before.clause && !before.scalarClause)
       before.clause = end.endsInClause, before.scalarClause = end.endsInScalarClause;

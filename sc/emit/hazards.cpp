@@ -70,9 +70,10 @@ uint32_t SCHazards::Longest(Hazard hazard, uint32_t first, uint32_t count) const
 }
 
 uint32_t SCHazards::Read(Hazard hazard, uint32_t first, uint32_t count) {
-  if (uint32_t before = now_ - begin_; before < depths_[uint32_t(hazard)])
+  const uint32_t missing = Longest(hazard, first, count);
+  if (uint32_t before = now_ - begin_ + missing; before < depths_[uint32_t(hazard)])      // its pause helps all who jump here
     AddReader({hazard, uint8_t(before), uint16_t(first), uint16_t(count)});
-  return Longest(hazard, first, count);
+  return missing;
 }
 
 void SCHazards::AddReader(AtEdge reader) {
@@ -87,10 +88,11 @@ void SCHazards::BeginBlock(HazardsAtEdges* block) {
   block->readers = block->writes = block->end = atEdges_.size();
 }
 
-void SCHazards::TakeWrites(const HazardsAtEdges& before) {
+void SCHazards::TakeWrites(const HazardsAtEdges& before, uint32_t passed) {
   for (uint32_t i = before.writes; i < before.end; ++i) {
     const AtEdge& write = atEdges_[i];
-    const uint32_t until = now_ + write.distance;
+    if (write.distance <= passed) continue;
+    const uint32_t until = now_ + write.distance - passed;
     Record* same = std::find_if(writes_.begin(), writes_.end(), [&write](const Record& other) {   // from another block
       return other.hazard == write.hazard && other.first == write.first && other.count == write.count;
     });

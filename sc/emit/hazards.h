@@ -49,7 +49,7 @@ class SCHazards {
 
   // From block to block. A jump to a block that is encoded already must itself wait for that block's first readers.
   void BeginBlock(HazardsAtEdges* block);
-  void TakeWrites(const HazardsAtEdges& before);
+  void TakeWrites(const HazardsAtEdges& before, uint32_t passed = 0);      // instructions on the way from there
   uint32_t MissingForReaders(const HazardsAtEdges& target) const;
   uint32_t MissingForAll() const { return Longest(Hazard::Count, 0, 0); }
   void EndBlock();
