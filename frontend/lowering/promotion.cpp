@@ -54,6 +54,8 @@ class promotion {
   void move_enumerators(il_type& type) {
     if (type.kind != tk_integer || !type.is_enum) return;
     for (il_constant* c = type.enumerators; c; c = c->next) c->parent_scope = &to_;
+    type.is_scoped_enum = false;
+    type.enum_scope = nullptr;
   }
 
   il_scope& to_;

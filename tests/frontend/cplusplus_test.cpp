@@ -26,6 +26,9 @@ TEST(CPlusPlus, Enumerations) {
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:2142"},
+      {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
+          namespace N { enum class Z { z }; } N::Z z = N::Z::z;)",
+       ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
   check(cases);
