@@ -108,24 +108,25 @@ TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
   const struct {
     const char* name;
     std::string body;
-    uint32_t dwords;  // that stay in memory
+    uint32_t accesses;  // to what stays in memory
   } cases[] = {
       {"8 words", Table("x0", 2) + "iand r2.x, r0.x, l0.y\nmov r9.x, x0[r2.x].y\n", 0},
       {"8 words beside 300",
        Table("x0", 2) + Table("x1", 75) +
-           "iand r2.x, r0.x, l0.y\nmov r2.x, x0[r2.x].y\n"
-           "mov r9.x, x1[r2.x].x\n",
-       308},
-      {"64 words, each read by a lane", words + "ishl r2.x, r0.x, l0.z\nuav_raw_load_id(8) r9.x, r2.x\n", 64},
+           "mov r2.x, x1[r0.x].x\niand r2.x, r2.x, l0.y\n"
+           "mov r9.x, x0[r2.x].y\n",
+       301},
+      {"64 words, each read by a lane", words + "ishl r2.x, r0.x, l0.z\nuav_raw_load_id(8) r9.x, r2.x\n", 65},
       {"a shared place", Table("x0", 16) + "mov r9.x, x0[r3.x].x\n", 0},
       {"a shared place, and other memory", Table("x0", 16) + fetches + "mov r8.x, x0[r3.x].x\niadd r9.x, r9.x, r8.x\n",
-       64},
+       65},
   };
   for (const auto& c : cases) {
     const std::string body = "mov r3.x, r1.x\n" + c.body;
     for (uint32_t family = 1; family <= 7; ++family) {
       const Result result = Compute(family, body, 1, Names(kOnlyArrays));
-      EXPECT_EQ(c.dwords, result.dwords) << c.name << " on family " << family << ", waves " << result.wavesAtOnce;
+      EXPECT_EQ(c.accesses, result.accesses) << c.name << " on family " << family << ", waves " << result.wavesAtOnce;
+      EXPECT_EQ(c.accesses != 0, result.dwords != 0) << c.name << " on family " << family;
       const Result without = Compute(family, body, 1, Names(kNone));
       EXPECT_EQ(without.words, result.words) << c.name << " on family " << family;
       EXPECT_LE(result.alone, without.alone) << c.name << " on family " << family;
