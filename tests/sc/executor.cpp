@@ -888,7 +888,9 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
   work->operation.modes = ModesOf(w);
   const uint32_t type = work->compares ? work->opcode.srcType : work->opcode.dstType;
   // Values that only some ways define are copied and selected on all of them, or change places by three xors.
-  const bool selects = row.opcode == V_CNDMASK_B32, mayMiss = row.opcode == V_MOV_B32 || row.opcode == V_XOR_B32;
+  const bool selects = row.opcode == V_CNDMASK_B32,
+             mayMiss = row.opcode == V_MOV_B32 || row.opcode == V_MOVRELS_B32 || row.opcode == V_MOVRELD_B32 ||
+                       row.opcode == V_XOR_B32;
   uint64_t missing = 0;
   uint32_t& count = work->count;
   for (uint32_t place = 0; count < 3 && row.sources[count]; ++count) {
