@@ -36,6 +36,7 @@
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
@@ -51,6 +52,40 @@ namespace fe {
 namespace {
 
 constexpr uint64_t kCharBits = 8;
+
+// The members of an anonymous union. They are found in the scope around it, where they can't have an access or functions of their own.
+void check_anonymous_members(const il_type* type) {
+  bool has_nonpublic = false, has_function = false;
+  for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
+    const source_corresp* entity = symbol_il_source_corresp(s);
+    if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
+    else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated)) has_function = true;
+    else if (entity && entity->access != ak_public) has_nonpublic = true;
+  }
+  if (has_nonpublic) error_at(msg_nonpublic_anonymous_union_member, type->symbol->position);
+  if (has_function) error_at(msg_function_in_anonymous_union, type->symbol->position);
+}
+
+// They become found there, through the unnamed object. `around`: null outside classes.
+void promote_members(il_type* anonymous, symbol* object, il_type* around) {
+  scope_symbol_list& members = anonymous->symbol->class_supplement->members;
+  symbol* first = members.first;
+  members = {};
+  for (symbol *s = first, *next; s; s = next) {
+    next = s->next_in_scope;
+    unlink_symbol_from_symbol_table(s);
+    s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
+    if (s->kind == sk_field) {
+      symbol* outermost = s;
+      while (outermost->anonymous_parent && outermost->anonymous_parent != object)
+        outermost = outermost->anonymous_parent;
+      outermost->anonymous_parent = object;
+      if (!around) s->is_class_member = false;
+      s->parent_class = around;
+    }
+    link_symbol_into_scope(s, scopes.scope_depth, false);
+  }
+}
 
 class member_scanner {
  public:
@@ -424,40 +459,7 @@ class member_scanner {
     has_named_member_ |= type->first_field != nullptr;
     finish(state, field);
     if (is_cplusplus()) check_anonymous_members(type);
-    promote_members(type, object);
-  }
-
-  // They are found in the class around it, where they can't have an access or functions of their own.
-  static void check_anonymous_members(const il_type* type) {
-    bool has_nonpublic = false, has_function = false;
-    for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
-      const source_corresp* entity = symbol_il_source_corresp(s);
-      if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
-      else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated)) has_function = true;
-      else if (entity && entity->access != ak_public) has_nonpublic = true;
-    }
-    if (has_nonpublic) error_at(msg_nonpublic_anonymous_union_member, type->symbol->position);
-    if (has_function) error_at(msg_function_in_anonymous_union, type->symbol->position);
-  }
-
-  // The members of the anonymous class become found in this one, through the unnamed object.
-  void promote_members(il_type* anonymous, symbol* object) {
-    scope_symbol_list& members = anonymous->symbol->class_supplement->members;
-    symbol* first = members.first;
-    members = {};
-    for (symbol *s = first, *next; s; s = next) {
-      next = s->next_in_scope;
-      unlink_symbol_from_symbol_table(s);
-      s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
-      if (s->kind == sk_field) {
-        symbol* outermost = s;
-        while (outermost->anonymous_parent && outermost->anonymous_parent != object)
-          outermost = outermost->anonymous_parent;
-        outermost->anonymous_parent = object;
-        s->parent_class = class_;
-      }
-      link_symbol_into_scope(s, scopes.scope_depth, false);
-    }
+    promote_members(type, object, class_);
   }
 
   open_class& in_;
@@ -468,6 +470,26 @@ class member_scanner {
 };
 
 } // namespace
+
+void declare_anonymous_union(decl_parse_state& state) {
+  const bool is_outside = is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind);
+  storage_class storage = state.written_storage_class;
+  if (storage == sc_extern || (is_outside && storage == sc_unspecified))
+    error_at(msg_nonstatic_global_anonymous_union, state.start);
+  else if (is_outside && storage != sc_static) error_at(msg_bad_file_scope_storage_class, state.storage_class_position);
+  if (is_outside) storage = sc_static;
+  else if (storage == sc_extern || storage == sc_unspecified) storage = sc_auto;
+  symbol* object = make_anonymous_parent_object_symbol(sk_variable, state.start, scopes.top().number);
+  il_variable* variable = object->variable = make_variable(state.specifier_type, storage, scopes.decl_scope_index);
+  link_entity_to_symbol(variable, object);
+  variable->is_anon_parent_object = true;
+  object->is_referenced = true;
+  add_entity_to_decl_statement(object);
+  il_type* type = skip_typerefs(state.specifier_type);
+  type->class_supplement->anonymous_kind = 1;
+  check_anonymous_members(type);
+  promote_members(type, object, nullptr);
+}
 
 bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   traced t(3, "scan_class_definition");

@@ -8,4 +8,7 @@ namespace fe {
 // False: an error.
 bool scan_class_definition(il_type* class_type, decl_parse_state& state);
 
+// `union { int a; float b; };` outside classes: an unnamed variable, whose members are found where it stands.
+void declare_anonymous_union(decl_parse_state& state);
+
 } // namespace fe

@@ -357,6 +357,13 @@ static bool has_reference_member(const il_type* class_type) {
   return false;
 }
 
+// False: the class has an assignment of its own, which doesn't take the operand, or has none.
+static bool can_copy_bytes(const operand& from, const il_type* class_type) {
+  if (has_reference_member(class_type)) return false;
+  const bool is_object = is_class_type(from.type) && (skip_typerefs(from.type) == class_type || base_class_of_type(from.type, class_type));
+  return !is_object || !class_type->symbol || !class_type->symbol->class_supplement->has_own_copy_assignment;
+}
+
 void build_assignment(const operator_use& use) {
   binary_operator op(use);
   if (refuse_assignment_in_constant(op)) return;
@@ -364,8 +371,9 @@ void build_assignment(const operator_use& use) {
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
-  if (is_cplusplus() && is_class_type(type) && has_reference_member(skip_typerefs(type))) {
-    error_in_expr_at(msg_no_assignment_operator, op.at, type);
+  if (is_cplusplus() && is_class_type(type) && !can_copy_bytes(op.right, skip_typerefs(type))) {
+    const bool is_const = own_qualifiers(op.right.type) & tq_const;
+    error_in_expr_at(is_const ? msg_no_assignment_operator_for_const : msg_no_assignment_operator, op.at, type);
     return op.fail();
   }
   if (!prep_assigned_value(op.right, type)) return op.fail();

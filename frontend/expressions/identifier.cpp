@@ -46,6 +46,12 @@ void scan_this(operand& op, uint32_t) {
 // `x` in a member function of its class: this->x.
 static void make_member_operand(symbol* named, const source_range& range, bool is_qualified, operand& op) {
   symbol* member = underlying_symbol(named);
+  const symbol* object = member;
+  while (object->kind == sk_field && object->anonymous_parent) object = object->anonymous_parent;
+  if (object->kind == sk_variable) {                     // of an anonymous union that is no member itself
+    make_variable_operand_for_symbol(object->variable, range, reference_symbol_in_expr(member, range.start), op);
+    return select_field(op, member->field, false);
+  }
   bool is_static =
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
   if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);

@@ -114,6 +114,8 @@ symbol* find_member(const il_type* class_type, const symbol_header* name) {
   return s ? scope_list_first_symbol_of_name(s->class_supplement->members, name) : nullptr;
 }
 
+} // namespace
+
 void select_field(operand& op, il_field* field, bool through_pointer) {
   bool is_object = through_pointer || op.state == os_lvalue;
   if (!through_pointer) check_operand_index_bound(op);
@@ -129,6 +131,8 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
 }
 
 // --- Members as C++ has them: of bases, too, and functions ---
+
+namespace {
 
 bool needs_object(const symbol* member) {
   if (member->kind == sk_overloaded_function || member->kind == sk_function_template) return true; // perhaps: the arguments tell

@@ -51,7 +51,7 @@ void check_variable(symbol* s) {
     // int old = atomic_inc(p): the call is what counts.
     bool does_something = v->init_kind == initk_dynamic && dynamic_init_has_side_effects(v->dynamic_initializer);
     if (!does_something) report_unused(msg_declared_but_not_referenced, s);
-  } else if (s->value_set && !s->value_used) {
+  } else if (s->value_set && !s->value_used && !(is_cplusplus() && is_reference_type(v->type))) { // it sets another one
     report_unused(msg_set_but_not_used, s);
   }
   if (symbol* first = v->symbol) {

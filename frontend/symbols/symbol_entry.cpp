@@ -132,9 +132,19 @@ void check_template_parameter(const symbol* s, int32_t depth) {
     }
 }
 
+// `if (int x = f()) { int x; }`
+bool is_declared_in_condition(const symbol* s, int32_t depth) {
+  if (scopes.stack[depth].kind != sck_block || depth == 0 || scopes.stack[depth - 1].kind != sck_condition) return false;
+  const symbol* known = s->header->symbols;
+  while (known && known->scope_number != scopes.stack[depth - 1].number) known = known->next_homonym;
+  return known;
+}
+
 void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   if (s->is_error) return;
   symbol_header& header = *s->header;
+  if (is_cplusplus() && !quiet && depth > 0 && is_declared_in_condition(s, depth))
+    error_at(msg_condition_variable_redeclared, s->position, s->header->name);
   if (!quiet && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;

@@ -39,6 +39,8 @@ TEST(RefusedClasses, ObjectsThatCantDoIt) {
           void f(A a, A b) { A c(a); c.x = b.x; b.x = c.x; }
           void g(A a, A b) { a = b; }
           void h(B a, B b) { a = b; })", "3:375 4:375"},
+      {R"(struct A { A &operator=(A &); }; void f(A a, A b) { a = b; }
+          void g(A a, const A b) { a = b; })", "2:374"},
       {R"(class A { ~A(); static A own; public: static A &get() { static A a; return a; } int x; };
           A A::own;
           void f() { new A; A &a = A::get(); }
@@ -61,6 +63,28 @@ TEST(RefusedClasses, Operators) {
           void g() { new int[3](1); }
           void h() { new int &; })", "2:394 3:811"},
       {"int x; typedef int &R; R r = x;\nR a[3];", "2:254"},
+      {"struct A { };\nA operator+(A, A);\nint operator- = 3;", "3:505"},
+  });
+}
+
+TEST(RefusedClasses, WhatEndsTooEarly) {
+  check_cplusplus({
+      {R"(int g; struct A { int x; int &f() { return x; } }; int &f(int &r) { return r; } int &h() { static int s; return s; }
+          int &i(int x) { return x; }
+          int &j() { A a; return a.x; }
+          const int &k() { return 1; })", "2:839w 3:839w 4:433w"},
+      {R"(int f(); int g() { if (int x = f()) { return x; } while (int x = f()) { if (x) { int x = 1; return x; } } return 0; }
+          int h() { if (int x = f()) { int x = 2; return x; } return 0; })", "2:707"},
+  });
+}
+
+TEST(RefusedClasses, AnonymousUnions) {
+  check_cplusplus({
+      {R"(static union { int a; struct { char b, c; } d; }; namespace N { static union { int e; }; }
+          int f() { union { int g; float h; }; g = a; a = d.b + N::e; { int g = 3; a = g; } return g; })", ""},
+      {R"(union { int a; };
+          int f() { union { int a; }; int a; a = 1; return a; }
+          void g() { union { private: int b; }; })", "1:368 2:101 3:366"},
   });
 }
 
