@@ -36,6 +36,19 @@ static void LoadUserData(Compiler* compiler, InstList& start) {
   }
 }
 
+// Some chips start waves that have no lanes for the second half with the first half's values where those of the second one
+// would be.
+static void MoveVertexInputs(Compiler* compiler, InstList& start, SCInst* counts) {
+  constexpr uint32_t kInputs = 4, kPlace = 2, kSecondCount = 8 | 8 << 16;
+  SCInst* hasSecond = start.Append(op::S_BFE_U32, Register{kind::Exec, 4, 0}, Register{kind::Scc, 4, 0}, counts, kSecondCount);
+  SCInst* lanes = start.Append(op::S_CSELECT_B64, Register{kind::Exec, 8, 0}, 0, ~uint64_t(0));
+  build::Add(lanes, hasSecond->GetDst(1));
+  for (uint32_t i = kInputs; i--;) {
+    SCInst* input = start.Append(op::INPUT_REGISTER, Register{kind::Vgpr, 4, int32_t(i)});
+    start.Append(op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t(kPlace + i)}, input);
+  }
+}
+
 void BeginHalf(Compiler* compiler) {
   const SCTargetInfo::Half half = compiler->targetInfo->GetHalf();
   if (half == SCTargetInfo::Half::Whole) return;
@@ -45,6 +58,8 @@ void BeginHalf(Compiler* compiler) {
   constexpr uint32_t kAll = 6;
   const Register exec = {kind::Exec, 8, 0};
   SCInst* counts = start.Append(op::INPUT_REGISTER, Register{kind::Sgpr, 4, 3});
+  if (compiler->shaderInfo->IsLocalVertexShader() && compiler->IsSwitchOn(Switch::LsVgprWorkaround))
+    MoveVertexInputs(compiler, start, counts);
   SCInst* count = start.Append(op::S_BFE_U32, Register{kind::Exec, 4, 0}, counts, place | kAll << 16);
   SCInst* some = start.Append(op::S_BFM_B64, exec, count, 0);
   SCInst* isAll = start.Append(op::S_BITCMP1_B32, Register{kind::Scc, 4, 0}, counts, place + kAll);

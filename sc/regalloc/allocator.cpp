@@ -45,6 +45,8 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       unreadPhis_(compiler->passArena()) {
   for (Class* c : {&scalar_, &vector_})
     if (const uint32_t kept = compiler->targetInfo->GetKeptRegisterCount(c->vector)) c->fixed->SetBitOrRange(0, kept);
+  if (compiler->targetInfo->GetKeptRegisterCount(false) && compiler->IsSwitchOn(Switch::SplitUserData))
+    scalar_.fixed->SetBitOrRange(24, 16);                // the second half's user data
   const bool repeats = compiler->IsSwitchOn(Switch::Xnack);
   scalar_.followsClauses = repeats;
   vector_.followsClauses = repeats && compiler->targetInfo->GetExtraRegisterLevel() == 1;

@@ -366,6 +366,67 @@ TEST(Drawing, PatchesThatLeaveTheChip) {
     }
 }
 
+// Two programs in the same waves: where each finds what is its own.
+TEST(Drawing, HalvesOfAWave) {
+  const std::string numbered = "il_vs_2_0\ndcl_input_vertexid v0\ndcl_output_position o0\nmov o0, v0\nend\n",
+                    hull = kHullHead + kPoints + kFactors + "end\n" + kDomain,
+                    geometry = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                               "dcl_max_output_vertex_count(3)\ndcl_output_position o0\nmov o0, v[0][0]\nemit\nend\n";
+  const auto vertexOf = [&](const std::string& others) {
+    const std::string text = Drawing(7, numbered + others + kPixel, {}).listing();
+    return text.substr(0, text.find("\nend"));
+  };
+  EXPECT_NE(std::string::npos, vertexOf(hull).find("v2"));
+  EXPECT_EQ(std::string::npos, vertexOf(geometry).find("v2"));
+  EXPECT_NE(std::string::npos, vertexOf(geometry).find("v5"));
+  EXPECT_NE(std::string::npos, vertexOf("").find("v0"));
+
+  EXPECT_EQ(0u, Drawing(7, kVertex + kPixel, {}).vertexRecord().firstUserSgpr);
+  for (const char* option : {"", "SplitUserData"}) {
+    Drawing::Settings settings;
+    if (*option) settings.switches.TurnOn(option);
+    const Drawing patches(7, kOneInput + hull + kPixel, settings), emits(7, kOneInput + geometry + kPixel, settings);
+    EXPECT_EQ(8u, emits.ringRecord().firstUserSgpr);
+    EXPECT_EQ(*option ? 24u : 8u, patches.hullRecord().firstUserSgpr);
+    EXPECT_EQ(*option ? 24u : 8u, emits.geometryRecord().firstUserSgpr);
+  }
+}
+
+// The second half's user data lies in memory when there are no registers for it.
+TEST(Drawing, UserDataInMemory) {
+  std::string text = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                     "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_output_generic o1\n";
+  for (const char* buffer : {"0", "1", "2", "3"}) text += std::string("dcl_cb cb") + buffer + "[2]\n";
+  text += "add r0, cb0[0], cb1[0]\nadd r0, r0, cb2[0]\nadd r0, r0, cb3[0]\n";
+  for (const char* vertex : {"0", "1", "2"}) text += std::string("mov o0, v[") + vertex + "][0]\nmov o1, r0\nemit\n";
+  std::vector<Argument> arguments = {Triangle()[0], Argument("f32x4:5,6,7,8")};
+  Drawing drawing(7, kOneInput + text + "end\n" + kPixel, {});
+  EXPECT_EQ("color0\n5,6,7,8 5,6,7,8", drawing.draw(arguments).substr(0, 22));
+  const std::string code = drawing.listing();
+  EXPECT_NE(std::string::npos, code.find("s_load_dwordx16  s[8:23], s[0:1], 0x00"));
+  EXPECT_NE(std::string::npos, code.find("s_load_dwordx2  s[24:25], s[0:1], 0x40"));
+}
+
+// Of eight patches with 32 points each, the hull program hands on one point: three of the four waves have no lane for it.
+TEST(Drawing, WavesWithoutASecondHalf) {
+  std::string points = "f32[1024]:";
+  for (int patch = 0; patch < 8; ++patch)
+    for (int i = 0; i < 32; ++i) points += i == 0 ? "-1,-1,0,1," : i == 1 ? "3,-1,0,1," : i == 2 ? "-1,3,0,1," : "0,0,0,1,";
+  points.pop_back();
+  for (const char* option : {"", "SplitUserData", "LsVgprWorkaround"}) {
+    Drawing::Settings settings;
+    if (*option) settings.switches.TurnOn(option);
+    std::vector<Argument> arguments = {Argument(points)};
+    Drawing drawing(7, kOneInput + "il_hs_2_0\ndcl_num_icp 32\ndcl_num_ocp 1\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
+                       "dcl_ts_output_primitive_triangle_cw\nhs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\n"
+                       "dcl_output_generic o2\nmov o0, vicp[0][0]\nmov o1, vicp[1][0]\nmov o2, vicp[2][0]\nendphase\n" +
+                       kFactors + "end\nil_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 0, 0, 0\n"
+                       "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[0][1], vDomain.yyyy, r0\nadd r1.x, vDomain.x, vDomain.y\n"
+                       "sub r1.x, l0.x, r1.x\nmad o0, vicp[0][2], r1.xxxx, r0\nmov o1, l0.xxxx\nend\n" + kPixel, settings);
+    EXPECT_EQ("color0\n1,1,1,1 1,1,1,1 1,1,1,1 1,1,1,1\n", drawing.draw(arguments).substr(0, 39)) << option;
+  }
+}
+
 // Random programs, in each stage, export their registers. What these hold is known.
 TEST(Drawing, RandomPrograms) {
   constexpr uint32_t kParameters = 32;

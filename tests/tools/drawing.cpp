@@ -87,7 +87,7 @@ struct Drawing::Program {
     SCShaderDescription& stage = description[0];
     sctest::DescribeStage(stage, elements, mode);
     stage.stageFlags = settings.stageFlags;
-    if (family == 7 && (mode == 1 || mode == 3)) stage.launchModeFlags |= SCLaunchHsGsDataInMemory;
+    if (family == 7 && (mode == 1 || mode == 3)) stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
       stage.streamOutDeclCount = settings.streamOut.size();
@@ -423,7 +423,11 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
         sctest::Executor::Wave& wave = executor.waves[i / kLanes];
         wave.scalar[2] = patchPlace_, wave.scalar[4] = kStart;
         if (i < count * out) setPoint(wave, i % kLanes, i);
-        if (i < count * in) wave.vector[2][i % kLanes] = firstVertex_ + i, wave.vector[3][i % kLanes] = i;
+        if (i >= count * in) continue;
+        // Some chips begin in front when the second half has no lanes.
+        const bool isEarly = settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
+        for (uint32_t reg = 0; reg < 4; ++reg) wave.vector[(isEarly ? 0 : 2) + reg][i % kLanes] = 0;
+        wave.vector[isEarly ? 0 : 2][i % kLanes] = firstVertex_ + i, wave.vector[isEarly ? 1 : 3][i % kLanes] = i;
       }
       runPair(executor, "patches");
     } else {
