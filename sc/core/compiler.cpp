@@ -68,17 +68,31 @@ void Compiler::MissingStep(const char* name) {
 // ---- Output records
 
 SCShaderOutput* Compiler::GetStageOutputRecord() const {
-  const bool merged = groupCompile && SCTargetConstants(family).SupportsMergedStages();
   switch (stage()) {
     case SCStagePS: return stageOutputs[HwPixel];
     case SCStageCS: return stageOutputs[HwCompute];
-    case SCStageGS: return stageOutputs[merged ? HwExportGeometry : HwGeometry];
-    case SCStageHS: return stageOutputs[merged ? HwLocalHull : HwHull];
+    case SCStageGS: return stageOutputs[HwGeometry];
+    case SCStageHS: return stageOutputs[HwHull];
   }
   const uint32_t mode = description()->hwStageMode;
-  if (mode == 2 || mode == 7) return stageOutputs[merged ? HwExportGeometry : HwExport];
-  if (mode == 0 && stage() == SCStageVS) return stageOutputs[merged ? HwLocalHull : HwLocal];
+  if (mode == 2 || mode == 7) return stageOutputs[HwExport];
+  if (mode == 0 && stage() == SCStageVS) return stageOutputs[HwLocal];
   return stageOutputs[HwVertex];
+}
+
+SCShaderOutput* Compiler::GetSecondHalf() const {
+  if (!groupCompile || !shaderInfo || !shaderInfo->GetMergedPartnerInput()) return nullptr;
+  if (stage() != SCStageVS && stage() != SCStageDS) return nullptr;
+  return stageOutputs[description()->hwStageMode ? HwGeometry : HwHull];
+}
+
+uint32_t Compiler::GetSecondHalfUserSgprs() const {
+  const SCShaderOutput* second = GetSecondHalf();
+  if (!second || second->launchModeFlags & SCLaunchHsGsDataInMemory || IsSwitchOn(Switch::SplitUserData)) return 0;
+  uint32_t end = 0;
+  for (uint32_t i = 0; i < second->userElementCount; ++i)
+    end = std::max(end, second->userElements.ptr[i].start + second->userElements.ptr[i].count());
+  return end;
 }
 
 void Compiler::AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag) {
@@ -146,7 +160,6 @@ void Compiler::ForgetFacts() {
 }
 
 void Compiler::ResetForCompile() {
-  for (bool& written : stageWritten) written = false;
   SetError(SCFatalNone, 0);
   for (uint32_t slot : {kCompileArena, kPassArena, kAllocationArena}) EnsureArena(slot);
 }

@@ -135,8 +135,12 @@ class Compiler {
   uint32_t programIndex = 0;
   bool groupCompile = false;                     // several stages in one run
   const SCVertexCopy* copied = nullptr;          // the program copies what a geometry program has emitted
-  bool stageWritten[4] = {};                     // by GetHwStageIndex: one half of a merged stage has its results there
   uint32_t GetHwStageIndex(uint32_t hwStageMode) const;   // 0 outside of group compiles
+  // Halves of a merged stage (sc/driver/join_halves.cpp): records of their own, and what becomes of them.
+  void SeparateHalves();
+  void JoinHalves();
+  SCShaderOutput* GetSecondHalf() const;         // of the group, for the first half: it is there already
+  uint32_t GetSecondHalfUserSgprs() const;       // that the first half must leave alone
 
   // ---- The program's code, and what describes it. All in the compile arena, null before it is made.
   SCCFG* cfg = nullptr;

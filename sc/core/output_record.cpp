@@ -55,7 +55,7 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   const uint32_t kind = compiler->stage();
   const bool isMerged = kind != SCStagePS && kind != SCStageCS && UsesMergedStage();
-  if (mergeIntoOutput || isMerged) compiler->MissingStep("output record of merged stages");
+  if (isMerged) compiler->MissingStep("output record of merged stages");
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;
 

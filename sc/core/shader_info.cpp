@@ -118,19 +118,24 @@ void SCShaderInfo::AddUserElement(const UserDataElement& element, bool flag, boo
   userElements.PushBack(new (compiler->compileArena()) UserElementRecord{element, flag, emit});
 }
 
-uint32_t* SCShaderInfo::RequestCode(uint32_t bytes, bool copyShader) {
+uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
   const SCCreateInfo& client = compiler->info;
-  void* buffer = nullptr;
-  if (output && client.allocateCode) {
-    SCWidePointer<uint32_t>* slot = &output->code;
-    if (copyShader) {
-      const bool merged = UsesMergedStage() || (compiler->groupCompile && compiler->targetInfo->SupportsMergedStages());
-      slot = merged ? &static_cast<SCShaderOutputEsGs*>(output)->geometry.copyShader.code
-                    : &static_cast<SCShaderOutputGS*>(output)->geometry.copyShader.code;
-    }
-    buffer = client.allocateCode(client.client, bytes, slot);
+  if (!output || !client.allocateCode) compiler->FatalError(SCFatalMemory);
+  // The client knows its buffers by their places in its own records.
+  SCWidePointer<uint32_t>* slot = &output->code;
+  if (compiler->groupCompile && compiler->targetInfo->SupportsMergedStages()) {
+    SCShaderOutput* const* records = compiler->stageOutputs;
+    if (compiler->copied) slot = &static_cast<SCShaderOutputEsGs*>(records[HwExportGeometry])->geometry.copyShader.code;
+    else if (output == records[HwLocal] || output == records[HwHull]) slot = &records[HwLocalHull]->code;
+    else if (output == records[HwExport] || output == records[HwGeometry]) slot = &records[HwExportGeometry]->code;
   }
+  SCShaderOutput* second = compiler->GetSecondHalf();
+  void* buffer = client.allocateCode(client.client, bytes + (second ? second->codeLenInByte : 0), slot);
   if (!buffer) compiler->FatalError(SCFatalMemory);
+  if (second) {
+    memcpy(static_cast<uint8_t*>(buffer) + bytes, second->code.ptr, second->codeLenInByte);
+    if (client.releaseCode) client.releaseCode(client.client, second->code.ptr, slot);
+  }
   return static_cast<uint32_t*>(buffer);
 }
 

@@ -54,7 +54,6 @@ class SCShaderInfo {
   Compiler* compiler;
   SCShaderOutput* output = nullptr;      // the record that this stage fills, and
   ShaderStats* stats = nullptr;          // … its counters
-  bool mergeIntoOutput = false;          // its other half has written there
 
   // ---- Memory
   uint32_t ldsByteSize = 0;
@@ -123,9 +122,9 @@ class SCShaderInfo {
                       uint32_t mask, bool fetchManaged);
   void MarkUavUse(uint32_t view, bool written);
   void MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar);
-  // The client's buffer for machine code: the stage's own, or that of the shader that copies a geometry shader's
-  // vertices. Having none ends the compile.
-  uint32_t* RequestCode(uint32_t bytes, bool copyShader = false);
+  // The client's buffer for machine code. Having none ends the compile. Behind the first half of a merged stage stands the
+  // second one, if it was compiled with it; its own buffer goes back.
+  uint32_t* RequestCode(uint32_t bytes);
   void AddUserElement(const UserDataElement& element, bool flag, bool emit);
 
   // ---- The stage's description

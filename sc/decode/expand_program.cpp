@@ -37,6 +37,10 @@ void ExpansionInfo::ExpandInstruction() {
   if (inst.opcode == IL_ps_ordered_begin || inst.opcode == IL_ps_ordered_end) {
     if (compiler->stage() != SCStagePS || compiler->family != 7) compiler->FatalError(SCFatalUnsupportedInst);
   }
+  // Nothing would be called.
+  if ((inst.opcode == IL_transform_vertex || inst.opcode == IL_transform_vertices) &&
+      (compiler->family == 1 || !compiler->IsSwitchOn(Switch::BatchOfVertices)))
+    compiler->FatalError(SCFatalProgram);
   const uint32_t place = decoder->position;
   if (place == ordered_.first && !ordered_.isOpen) OpenOrderedSection();
   ExpandPlainInstruction();

@@ -58,6 +58,10 @@ uint32_t Compiler::CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* co
     if (outputs[i]) outputs[i]->chipId = info.chipId;
     stageOutputs[merged ? kMerged[i] : kSeparate[i]] = outputs[i];
   }
+  if (merged) {
+    stageOutputs[HwLocal] = stageOutputs[HwHull] = stageOutputs[HwLocalHull];
+    stageOutputs[HwExport] = stageOutputs[HwGeometry] = stageOutputs[HwExportGeometry];
+  }
 
   groupCompile = true;
   bool complete = true;
@@ -94,6 +98,7 @@ uint32_t Compiler::RunAttempts() {
 }
 
 void Compiler::CompileFunctions() {
+  SeparateHalves();
   for (uint32_t i = programCount; i-- > 0;) {
     programIndex = i;
     ResetState();
@@ -107,6 +112,7 @@ void Compiler::CompileFunctions() {
     compileArena()->ReleaseAll();
     passArena()->ReleaseAll();
   }
+  JoinHalves();
 }
 
 // The client asks for measures against high register use by options; the description says which.

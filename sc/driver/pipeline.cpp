@@ -93,10 +93,6 @@ bool gatherFormats(Compiler* c) {
       if (inst->IsGather4()) return true;
   return false;
 }
-bool secondHalf(Compiler* c) {
-  return c->groupCompile && c->targetInfo->SupportsMergedStages() &&
-         c->stageWritten[c->GetHwStageIndex(c->shaderInfo->GetHwStageMode())];
-}
 bool calls(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack); }
 bool spillsToRegisters(Compiler* c) {   // after allocation, when no registers were saved around calls
   constexpr uint8_t kSaved = SCCFG::SavesVgprs | SCCFG::SavesSgprs;
@@ -127,8 +123,6 @@ void DropOldIr(Compiler* c) {
     Arena::Destroy(c, c->arenas[slot]);
 }
 
-void JoinHalves(Compiler* c) { c->shaderInfo->mergeIntoOutput = true; }
-
 // Each thread's address in local memory, should registers be spilled there; allocation drops what it doesn't need.
 void InsertEntryMarkers(Compiler* c) {
   SCWellKnownValues& known = c->cfg->known;
@@ -151,7 +145,6 @@ void Assemble(Compiler* c) {
 void FillOutputRecord(Compiler* c) {
   SCShaderInfo* info = c->shaderInfo;
   if (uint32_t error = info->FillOutput(info->output)) c->FatalError(error);
-  if (c->groupCompile) c->stageWritten[c->GetHwStageIndex(info->GetHwStageMode())] = true;
 }
 
 // ---- Value numbering: a list of its own, because it runs twice
@@ -193,7 +186,6 @@ const PipelineStep kPipeline[] = {
     {"translate",                              always,                               false, TranslateOldIr},
     {"mark exact outputs again",               marksOutputsAgain,                    false, MarkOutputDependencies},
     {"drop the old IR",                        always,                               true,  DropOldIr},
-    {"join the halves of a merged stage",      secondHalf,                           false, JoinHalves},
 
     // What stages and chips need around the program.
     {"hoist samples",                          all<samplesMove, no<on<Switch::KeepSamplesInBranches>>>, false, leftOut},

@@ -1,5 +1,7 @@
 #include "sc/emit/merged_halves.h"
 
+#include <algorithm>
+
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/emit/waits.h"
@@ -14,8 +16,15 @@ void GoOnToSecondHalf(Compiler* compiler) {
   SCInst* barrier = Build(compiler, op::FENCE, Register{kind::AnyState, 4, 0}, Set(&SCInstInternalMisc::waits, 1));
   barrier->emitMarks |= MarkWaitAll;             // nor may anything still write registers
   exit->InsertBefore(end, barrier);
-  if (!compiler->groupCompile)
-    exit->InsertBefore(end, Build(compiler, op::S_SETPC_B64, compiler->cfg->known.fromHardware[HwSecondHalf]));
+  SCCFG* cfg = compiler->cfg;
+  if (!compiler->GetSecondHalf()) {
+    exit->InsertBefore(end, Build(compiler, op::S_SETPC_B64, cfg->known.fromHardware[HwSecondHalf]));
+  } else if (exit->GetNextBlock()) {             // constants lie between
+    SCBlock* behind = cfg->NewBlock();
+    behind->region = exit->region;
+    exit->AddExtraEdge(behind);
+    exit->InsertBefore(end, Build(compiler, op::S_BRANCH, behind));
+  }
   end->Remove();
 }
 
@@ -64,7 +73,15 @@ void BeginHalf(Compiler* compiler) {
   SCInst* some = start.Append(op::S_BFM_B64, exec, count, 0);
   SCInst* isAll = start.Append(op::S_BITCMP1_B32, Register{kind::Scc, 4, 0}, counts, place + kAll);
   start.Append(op::S_CSELECT_B64, exec, ~uint64_t(0), some, isAll);
-  if (half == SCTargetInfo::Half::Second) LoadUserData(compiler, start);
+  if (half == SCTargetInfo::Half::Second) {
+    LoadUserData(compiler, start);
+    // The wave still has the float modes of the first half.
+    const SC_SRCSHADER* first = compiler->groupCompile ? compiler->shaderInfo->GetMergedPartnerInput() : nullptr;
+    const SC_SRCSHADER* own = compiler->GetStageInput();
+    if (first && !std::equal(std::begin(own->u32SCOptions), std::end(own->u32SCOptions), std::begin(first->u32SCOptions)))
+      start.Append(op::S_SETREG_IMM32_B32, Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
+                   compiler->targetInfo->EncodeModeField(10, 0), compiler->shaderInfo->floatMode & 0x3FF);
+  }
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   for (uint32_t i = start.size(); i--;) entry->Prepend(start[i]);
 }

@@ -138,7 +138,7 @@ void SCInterface::ChooseForms() {
     uint32_t dwords;
   };
   Vector<Use> movable(compiler->passArena());
-  uint32_t needed = 0, elements = 0;
+  uint32_t needed = compiler->GetSecondHalfUserSgprs(), elements = 0;
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
@@ -191,6 +191,7 @@ void SCInterface::Place() {
   if (elements.size() > compiler->description()->userElementCapacity) compiler->FatalError(SCFatalUserDataLayout);
   Vector<uint8_t> taken(compiler->passArena());
   taken.Resize(limit);
+  std::fill_n(taken.begin(), std::min(compiler->GetSecondHalfUserSgprs(), limit), 1);
   for (uint32_t alignment = 4; alignment; alignment /= 2)
     for (SCInterfaceBase* element : elements) {
       if (element->laidOut || std::min(element->size, 4u) < alignment) continue;

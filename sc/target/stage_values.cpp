@@ -47,7 +47,7 @@ SCTargetInfo::Half SCTargetInfo::GetHalf() const {
 
 uint32_t SCTargetInfo::GetKeptRegisterCount(bool vector) const {
   if (GetHalf() != Half::First) return 0;
-  return !vector ? 8 : mode() == 0 ? 2 : 5;
+  return !vector ? 8 + compiler_->GetSecondHalfUserSgprs() : mode() == 0 ? 2 : 5;
 }
 
 SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {

@@ -177,7 +177,7 @@ TEST(Compile, GroupsOfStages) {
     TableClient client(c.chipId);
     ASSERT_TRUE(client.Create());
     client.compiler()->pipeline = steps;
-    SCShaderOutput records[6] = {};
+    std::vector<SCShaderOutputEsGs> records(6);          // the largest that any stage has
     SCShaderOutput* outputs[6];
     for (uintptr_t i = 0; i < 6; ++i) outputs[i] = &records[i], records[i].code = reinterpret_cast<uint32_t*>(i);
     std::vector<SCShaderDescription> descriptions(c.programs.size());

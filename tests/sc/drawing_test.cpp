@@ -392,6 +392,26 @@ TEST(Drawing, HalvesOfAWave) {
   }
 }
 
+// Compiled together, two programs are one piece of code. Constants of the first one stand in between.
+TEST(Drawing, HalvesTogether) {
+  const std::string vertex = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\ndcl_output_generic o1\n"
+                             "dcl_indexed_temp_array x0[4]\ndcl_literal l0, 1.0, 2.0, 3.0, 4.0\ndcl_literal l1, 0, 1, 2, 3\n"
+                             "mov x0[0], l0\nmov x0[1], l0.yzwx\nmov x0[2], l0.zwxy\nmov x0[3], l0.wxyz\n"
+                             "ftoi r0.x, v0.w\nmov o0, v0\nmov o1, x0[r0.x]\nend\n",
+                    geometry = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                               "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_output_generic o1\n"
+                               "mov o0, v[0][0]\nmov o1, v[0][1]\nemit\nmov o0, v[1][0]\nemit\nmov o0, v[2][0]\nemit\nend\n";
+  for (const char* option : {"", "EmbedConstantArrays", "SplitUserData"}) {
+    Drawing::Settings settings;
+    settings.together = true;
+    if (*option) settings.switches.TurnOn(option);
+    std::vector<Argument> arguments = {Triangle()[0]};
+    Drawing drawing(7, vertex + geometry + kPixel, settings);
+    EXPECT_EQ("color0\n2,3,4,1 2,3,4,1", drawing.draw(arguments).substr(0, 22)) << option;
+    EXPECT_EQ(1u, drawing.codeBuffers);
+  }
+}
+
 // The second half's user data lies in memory when there are no registers for it.
 TEST(Drawing, UserDataInMemory) {
   std::string text = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"

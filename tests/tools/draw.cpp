@@ -75,6 +75,15 @@ int run(int argc, char** argv) {
         Drawing drawing(family, text, settings);
         if (lists) fputs(drawing.listing().c_str(), stdout);
         picture = drawing.draw(arguments);
+        constexpr uint32_t kHestel = 7;                  // compiles some pairs as one
+        if (family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
+          Drawing::Settings together = settings;
+          together.together = true;
+          std::vector<Argument> again;
+          for (int i = optind + 1; i < argc; ++i) again.emplace_back(argv[i]);
+          const std::string other = Drawing(family, text, together).draw(again);
+          if (other != picture) throw std::runtime_error("compiled together, it draws\n" + other + "instead of\n" + picture);
+        }
       } catch (const std::exception& problem) {
         throw std::runtime_error(where + problem.what());
       }

@@ -77,9 +77,12 @@ struct Drawing::Program {
     elements.assign(record.vertex.userElements.ptr, record.vertex.userElements.ptr + record.vertex.userElementCount);
   }
 
+  std::vector<uint32_t> words;                   // of its IL
+
   Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings) {
     IlTranslation il(text);
     if (!il.good) throw std::runtime_error(il.messages);
+    words = il.words;
     uint32_t* const end = il.words.data() + il.words.size();
     for (uint32_t* at = il.words.data() + 2; at && at < end; at = const_cast<uint32_t*>(sc::il::SkipInstruction(at, end)))
       for (const auto& [opcode, bits] : settings.tokenBits)
@@ -181,6 +184,11 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   geometry_ = compile(Geometry, 3);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
   pixel_ = compile(Pixel, 5);
+  if (settings.together && hasPairs()) {
+    if (hull_) compileTogether(*vertex_, *hull_);
+    if (geometry_) compileTogether(domain_ ? *domain_ : *vertex_, *geometry_);
+    if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
+  }
   if (!settings.patchesLater) return;
   const SCShaderOutputPS& record = pixelRecord();
   for (uint32_t table = 0; table < 2; ++table)
@@ -190,6 +198,70 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
                     pixel_->client.code.begin() + patch.position);
 }
 Drawing::~Drawing() = default;
+
+// As above, but both at once. Then all code and all user data are the first one's.
+void Drawing::compileTogether(Program& first, Program& second) {
+  struct Client : sctest::Client {
+    std::map<void*, std::vector<uint32_t>> buffers;
+  } client;
+  union Record {
+    SCShaderOutputLsHs hull;
+    SCShaderOutputEsGs geometry;
+    Record() { memset(this, 0, sizeof *this); }
+  } record;
+  SCCreateInfo info = client.Info();
+  info.chipId = 16;
+  info.allocateCode = [](void* self, uint32_t size, void*) -> void* {
+    std::vector<uint32_t> code(size / 4);
+    void* const place = code.data();
+    static_cast<Client*>(static_cast<sctest::Client*>(self))->buffers[place] = std::move(code);
+    return place;
+  };
+  info.releaseCode = [](void* self, void* place, void*) {
+    static_cast<Client*>(static_cast<sctest::Client*>(self))->buffers.erase(place);
+  };
+  const bool isHull = &second == hull_.get();
+  for (Program* program : {&first, &second}) {
+    program->elements.assign(1024, {});
+    program->description[0].userElements = program->elements.data();
+    program->description[0].launchModeFlags &= ~SCLaunchHsGsDataInMemory;
+    program->description[0].numUserDataAvailable = 32;
+    program->source.il = program->words.data();
+    program->source.description = program->description.data();
+  }
+  for (uint32_t i = 0; i < 32; ++i) (isHull ? record.hull.inputMapping : record.geometry.inputMapping)[i] = 6 | i << 8;
+  SCShaderOutput* const outputs[4] = {isHull ? &record.hull : nullptr, isHull ? nullptr : &record.geometry, nullptr, nullptr};
+  SC_SRCSHADER* const inputs[2] = {&first.source, &second.source};
+  uint32_t error;
+  {
+    sc::Compiler compiler(info, family_);
+    compiler.CreateChip();
+    compiler.verifySteps = true;
+    compiler.switches.always = settings_.switches.switches;
+    error = compiler.CompileGroup(outputs, inputs, 2);
+  }
+  if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
+  if (client.live) throw std::runtime_error("memory isn't returned");
+  codeBuffers = client.buffers.size() - !isHull;         // the copy program has one, too
+  const SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
+  first.client.code = client.buffers.at(common.code.ptr);
+  second.client.code.clear();
+  SCShaderOutputVS& vertex = first.record.vertex;
+  static_cast<SCShaderOutput&>(vertex) = common;
+  static_cast<SCShaderOutput&>(second.record.vertex) = common;
+  first.elements.resize(common.userElementCount);
+  second.elements.clear();
+  if (isHull) {
+    vertex.inputCount = record.hull.inputCount, vertex.lsStride = record.hull.lsStride;
+    std::copy(std::begin(record.hull.inputMapping), std::end(record.hull.inputMapping), vertex.inputMapping);
+    second.record.hull.hull = record.hull.hull;
+    return;
+  }
+  vertex.inputCount = record.geometry.inputCount, vertex.esGsRingItemSize = record.geometry.esGsRingItemSize;
+  std::copy(std::begin(record.geometry.inputMapping), std::end(record.geometry.inputMapping), vertex.inputMapping);
+  second.record.geometry.geometry = record.geometry.geometry;
+  second.client.copyCode = client.buffers.at(record.geometry.geometry.copyShader.code.ptr);
+}
 
 const SCShaderOutputVS& Drawing::vertexRecord() const {
   return (copy_ ? copy_ : domain_ ? domain_ : vertex_)->record.vertex;
@@ -577,6 +649,8 @@ std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const
   auto made = std::make_unique<sctest::Executor>(family_, code, waves);
   sctest::Executor& executor = *made;
   executor.memory = std::move(memory_);
+  executor.memory.Map(0, 4 * code.size());               // constants stand there, too
+  memcpy(executor.memory.At(0, 4 * code.size()), code.data(), 4 * code.size());
   start(first, executor);
   start(second, executor);
   const uint32_t scratch = std::max(first.record.vertex.ScratchSize, second.record.vertex.ScratchSize) * 4 * kLanes;

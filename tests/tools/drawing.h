@@ -26,6 +26,7 @@ class Drawing {
     uint32_t streamOutStride = 0;
     int failAt = -1;                             // the client's allocation that fails, of each compile
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
+    bool together = false;                       // two programs that run as one are compiled as a group
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
   };
   // Throws what is wrong.
@@ -40,6 +41,7 @@ class Drawing {
   std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
   std::vector<float> streamOut;                  // as the vertices left it
   uint32_t groupsOffChip = 0;                    // of patches
+  uint32_t codeBuffers = 0;                      // that a group has left
 
   const SCShaderOutputVS& vertexRecord() const;  // of the program in front of the pixels
   const SCShaderOutputVS& ringRecord() const;    // of the program in front of a geometry program
@@ -49,6 +51,7 @@ class Drawing {
 
  private:
   struct Program;
+  void compileTogether(Program& first, Program& second);
   struct Vertex {
     double position[4];
     std::vector<std::array<uint32_t, 4>> parameters;
