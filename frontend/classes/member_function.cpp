@@ -125,21 +125,15 @@ bool may_be_virtual(const il_routine* routine, const source_position& at) {
 }
 
 bool body_follows(const decl_parse_state& state) {
-  return lex.curr_token == tok_lbrace || (lex.curr_token == tok_colon && state.special_kind == sfk_constructor);
+  return lex.curr_token == tok_lbrace || lex.curr_token == tok_try ||
+         (lex.curr_token == tok_colon && state.special_kind == sfk_constructor);
 }
 
 } // namespace
 
 static token_cache cache_body() {
   token_cache tokens{};
-  stop_token_set body{};
-  body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
-  cache_token_stream(tokens, body);                      // what a constructor initialises
-  cache_token_stream_until_matching_token(tokens);
-  if (lex.curr_token == tok_rbrace) {
-    cache_curr_token(tokens);
-    get_token();
-  }
+  cache_function_body(tokens);
   terminate_token_cache(tokens);
   return tokens;
 }

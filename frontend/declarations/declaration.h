@@ -11,6 +11,8 @@
 
 namespace fe {
 
+struct token_cache;
+
 void parse_translation_unit_declarations();              // all of the source
 
 // One declaration. `kr_params`: of these parameters, between an old-style declarator and its body.
@@ -43,6 +45,8 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
 void decl_default_function(locator& name);               // an undeclared one that is called
 
 // From the "{" to the "}", in the scopes that the function was declared in.
+// Up to the end of a body, with what a constructor initialises in front and the handlers of a "try" behind.
+void cache_function_body(token_cache& tokens);
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params);
 void function_definition(decl_parse_state& state, locator& name, declarator_params& params);
 

@@ -140,6 +140,35 @@ static void settle_deduced_result(il_type* type, const il_statement* body) {
   set_routine_calling_method_flag(type, body->position);
 }
 
+void cache_function_body(token_cache& tokens) {
+  do {
+    stop_token_set body{};
+    body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
+    cache_token_stream(tokens, body);
+    cache_token_stream_until_matching_token(tokens);
+    if (lex.curr_token != tok_rbrace) return;
+    cache_curr_token(tokens);
+    get_token();
+  } while (lex.curr_token == tok_catch);
+}
+
+// "{ } catch (...) { }" becomes "{ try { } catch (...) { } }".
+static void put_try_into_body() {
+  token_cache tokens{};
+  const auto add = [&tokens](token_kind token) {
+    const current_token saved = lex;
+    lex.curr_token = token;
+    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+    cache_curr_token(tokens);
+    static_cast<current_token&>(lex) = saved;
+  };
+  add(tok_lbrace);
+  add(tok_try);
+  cache_function_body(tokens);
+  add(tok_rbrace);
+  rescan_cached_tokens(tokens);
+}
+
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params) {
   traced t(3, "scan_function_body");
   own_statements own;
@@ -161,8 +190,11 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   push_stop_token_set();
   {
     local_packing packing(effective_pack_alignment());
+    const bool is_try_block = is_cplusplus() && match_token(tok_try);
     if (routine->special_kind == sfk_constructor) initialize_bases_and_members(routine);
     if (routine->special_kind == sfk_destructor) destroy_bases_and_members(routine);
+    if (is_try_block) put_try_into_body();
+    statements.begins_function_try_block = is_try_block;
     il_type* type = skip_typerefs(routine->type);
     const bool deduces_result = has_kind(type->return_type, tk_unknown);
     scope->statement = compound_statement(cs_function_body);

@@ -90,6 +90,7 @@ struct il_try_supplement {
   il_statement* body;
   il_handler* handlers;
   il_statement* finally;
+  bool is_function_try_block;          // f() try { } catch (int) { }: the whole body, with what a constructor makes first
 };
 
 struct il_microsoft_try_supplement {

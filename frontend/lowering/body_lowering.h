@@ -76,6 +76,7 @@ class body_lowering {
   void lower_return(il_statement* s, statements& out);
   void lower_init(il_statement* s, statements& out);
   il_expr_node* lower_condition(il_expr_node* condition);  // what it declares stays in live_
+  void begin_object(statements& out);
   void add_constructor_inits(statements& out);
   void choose_tables(statements& out);
   il_expr_node* entry_of_tables(int number);
@@ -88,6 +89,7 @@ class body_lowering {
   il_expr_node* object_of(il_variable* variable);
   void lower_local_static(il_variable* variable, statements& out);
   void note_static_object(il_variable* object, il_routine* destructor, statements& out);
+  void end_branch(size_t first, statements& list);         // where it can be left at its end; takes them off live_
   void end_objects(size_t first, statements& out);         // of a block; they stay in live_
 
   // --- Objects (objects.cpp): how one begins and ends. An object is an lvalue without side effects; it is copied ---

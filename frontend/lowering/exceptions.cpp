@@ -389,9 +389,13 @@ void body_lowering::lower_try(il_statement* s, statements& out) {
   add_work(assignment(field("region_number"), make_variable_operand(current_region())), out);
 
   live_.push_back({nullptr, nullptr, s->object_lifetime, nullptr, 0, leave_entry(entry)});
-  il_statement* body = parts.body;
-  lower_branch(body);
+  const size_t first = live_.size();
+  statements list{};
+  if (parts.is_function_try_block) begin_object(list);
+  lower_list(parts.body, list);
+  end_branch(first, list);
   live_.pop_back();
+  il_statement* body = as_statement(list);
 
   il_statement* choice = alloc_statement(stmk_if);
   choice->position = s->position;

@@ -96,18 +96,16 @@ il_expr_node* body_lowering::object_of(il_variable* variable) {
                                             : variable_object(variable);
 }
 
+static bool is_function_try_block(const il_statement* body) {
+  while (body && body->kind == stmk_block) body = body->body;
+  return body && body->kind == stmk_try_block && body->try_supplement->is_function_try_block;
+}
+
 void body_lowering::run() {
   note_parameters();
   find_returned_variable();
   statements body{};
-  if (routine_->special_kind == sfk_constructor) add_constructor_inits(body);
-  if (routine_->special_kind == sfk_destructor) {
-    choose_tables(body);
-    set_table_pointers(body);
-    note_members_to_destroy();
-    for (live_object& part : live_) add_work(enter_region(part), body);
-  }
-  function_->constructor_inits = {};
+  if (!is_function_try_block(function_->statement)) begin_object(body);
   lower_list(function_->statement->body, body);
   if (control_goes_on(body)) {
     end_objects(0, body);
@@ -116,6 +114,19 @@ void body_lowering::run() {
   finish_regions(body);
   function_->statement->body = body.first;
   if (function_->statement->block) function_->statement->block->object_lifetime = nullptr;
+}
+
+// What a constructor makes and a destructor ends besides the work of its body.
+void body_lowering::begin_object(statements& out) {
+  if (routine_->special_kind == sfk_constructor) add_constructor_inits(out);
+  if (routine_->special_kind == sfk_destructor) {
+    choose_tables(out);
+    set_table_pointers(out);
+    const size_t first = live_.size();
+    note_members_to_destroy();
+    for (size_t i = first; i < live_.size(); ++i) add_work(enter_region(live_[i]), out);
+  }
+  function_->constructor_inits = {};
 }
 
 static il_expr_node* part_of_object(il_variable* object, const il_constructor_init* part) {
@@ -157,12 +168,14 @@ void body_lowering::add_constructor_inits(statements& out) {
 }
 
 void body_lowering::note_members_to_destroy() {
+  const auto first = ptrdiff_t(live_.size());
   for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
-    live_.insert(live_.begin(), {object, part->dynamic_init->destructor, nullptr, part->kind == 1 ? parts_ : nullptr,
-                                 part->kind == 2 ? destruct_all : destruct_base});
-    live_.front().tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;
+    const int parts = part->kind == 2 ? destruct_all : destruct_base;
+    il_variable* flag = part->kind == 1 ? parts_ : nullptr;
+    auto added = live_.insert(live_.begin() + first, {object, part->dynamic_init->destructor, nullptr, flag, parts});
+    added->tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;
   }
 }
 
@@ -191,13 +204,17 @@ void body_lowering::lower_list(il_statement* first, statements& out) {
   }
 }
 
+void body_lowering::end_branch(size_t first, statements& list) {
+  if (control_goes_on(list)) end_objects(first, list);
+  live_.resize(first);
+}
+
 void body_lowering::lower_branch(il_statement*& s) {
   if (!s) return;
   const size_t first = live_.size();
   statements list{};
   lower_list(s, list);
-  if (control_goes_on(list)) end_objects(first, list);
-  live_.resize(first);
+  end_branch(first, list);
   s = as_statement(list);
 }
 
@@ -205,8 +222,7 @@ void body_lowering::lower_block(il_statement* s) {
   const size_t first = live_.size();
   statements list{};
   lower_list(s->body, list);
-  if (control_goes_on(list)) end_objects(first, list);
-  live_.resize(first);
+  end_branch(first, list);
   s->body = list.first;
   s->block->object_lifetime = nullptr;
 }

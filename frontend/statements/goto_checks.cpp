@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/object.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/source_file.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 
@@ -25,13 +28,19 @@ void goto_checks::dump(const char* what, const char* name, uint32_t number, uint
 void goto_checks::open_construct() {
   const uint32_t parent = innermost;
   innermost = uint32_t(constructs.size());
-  constructs.push_back({parent, ++last_number, false});
+  constructs.push_back({parent, ++last_number, message_id(0)});
   dump("block", nullptr, last_number, parent);
 }
 
 void goto_checks::close_construct() {
   dump("EOB", nullptr, constructs[innermost].start, constructs[innermost].parent);
   innermost = constructs[innermost].parent;
+}
+
+message_id goto_checks::refusal_within(size_t levels) const {
+  for (uint32_t c = innermost; levels--; c = constructs[c].parent)
+    if (constructs[c].refusal) return constructs[c].refusal;
+  return message_id(0);
 }
 
 goto_checks::place goto_checks::here(const char* what, const char* name) {
@@ -56,7 +65,7 @@ void goto_checks::check_jump(const jump& from, const place& to) const {
     }
   }
   for (uint32_t c : entered)
-    if (constructs[c].is_statement_expression) return error_at(msg_branch_into_statement_expr, from.position);
+    if (constructs[c].refusal) return error_at(constructs[c].refusal, from.position);
 
   bool is_forward = from.at.number < to.number;
   if (!is_forward && entered.empty()) return;
@@ -68,18 +77,31 @@ void goto_checks::check_jump(const jump& from, const place& to) const {
     if ((is_forward && i->at.construct == common) ||
         std::find(entered.begin(), entered.end(), i->at.construct) != entered.end())
       bypassed.push_back(i->variable);
-  report_bypassed_variables(bypassed, from.position);
+  report_bypassed_variables(bypassed, from.position, false);
 }
 
-void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position) {
-  bool any = false;
+// C leaves such variables without their value; C++ would destroy objects that it hasn't made.
+static int severity_of_bypassing(const il_variable* variable, bool by_switch) {
+  if (!is_cplusplus()) return sev_warning;
+  il_type* type = innermost_array_element_type(variable->type);
+  const bool is_object = by_switch ? destructor_of(type) != nullptr : is_class_type(type) && !opt.microsoft_mode;
+  return is_object ? int(sev_error) : strict_error_or(sev_warning);
+}
+
+void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position,
+                               bool by_switch) {
+  int severity = sev_none;
   for (const il_variable* variable : variables) {
     if (!variable->symbol) continue;
-    if (!any) diag_first_line(sev_warning, msg_branch_past_initialization, position);
-    any = true;
+    const int own = severity_of_bypassing(variable, by_switch);
+    if (own != severity) {
+      if (severity != sev_none) end_diagnostic();
+      diag_first_line(own, msg_branch_past_initialization, position);
+    }
+    severity = own;
     diag_supplement(msg_declared_entity_item, variable->symbol);
   }
-  if (any) end_diagnostic();
+  if (severity != sev_none) end_diagnostic();
 }
 
 } // namespace fe

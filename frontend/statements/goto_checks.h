@@ -1,6 +1,6 @@
 // Where a goto may not lead, or leaves a variable without its value.
 //
-//     goto inside;                     error: a statement expression has one way in
+//     goto inside;                     error: a statement expression, a try block and a handler have one way in
 //     x = ({ int y = 1; inside: y; });
 //     goto past;                       warning: z keeps what was in its place
 //     { int z = 3; past: f(z); }
@@ -16,7 +16,7 @@
 namespace fe {
 
 struct goto_checks {
-  struct construct { uint32_t parent, start; bool is_statement_expression; };    // parent of the first: itself
+  struct construct { uint32_t parent, start; message_id refusal; };              // parent of the first: itself
   struct place { uint32_t construct, number; int32_t cleanup; };
   struct cleanup { il_variable* variable; int32_t outer; };                      // of the enclosing ones; -1: none
   struct initialization { place at; il_variable* variable; };
@@ -37,6 +37,9 @@ struct goto_checks {
 
   void open_construct();
   void close_construct();
+  void refuse_jumps_into(message_id refusal) { constructs.back().refusal = refusal; }
+  // Of the constructs around the current place, the innermost `levels`. 0: a jump may enter them.
+  message_id refusal_within(size_t levels) const;
   place here(const char* what, const char* name);        // both for the trace: "goto", "end"
   void check() const;
 
@@ -46,6 +49,7 @@ struct goto_checks {
 };
 
 // "transfer of control bypasses initialization of:" and the variables.
-void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position);
+void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position,
+                               bool by_switch);
 
 } // namespace fe

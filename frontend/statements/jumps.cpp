@@ -169,6 +169,8 @@ void return_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   source_position start = statement_start();
   il_type*& result = skip_typerefs(curr_function_scope_routine()->type)->return_type;
+  if (in_handler_of_function() && curr_function_scope_routine()->special_kind == sfk_constructor)
+    error_at(msg_return_from_ctor_function_try_block_handler, start);
   get_token();
   ++stop_count(tok_semicolon);
   il_expr_node* value = nullptr;
@@ -242,8 +244,8 @@ void scan_switch_label(bool is_default) {
   else if (!is_default && target_restricts_control_flow() && enclosing(true, true) != target)
     error_at(msg_opencl_sema_interlaceswitchloop, keyword);
   size_t index = target ? target - statements.stack.data() : 0;
-  if (target && curr_construct().is_statement_expression && !target->is_statement_expression)
-    error_at(msg_branch_into_statement_expr, target->statement->position);
+  if (message_id refusal = target ? statements.gotos.refusal_within(statements.stack.size() - 1 - index) : message_id(0))
+    error_at(refusal, target->statement->position);
 
   source_position value_position = lex.curr_token_position;
   il_constant *value = nullptr, *range_end = nullptr;
@@ -300,7 +302,7 @@ void report_bypassed_initializations(size_t first, const source_position& switch
   std::vector<const il_variable*> bypassed;
   for (size_t i = first; i < list.size(); ++i)
     if (list[i].is_bypassed) bypassed.push_back(list[i].variable);
-  report_bypassed_variables(bypassed, switch_position);
+  report_bypassed_variables(bypassed, switch_position, true);
   list.resize(first);
 }
 

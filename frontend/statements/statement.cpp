@@ -427,7 +427,7 @@ il_statement* compound_statement(compound_kind kind) {
     statements.jumps_and_labels.clear();
     statements.reach = kReachable;
   } else {
-    if (kind == cs_nested) add_statement_list(block);
+    if (kind != cs_statement_expression) add_statement_list(block);
     process_curr_construct_pragmas(nullptr, iek_none, block);
     push_scope({sck_block});
     scopes.top().is_loop = !statements.stack.empty() && is_loop(curr_construct());
@@ -435,8 +435,10 @@ il_statement* compound_statement(compound_kind kind) {
   push_stmt_stack(ssk_compound, block);
   if (kind == cs_statement_expression) {
     curr_construct().is_statement_expression = true;
-    statements.gotos.constructs.back().is_statement_expression = true;
+    statements.gotos.refuse_jumps_into(msg_branch_into_statement_expr);
   }
+  if (kind == cs_try_block) statements.gotos.refuse_jumps_into(msg_branch_into_try_block);
+  if (kind == cs_handler) statements.gotos.refuse_jumps_into(msg_branch_into_handler);
 
   ++stop_count(tok_rbrace);
   uint8_t else_stops = stop_count(tok_else);
@@ -456,6 +458,7 @@ il_statement* compound_statement(compound_kind kind) {
     resolve_jump_lifetimes(statements.jumps_and_labels);
   } else {
     finish_cleanups(kind == cs_statement_expression);
+    if (in_handler_of_function()) throw_again_without_object();
   }
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   block->block->end_position = block->end_position = lex.curr_token_position;

@@ -652,6 +652,35 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
         {"--opencl=0", "--c++11", "--no_warnings"}}});
 }
 
+// Handlers that nothing reaches, and ways into blocks that have only one.
+TEST(CPlusPlus, TryBlocksAndHandlers) {
+  std::vector<Case> cases = {
+      {R"(struct A { virtual void f() = 0; }; struct B : A { void f(); }; struct I; void f();
+          void g() { try { f(); } catch (A a) { } catch (I i) { } catch (I *) { } catch (struct S { } s) { } }
+          void h() { try { f(); } catch (B *) { } catch (A *) { } catch (A &) { } catch (B) { } catch (...) { } catch (int) { } }
+          void i(int n) { try { f(); } catch (int) { } catch (const int &) { } })",
+       "2:990 2:70 2:836 2:258 2:180w 3:536w 3:535 4:536w"},
+      {R"(void f();
+          void g(int i) { if (i) goto in; try { in: f(); } catch (int) { } }
+          void h(int i) { if (i) goto in; try { f(); } catch (int) { in: ; } }
+          void j(int i) { switch (i) { case 1: try { case 2: f(); } catch (int) { } } }
+          void k(int i) { try { again: f(); if (i) goto again; } catch (int) { out: if (i) goto out; goto end; } end: ; })",
+       "2:659 3:551 4:659"},
+      {R"(struct A { A(); ~A(); }; void f();
+          void g(int i) { if (i) goto past; A a; past: f(); }
+          void h(int i) { if (i) goto past; int n = 3; past: f(); }
+          void j(int i) { switch (i) { case 1: A a; case 2: f(); } })", "2:549 3:549w 3:180w 4:1075w 4:549"},
+      {R"(struct B { B(int); }; void f();
+          struct A : B { int x; A() try : B(1), x(2) { f(); } catch (int) { if (x) return; } ~A() try { } catch (...) { return; } };
+          int g() try { f(); return 1; } catch (...) { return 2; }
+          int h() try { f(); return 1; } catch (...) { }
+          template<class T> struct C { T t; C() try : t(1) { } catch (int) { } friend int k(C) try { return 1; } catch (int) { return 2; } };
+          int l() { C<int> c; return k(c); })", "2:957 5:943w"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 TEST(CPlusPlus, Exceptions) {
   check({{R"(struct S { S(int); ~S(); int x; };
              int f(int x) { try { S s(1); if (x) throw s; throw 2; } catch (int y) { x = y; } catch (const S &s) { return s.x; } catch (...) { throw; } return x; }
