@@ -172,6 +172,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
   if (!is_static) type->routine_supplement->this_class = in.class_type;
+  if (state.special_kind == sfk_destructor && type->routine_supplement->param_types)
+    error_at(msg_too_many_params_for_destructor, name.position);
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
   if (!check_operator_function_params(state, name, in.class_type)) name = error_locator();
   symbol* s = state.symbol =

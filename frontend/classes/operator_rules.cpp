@@ -124,6 +124,7 @@ bool check_operator_function_params(const decl_parse_state& state, const locator
   const il_type* type = skip_typerefs(state.declared_type);
   const il_routine_type_supplement& routine = *type->routine_supplement;
   if (state.special_kind == sfk_conversion) {
+    if (!in_class) return error_at(msg_bad_conversion_function_decl, name.position), false;
     if (!routine.param_types && !routine.has_ellipsis) return true;
     error_at(msg_too_many_args_for_conversion, name.position);
     return false;

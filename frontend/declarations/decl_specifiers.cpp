@@ -553,6 +553,8 @@ class specifier_scanner {
 
   void build_type() {
     if (state_.special_kind) {
+      if (state_.special_kind == sfk_destructor && (basic_ != bt_none || sign_ || length_))
+        error_at(msg_return_type_on_destructor, state_.specifiers_start);
       state_.specifier_type = conversion_type_ ? conversion_type_ : void_type();
       state_.has_type_specifier = true;
       return;

@@ -1,5 +1,6 @@
 #include "frontend/declarations/declarator.h"
 
+#include <utility>
 #include <vector>
 
 #include "frontend/classes/member_function.h"
@@ -164,6 +165,8 @@ class declarator_scanner {
       if (name_) *name_ = error_locator();
       return;
     }
+    if (lex.curr_token_locator.is_conversion_name && state_.special_kind != sfk_conversion)
+      error_here(msg_return_type_on_conversion_function);
     if (name_) {
       *name_ = lex.curr_token_locator;
       if (!name_->is_qualified) name_->symbol = nullptr; // whatever the name means elsewhere
@@ -308,7 +311,10 @@ class declarator_scanner {
     // A body can take the parameters only of the outermost function.
     declarator_params own{}, *params = params_ && derivations_.empty() ? params_ : nullptr;
     function.type = alloc_type(tk_routine);
+    const bool is_declared = params && !(options_ & dlo_closure) && state_.written_storage_class != sc_typedef;
+    const bool outer = std::exchange(may_have_default_args_, is_declared);
     scan_parameters(function.type, params ? *params : own, params != nullptr);
+    may_have_default_args_ = outer;
     if (!params) free_param_ids(own);
     scan_suffix_attributes(function, apl_function);
     add(function);
@@ -387,9 +393,15 @@ class declarator_scanner {
   void scan_object_qualifiers(il_routine_type_supplement& supplement) {
     source_position at = lex.curr_token_position;
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
-    if (options_ & dlo_field || (name_ && name_->is_class_qualified)) return;
-    if (!derivations_.empty() && derivations_.back().kind == dk_ptr_to_member) return;   // void (S::*p)() const
-    error_at(msg_type_qualifier_not_allowed, at);
+    const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
+    const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;
+    message_id refusal = message_id(0);
+    if (!derivations_.empty()) refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
+    else if (!is_member) refusal = msg_qualifier_on_nonmember_function;
+    else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
+    else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
+    if (!refusal) return;
+    error_at(refusal, at);
     supplement.this_qualifiers = 0;
   }
 
@@ -448,6 +460,10 @@ class declarator_scanner {
         return false;
       }
     }
+    if (parameter.defines_type && is_cplusplus()) {
+      error_at(msg_type_definition_not_allowed, start);
+      parameter.specifier_type = error_type();
+    }
     if (!parameter.has_type_specifier && !parameter.has_specifier_error)
       report_missing_type_specifier(start, parameter.specifier_type, {false, false, false, true});
 
@@ -490,6 +506,7 @@ class declarator_scanner {
   // "int x = 1". What a member function's may name can come later in its class.
   void scan_default_argument(il_param_type& entry) {
     if (lex.curr_token == tok_assign) {
+      if (!may_have_default_args_) error_here(msg_default_arg_expr_not_allowed);
       get_token();
       entry.has_default_arg = true;
       if (defer_default_argument(entry)) {}
@@ -636,6 +653,7 @@ class declarator_scanner {
   declarator_params* params_;
   source_position name_position_{};
   bool has_default_arg_ = false;       // the parameter before this one
+  bool may_have_default_args_ = false; // the parameters are those of a function that is declared, not of a type
   std::vector<derivation> derivations_, pointers_;       // pointers_: of the open levels, not yet in their place
 };
 

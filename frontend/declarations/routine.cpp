@@ -145,6 +145,17 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   return {nullptr, true};
 }
 
+// Functions of C have their name alone for the linker.
+void check_name_linkage(const symbol* earlier, const symbol* others, const locator& name, linkage_kind linkage) {
+  if (earlier && earlier->routine && linkage != lk_none && earlier->routine->linkage != linkage && linkage == lk_c)
+    diag_at(strict_error_or(sev_warning), msg_name_linkage_mismatch_for_variable, name.position, earlier);
+  if (earlier || !others || linkage != lk_c) return;
+  const bool is_set = others->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? others->overloads : others; s; s = is_set ? s->next_in_scope : nullptr)
+    if (s->kind == sk_routine && s->routine && s->routine->linkage == lk_c && !is_builtin(s))
+      return error_at(msg_overloaded_function_linkage, name.position, s);
+}
+
 il_routine* make_routine_entity(il_type* type, storage_class storage) {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
@@ -199,6 +210,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     else check_no_image_returned(state.declared_type, name.position);
   }
 
+  if (is_cplusplus() && !name.is_error) check_name_linkage(earlier.declared, earlier.others, name, place.linkage);
   symbol* s = earlier.declared;
   if (!s) {
     if (scopes.stack[place.depth].kind == sck_function_prototype) warning_at(msg_decl_in_prototype_scope, name.position);
@@ -285,6 +297,8 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     case tok_comma: case tok_semicolon: case tok_asm: case tok_end_of_source: case tok_assign: is_definition = false; break;
     default: break;
   }
+  if (state.defines_type && is_cplusplus() && !opt.microsoft_mode)
+    error_at(msg_type_def_not_allowed_in_func_type_decl, state.start);
   if (own_qualifiers(state.declared_type) & ~(tq_near | tq_far)) warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   bool main = is_main(state, name);
   if (main) check_main_declaration(state, name);

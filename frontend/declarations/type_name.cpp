@@ -23,6 +23,7 @@ il_type* type_name() {
   traced t(3, "type_name_full");
   decl_parse_state state{};
   scan_type_specifiers(state);
+  if (state.defines_type && is_cplusplus()) error_at(msg_type_definition_not_allowed, state.start);
   if (token_begins_declarator(true)) declarator(dlo_abstract, state, nullptr, nullptr);
   append_attributes(state.trailing_attributes, state.leading_attributes);
   if (state.trailing_attributes && !is_error_type(state.declared_type))
