@@ -652,6 +652,24 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
         {"--opencl=0", "--c++11", "--no_warnings"}}});
 }
 
+// What belongs to a function that is declared, and not to a type or to a special function.
+TEST(CPlusPlus, DeclaratorsThatSayTooMuch) {
+  std::vector<Case> cases = {
+      {R"(struct A { ~A(int); int ~A(); int operator int(); A() const; static void f() const; void g() const; };
+          operator int();
+          void f() const;
+          typedef void F(int x = 1); void (*p)(int x = 1); void g(int x = 1); struct B { void (*q)(int y = 2); void h(int y = 2); };
+          int n = sizeof(struct S { int a; });
+          void h(struct T { int a; } t);
+          struct U { int a; } i(), j;
+          extern "C" void c(int); extern "C" void c(char); void c(float);
+          void d(int); extern "C" void d(int);)",
+       "1:410 1:967 1:455 1:1671 1:1670 2:439 3:1673 4:350 4:350 4:350 5:258 6:234w 6:258 7:308 8:341 9:1559w"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 // Handlers that nothing reaches, and ways into blocks that have only one.
 TEST(CPlusPlus, TryBlocksAndHandlers) {
   std::vector<Case> cases = {
