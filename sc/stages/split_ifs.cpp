@@ -25,6 +25,7 @@ class IfSplitter {
     join_ = region->exit;
     if (!FindArms(region->entry, join_, arms_) || !SortArms()) return;
     SortPhis();
+    if (!KeepScalars()) return;
     SCBlock* last = nullptr;
     SCInst* reader = nullptr;
     if (!FindReader(&last, &reader)) return;
@@ -87,8 +88,21 @@ class IfSplitter {
         loads += IsLoad(inst), uses += usesLoaded;
         Put(inst, !isFree ? Stays : usesLoaded ? Moves : MayMove);
       }
-    if (!loads || !uses) return false;
-    // Only vectors pass from one if to the other.
+    return loads && uses;
+  }
+
+  void SortPhis() {
+    for (SCInst* phi : join_->insts) {
+      if (!phi->IsPhi()) break;
+      bool moves = false;
+      ForSources(phi, [&](SCInst* source) { moves |= PlaceOf(source) == Moves; });
+      if (!moves) ForSources(phi, [&](SCInst* source) { Keep(source); });        // cheap enough
+      Put(phi, moves ? Moves : Stays);
+    }
+  }
+
+  // Only vectors pass from one if to the other. False: others would have to.
+  bool KeepScalars() {
     for (bool changed = true; changed;) {
       changed = false;
       for (SCBlock* arm : arms_)
@@ -105,20 +119,10 @@ class IfSplitter {
           changed = true;
         }
     }
+    for (SCInst* phi : join_->insts)
+      for (uint32_t i = 0; PlaceOf(phi) == Moves && i < phi->GetSrcCount(); ++i)
+        if (PlaceOf(phi->GetSrcDefInst(i)) == Stays && phi->GetSrc(i)->kind != kind::VectorTemp) return false;
     return true;
-  }
-
-  void SortPhis() {
-    for (SCInst* phi : join_->insts) {
-      if (!phi->IsPhi()) break;
-      Place place = Stays;
-      ForSources(phi, [&](SCInst* source) {
-        if (PlaceOf(source) == Moves) place = Moves;
-        if (PlaceOf(source) == MayMove && place == Stays) place = MayMove;
-      });
-      if (place == MayMove) Keep(phi), place = Stays;            // cheap enough
-      Put(phi, place);
-    }
   }
 
   // The first instruction that reads what moves, and its block; null: it is behind the block. Later ifs are passed over.
