@@ -139,7 +139,8 @@ class AtomicBuilder {
 
 Value* AtomicBuilder::load() {
   Type* type = integerFor(call.getType());
-  if (isReleaseOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd) return nullptr;
+  if (isReleaseOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd)
+    return nullptr;
   if (isReleaseOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   LoadInst* load = builder.CreateAlignedLoad(type, pointerFor(type), Align(type->getPrimitiveSizeInBits() / 8), true);
   load->setAtomic(ordering);
@@ -148,7 +149,8 @@ Value* AtomicBuilder::load() {
 
 Value* AtomicBuilder::store(Value* value) {
   Type* type = integerFor(value->getType());
-  if (isAcquireOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd) return nullptr;
+  if (isAcquireOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent && !isOfFrontEnd)
+    return nullptr;
   if (isAcquireOrStronger(ordering)) ordering = AtomicOrdering::SequentiallyConsistent;
   StoreInst* store = builder.CreateAlignedStore(builder.CreateBitCast(value, type), pointerFor(type),
                                                 Align(type->getPrimitiveSizeInBits() / 8), true);

@@ -106,7 +106,8 @@ void spir::renameBuiltins(Module& module) {
     const SmallVector<bool, 8> flags = argumentUnsignedFlags(demangled);
     SmallVector<LibFuncParam, 8> parameters;
     for (const Argument& argument : function.args())
-      parameters.push_back(libFuncParamOf(argument.getType(), parameters.size() < flags.size() && flags[parameters.size()]));
+      parameters.push_back(
+          libFuncParamOf(argument.getType(), parameters.size() < flags.size() && flags[parameters.size()]));
     LibFuncDescriptor builtin;
     const bool isKnown = builtin.describe(baseName, parameters);
     if (dumps) errs() << "[map] " << demangled << "\n";

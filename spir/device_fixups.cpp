@@ -31,8 +31,8 @@ static Value* hostFormat(Value* format, Module& module) {
   const std::string converted = host::printfFormat({text.data(), text.size()});
   if (converted == text) return format;
   Constant* content = ConstantDataArray::getString(module.getContext(), converted);
-  auto* copy = new GlobalVariable(module, content->getType(), true, GlobalValue::InternalLinkage, content, ".str", nullptr,
-                                  GlobalValue::NotThreadLocal, variable->getAddressSpace());
+  auto* copy = new GlobalVariable(module, content->getType(), true, GlobalValue::InternalLinkage, content, ".str",
+                                  nullptr, GlobalValue::NotThreadLocal, variable->getAddressSpace());
   return ConstantExpr::getPointerBitCastOrAddrSpaceCast(copy, format->getType());
 }
 
@@ -92,7 +92,8 @@ class SamplerConstants {
 };
 
 void SamplerConstants::findStored(Value& pointer) {
-  if (auto* variable = dyn_cast<GlobalVariable>(&pointer); variable && variable->hasInitializer()) variables.insert(variable);
+  if (auto* variable = dyn_cast<GlobalVariable>(&pointer); variable && variable->hasInitializer())
+    variables.insert(variable);
   if (!isa<AllocaInst>(pointer) || !seen.insert(&pointer).second) return;
   for (User* user : pointer.users())
     if (auto* store = dyn_cast<StoreInst>(user); store && store->getPointerOperand() == &pointer)
@@ -186,9 +187,9 @@ void spir::copyStringsToConstantSpace(Module& module) {
       }
       if (base != &variable) continue;
       if (!copy) {
-        copy = new GlobalVariable(module, variable.getValueType(), variable.isConstant(), variable.getLinkage(),
-                                  variable.getInitializer(), (variable.hasName() ? variable.getName() : ".str") + ".const",
-                                  &variable, variable.getThreadLocalMode(), 2);
+        copy = new GlobalVariable(
+            module, variable.getValueType(), variable.isConstant(), variable.getLinkage(), variable.getInitializer(),
+            (variable.hasName() ? variable.getName() : ".str") + ".const", &variable, variable.getThreadLocalMode(), 2);
         copy->setUnnamedAddr(variable.getUnnamedAddr());
         copy->setAlignment(variable.getAlign());
       }

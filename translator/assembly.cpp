@@ -89,7 +89,8 @@ struct Operand {
     // A variable that has its own register is taken there.
     const il_expr_node* e = source->expr;
     if (e->kind == enk_variable && e->variable->register_code && strpbrk(source->constraint, "rqR"))
-      constraint = std::string(strchr(source->constraint, '&') ? "&" : "") + "{" + asm_register_name(e->variable->register_code) + "}";
+      constraint = std::string(strchr(source->constraint, '&') ? "&" : "") + "{" +
+                   asm_register_name(e->variable->register_code) + "}";
     isInMemory = memory && !register_;
   }
 };
@@ -109,7 +110,9 @@ void T2lStatementTranslator::translateAsm(const il_statement* statement) {
     outputs += o->is_output;
   }
   std::string constraints, readToo;
-  const auto append = [&](std::string& list, const std::string& text) { list += (&list == &readToo || !list.empty() ? "," : "") + text; };
+  const auto append = [&](std::string& list, const std::string& text) {
+    list += (&list == &readToo || !list.empty() ? "," : "") + text;
+  };
   std::vector<llvm::Value*> arguments, argumentsReadToo;
   std::vector<llvm::Type*> results, pointees, pointeesReadToo;   // of arguments in memory; null: others
   struct Result { ExprValue object; const il_type* type; };
@@ -127,7 +130,8 @@ void T2lStatementTranslator::translateAsm(const il_statement* statement) {
       for (const Operand& input : operands)
         if (input.tied == int(k)) {
           llvm::Type* wide = translator.typeConverter.getLLVMType(input.source->expr->type);
-          if (wide->isIntegerTy() && llvmType->isIntegerTy() && wide->getIntegerBitWidth() > llvmType->getIntegerBitWidth())
+          if (wide->isIntegerTy() && llvmType->isIntegerTy() &&
+              wide->getIntegerBitWidth() > llvmType->getIntegerBitWidth())
             llvmType = wide;
         }
       targets.push_back({object, type});
@@ -149,7 +153,8 @@ void T2lStatementTranslator::translateAsm(const il_statement* statement) {
     llvm::Value* value = isObject ? expressions.lvalueOf(o.source->expr).value : expressions.rvalueOf(o.source->expr);
     if (o.tied >= 0 && size_t(o.tied) < outputs && !isObject) {
       llvm::Type* wide = translator.typeConverter.getLLVMType(operands[o.tied].source->expr->type);
-      if (value->getType()->isPointerTy() && wide->isIntegerTy()) value = builder.convertValue(value, type, operands[o.tied].source->expr->type);
+      if (value->getType()->isPointerTy() && wide->isIntegerTy())
+        value = builder.convertValue(value, type, operands[o.tied].source->expr->type);
       if (wide->isIntegerTy() && value->getType()->isIntegerTy() &&
           wide->getIntegerBitWidth() > value->getType()->getIntegerBitWidth())
         value = ir.CreateZExt(value, wide, "conv");
@@ -178,7 +183,8 @@ void T2lStatementTranslator::translateAsm(const il_statement* statement) {
   llvm::CallInst* call = ir.CreateCall(code, arguments);
   call->addFnAttr(llvm::Attribute::NoUnwind);
   for (unsigned i = 0; i < pointees.size(); ++i)
-    if (pointees[i]) call->addParamAttr(i, llvm::Attribute::get(translator.context, llvm::Attribute::ElementType, pointees[i]));
+    if (pointees[i])
+      call->addParamAttr(i, llvm::Attribute::get(translator.context, llvm::Attribute::ElementType, pointees[i]));
   for (unsigned i = 0; i < targets.size(); ++i) {
     llvm::Value* value = targets.size() == 1 ? call : ir.CreateExtractValue(call, i, "asmresult");
     llvm::Type* own = translator.typeConverter.getLLVMType(targets[i].type);

@@ -333,7 +333,8 @@ llvm::Value* T2lExprTranslator::increment(const il_expr_node* node) {
     changed = builder.addToPointer(old, builder.irBuilder.getInt32(1), integer_type(ik_int), isDecrement);
   } else {
     llvm::Value* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
-    if (is_complex_type(operand->type)) one = builder.convertValue(builder.irBuilder.getInt32(1), integer_type(ik_int), operand->type);
+    if (is_complex_type(operand->type))
+      one = builder.convertValue(builder.irBuilder.getInt32(1), integer_type(ik_int), operand->type);
     changed = builder.binary(isDecrement ? eok_subtract : eok_add, old, one, operand->type);
     if (is_bool_type(operand->type))
       changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);

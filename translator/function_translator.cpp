@@ -24,7 +24,8 @@ void T2lFunctionTranslator::translateRoutineBody() {
   beginBody();
   translator.debugInfo.beginFunction(routine, function, body->position, builder.irBuilder);
   translateParameters(isKernel);
-  if (isKernel && !opt.cpu_target && !opt.emit_spir) writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
+  if (isKernel && !opt.cpu_target && !opt.emit_spir)
+    writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
   T2lStatementTranslator(*this).translateStatement(body);
   builder.emitBranch(returnBlock);
   translator.debugInfo.endFunction(builder.irBuilder, body->end_position);

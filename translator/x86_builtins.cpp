@@ -36,8 +36,9 @@ class PlainOperation {
  private:
   llvm::Value* bits(llvm::Value* value) const {  // as integers of the same width
     llvm::Type* type = value->getType();
-    return type->isFPOrFPVectorTy() ? ir.CreateBitCast(value, llvm::VectorType::getInteger(llvm::cast<llvm::VectorType>(type)))
-                                    : value;
+    return type->isFPOrFPVectorTy()
+               ? ir.CreateBitCast(value, llvm::VectorType::getInteger(llvm::cast<llvm::VectorType>(type)))
+               : value;
   }
   llvm::Value* arithmetic(llvm::Instruction::BinaryOps whole, llvm::Instruction::BinaryOps floating) const {
     return ir.CreateBinOp(values[0]->getType()->isFPOrFPVectorTy() ? floating : whole, values[0], values[1]);
@@ -130,7 +131,8 @@ llvm::Value* PlainOperation::build(Plain kind) {
     case Plain::LoadLow: return half(0);
     case Plain::Load: return load(values[0], result, 16);
     case Plain::LoadOne:
-      return ir.CreateInsertElement(llvm::Constant::getNullValue(result), load(values[0], result->getScalarType()), uint64_t(0));
+      return ir.CreateInsertElement(llvm::Constant::getNullValue(result), load(values[0], result->getScalarType()),
+                                    uint64_t(0));
     case Plain::LoadTwice: return ir.CreateVectorSplat(2, load(values[0], result->getScalarType()));
     case Plain::Store: return store(values[1], 16);
     case Plain::StoreOne: return store(ir.CreateExtractElement(values[1], uint64_t(0)), 1);
@@ -168,7 +170,8 @@ llvm::Value* PlainOperation::build(Plain kind) {
 
 // The bytes of both operands in a row, the second one below, moved down by so many bits.
 llvm::Value* PlainOperation::align() const {
-  const int n = int(values[0]->getType()->getPrimitiveSizeInBits() / 8), distance = int(std::min<uint64_t>(number(2) / 8, 2 * n));
+  const int n = int(values[0]->getType()->getPrimitiveSizeInBits() / 8),
+            distance = int(std::min<uint64_t>(number(2) / 8, 2 * n));
   llvm::Type* bytes = llvm::FixedVectorType::get(ir.getInt8Ty(), n);
   llvm::SmallVector<int, 16> low, mask;
   llvm::Value *upper = ir.CreateBitCast(values[0], bytes), *lower = ir.CreateBitCast(values[1], bytes);

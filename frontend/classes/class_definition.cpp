@@ -59,7 +59,8 @@ void check_anonymous_members(const il_type* type) {
   for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
     const source_corresp* entity = symbol_il_source_corresp(s);
     if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
-    else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated)) has_function = true;
+    else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated))
+      has_function = true;
     else if (entity && entity->access != ak_public) has_nonpublic = true;
   }
   if (has_nonpublic) error_at(msg_nonpublic_anonymous_union_member, type->symbol->position);
@@ -156,8 +157,8 @@ class member_scanner {
       required_token(tok_semicolon, msg_exp_semicolon);
       return;
     }
-    uint32_t options =
-        dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes | dso_auto;
+    uint32_t options = dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition |
+                       dso_gnu_attributes | dso_auto;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
     decl_specifiers(options, state);
     bool needs_end = true;
@@ -199,7 +200,8 @@ class member_scanner {
       name = error_locator();
     }
     if (state.is_explicit && !is_function) error_at(msg_explicit_not_allowed, state.specifiers_start);
-    if (state.is_mutable && (is_function || own_qualifiers(state.declared_type) & tq_const || is_reference_type(state.declared_type)))
+    if (state.is_mutable &&
+        (is_function || own_qualifiers(state.declared_type) & tq_const || is_reference_type(state.declared_type)))
       error_at(msg_mutable_not_allowed, state.specifiers_start);
   }
 
@@ -325,7 +327,8 @@ class member_scanner {
       return false;
     }
     const class_symbol_supplement& marks = *object->symbol->class_supplement;
-    bool is_plain = !marks.needs_construction && !marks.needs_destruction && !marks.needs_copy_constructor && !marks.needs_copy_assignment;
+    bool is_plain = !marks.needs_construction && !marks.needs_destruction && !marks.needs_copy_constructor &&
+                    !marks.needs_copy_assignment;
     if (class_->kind != tk_union || is_plain) return true;
     error_at(msg_bad_union_member, position, object);
     return false;
@@ -528,7 +531,8 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   source_position saved = error_position;
   error_position = class_type->symbol->position;
   do_class_layout(class_type);
-  if (class_type->is_transparent_union) class_type->is_transparent_union = check_transparent_union(class_type, error_position);
+  if (class_type->is_transparent_union)
+    class_type->is_transparent_union = check_transparent_union(class_type, error_position);
   error_position = saved;
   process_dependent_type_fixups(class_type->symbol);
   if (!in.outer && !keep_members_of_instance(in)) read_waiting_tokens(in);

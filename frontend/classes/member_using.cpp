@@ -33,7 +33,8 @@ class using_scanner {
     if (class_->kind == tk_union) error_here(msg_using_decl_in_union);
     else if (name_.is_error) ;
     else if (!name_.is_class_qualified) error_here(msg_class_qualified_name_required);
-    else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header) soft_error_here(msg_using_decl_of_constructor);
+    else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header)
+      soft_error_here(msg_using_decl_of_constructor);
     else if (!found) error_here(msg_undefined_identifier, name_.header->name);
     else if (found->is_ambiguous && is_in_each_object(found)) error_here(msg_ambiguous_name, found);
     else if (name_.header == class_->symbol->header) error_here(msg_class_and_member_name_conflict);
@@ -45,7 +46,8 @@ class using_scanner {
   static bool is_in_each_object(symbol* s) {
     s = underlying_symbol(s);
     if (s->kind == sk_overloaded_function) s = s->overloads;
-    return s->kind == sk_field || (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
+    return s->kind == sk_field ||
+           (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
   }
 
   const il_base_class* find_base() const {

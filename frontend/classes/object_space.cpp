@@ -186,7 +186,8 @@ void scan_member_function_body(il_routine* routine, const source_position& at, d
   get_token();
   if (!body) return;
   routine->deferred_body = body;
-  for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy) classes.waiting_copies.push_back({copy, routine});
+  for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy)
+    classes.waiting_copies.push_back({copy, routine});
 }
 
 void read_waiting_copies() {

@@ -53,9 +53,11 @@ class operator_check {
     if (!has_first_parameter()) return;
     const il_param_type& first = *routine_.param_types;
     const il_type* size = skip_typerefs(first.type);
-    if (size->kind != tk_error && (size->kind != tk_integer || size->is_enum || size->integer_kind != target.size_t_int_kind))
+    if (size->kind != tk_error &&
+        (size->kind != tk_integer || size->is_enum || size->integer_kind != target.size_t_int_kind))
       fail(msg_bad_arg_type_for_operator_new, place_of(first));
-    if (!is_error_type(type_.return_type) && !points_to_void(type_.return_type)) fail(msg_bad_return_type_for_op_new, at_);
+    if (!is_error_type(type_.return_type) && !points_to_void(type_.return_type))
+      fail(msg_bad_return_type_for_op_new, at_);
   }
 
   void check_deallocation() {
@@ -63,7 +65,8 @@ class operator_check {
     const il_param_type& first = *routine_.param_types;
     if (!is_error_type(first.type) && !points_to_void(first.type))
       fail(msg_bad_first_arg_type_for_operator_delete, place_of(first));
-    if (!is_error_type(type_.return_type) && !is_void_type(type_.return_type)) fail(msg_bad_return_type_for_op_delete, at_);
+    if (!is_error_type(type_.return_type) && !is_void_type(type_.return_type))
+      fail(msg_bad_return_type_for_op_delete, at_);
   }
 
   // Kernels have memory of several kinds.

@@ -20,7 +20,9 @@
 namespace fe {
 namespace {
 
-class_symbol_supplement& marks_of(const il_type* class_type) { return *skip_typerefs(class_type)->symbol->class_supplement; }
+class_symbol_supplement& marks_of(const il_type* class_type) {
+  return *skip_typerefs(class_type)->symbol->class_supplement;
+}
 
 template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
   bool is_set = s && s->kind == sk_overloaded_function;
@@ -119,8 +121,10 @@ class special_members {
     for (const il_field* field = class_->first_field; field; field = field->next) {
       const il_type* type = innermost_array_element_type(field->type);
       bool is_reference = is_reference_type(type), is_const = own_qualifiers(type) & tq_const;
-      if (!field->name || (!is_reference && !(is_const && !(is_class_type(type) && marks_of(type).constructors)))) continue;
-      if (!is_reported) diag_first_line(sev_warning, msg_no_constructor_to_initialize, class_->symbol->position, class_->symbol);
+      if (!field->name || (!is_reference && !(is_const && !(is_class_type(type) && marks_of(type).constructors))))
+        continue;
+      if (!is_reported)
+        diag_first_line(sev_warning, msg_no_constructor_to_initialize, class_->symbol->position, class_->symbol);
       is_reported = true;
       diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field->symbol);
     }
@@ -178,7 +182,8 @@ class special_members {
 
   il_routine* declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
     il_type* type = make_routine_type(kind == sfk_operator ? reference_type(class_) : void_type());
-    for (type_qualifier_set q : parameter) append_param_type(type, reference_type(q ? make_qualified_type(class_, q) : class_));
+    for (type_qualifier_set q : parameter)
+      append_param_type(type, reference_type(q ? make_qualified_type(class_, q) : class_));
     type->routine_supplement->this_class = class_;
     type->routine_supplement->is_prototyped = true;
     locator name = null_locator;

@@ -82,7 +82,8 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
     name = error_locator();
   }
   const il_type* object = skip_typerefs(innermost_array_element_type(state.declared_type));
-  if (in.class_type->kind == tk_union || (is_local(in) && !is_gnu_mode())) error_at(msg_static_member_not_allowed, name.position);
+  if (in.class_type->kind == tk_union || (is_local(in) && !is_gnu_mode()))
+    error_at(msg_static_member_not_allowed, name.position);
   if (is_void_type(state.declared_type)) error_at(msg_incomplete_type_not_allowed, name.position);
   else if (is_class_kind(object->kind) && object->is_abstract)
     report_abstract_class(msg_abstract_class_object_not_allowed, object, name.position);

@@ -99,7 +99,8 @@ class override_finder {
     for (il_base_class* base = in_.class_type->class_supplement->base_classes; base; base = base->next) {
       const class_symbol_supplement& known = *base->type->symbol->class_supplement;
       if (routine_->special_kind == sfk_destructor) {
-        if (known.destructor && known.destructor->routine->is_virtual) overrides(base, known.destructor->routine, nullptr);
+        if (known.destructor && known.destructor->routine->is_virtual)
+          overrides(base, known.destructor->routine, nullptr);
         continue;
       }
       for (symbol* s = scope_list_first_symbol_of_name(known.members, function_->header); s; s = s->next_in_hash_entry) {
@@ -146,7 +147,8 @@ class override_finder {
               at_, function_, other->symbol);
     }
     if (routine_->is_deleted != other->is_deleted)
-      error_at(routine_->is_deleted ? msg_deleted_overrides_nondeleted : msg_nondeleted_overrides_deleted, at_, other->symbol);
+      error_at(routine_->is_deleted ? msg_deleted_overrides_nondeleted : msg_nondeleted_overrides_deleted, at_,
+               other->symbol);
     if (other->is_final) return error_at(msg_override_of_final, at_, other->symbol);
     record_override(base, routine_, other, covariant);
     if (!covariant && shares_table(base)) routine_->virtual_function_number = other->virtual_function_number;
@@ -164,7 +166,8 @@ class override_finder {
       if (entry.base_symbol == named && entry.base == base) return entry;
     uint32_t count = named->kind == sk_member_function;
     if (!count)
-      for (const symbol* s = named->overloads; s; s = s->next_in_scope) count += s->kind == sk_member_function && s->routine->is_virtual;
+      for (const symbol* s = named->overloads; s; s = s->next_in_scope)
+        count += s->kind == sk_member_function && s->routine->is_virtual;
     in_.overrides.push_back({named, base, count, 0, {}});
     return in_.overrides.back();
   }
@@ -229,7 +232,9 @@ void report_partial_overrides(open_class& in) {
     if (is_whole) continue;
     reported.push_back(entry.base_symbol);
     if (entry.overridden_count) warning_here(msg_partial_override, entry.base_symbol, in.class_type->symbol);
-    else for (const symbol* hider : entry.hiders) warning_at(msg_virtual_function_hidden, hider->position, hider, entry.base_symbol);
+    else
+      for (const symbol* hider : entry.hiders)
+        warning_at(msg_virtual_function_hidden, hider->position, hider, entry.base_symbol);
   }
   in.overrides.clear();
 }
@@ -250,7 +255,8 @@ void merge_overriding_functions(il_base_class* base, const std::vector<il_overri
         f->overriding = added.overriding;
         f->base_class = added.base_class;
         f->covariant_base = added.covariant_base;
-        while (f->next && f->next->overridden == added.overridden && is_reached_from(added.base_class, f->next->base_class))
+        while (f->next && f->next->overridden == added.overridden &&
+               is_reached_from(added.base_class, f->next->base_class))
           f->next = f->next->next;
         is_settled = true;
       }

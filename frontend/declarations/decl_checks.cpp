@@ -30,13 +30,15 @@ void report_missing_type_specifier(const source_position& position, const il_typ
     bool lenient = context.has_specifier || opt.microsoft_mode || opt.gnu_c_mode;
     diag_at(lenient ? sev_warning : sev_soft_error, m, position);
   } else if (!context.is_main) {
-    if (!context.has_specifier && !context.is_definition) diag_at(strict_or(sev_warning), msg_missing_decl_specifiers, position);
+    if (!context.has_specifier && !context.is_definition)
+      diag_at(strict_or(sev_warning), msg_missing_decl_specifiers, position);
     else diag_at(opt.gnu_c_mode && opt.c99_mode ? sev_warning : sev_remark, msg_missing_type_specifier, position);
   }
 }
 
 void check_inline_and_implicit_int(const decl_parse_state& state, const locator& name) {
-  if (state.is_inline) diag_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_inline_and_nonfunction, state.inline_position);
+  if (state.is_inline)
+    diag_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_inline_and_nonfunction, state.inline_position);
   bool has_specifier = state.written_storage_class != sc_unspecified || state.qualifiers;
   if (!state.has_type_specifier && !state.has_specifier_error && !name.is_error)
     report_missing_type_specifier(name.position, state.specifier_type, {false, false, false, has_specifier});
@@ -64,7 +66,8 @@ void apply_gnu_asm_name(il_variable* variable, const decl_parse_state& state, bo
     return apply_asm_name(variable, state, already_defined);
   }
   if (!code) return error_at(msg_bad_reg_name, state.asm_name_position, state.asm_name);
-  if (is_cplusplus() && is_class_type(variable->type) && skip_typerefs(variable->type)->symbol->class_supplement->is_no_pod)
+  if (is_cplusplus() && is_class_type(variable->type) &&
+      skip_typerefs(variable->type)->symbol->class_supplement->is_no_pod)
     return error_at(msg_non_pod_in_register, state.asm_name_position);
   if (variable->register_code && variable->register_code != code)
     return warning_at(msg_asm_name_conflict_ignored, state.asm_name_position);

@@ -622,7 +622,9 @@ class specifier_scanner {
   }
 
   il_type* type_of_float(float_kind kind) {
-    return complex_ == tok_complex ? complex_type(kind) : complex_ == tok_imaginary ? imaginary_type(kind) : float_type(kind);
+    return complex_ == tok_complex     ? complex_type(kind)
+           : complex_ == tok_imaginary ? imaginary_type(kind)
+                                       : float_type(kind);
   }
 
   uint32_t options_;

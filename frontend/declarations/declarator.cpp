@@ -175,14 +175,16 @@ class declarator_scanner {
     state_.positions.declarator = {lex.curr_token_position, lex.curr_token_end_position};
     if (lex.curr_token_locator.is_qualified) open_scopes_of(lex.curr_token_locator);
     get_token();
-    if (lex.curr_token == tok_attribute) append_attributes(state_.trailing_attributes, scan_attributes(apl_declarator_id));
+    if (lex.curr_token == tok_attribute)
+      append_attributes(state_.trailing_attributes, scan_attributes(apl_declarator_id));
   }
 
   // What follows N::S::f may use the names of N and S.
   static void open_scopes_of(const locator& name) {
     if (name.is_error) return;
     if (name.is_class_qualified) push_class_scopes(name.qualifier_class);
-    else if (const source_corresp* entity = name.symbol ? symbol_il_source_corresp(underlying_symbol(name.symbol)) : nullptr)
+    else if (const source_corresp* entity =
+                 name.symbol ? symbol_il_source_corresp(underlying_symbol(name.symbol)) : nullptr)
       push_scopes_around(entity);
   }
 
@@ -396,7 +398,8 @@ class declarator_scanner {
     const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
     const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;
     message_id refusal = message_id(0);
-    if (!derivations_.empty()) refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
+    if (!derivations_.empty())
+      refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
     else if (!is_member) refusal = msg_qualifier_on_nonmember_function;
     else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
     else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
@@ -451,7 +454,8 @@ class declarator_scanner {
     decl_parse_state parameter{};
     source_position start = parameter.start = lex.curr_token_position;
     parameter.is_kernel = false;
-    decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes, parameter);
+    decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes,
+                    parameter);
     if (number == 1 && lex.curr_token == tok_rparen && !parameter.has_specifier_error) {
       if (parameter.is_void_alone) return false;
       if (is_void_type(parameter.specifier_type) && !type_qualifiers(parameter.specifier_type, false) &&
@@ -535,7 +539,8 @@ class declarator_scanner {
     id->storage = storage;
     id->position = name.position;
     if (name.header) {
-      id->symbol = type ? enter_symbol(sk_parameter, name, scopes.scope_depth) : make_symbol_from_locator(sk_parameter, name);
+      id->symbol =
+          type ? enter_symbol(sk_parameter, name, scopes.scope_depth) : make_symbol_from_locator(sk_parameter, name);
       id->symbol->parameter = id;
       id->symbol->is_old_style_parameter = !type;
       id->symbol->decl_seq = symbols.decl_seq_counter++;
@@ -676,9 +681,11 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
   traced t(3, "declarator");
   const int32_t depth = scopes.scope_depth;
   state.declared_type = declarator_scanner(options, state, name, params).scan();
-  if (state.has_auto_type && !(options & dlo_closure)) check_auto_declarator(options, state, name ? name->position : state.start);
+  if (state.has_auto_type && !(options & dlo_closure))
+    check_auto_declarator(options, state, name ? name->position : state.start);
   pop_reopened_scopes(depth);
-  if (trace.debug_level > 2) fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
+  if (trace.debug_level > 2)
+    fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
 }
 
 void refuse_parameter_initializer() {

@@ -63,7 +63,8 @@ void check_return_type(il_routine* routine, const source_position& position) {
   il_type*& result = type->return_type;
   if (is_error_type(result)) return;
   if (is_void_type(result)) {
-    if (opt.strict_mode && own_qualifiers(result)) diag_at(strict_or(sev_warning), msg_type_qualifier_on_void_return_type, position);
+    if (opt.strict_mode && own_qualifiers(result))
+      diag_at(strict_or(sev_warning), msg_type_qualifier_on_void_return_type, position);
   } else if (is_incomplete_type(result)) {
     error_at(msg_incomplete_function_return_type, position, routine->symbol, result);
     result = error_type();

@@ -77,7 +77,8 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
   }
   if (!is_definition && storage == sc_static && !is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
     if (opt.gnu_c_mode && opt.gnu_version >= 40000) soft_error_at(msg_block_scope_function_must_be_extern, name.position);
-    else if (opt.strict_mode) diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
+    else if (opt.strict_mode)
+      diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
   }
 }
 
@@ -100,7 +101,8 @@ struct earlier_routine {
 earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const locator& name) {
   symbol* target = underlying_symbol(brought_in);
   const bool is_routine = target->kind == sk_routine;
-  if (is_routine && types_agree(target->routine, state.declared_type) && target->routine->linkage == lk_c) return {target};
+  if (is_routine && types_agree(target->routine, state.declared_type) && target->routine->linkage == lk_c)
+    return {target};
   const bool is_same = is_routine && equivalent_param_type_lists(target->routine->type, state.declared_type, 0, nullptr);
   if (!is_same && (is_routine || target->kind == sk_function_template)) return {nullptr, false, brought_in};
   error_at(msg_id_already_declared, name.position, name.header->name);
@@ -294,18 +296,24 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
   if (name.is_class_qualified && !name.is_error) return define_member_function(state, name, params);
   bool in_file = state.is_file_scope, is_definition = in_file;
   switch (lex.curr_token) {
-    case tok_comma: case tok_semicolon: case tok_asm: case tok_end_of_source: case tok_assign: is_definition = false; break;
+    case tok_comma:
+    case tok_semicolon:
+    case tok_asm:
+    case tok_end_of_source:
+    case tok_assign: is_definition = false; break;
     default: break;
   }
   if (state.defines_type && is_cplusplus() && !opt.microsoft_mode)
     error_at(msg_type_def_not_allowed_in_func_type_decl, state.start);
-  if (own_qualifiers(state.declared_type) & ~(tq_near | tq_far)) warning_at(msg_useless_type_qualifiers, state.specifiers_start);
+  if (own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
+    warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   bool main = is_main(state, name);
   if (main) check_main_declaration(state, name);
   settle_storage_class(state, name, is_definition);
   if (!state.has_type_specifier && !name.is_error)
-    report_missing_type_specifier(name.position, skip_typerefs(state.declared_type)->return_type,
-                                  {true, is_definition, main, state.written_storage_class != sc_unspecified || state.qualifiers});
+    report_missing_type_specifier(
+        name.position, skip_typerefs(state.declared_type)->return_type,
+        {true, is_definition, main, state.written_storage_class != sc_unspecified || state.qualifiers});
   if (is_definition) {
     check_names_and_attributes_of_definition(state);
     function_definition(state, name, params);

@@ -58,7 +58,8 @@ void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source
   symbol* s;
   if (tag.name.header) {
     warn_of_tag_in_prototype(tag.name);
-    const il_type* around = scopes.stack[scopes.decl_scope_index].kind == sck_class ? classes.innermost->class_type : nullptr;
+    const il_type* around =
+        scopes.stack[scopes.decl_scope_index].kind == sck_class ? classes.innermost->class_type : nullptr;
     if (around && is_cplusplus() && around->symbol->header == tag.name.header) {
       error_at(msg_class_and_member_name_conflict, tag.name.position);
       tag.name = error_locator();
@@ -81,18 +82,22 @@ il_type* missing_tag(uint32_t options) {
 }
 
 void scan_head_attributes(decl_parse_state& state) {
-  if (lex.curr_token == tok_attribute || lex.curr_token == tok_declspec) append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
+  if (lex.curr_token == tok_attribute || lex.curr_token == tok_declspec)
+    append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
 }
 
 // --- What Microsoft's compiler takes around the name: __single_inheritance, abstract, sealed ---
 
-constexpr const char* kPtrToMemberKinds[] = {"none", "__single_inheritance", "__multiple_inheritance", "__virtual_inheritance"};
+constexpr const char* kPtrToMemberKinds[] = {"none", "__single_inheritance", "__multiple_inheritance",
+                                             "__virtual_inheritance"};
 
 uint8_t scan_ptr_to_member_kinds() {                     // the first one counts
   uint8_t result = 0;
   while (opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_identifier) {
     uint8_t kind = 3;
-    while (kind && !curr_token_is_identifier_named(kPtrToMemberKinds[kind]) && !curr_token_is_identifier_named(kPtrToMemberKinds[kind] + 1)) --kind;
+    while (kind && !curr_token_is_identifier_named(kPtrToMemberKinds[kind]) &&
+           !curr_token_is_identifier_named(kPtrToMemberKinds[kind] + 1))
+      --kind;
     if (!kind) break;
     if (!result) result = kind;
     get_token();
@@ -102,7 +107,8 @@ uint8_t scan_ptr_to_member_kinds() {                     // the first one counts
 
 void apply_ptr_to_member_kind(il_type* type, uint8_t kind, const source_position& at) {
   uint8_t& known = type->class_supplement->ptr_to_member_kind;
-  if (kind && known && known != kind) error_at(msg_inheritance_kind_already_set, at, kPtrToMemberKinds[known], type->symbol);
+  if (kind && known && known != kind)
+    error_at(msg_inheritance_kind_already_set, at, kPtrToMemberKinds[known], type->symbol);
   else if (kind) known = kind;
 }
 
@@ -128,7 +134,8 @@ class_modifiers scan_class_modifiers(type_kind kind) {
 void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition) {
   if (!list || is_error_type(type)) return;
   if (is_gnu_mode() && !is_definition && opt.gnu_version < 40200) {
-    warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl, list->position);
+    warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl,
+               list->position);
   } else {
     apply_attributes(list, type, iek_type);
   }
@@ -378,7 +385,8 @@ class enum_scanner {
       set_integer_constant(&value_, value_.integer_value + 1, is_last ? ik_long : fixed_kind_);
       return is_last ? check_fixed_value(at) : void();
     }
-    integer_kind kind = skip_typerefs(value_.type)->integer_kind, widest = takes_wide_values() ? ik_unsigned_long : ik_int;
+    integer_kind kind = skip_typerefs(value_.type)->integer_kind,
+                 widest = takes_wide_values() ? ik_unsigned_long : ik_int;
     if (integer_constant_is_kind_max(&value_, widest)) {
       error_at(msg_enum_value_out_of_int_range, at);
       return set_error_constant(&value_);
@@ -417,9 +425,10 @@ class enum_scanner {
       if (constant->kind == ck_integer && constant->type != constant_type_)
         constant->type = wide ? wide : wide = make_constant_type(kind);
     if (takes_wide_values() && has_range_) {
-      static constexpr integer_kind kUnsigned[] = {ik_unsigned_char, ik_unsigned_char, ik_unsigned_char, ik_unsigned_short,
-                                                   ik_unsigned_short, ik_unsigned_int, ik_unsigned_int, ik_unsigned_long,
-                                                   ik_unsigned_long, ik_unsigned_long_long, ik_unsigned_long_long};
+      static constexpr integer_kind kUnsigned[] = {ik_unsigned_char,      ik_unsigned_char,     ik_unsigned_char,
+                                                   ik_unsigned_short,     ik_unsigned_short,    ik_unsigned_int,
+                                                   ik_unsigned_int,       ik_unsigned_long,     ik_unsigned_long,
+                                                   ik_unsigned_long_long, ik_unsigned_long_long};
       if (all_fit(kUnsigned[kind])) kind = kUnsigned[kind];
     }
     type_->integer_kind = kind;

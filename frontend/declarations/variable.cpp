@@ -78,7 +78,8 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   il_type* moved_object = nullptr;     // of a kernel's variable that moves to the file scope
   if (!name.is_error && !is_error_type(state.declared_type)) {
     // In a function, constant memory holds what is static.
-    if (storage == sc_auto && opt.opencl_level && address_space_of(type_qualifiers(state.declared_type, false)) == as_constant)
+    if (storage == sc_auto && opt.opencl_level &&
+        address_space_of(type_qualifiers(state.declared_type, false)) == as_constant)
       storage = sc_static;
     if (opt.opencl_level) check_program_scope_variable(name, state.declared_type, storage);
     if (!name.is_error) moved_object = move_kernel_variable(name, state.declared_type, storage);
@@ -187,7 +188,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
   decl_variable(state, name, is_definition);
   add_entity_to_decl_statement(state.symbol);
   symbol* s = state.symbol;
-  if (is_cplusplus() && is_definition && !is_incomplete_type(state.declared_type) && is_abstract_class_type(state.declared_type)) {
+  if (is_cplusplus() && is_definition && !is_incomplete_type(state.declared_type) &&
+      is_abstract_class_type(state.declared_type)) {
     report_abstract_class(msg_abstract_class_object_not_allowed, state.declared_type, name.position);
     s->variable->type = state.declared_type = error_type();
   }

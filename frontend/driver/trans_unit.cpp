@@ -64,10 +64,10 @@ void open_preprocessing_output() {
   pp_output.is_open = opt.write_preprocessed_text || job.raw_listing_file;
   pp_output.lists = job.raw_listing_file;
   if (!opt.pp_output_wanted) return;
-  job.pp_output_file =
-      opt.output_name
-          ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_file_preprocessing_output)
-          : stdout;
+  job.pp_output_file = opt.output_name
+                           ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error,
+                                                        msg_file_preprocessing_output)
+                           : stdout;
 }
 
 void init_predeclared_entities() {

@@ -168,7 +168,8 @@ il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_glo
   return cleanup;
 }
 
-il_routine* choose_function(symbol* set, arg_operand_list& arguments, const source_position& at, overload_messages messages) {
+il_routine* choose_function(symbol* set, arg_operand_list& arguments, const source_position& at,
+                            overload_messages messages) {
   symbol* chosen = select_overloaded_function(set, {nullptr, arguments}, at, messages);
   if (!chosen) return drop_arg_operand_list(arguments), nullptr;
   record_symbol_reference(su_reference, chosen, at, true);
@@ -220,7 +221,8 @@ void scan_new_operator(operand& op, uint32_t) {
   }
   if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, range.start)) type = error_type();
   type = scan_new_bounds(type, count);
-  if (const arg_operand* place = arguments.first->next; place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
+  if (const arg_operand* place = arguments.first->next;
+      place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
     if (address_space_code space = pointee_address_space(place->operand.type))
       type = make_qualified_type(type, address_space_qualifier(space));
   il_dynamic_init* init = scan_new_initializer(type, is_array, range);

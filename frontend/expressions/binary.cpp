@@ -181,7 +181,8 @@ static void warn_of_pointless_comparison(const binary_operator& op) {
   if (compare_integer_constant_to_int64(&constant.constant, 0) < 0) {
     warning_in_expr_at(msg_unsigned_compared_with_negative, op.at);
   } else if (constant.constant.integer_value == 0) {
-    bool is_pointless = constant_is_right ? op.token == tok_ge || op.token == tok_lt : op.token == tok_le || op.token == tok_gt;
+    bool is_pointless =
+        constant_is_right ? op.token == tok_ge || op.token == tok_lt : op.token == tok_le || op.token == tok_gt;
     if (is_pointless) warning_in_expr_at(msg_unsigned_compared_with_zero, op.at);
   }
 }
@@ -225,7 +226,9 @@ void build_comparison(const operator_use& use) {
     if (is_order && refuse_complex(op)) return op.fail();
     common = determine_arithmetic_conversions(left, right);
     warn_of_pointless_comparison(op);
-    auto may_be_negative = [](const operand& side) { return side.kind != ok_constant && is_signed_integral_type(side.type); };
+    auto may_be_negative = [](const operand& side) {
+      return side.kind != ok_constant && is_signed_integral_type(side.type);
+    };
     if (is_order && is_integral_type(common) && !is_signed_integral_type(common) &&
         (may_be_negative(left) || may_be_negative(right)))
       diag_in_expr_at(sev_remark, msg_signed_compared_with_unsigned, op.at);
@@ -360,7 +363,8 @@ static bool has_reference_member(const il_type* class_type) {
 // False: the class has an assignment of its own, which doesn't take the operand, or has none.
 static bool can_copy_bytes(const operand& from, const il_type* class_type) {
   if (has_reference_member(class_type)) return false;
-  const bool is_object = is_class_type(from.type) && (skip_typerefs(from.type) == class_type || base_class_of_type(from.type, class_type));
+  const bool is_object =
+      is_class_type(from.type) && (skip_typerefs(from.type) == class_type || base_class_of_type(from.type, class_type));
   return !is_object || !class_type->symbol || !class_type->symbol->class_supplement->has_own_copy_assignment;
 }
 

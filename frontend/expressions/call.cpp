@@ -116,14 +116,17 @@ void check_sentinel_argument(const il_routine_type_supplement& prototype, const 
   bool is_null = operand_is_null_constant(sentinel->operand);
   bool in_ellipsis = index >= named || opt.gnu_version < 40002;
   if (in_ellipsis && is_null) return;
-  warning_in_expr_at(in_ellipsis ? msg_arg_not_null_pointer_constant : is_null ? msg_sentinel_not_in_ellipsis : msg_too_few_sentinel_args,
+  warning_in_expr_at(in_ellipsis ? msg_arg_not_null_pointer_constant
+                     : is_null   ? msg_sentinel_not_in_ellipsis
+                                 : msg_too_few_sentinel_args,
                      sentinel->operand.start_position);
 }
 
 // as_float4(x): the bits of x stay, so there must be as many of them.
 void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result, const source_position& end) {
   if (!arguments.first || arguments.first->next)
-    return error_in_expr_at(msg_opencl_builtin_bad_num_arg, arguments.first ? arguments.first->next->operand.start_position : end);
+    return error_in_expr_at(msg_opencl_builtin_bad_num_arg,
+                            arguments.first ? arguments.first->next->operand.start_position : end);
   operand& argument = arguments.first->operand;
   convert_operand_value(argument);
   if (argument.kind == ok_error || skip_typerefs(argument.type)->size == skip_typerefs(result)->size) return;
@@ -160,7 +163,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     if (param && prototype.is_prototyped) {
       convert_argument(argument, *param);
     } else {
-      if (!param && !prototype.has_ellipsis && !is_reported && (prototype.is_prototyped || prototype.has_definition_params)) {
+      if (!param && !prototype.has_ellipsis && !is_reported &&
+          (prototype.is_prototyped || prototype.has_definition_params)) {
         diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_many_args, argument.start_position);
         is_reported = true;
       }
@@ -185,7 +189,8 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
   bool reads = !strncmp(name, "read_image", 10), writes = !strncmp(name, "write_image", 11);
   uint8_t access = reads || writes ? opencl_image_access_kind(first->operand.type) : 0;
   if (reads && access == 2) error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
-  if (writes && access == 1) error_in_expr_at(msg_opencl_builtin_image_expectwriteonlyimage, first->operand.start_position);
+  if (writes && access == 1)
+    error_in_expr_at(msg_opencl_builtin_image_expectwriteonlyimage, first->operand.start_position);
 }
 
 // Calls that declare the function as they name it aren't OpenCL: an error that is said once.
@@ -234,7 +239,8 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
     warning_in_expr_at(msg_opencl_sema_localstorage, callee.start_position);
   const il_type* result = skip_typerefs(type)->return_type;
   if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result)) {
-    if (routine && routine->symbol) error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
+    if (routine && routine->symbol)
+      error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
     else error_in_expr_at(msg_incomplete_return_type, callee.start_position, result);
     drop_arg_operand_list(arguments);
     return convert_operand_to_error(callee);
@@ -249,7 +255,8 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   check_format_string_arguments(type, routine, arguments);
   // f().g() with a static g: f is called all the same.
   const bool is_of_object = is_ptr_to_member_type(callee.type) || skip_typerefs(type)->routine_supplement->this_class;
-  il_expr_node *function, *object = is_of_object ? callee.object : nullptr, *unused = is_of_object ? nullptr : callee.object;
+  il_expr_node *function, *object = is_of_object ? callee.object : nullptr,
+                          *unused = is_of_object ? nullptr : callee.object;
   if (unused) callee.object = nullptr;
   const bool is_virtual = object && callee.calls_by_table;
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
@@ -354,7 +361,8 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
     if (arguments) error_in_expr_at(msg_too_many_args, arguments.first->operand.start_position);
     return drop_arg_operand_list(arguments);
   }
-  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_undefined_symbol && op.kind != ok_indefinite_function && is_class_type(op.type))
+  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_undefined_symbol && op.kind != ok_indefinite_function &&
+      is_class_type(op.type))
     return call_object(op, arguments, end);
   const std::vector<symbol*> associated = associated_functions(op, arguments);
   symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;

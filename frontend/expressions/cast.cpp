@@ -64,7 +64,8 @@ message_id constant_cast_message(const operand& op, const il_type* type, bool& a
   if (is_vector_type(type)) return is_vector_type(op.type) || is_arithmetic ? message_id{} : msg_bad_type_conversion;
   if (points_elsewhere(op.type, type)) return msg_bad_type_conversion;
   if (is_integral_type(type)) {
-    bool is_fine = is_arithmetic || (op.kind == ok_constant && is_pointer_type(op.type)) || (!in_ice && is_pointer_type(op.type));
+    bool is_fine =
+        is_arithmetic || (op.kind == ok_constant && is_pointer_type(op.type)) || (!in_ice && is_pointer_type(op.type));
     return is_fine ? message_id{} : arithmetic_type_message();
   }
   if (in_ice) {
@@ -130,7 +131,8 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     return;
   }
   if (is_cplusplus() && is_reference_type(type)) return cast_to_reference(op, type, type_position);
-  if (is_cplusplus() && op.kind != ok_indefinite_function && !is_void_type(type) && (is_class_type(type) || is_class_type(op.type))) {
+  if (is_cplusplus() && op.kind != ok_indefinite_function && !is_void_type(type) &&
+      (is_class_type(type) || is_class_type(op.type))) {
     user_conversion_info found;
     const bool is_possible = find_conversion(op, type, co_cast, found);
     if (!is_possible && is_union_type(type) && opt.opencl_level) return cast_operand_to_union(op, type, type_position);
@@ -246,11 +248,12 @@ void scan_cast_or_expr(operand& op, uint32_t) {
 }
 
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {
-  message_id refusal = in_expression_of(ek_integral_constant)        ? msg_compound_literal_in_constant
-                       : opt.vla_enabled && is_vla_type(type)        ? msg_vla_not_allowed
-                       : opt.named_address_spaces && address_space_of(type_qualifiers(type, false)) ? msg_named_address_space_on_type
-                       : !is_complete_object_type(innermost_array_element_type(type))               ? msg_bad_compound_literal_type
-                                                                                                    : message_id{};
+  message_id refusal = in_expression_of(ek_integral_constant) ? msg_compound_literal_in_constant
+                       : opt.vla_enabled && is_vla_type(type) ? msg_vla_not_allowed
+                       : opt.named_address_spaces && address_space_of(type_qualifiers(type, false))
+                           ? msg_named_address_space_on_type
+                       : !is_complete_object_type(innermost_array_element_type(type)) ? msg_bad_compound_literal_type
+                                                                                      : message_id{};
   if (refusal) {
     error_in_expr_at(refusal, type_position, type);
     flush_until_matching_token();

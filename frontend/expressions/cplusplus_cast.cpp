@@ -122,9 +122,13 @@ bool check_dynamic_cast(const cast& c, operand& op) {
     return error_on_operand(msg_bad_dynamic_cast_type, op), false;
   if (is_pointer) convert_operand_value(op);
   if (op.kind == ok_error) return false;
-  il_type* object = is_pointer && is_pointer_type(op.type) ? referenced_type(op.type) : is_pointer ? error_type() : op.type;
+  il_type* object = is_pointer && is_pointer_type(op.type) ? referenced_type(op.type)
+                    : is_pointer                           ? error_type()
+                                                           : op.type;
   if (!is_class_type(object) || is_incomplete_type(object) || (!is_pointer && op.state != os_lvalue))
-    return error_on_operand(is_pointer ? msg_bad_pointer_dynamic_cast_operand : msg_bad_reference_dynamic_cast_operand, op), false;
+    return error_on_operand(is_pointer ? msg_bad_pointer_dynamic_cast_operand : msg_bad_reference_dynamic_cast_operand,
+                            op),
+           false;
   if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
   if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
   if (drops_qualifiers(is_pointer ? op.type : reference_type(op.type), c.type))
@@ -140,7 +144,8 @@ bool check_dynamic_cast(const cast& c, operand& op) {
 void cast_value(const cast& c, operand& op) {
   if (is_class_type(op.type) || is_class_type(c.type)) {
     user_conversion_info found;
-    if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found)) return apply_conversion(op, c.type, found);
+    if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found))
+      return apply_conversion(op, c.type, found);
     if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
   }
   convert_operand_value(op);
@@ -161,7 +166,8 @@ void cast_value(const cast& c, operand& op) {
   const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type);
   const bool needs_bits = is_possible && found.reinterprets;
   const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));
-  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
+  bool is_allowed =
+      c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
   if (!is_possible || !is_allowed) return error_on_operand(msg_bad_type_conversion, op);
   apply_conversion(op, c.type, found);
 }

@@ -65,10 +65,11 @@ void scan_unused_operand(operand& result, precedence level, uint32_t flags) {
 
 // Old C writes "a & = 3", too.
 void join_assignment_operator() {
-  constexpr struct { token_kind plain, joined; } kJoined[] = {
-      {tok_star, tok_star_assign}, {tok_slash, tok_slash_assign}, {tok_percent, tok_percent_assign}, {tok_plus, tok_plus_assign},
-      {tok_minus, tok_minus_assign}, {tok_shl, tok_shl_assign}, {tok_shr, tok_shr_assign}, {tok_amp, tok_amp_assign},
-      {tok_caret, tok_caret_assign}, {tok_bar, tok_bar_assign}};
+  constexpr struct { token_kind plain, joined;
+  } kJoined[] = {{tok_star, tok_star_assign}, {tok_slash, tok_slash_assign}, {tok_percent, tok_percent_assign},
+                 {tok_plus, tok_plus_assign}, {tok_minus, tok_minus_assign}, {tok_shl, tok_shl_assign},
+                 {tok_shr, tok_shr_assign},   {tok_amp, tok_amp_assign},     {tok_caret, tok_caret_assign},
+                 {tok_bar, tok_bar_assign}};
   for (const auto& row : kJoined) {
     if (lex.curr_token != row.plain || next_token() != tok_assign) continue;
     source_position start = lex.curr_token_position;

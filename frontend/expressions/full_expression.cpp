@@ -162,7 +162,8 @@ returned_value scan_return_expression(il_type*& return_type) {
   prep_initializer_operand(op, return_type, msg_bad_return_value_type);
   if (op.kind == ok_expression && is_pointer_type(op.type))
     if (message_id m = returned_pointer_message(op.expr)) warning_in_expr_at(m, op.start_position);
-  if (op.kind == ok_expression && is_reference_type(op.type) && op.expr->kind == enk_operation && op.expr->op == eok_reference_to)
+  if (op.kind == ok_expression && is_reference_type(op.type) && op.expr->kind == enk_operation &&
+      op.expr->op == eok_reference_to)
     if (message_id m = returned_pointer_message(op.expr->operands))
       warning_in_expr_at(m == msg_returning_pointer_to_local ? msg_returning_reference_to_local
                                                              : msg_returning_reference_to_temporary, op.start_position);

@@ -86,7 +86,8 @@ void build_vector_subscript(operand& op, operand& index) {
   bool is_object = op.state == os_lvalue;
   il_type* element = skip_typerefs(op.type)->element_type;
   if (is_object) element = type_with_qualifiers_of(element, op.type);
-  il_expr_node* node = make_vector_subscript_operation(make_node_from_operand(op), element, make_node_from_operand(index));
+  il_expr_node* node =
+      make_vector_subscript_operation(make_node_from_operand(op), element, make_node_from_operand(index));
   node->is_lvalue = is_object;
   replace_operand(op, node);
   mark_runtime_value(op);
@@ -271,7 +272,8 @@ static il_type* scan_destroyed_type(il_type* object) {
   if (is_class_type(object) && object->symbol->header == name.header) return object;
   const symbol* s = name.is_qualified ? name.symbol : normal_id_lookup(name);
   if (s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object)) return s->type;
-  if (is_class_type(object)) error_in_expr_at(msg_not_a_member, at, object->symbol, destructor_symbol_header(name.header)->name);
+  if (is_class_type(object))
+    error_in_expr_at(msg_not_a_member, at, object->symbol, destructor_symbol_header(name.header)->name);
   else if (s && !is_type_name_kind(s->kind)) error_in_expr_at(msg_sym_not_a_type_name, at, s);
   else if (s) error_in_expr_at(msg_bad_initializer_type, at, object, s->type);
   else error_in_expr_at(msg_undefined_identifier, at, name.header->name);
@@ -288,8 +290,9 @@ static void select_destructor(operand& op, bool through_pointer) {
   if (!scan_destroyed_type(object) || op.kind == ok_error) return convert_operand_to_error(op);
   symbol* destructor = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
   if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);
-  replace_operand(op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
-                                     void_type(), make_node_from_operand(op)));
+  replace_operand(
+      op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
+                         void_type(), make_node_from_operand(op)));
 }
 
 void select_member(operand& op, bool through_pointer, field_check* check) {

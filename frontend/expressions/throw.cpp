@@ -53,7 +53,9 @@ void scan_throw_operator(operand& op, uint32_t) {
     scan_expr(value, prec_assignment);
     end = value.end_position;
   }
-  message_id refusal = !opt.exceptions ? msg_no_exception_support : in_constant_context() ? msg_bad_constant_operator : message_id{};
+  message_id refusal = !opt.exceptions         ? msg_no_exception_support
+                       : in_constant_context() ? msg_bad_constant_operator
+                                               : message_id{};
   if (refusal) error_in_expr_at(refusal, start);
   il_throw_supplement* supplement = has_value && !refusal ? make_exception(value) : nullptr;
   if (refusal || (has_value && !supplement)) {

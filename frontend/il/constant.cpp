@@ -214,7 +214,8 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
       return a->repeat_count == b->repeat_count && compare_constants(a->repeated_constant, b->repeated_constant, flags);
     case ck_template_param:
       if (a->template_param_constant_kind != b->template_param_constant_kind) return false;
-      return a->template_param_constant_kind == tpck_param ? a->tp_position == b->tp_position : !strcmp(a->alt_name, b->alt_name);
+      return a->template_param_constant_kind == tpck_param ? a->tp_position == b->tp_position
+                                                           : !strcmp(a->alt_name, b->alt_name);
     case ck_designator: return false;
   }
   return false;

@@ -194,7 +194,8 @@ void unlink_destruction_from_lifetime(il_dynamic_init* init) {
 
 il_expr_node* wrap_up_full_expression(il_expr_node* expr) {
   il_object_lifetime* lifetime = il.curr_object_lifetime;
-  if (!lifetime || lifetime->kind != olk_expr_temporary || !lifetime->destructions || expr->kind == enk_error) return expr;
+  if (!lifetime || lifetime->kind != olk_expr_temporary || !lifetime->destructions || expr->kind == enk_error)
+    return expr;
   il_expr_node* node = alloc_expr_node(enk_object_lifetime);
   node->type = expr->type;
   node->is_lvalue = expr->is_lvalue;

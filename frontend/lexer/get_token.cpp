@@ -61,7 +61,8 @@ const char* collect_asm_text(const source_position& keyword) {
   }
   if (!is_block || t.kind == tok_end_of_source) unread_pp_token(t);
   if (is_block && braces) error_at(msg_exp_rbrace, position_of(t));
-  if (trace.debug_level >= 3 || is_traced("asm_string")) fprintf(diag.debug_output_file, "asm string: %s\n", text.c_str());
+  if (trace.debug_level >= 3 || is_traced("asm_string"))
+    fprintf(diag.debug_output_file, "asm string: %s\n", text.c_str());
   return copy_string_to_il(true, text.c_str());
 }
 

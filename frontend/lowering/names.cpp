@@ -257,7 +257,8 @@ std::string compressed(const std::string& name) {
   for (size_t i = 0; i < name.size();) {
     size_t end = i;
     uint64_t length = 0;
-    for (; end < name.size() && isdigit(uint8_t(name[end])); ++end) length = std::min<uint64_t>(length * 10 + uint64_t(name[end] - '0'), ~0u);
+    for (; end < name.size() && isdigit(uint8_t(name[end])); ++end)
+      length = std::min<uint64_t>(length * 10 + uint64_t(name[end] - '0'), ~0u);
     if (end == i) {
       if (name[i] == 'J') text += 'J';
       text += name[i++];

@@ -143,7 +143,8 @@ class table_builder {
     const il_base_class* shared = part_ ? virtual_base_on_way(base) : nullptr;
     if (!shared) return int64_t(base->offset);
     for (const il_base_class* b = whole_->class_supplement->base_classes; b; b = b->next)
-      if (b->is_virtual && b->type == shared->type) return int64_t(b->offset + base->offset - shared->offset - part_->offset);
+      if (b->is_virtual && b->type == shared->type)
+        return int64_t(b->offset + base->offset - shared->offset - part_->offset);
     return int64_t(base->offset);
   }
 
@@ -475,7 +476,8 @@ void body_lowering::choose_tables(statements& out) {
 }
 
 il_expr_node* body_lowering::entry_of_tables(int number) {
-  il_expr_node* place = binary(eok_padd, tables_->type, make_variable_operand(tables_), make_integer_operand(number, ik_int));
+  il_expr_node* place =
+      binary(eok_padd, tables_->type, make_variable_operand(tables_), make_integer_operand(number, ik_int));
   place = make_indirection_operation(place);
   place->is_lvalue = false;
   return place;
@@ -485,7 +487,8 @@ il_expr_node* body_lowering::tables_for(const il_base_class* base) {
   il_type* class_type = routine_supplement_of(routine_).this_class;
   if (!needs_list(base->type)) return nullptr;
   if (base->is_virtual)
-    return make_cast_operation(first_element(variable_object(table_list(class_type, base))), make_pointer_type(void_type()));
+    return make_cast_operation(first_element(variable_object(table_list(class_type, base))),
+                               make_pointer_type(void_type()));
   int number = 0;
   for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) number += has_moving_table(b);
   for (const il_base_class* b = class_type->class_supplement->base_classes; b != base; b = b->next)

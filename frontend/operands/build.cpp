@@ -175,7 +175,8 @@ void designate_changed_object(operand& op, il_type* object) {
 
 void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object,
                        bool is_virtual) {
-  const bool through_pointer = object && is_pointer_type(object->type), is_by_pointer = is_ptr_to_member_type(function->type);
+  const bool through_pointer = object && is_pointer_type(object->type),
+             is_by_pointer = is_ptr_to_member_type(function->type);
   expr_operator_kind op = !object         ? eok_call
                           : is_by_pointer ? through_pointer ? eok_points_to_pm_call : eok_dot_pm_call
                           : through_pointer ? eok_points_to_member_call : eok_dot_member_call;
@@ -204,7 +205,9 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
 namespace {
 
 // &x or x, once more: nothing happens when it is evaluated again.
-bool can_be_repeated(const il_expr_node* node) { return expr_is_side_effect_free(node, node->is_lvalue, !node->is_lvalue); }
+bool can_be_repeated(const il_expr_node* node) {
+  return expr_is_side_effect_free(node, node->is_lvalue, !node->is_lvalue);
+}
 
 il_expr_node* copy_plain_tree(const il_expr_node* node) {
   il_copy_control control;

@@ -32,9 +32,17 @@ static bool require(bool holds, operand& op, message_id m) {
 static message_id dialect_message(message_id in_c, message_id in_cplusplus11, message_id in_cplusplus) {
   return opt.enum_types_are_integral ? in_c : opt.cplusplus11_mode ? in_cplusplus11 : in_cplusplus;
 }
-message_id arithmetic_type_message() { return dialect_message(msg_expr_not_arithmetic, msg_expr_not_arithmetic_or_unscoped_enum, msg_expr_not_arithmetic_or_enum); }
-message_id arithmetic_or_pointer_type_message() { return dialect_message(msg_expr_not_arithmetic_or_pointer, msg_expr_not_arithmetic_unscoped_enum_or_pointer, msg_expr_not_arithmetic_enum_or_pointer); }
-message_id integral_type_message() { return dialect_message(msg_expr_not_integral, msg_expr_not_integral_or_unscoped_enum, msg_expr_not_integral_or_enum); }
+message_id arithmetic_type_message() {
+  return dialect_message(msg_expr_not_arithmetic, msg_expr_not_arithmetic_or_unscoped_enum,
+                         msg_expr_not_arithmetic_or_enum);
+}
+message_id arithmetic_or_pointer_type_message() {
+  return dialect_message(msg_expr_not_arithmetic_or_pointer, msg_expr_not_arithmetic_unscoped_enum_or_pointer,
+                         msg_expr_not_arithmetic_enum_or_pointer);
+}
+message_id integral_type_message() {
+  return dialect_message(msg_expr_not_integral, msg_expr_not_integral_or_unscoped_enum, msg_expr_not_integral_or_enum);
+}
 
 bool require_arithmetic_operand(operand& op) {
   return require(is_arithmetic_non_scoped_enum_type(op.type), op, arithmetic_type_message());

@@ -75,7 +75,8 @@ static void replace_by_node(operand& op, il_expr_node* node) {
 }
 
 void convert_array_to_pointer(operand& op, bool in_any_dialect) {
-  if (op.state != os_lvalue && !in_any_dialect && !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode))
+  if (op.state != os_lvalue && !in_any_dialect &&
+      !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode))
     return;
   if (in_expression_of(ek_integral_constant)) return error_on_operand(msg_expr_not_integral_constant, op);
   if (op.kind == ok_constant && op.state != os_lvalue) {  // a compound literal
@@ -426,7 +427,8 @@ static void report_unbound_reference(operand& op, il_type* type) {
 
 // C reads the value first. C++ may need the object: for a reference, or for a function of its class.
 static bool may_take_object(const operand& op, const il_type* type) {
-  return is_cplusplus() && (op.kind == ok_indefinite_function || is_reference_type(type) || is_class_type(type) || is_class_type(op.type));
+  return is_cplusplus() && (op.kind == ok_indefinite_function || is_reference_type(type) || is_class_type(type) ||
+                            is_class_type(op.type));
 }
 
 static bool may_convert_by_class(const operand& op, const il_type* type) {

@@ -36,7 +36,8 @@ void advise(message_id m, conversion_result& result) {
 // The enumeration that an integer type stands for: itself, or the one whose enumerators have this type.
 const il_type* enumeration_of(const il_type* t) { return t->is_enum ? t : t->is_scoped_enum ? nullptr : t->enum_type; }
 
-bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d, conversion_result& result) {
+bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d,
+                                    conversion_result& result) {
   if (is_pointer_type(s))
     return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(result);
   if (!is_arithmetic_non_scoped_enum_type(s)) return false;
@@ -88,7 +89,8 @@ static bool inner_address_spaces_agree(const il_type* from, const il_type* to) {
   while (is_pointer_type(from) && is_pointer_type(to)) {
     from = skip_typerefs(from)->pointed_type;
     to = skip_typerefs(to)->pointed_type;
-    address_space_code a = address_space_of(type_qualifiers(from, false)), b = address_space_of(type_qualifiers(to, false));
+    address_space_code a = address_space_of(type_qualifiers(from, false)),
+                       b = address_space_of(type_qualifiers(to, false));
     if (a != b && (a == as_private ? as_none : a) != (b == as_private ? as_none : b)) return false;
   }
   return true;
@@ -169,9 +171,11 @@ bool impl_pointer_conversion(const conversion_source& source, il_type* destinati
 }
 
 // int S::* -> const int S::*. Of functions, only the class may change, which find_conversion does.
-static bool ptr_to_member_conversion(const conversion_source& source, const il_type* s, const il_type* d, conversion_result& result) {
+static bool ptr_to_member_conversion(const conversion_source& source, const il_type* s, const il_type* d,
+                                     conversion_result& result) {
   if (s->kind == tk_nullptr || (source.constant && is_null_pointer_constant(source.constant))) return true;
-  if (s->kind != tk_ptr_to_member || skip_typerefs(s->member_class_type) != skip_typerefs(d->member_class_type)) return false;
+  if (s->kind != tk_ptr_to_member || skip_typerefs(s->member_class_type) != skip_typerefs(d->member_class_type))
+    return false;
   il_type *from = s->member_type, *to = d->member_type;
   if (is_function_type(from) || is_function_type(to)) return f_identical_types(from, to);
   result.adds_qualifiers = own_qualifiers(from) != own_qualifiers(to);
@@ -282,7 +286,8 @@ static bool points_to_string_literal(const operand& op) {
 const il_base_class* base_class_of_type(const il_type* class_type, const il_type* type) {
   class_type = skip_typerefs(class_type);
   type = skip_typerefs(type);
-  if (!is_cplusplus() || !is_class_kind(class_type->kind) || !is_class_kind(type->kind) || class_type == type) return nullptr;
+  if (!is_cplusplus() || !is_class_kind(class_type->kind) || !is_class_kind(type->kind) || class_type == type)
+    return nullptr;
   if (is_incomplete_type(class_type)) return nullptr;
   const il_base_class* base = class_type->class_supplement->base_classes;
   while (base && skip_typerefs(base->type) != type) base = base->next;
@@ -299,7 +304,8 @@ static bool take_base(const il_base_class* base, user_conversion_info& found) {
 // A reference may promise less about the object than its type does, and never more.
 static bool reference_binds_directly(const operand& op, il_type* referenced, const il_base_class* base) {
   if (op.state != os_lvalue && op.state != os_function) return false;
-  if (own_qualifiers(referenced) & tq_const && (operand_designates_bit_field(op) || operand_designates_vector_component(op)))
+  if (own_qualifiers(referenced) & tq_const &&
+      (operand_designates_bit_field(op) || operand_designates_vector_component(op)))
     return false;                                        // they have no address: the reference gets a copy
   return (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers)) &&
          !qualifiers_not_included(referenced, op.type) && address_space_converts(op.type, referenced);
@@ -321,7 +327,8 @@ static symbol* function_of_type(symbol* set, il_type* type) {
   for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol *s = underlying_symbol(member), *instance = nullptr;
     if (s->kind == sk_function_template) s = instance = function_instance_of_type(s, type->pointed_type);
-    if (!s || !f_identical_types(s->routine->type, type->pointed_type) || skip_typerefs(s->routine->type)->routine_supplement->this_class)
+    if (!s || !f_identical_types(s->routine->type, type->pointed_type) ||
+        skip_typerefs(s->routine->type)->routine_supplement->this_class)
       continue;
     if (!instance) return s;
     if (!made) made = instance;
@@ -380,7 +387,8 @@ il_type* ptr_to_member_in_class(il_type* type, il_type* class_type) {
 }
 
 // A member of a base is one of the class, too: int B::* becomes int D::*. A cast goes the other way as well.
-static bool find_ptr_to_member_in_class(conversion_source& source, const il_type* type, bool is_cast, user_conversion_info& found) {
+static bool find_ptr_to_member_in_class(conversion_source& source, const il_type* type, bool is_cast,
+                                        user_conversion_info& found) {
   if (!is_ptr_to_member_type(source.type) || !is_ptr_to_member_type(type)) return true;
   il_type *from = skip_typerefs(source.type)->member_class_type, *to = skip_typerefs(type)->member_class_type;
   const il_base_class* base = base_class_of_type(to, from);

@@ -21,7 +21,8 @@
 namespace fe {
 namespace {
 
-constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "user conversion", "ellipsis", "error", "none"};
+constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "user conversion", "ellipsis",
+                                        "error", "none"};
 
 // --db_ocl=-overload tells what was considered.
 bool tracing_overloads() {
@@ -261,7 +262,8 @@ static int compare_bases(const arg_match& a, const arg_match& b) {
     return is_worse ? to_a ? 1 : -1 : 0;
   }
   if (!to_a) return 0;
-  return (base_class_of_type(to_a->type, to_b->type) != nullptr) - (base_class_of_type(to_b->type, to_a->type) != nullptr);
+  return (base_class_of_type(to_a->type, to_b->type) != nullptr) -
+         (base_class_of_type(to_b->type, to_a->type) != nullptr);
 }
 
 // By the same conversion function: what happens behind it.

@@ -102,7 +102,8 @@ class conversion_search {
       way w{routine->symbol, {}, {}};
       il_type* object = skip_typerefs(op_.type);
       if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
-      const type_qualifier_set given = object_qualifiers(op_.type), wanted = function->routine_supplement->this_qualifiers;
+      const type_qualifier_set given = object_qualifiers(op_.type),
+                               wanted = function->routine_supplement->this_qualifiers;
       if (given & ~wanted) continue;
       w.taken.level = ml_exact;                          // as if the class had declared it itself
       w.taken.param_type = reference_type(object);
@@ -145,8 +146,9 @@ class conversion_search {
 
 bool has_copy_constructor(const il_type* class_type) {
   bool found = false;
-  for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors,
-                    [&](const symbol* s) { found |= s->kind != sk_function_template && is_copy_constructor(s, class_type); });
+  for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](const symbol* s) {
+    found |= s->kind != sk_function_template && is_copy_constructor(s, class_type);
+  });
   return found;
 }
 
@@ -184,9 +186,11 @@ void report_missing_user_conversion(operand& op, il_type* type, bool is_ambiguou
   il_type* from = skip_unqualified_typerefs(op.type);
   if (to_class && skip_typerefs(from) == skip_typerefs(type))
     return error_on_operand(is_ambiguous ? msg_ambiguous_copy_constructor : msg_no_copy_constructor, op, type);
-  message_id m = to_class && from_class ? is_ambiguous ? msg_ambiguous_user_defined_conversion : msg_no_user_defined_conversion
-                 : to_class             ? is_ambiguous ? msg_ambiguous_converting_constructor : msg_no_converting_constructor
-                                        : is_ambiguous ? msg_ambiguous_conversion_function : msg_no_conversion_function;
+  message_id m = to_class && from_class
+                     ? is_ambiguous ? msg_ambiguous_user_defined_conversion : msg_no_user_defined_conversion
+                 : to_class     ? is_ambiguous ? msg_ambiguous_converting_constructor : msg_no_converting_constructor
+                 : is_ambiguous ? msg_ambiguous_conversion_function
+                                : msg_no_conversion_function;
   error_on_operand(m, op, from, type);
 }
 

@@ -168,7 +168,9 @@ void finish_function_body_processing(il_scope* function_scope) {
     fprintf(diag.debug_output_file, "Finishing function body processing for %s\n", routine->name);
   if (trace.debug_level >= 3 && !is_needed_by_others(routine))
     fprintf(diag.debug_output_file, "Not calling mark_as_needed for \"%s\", storage class is %s\n", routine->name,
-            routine->storage_class == sc_static ? "static" : routine->storage_class == sc_extern ? "extern" : "unspecified");
+            routine->storage_class == sc_static   ? "static"
+            : routine->storage_class == sc_extern ? "extern"
+                                                  : "unspecified");
 }
 
 void note_reference_in_inline_definition(const source_corresp* entity, const source_position& at) {

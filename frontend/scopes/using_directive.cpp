@@ -12,7 +12,8 @@ namespace {
 using namespace_list = std::vector<const il_namespace*>; // null: the file scope
 
 const il_namespace* namespace_around(const il_namespace* space) {
-  return space->parent_scope && space->parent_scope->kind == sck_namespace ? space->parent_scope->assoc_namespace : nullptr;
+  return space->parent_scope && space->parent_scope->kind == sck_namespace ? space->parent_scope->assoc_namespace
+                                                                           : nullptr;
 }
 
 bool encloses(const il_namespace* outer, const il_namespace* inner) {
@@ -39,7 +40,8 @@ class found_symbols {
   symbol* result() const {
     if (is_single_) return first_;
     bool are_functions = std::all_of(all_.begin(), all_.end(), [](symbol* s) { return is_function(s); });
-    symbol* s = alloc_symbol(are_functions ? sk_overloaded_function : sk_namespace_projection, first_->header, first_->position);
+    symbol* s = alloc_symbol(are_functions ? sk_overloaded_function : sk_namespace_projection, first_->header,
+                             first_->position);
     if (are_functions) {
       for (size_t i = all_.size(); i-- > 0;) {
         symbol* member = projection(all_[i]);
@@ -91,7 +93,8 @@ struct nominated_namespace { const il_namespace *space, *applies_at; };
 
 void nominate(const using_directive* first, const il_namespace* here, std::vector<nominated_namespace>& all) {
   for (const using_directive* d = first; d; d = d->next) {
-    bool is_known = std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
+    bool is_known =
+        std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
     if (is_known) continue;
     const il_namespace* at = here;
     while (at && !encloses(at, d->nominated)) at = namespace_around(at);
@@ -103,7 +106,8 @@ void nominate(const using_directive* first, const il_namespace* here, std::vecto
 symbol* declared_in(const scope_stack_entry& entry, const symbol_header* name, const lookup_state& state) {
   if (entry.assoc_namespace) return find_namespace_member(entry.assoc_namespace, name, state);
   if (entry.kind == sck_file) return find_namespace_member(nullptr, name, state);
-  if (entry.kind == sck_class || entry.kind == sck_class_reactivation) return find_own_class_member(entry.assoc_type, name, state);
+  if (entry.kind == sck_class || entry.kind == sck_class_reactivation)
+    return find_own_class_member(entry.assoc_type, name, state);
   symbol *tag = nullptr, *s = name->symbols;
   for (; s; s = s->next_homonym) {
     if (s->scope_number != entry.number || !state.accepts(s)) continue;
@@ -122,8 +126,8 @@ const il_namespace* namespace_at(int32_t depth) {
 
 void add_using_directive(il_namespace* nominated) {
   scope_stack_entry& entry = scopes.stack[scopes.decl_scope_index];
-  using_directive*& list =
-      entry.assoc_namespace ? entry.assoc_namespace->symbol->namespace_supplement->using_directives : entry.using_directives;
+  using_directive*& list = entry.assoc_namespace ? entry.assoc_namespace->symbol->namespace_supplement->using_directives
+                                                 : entry.using_directives;
   for (const using_directive* d = list; d; d = d->next)
     if (d->nominated == nominated) return;
   ++symbols.allocated.using_directive;
@@ -144,7 +148,8 @@ symbol* find_through_directives(const symbol_header* name, const lookup_state& s
   std::vector<nominated_namespace> nominated;
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
     const scope_stack_entry& entry = scopes.stack[depth];
-    nominate(entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives, namespace_at(depth), nominated);
+    nominate(entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives, namespace_at(depth),
+             nominated);
     symbol* own = declared_in(entry, name, state);
     if (entry.kind != sck_file && !entry.assoc_namespace) {
       if (own) return own;

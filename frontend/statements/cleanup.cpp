@@ -39,7 +39,8 @@ void add_cleanup_calls(size_t outermost, const source_position& at) {
 
 void forget_cleanups(size_t outermost) {
   goto_checks& gotos = statements.gotos;
-  for (; !statements.cleanups.empty() && statements.cleanups.back().construct >= outermost; statements.cleanups.pop_back())
+  for (; !statements.cleanups.empty() && statements.cleanups.back().construct >= outermost;
+       statements.cleanups.pop_back())
     gotos.innermost_cleanup = gotos.cleanups[gotos.innermost_cleanup].outer;
 }
 

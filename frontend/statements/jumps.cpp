@@ -126,7 +126,8 @@ void goto_statement() {
   if (is_computed) s->expr = address;
   else s->label = label;
   if (!is_computed || block)
-    statements.gotos.jumps.push_back({statements.gotos.here("goto", label ? label->name : nullptr), label, keyword, block});
+    statements.gotos.jumps.push_back(
+        {statements.gotos.here("goto", label ? label->name : nullptr), label, keyword, block});
   if (block) pop_stmt_stack();
   --stop_count(tok_semicolon);
   if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
@@ -214,9 +215,10 @@ void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
   il_switch_case_entry *after = next == cases.end() ? nullptr : next->second,
                        *before = next == cases.begin() ? nullptr : std::prev(next)->second;
   auto last_value = [](const il_switch_case_entry* c) { return c->case_range_end ? c->case_range_end : c->case_value; };
-  il_switch_case_entry* conflict = before && compare_integer_constants(last_value(before), added->case_value) >= 0 ? before
-                                   : after && compare_integer_constants(after->case_value, last_value(added)) <= 0 ? after
-                                                                                                                   : nullptr;
+  il_switch_case_entry* conflict =
+      before && compare_integer_constants(last_value(before), added->case_value) >= 0 ? before
+      : after && compare_integer_constants(after->case_value, last_value(added)) <= 0 ? after
+                                                                                      : nullptr;
   if (conflict) return error_at(msg_case_label_conflict, added->value_position, conflict->value_position);
   cases.emplace(added->case_value, added);
   added->next_by_value = after;

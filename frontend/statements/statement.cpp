@@ -329,7 +329,8 @@ void statement(bool is_dependent, bool extension_seen) {
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
     if ((is_dependent || label_seen) && token_starts_declaration(true)) {
-      if (is_dependent || !declarations_mix_with_statements()) error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
+      if (is_dependent || !declarations_mix_with_statements())
+        error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
       else diag_here(strict_or(sev_warning), msg_labeled_declaration);
       return declaration_statement(extension_seen);
     }
@@ -480,7 +481,8 @@ il_expr_node* check_missing_return_value(bool at_end) {
   il_routine* routine = curr_function_scope_routine();
   const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
   if (result->kind == tk_void || result->kind == tk_error || result->kind == tk_unknown) return nullptr;
-  bool is_main = routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
+  bool is_main =
+      routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
   if (is_main) {
     if (at_end && !opt.c99_mode) remark_here(msg_implicit_return_from_non_void_function, routine->symbol);
     return make_integer_operand(0, ik_int);
@@ -488,7 +490,8 @@ il_expr_node* check_missing_return_value(bool at_end) {
   if (at_end && !statements.reach.falls_through) return nullptr;
   bool is_error = !at_end && opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode;
   diag_here(is_error ? sev_error : sev_warning,
-            at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function, routine->symbol);
+            at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function,
+            routine->symbol);
   return nullptr;
 }
 

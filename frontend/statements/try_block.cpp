@@ -137,7 +137,8 @@ void check_masked_handler(const il_handler* first, const il_handler& handler) {
       earlier = skip_typerefs(earlier->pointed_type);
     }
     if (is_error_type(type) || is_error_type(earlier)) continue;
-    if (f_identical_types(type, earlier) || (is_class_type(type) && is_class_type(earlier) && find_base_class(type, earlier)))
+    if (f_identical_types(type, earlier) ||
+        (is_class_type(type) && is_class_type(earlier) && find_base_class(type, earlier)))
       return warning_at(msg_masked_by_handler, handler.position, caught(*before));
   }
 }
@@ -172,7 +173,9 @@ bool in_handler_of_function() {
 
 void throw_again_without_object() {
   const special_function_kind kind = curr_function_scope_routine()->special_kind;
-  if (statements.stack.size() != 3 || !statements.reach.reachable || (kind != sfk_constructor && kind != sfk_destructor)) return;
+  if (statements.stack.size() != 3 || !statements.reach.reachable ||
+      (kind != sfk_constructor && kind != sfk_destructor))
+    return;
   il_expr_node* again = alloc_expr_node(enk_throw);
   again->type = void_type();
   again->throw_supplement = nullptr;

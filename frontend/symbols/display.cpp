@@ -70,7 +70,8 @@ void add_variable(word_line& line, const symbol* s) {
 void add_field(word_line& line, const symbol* s) {
   if (!s->field || !s->field->type) return;
   line.add("offset = ", uint32_t(s->field->offset));
-  if (s->field->is_bit_field) line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
+  if (s->field->is_bit_field)
+    line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
   line.add(type_text(s->field->type));
 }
 
@@ -144,7 +145,8 @@ uint32_t print_symbol_table_statistics() {
   if (used) fprintf(out, "%25s %8s %8s %8.2f\n", "Avg non-empty bucket len", "", "", double(headers) / used);
   figure("Number of searches", symbols.num_searches);
   if (symbols.num_searches)
-    fprintf(out, "%25s %8s %8s %8.2f\n", "Avg compares/search", "", "", double(symbols.num_compares) / symbols.num_searches);
+    fprintf(out, "%25s %8s %8s %8.2f\n", "Avg compares/search", "", "",
+            double(symbols.num_compares) / symbols.num_searches);
   return total;
 }
 

@@ -148,7 +148,11 @@ struct symbol {
     };
     struct { symbol* overloads; bool compare_derivations; };        // members linked by next_in_scope
     param_id* parameter;
-    struct { template_symbol_supplement* template_supplement; il_template_arg* explicit_args; bool has_explicit_args; }; // f<int>
+    struct {
+      template_symbol_supplement* template_supplement;
+      il_template_arg* explicit_args;
+      bool has_explicit_args;
+    };  // f<int>
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection
     uint8_t address_space_code;

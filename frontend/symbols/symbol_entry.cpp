@@ -126,7 +126,8 @@ void check_template_parameter(const symbol* s, int32_t depth) {
   for (const symbol* known = s->header->symbols; known; known = known->next_homonym)
     for (int32_t level = depth - 1; level > scopes.instantiation_context; --level) {
       const scope_stack_entry& scope = scopes.stack[level];
-      if (scope.kind != sck_template_instantiation || scope.number != known->scope_number || known->is_injected_class_name)
+      if (scope.kind != sck_template_instantiation || scope.number != known->scope_number ||
+          known->is_injected_class_name)
         continue;
       return error_at(msg_template_param_redeclared, s->position, s->header->name);
     }

@@ -113,7 +113,8 @@ LocalNull localNullOf(const Function& kernel) {
     }
   };
   while (!open.empty())
-    for (const Instruction& instruction : instructions(*open.pop_back_val())) look(instruction, isa<ICmpInst>(instruction));
+    for (const Instruction& instruction : instructions(*open.pop_back_val()))
+      look(instruction, isa<ICmpInst>(instruction));
 
   LocalNull result = LocalNull::Unseen;
   for (size_t i = 0; i < compared.size(); ++i) {

@@ -135,9 +135,10 @@ class ZORILMCAsmInfo final : public MCAsmInfo {
 void registerTarget(Target& target, const char* name, const char* description) {
   using Registry = TargetRegistry;
   Registry::RegisterTarget(target, name, description, "ZORIL", [](Triple::ArchType) { return false; }, /*HasJIT=*/false);
-  Registry::RegisterMCAsmInfo(target, [](const MCRegisterInfo&, const Triple& triple, const MCTargetOptions&) -> MCAsmInfo* {
-    return new ZORILMCAsmInfo(triple);
-  });
+  Registry::RegisterMCAsmInfo(target,
+                              [](const MCRegisterInfo&, const Triple& triple, const MCTargetOptions&) -> MCAsmInfo* {
+                                return new ZORILMCAsmInfo(triple);
+                              });
   Registry::RegisterMCRegInfo(target, [](const Triple&) {
     auto* info = new MCRegisterInfo;
     InitZORILMCRegisterInfo(info, 0);
@@ -150,7 +151,8 @@ void registerTarget(Target& target, const char* name, const char* description) {
   });
   Registry::RegisterMCSubtargetInfo(target, [](const Triple& triple, StringRef processor, StringRef features) {
     const StringRef known = processor == "generic" ? "" : processor;
-    return createZORILMCSubtargetInfoImpl(triple, known, known, ZORILSubtarget::filterFeatures(features, nullptr, nullptr));
+    return createZORILMCSubtargetInfoImpl(triple, known, known,
+                                          ZORILSubtarget::filterFeatures(features, nullptr, nullptr));
   });
   registerZorilPrinter(target);
   RegisterTargetMachine<ZORILTargetMachine> machine(target);

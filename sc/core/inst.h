@@ -243,7 +243,9 @@ class SCInst : public DListNode {
   bool IsAtomic() const { return Has(SCTrait::Atomic); }
   bool IsCompare() const { return Has(SCTrait::Compare); }
   // Of scalar compares: it also selects between sources 2 and 3.
-  bool MayReuseCompare() const { return opcode == op::LANEMASK_CMPSEL || (kind == SCInstKind::ScalarOpc && row().srcSize[2]); }
+  bool MayReuseCompare() const {
+    return opcode == op::LANEMASK_CMPSEL || (kind == SCInstKind::ScalarOpc && row().srcSize[2]);
+  }
   bool IsExport() const { return kind == SCInstKind::Export; }
   bool IsGather4() const { return kind == SCInstKind::ImageGather4; }
   bool IsGather8() const { return kind == SCInstKind::ImageGather8; }

@@ -343,7 +343,8 @@ uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
   SCShaderOutputHS* whole = static_cast<SCShaderOutputHS*>(record);
   whole->size = sizeof *whole;
   SCHullPart& part = whole->hull;
-  part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount, compiler->limits->GetStageModeBits(), false);
+  part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount,
+                                                                       compiler->limits->GetStageModeBits(), false);
   part.numInputCP = numInputCP, part.numOutputCP = numOutputCP, part.numPatchConst = numPatchConst;
   part.cpStride = cpStride;
   part.numThreadsPerPatch = numThreadsPerPatch;
@@ -359,7 +360,8 @@ void SCShaderInfoGS::WriteInterfaceMappings() {
   list.count = 0;
   for (uint32_t vertex = 0; vertex < 6; ++vertex)
     for (uint32_t element = 0; element < 32; ++element)
-      if (const uint32_t mask = inputsRead[vertex][element]) list.entries[list.count++] = vertex | element << 8 | mask << 16;
+      if (const uint32_t mask = inputsRead[vertex][element])
+        list.entries[list.count++] = vertex | element << 8 | mask << 16;
 }
 void SCShaderInfoHS::WriteInterfaceMappings() {}
 

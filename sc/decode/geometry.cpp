@@ -22,7 +22,9 @@ constexpr uint32_t kMostVertices = 1024;
 enum Message : uint32_t { Emitted = 2, Cut = 3, EmittedAndCut = 4 };
 
 Message MessageOf(uint32_t opcode) {
-  return opcode == IL_emit || opcode == IL_emit_stream ? Emitted : opcode == IL_cut || opcode == IL_cut_stream ? Cut : EmittedAndCut;
+  return opcode == IL_emit || opcode == IL_emit_stream ? Emitted
+         : opcode == IL_cut || opcode == IL_cut_stream ? Cut
+                                                       : EmittedAndCut;
 }
 bool HasStream(uint32_t opcode) {
   return opcode == IL_emit_stream || opcode == IL_cut_stream || opcode == IL_emit_cut_sream;
@@ -77,7 +79,8 @@ IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
   QueuePreInst(BuildInst(IrMovFloat, chosen, kWriteX, {place(0)}));
   for (uint32_t i = 1; i < count; ++i) {
     QueuePreInst(BuildInst(IrSetNEInt, other, kWriteX, {index, IRSource::Int(i)}));
-    QueuePreInst(BuildInst(IrCndEInt, chosen, kWriteX, {IRSource(other, kSwizzleX), place(i), IRSource(chosen, kSwizzleX)}));
+    QueuePreInst(
+        BuildInst(IrCndEInt, chosen, kWriteX, {IRSource(other, kSwizzleX), place(i), IRSource(chosen, kSwizzleX)}));
   }
   return IRSource(chosen, kSwizzleX);
 }

@@ -229,8 +229,8 @@ StageInput& ExpansionInfo::InputOf(uint32_t type, int32_t number) {
   for (StageInput& input : cfg->inputs)
     if (input.type == type && input.number == number) return input;
   if (cfg->inputs.size() == kMostInputs || uint32_t(number) > 255) compiler->FatalError(SCFatalProgram);
-  cfg->inputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false,
-                        0, 0, 0});
+  cfg->inputs.PushBack(
+      {type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false, 0, 0, 0});
   return cfg->inputs.back();
 }
 
@@ -241,7 +241,8 @@ StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
   const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
   if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
     compiler->FatalError(SCFatalProgram);
-  cfg->outputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false, 0});
+  cfg->outputs.PushBack(
+      {type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false, 0});
   return cfg->outputs.back();
 }
 
@@ -299,7 +300,8 @@ void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, 
 // Those of old programs have registers of their own.
 IRSource ExpansionInfo::FixedInput(uint32_t slot) {
   VRegInfo* value = slot == SlotPosition ? WindowPosition() : cfg->LoadInput(slot);
-  if (slot != SlotAncillary) return slot == SlotPosition || slot >= SlotWeights ? IRSource(value) : IRSource(value, kSwizzleX);
+  if (slot != SlotAncillary)
+    return slot == SlotPosition || slot >= SlotWeights ? IRSource(value) : IRSource(value, kSwizzleX);
   VRegInfo* sample = NewTemp();                      // its number stands in bits 8 to 11
   QueuePreInst(BuildInst(IrLshrInt, sample, kWriteX, {IRSource(value, kSwizzleX), IRSource::Int(8)}));
   QueuePreInst(BuildInst(IrAndInt, sample, kWriteX, {IRSource(sample, kSwizzleX), IRSource::Int(15)}));
@@ -317,7 +319,8 @@ VRegInfo* ExpansionInfo::WindowPosition() {
     EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), distance}));
   }
   if (invertsPosition_) EmitAtEntry(BuildInst(IrMovFloat, position_, SingleChannelMask(1), {-IRSource(position_)}));
-  if (centersPosition_) EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), IRSource::Float(0.5f)}));
+  if (centersPosition_)
+    EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), IRSource::Float(0.5f)}));
   return position_;
 }
 
@@ -414,7 +417,8 @@ VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
 bool ExpansionInfo::ExpandInterpolation() {
   const uint32_t opcode = inst.opcode;
   const bool isCorner = opcode >= IL_interp_mov_p0 && opcode <= IL_interp_mov_p2;
-  if (opcode != IL_eval_snapped && opcode != IL_eval_sample_index && opcode != IL_eval_centroid && !isCorner) return false;
+  if (opcode != IL_eval_snapped && opcode != IL_eval_sample_index && opcode != IL_eval_centroid && !isCorner)
+    return false;
   const ILOperand operand = inst.src[0];
   if (compiler->stage() != SCStagePS || !IsStageInput(operand) || operand.relative != Relative::None)
     compiler->FatalError(SCFatalProgram);

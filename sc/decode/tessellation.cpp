@@ -99,16 +99,18 @@ bool ExpansionInfo::PassesPoints() {
     ReadInstruction(compiler, at, end, false, next);
     const ILOperand &to = next.dst[0], &from = next.src[0];
     const bool isDeclaration = GetOpcodeRow(next.opcode).name.substr(0, 3) == "dcl";
-    if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp) points[next.opcode == IL_dcl_num_ocp] = next.data[0];
-    if (next.opcode == IL_dcl_output && to.type == reg::vpc && compiler->IsSwitchOn(Switch::HsNoPassThrough)) return false;
+    if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp)
+      points[next.opcode == IL_dcl_num_ocp] = next.data[0];
+    if (next.opcode == IL_dcl_output && to.type == reg::vpc && compiler->IsSwitchOn(Switch::HsNoPassThrough))
+      return false;
     if (next.opcode == IL_hs_cp_phase) isInPhase = hasPhase = true;
     else if (next.opcode == IL_endphase) isInPhase = false;
     else if (isInPhase && !isDeclaration) {
       if (next.opcode != IL_mov || to.modifiers & ~kCodes || to.relative != Relative::None) return false;
       if (to.type != reg::r && to.type != reg::o) return false;
-      const bool isPoint = from.type == reg::vicp && !(from.modifiers & ~kSelects) && from.relative == Relative::Register &&
-                           !from.offset() && isId(*from.index, 0) && from.second && from.second->relative == Relative::None &&
-                           from.second->offset() == to.number;
+      const bool isPoint = from.type == reg::vicp && !(from.modifiers & ~kSelects) &&
+                           from.relative == Relative::Register && !from.offset() && isId(*from.index, 0) &&
+                           from.second && from.second->relative == Relative::None && from.second->offset() == to.number;
       bool holdsId[4];
       for (uint32_t c = 0; c < 4; ++c) holdsId[c] = to.writeCode(c) == ILOperand::Written && isId(from, c);
       for (uint32_t c = 0; c < 4; ++c) {
@@ -160,7 +162,8 @@ IRSource ExpansionInfo::ReadShared(VRegInfo* address) {
   VRegInfo *value = NewTemp(), *place = NewTemp();
   for (uint32_t c = 0; c < 4; ++c) {
     QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {IRSource(address, kSwizzleX), IRSource::Int(4 * c)}));
-    QueuePreInst(BuildInst(IrLDSRead, value, SingleChannelMask(c), {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))}));
+    QueuePreInst(BuildInst(IrLDSRead, value, SingleChannelMask(c),
+                           {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))}));
   }
   return IRSource(value);
 }
@@ -209,7 +212,8 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
                                           {IndexOf(operand, kMostRegisters, false), bytes}}));
   }
   if (!operand.second) compiler->FatalError(SCFatalProgram);
-  const IRSource point = IndexOf(operand, kMostControlPoints, false), reg = IndexOf(*operand.second, kMostRegisters, false);
+  const IRSource point = IndexOf(operand, kMostControlPoints, false),
+                 reg = IndexOf(*operand.second, kMostRegisters, false);
   if (!isHull)
     return ReadResult(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
                                         {point, constant(C::PointStride)}, {reg, bytes}}));
@@ -220,8 +224,10 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
                                         {point, constant(C::VertexStride)}, {reg, bytes}}));
   }
   QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.outputPoints)}));
-  return ReadShared(AddressOf(false, {{one, constant(C::PointStart)}, {IRSource(first, kSwizzleX), constant(C::PointStride)},
-                                      {point, constant(C::PointStride)}, {reg, bytes}}));
+  return ReadShared(AddressOf(false, {{one, constant(C::PointStart)},
+                                      {IRSource(first, kSwizzleX), constant(C::PointStride)},
+                                      {point, constant(C::PointStride)},
+                                      {reg, bytes}}));
 }
 
 // ---- What they write
@@ -251,13 +257,17 @@ void ExpansionInfo::StoreHullOutput(const ILOperand& operand, uint32_t mask, VRe
   uint32_t& registers = isPoint ? hull.pointRegisters : hull.constantRegisters;
   registers = std::max(registers, end);
   if (!isPoint)
-    return WriteShared(AddressOf(true, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)}, {reg, bytes}}),
-                       mask, result);
+    return WriteShared(
+        AddressOf(true, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)}, {reg, bytes}}), mask,
+        result);
   VRegInfo* point = NewTemp();
   QueuePostInst(BuildInst(IrMulLowInt, point, kWriteX, {patch, IRSource::Int(hull.outputPoints)}));
-  QueuePostInst(BuildInst(IrAddInt, point, kWriteX, {IRSource(point, kSwizzleX), IRSource(cfg->LoadInput(ControlPoint), kSwizzleX)}));
-  WriteShared(AddressOf(true, {{one, constant(C::PointStart)}, {IRSource(point, kSwizzleX), constant(C::PointStride)}, {reg, bytes}}),
-              mask, result);
+  QueuePostInst(BuildInst(IrAddInt, point, kWriteX,
+                          {IRSource(point, kSwizzleX), IRSource(cfg->LoadInput(ControlPoint), kSwizzleX)}));
+  WriteShared(
+      AddressOf(true,
+                {{one, constant(C::PointStart)}, {IRSource(point, kSwizzleX), constant(C::PointStride)}, {reg, bytes}}),
+      mask, result);
 }
 
 // A vertex program in front of a hull program.
@@ -287,7 +297,9 @@ bool ExpansionInfo::ExpandPhase() {
       if (compiler->stage() != SCStageHS || isInPhase_) compiler->FatalError(SCFatalProgram);
       isInPhase_ = true;
       if (phase_ != BeforePhases) OpenFence(true, true, false, false, false);
-      phase_ = inst.opcode == IL_hs_cp_phase ? ControlPointPhase : inst.opcode == IL_hs_fork_phase ? ForkPhase : JoinPhase;
+      phase_ = inst.opcode == IL_hs_cp_phase     ? ControlPointPhase
+               : inst.opcode == IL_hs_fork_phase ? ForkPhase
+                                                 : JoinPhase;
       if (phase_ == ControlPointPhase) return true;
       if (!hull.outputPoints) compiler->FatalError(SCFatalProgram);     // nobody is there to run it
       const uint32_t asked = inst.words.data ? inst.data[0] : inst.control();
@@ -336,8 +348,9 @@ void ExpansionInfo::FinishHull() {
   Emit(IrOrInt, first, kWriteX, {patch, point});
   const IRSource atPlace(place, kSwizzleX), all(sum, kSwizzleX), isOther(first, kSwizzleX);
   if (mode == ForManyFactors) {                          // their sum lies behind what the patches have
-    VRegInfo* end = AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
-                                      {PatchConstantOf(uint32_t(C::Patches)), PatchConstantOf(uint32_t(C::ConstantStride))}});
+    VRegInfo* end =
+        AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                          {PatchConstantOf(uint32_t(C::Patches)), PatchConstantOf(uint32_t(C::ConstantStride))}});
     FlushQueuedInsts(false);
     Emit(IrMovFloat, place, kWriteX, {IRSource(end, kSwizzleX)});
     Emit(IrMovFloat, sum, kWriteX, {IRSource::Int(0)});
@@ -357,7 +370,8 @@ void ExpansionInfo::FinishHull() {
                                           {patch, PatchConstantOf(uint32_t(C::ConstantStride))},
                                           {IRSource::Int(1), IRSource::Int(kRegisterBytes * factor.reg)}});
     const IRSource value = ReadShared(address);
-    VRegInfo *to = AddressOf(false, {{patch, IRSource::Int(4 * kFactors[hull.domain])}, {IRSource::Int(1), IRSource::Int(4 * (number + hasHeader))}}),
+    VRegInfo *to = AddressOf(false, {{patch, IRSource::Int(4 * kFactors[hull.domain])},
+                                     {IRSource::Int(1), IRSource::Int(4 * (number + hasHeader))}}),
              *own = NewTemp();
     FlushQueuedInsts(false);
     Emit(IrMovFloat, own, kWriteX, {value[factor.channel]});

@@ -24,9 +24,10 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
   if (!first || !second) return;
   auto most = [to, second](uint32_t SCShaderOutput::*field) { to->*field = std::max(to->*field, second->*field); };
   for (uint32_t SCShaderOutput::*field :
-       {&SCShaderOutput::NumVgprs, &SCShaderOutput::NumSgprs, &SCShaderOutput::numVgprsReserved, &SCShaderOutput::numSgprsReserved,
-        &SCShaderOutput::FirstReservedVgpr, &SCShaderOutput::FirstReservedSgpr, &SCShaderOutput::ScratchSize,
-        &SCShaderOutput::LDSByteSize, &SCShaderOutput::auxFlag1, &SCShaderOutput::FlatPtr32, &SCShaderOutput::auxFlag2})
+       {&SCShaderOutput::NumVgprs, &SCShaderOutput::NumSgprs, &SCShaderOutput::numVgprsReserved,
+        &SCShaderOutput::numSgprsReserved, &SCShaderOutput::FirstReservedVgpr, &SCShaderOutput::FirstReservedSgpr,
+        &SCShaderOutput::ScratchSize, &SCShaderOutput::LDSByteSize, &SCShaderOutput::auxFlag1,
+        &SCShaderOutput::FlatPtr32, &SCShaderOutput::auxFlag2})
     most(field);
   if (second->ScratchSize) to->ScratchWaveOffsetReg = second->ScratchWaveOffsetReg;
   to->codeLenInByte += second->codeLenInByte;

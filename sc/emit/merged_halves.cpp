@@ -49,7 +49,8 @@ static void LoadUserData(Compiler* compiler, InstList& start) {
 // would be.
 static void MoveVertexInputs(Compiler* compiler, InstList& start, SCInst* counts) {
   constexpr uint32_t kInputs = 4, kPlace = 2, kSecondCount = 8 | 8 << 16;
-  SCInst* hasSecond = start.Append(op::S_BFE_U32, Register{kind::Exec, 4, 0}, Register{kind::Scc, 4, 0}, counts, kSecondCount);
+  SCInst* hasSecond =
+      start.Append(op::S_BFE_U32, Register{kind::Exec, 4, 0}, Register{kind::Scc, 4, 0}, counts, kSecondCount);
   SCInst* lanes = start.Append(op::S_CSELECT_B64, Register{kind::Exec, 8, 0}, 0, ~uint64_t(0));
   build::Add(lanes, hasSecond->GetDst(1));
   for (uint32_t i = kInputs; i--;) {
@@ -79,7 +80,8 @@ void BeginHalf(Compiler* compiler) {
     const SC_SRCSHADER* first = compiler->groupCompile ? compiler->shaderInfo->GetMergedPartnerInput() : nullptr;
     const SC_SRCSHADER* own = compiler->GetStageInput();
     if (first && !std::equal(std::begin(own->u32SCOptions), std::end(own->u32SCOptions), std::begin(first->u32SCOptions)))
-      start.Append(op::S_SETREG_IMM32_B32, Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
+      start.Append(op::S_SETREG_IMM32_B32,
+                   Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
                    compiler->targetInfo->EncodeModeField(10, 0), compiler->shaderInfo->floatMode & 0x3FF);
   }
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();

@@ -75,8 +75,10 @@ struct Table {
 constexpr Table MakeTable() {
   using namespace op;
   Table table = {};
-#define IR_OPCODE(number, name, base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, flags) \
-  table.rows[number] = {#name, IrBase::base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, flags};
+#define IR_OPCODE(number, name, base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, \
+                  flags)                                                                                            \
+  table.rows[number] = {#name,  IrBase::base, newFlags, newSources, sources, category,                              \
+                        detail, hw,           hwClass,  machine,    other,   flags};
 #include "sc/oldir/opcodes.def"
 #undef IR_OPCODE
   return table;
@@ -248,7 +250,9 @@ bool OpcodeInfo::CanScaleResult(int32_t shift) const {
     const bool isDouble = (hwClass() == 10 || hwClass() == 11) && opcode != IrFlt64To32;
     const bool toHalf = opcode == IrFlt32ToFlt16 || opcode == IrFlt32ToFlt16Near || opcode == IrFlt32ToFlt16NegInf ||
                         opcode == IrFlt32ToFlt16PlusInf;
-    if (compiler->IsSwitchOn(isDouble ? Switch::KeepF64Denorms : toHalf ? Switch::KeepF16Denorms : Switch::KeepF32Denorms))
+    if (compiler->IsSwitchOn(isDouble ? Switch::KeepF64Denorms
+                             : toHalf ? Switch::KeepF16Denorms
+                                      : Switch::KeepF32Denorms))
       return false;
   }
   if (opcode == IrFMA || opcode == IrFREXP64) return false;

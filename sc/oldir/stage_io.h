@@ -50,7 +50,19 @@ struct StageOutput {
 // Factor: of the tessellation; source 2 is its place, in bytes.
 // Turn: pixels that overlap wait for it (word 6 is 1), or give it on.
 // OffChip: a register of a patch, for domain programs on other units; source 2 likewise.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere, Ring, Message, Factor, OffChip, Turn };
+enum class ExportTo : uint32_t {
+  Position,
+  Parameter,
+  Color,
+  Depth,
+  Memory,
+  Nowhere,
+  Ring,
+  Message,
+  Factor,
+  OffChip,
+  Turn
+};
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;

@@ -122,9 +122,20 @@ bool IsIntegral(const SCInst* inst, uint32_t i, uint32_t steps) {
     return true;
   };
   switch (definition->opcode) {
-    case V_ADD_F32: case V_SUB_F32: case V_MUL_F32: case V_MUL_LEGACY_F32: case V_CNDMASK_B32: case V_MAX_F32: case V_MIN_F32:
+    case V_ADD_F32:
+    case V_SUB_F32:
+    case V_MUL_F32:
+    case V_MUL_LEGACY_F32:
+    case V_CNDMASK_B32:
+    case V_MAX_F32:
+    case V_MIN_F32:
     case V_MAX_LEGACY_F32: case V_MIN_LEGACY_F32: return all(2);
-    case V_FMA_F32: case V_MAD_F32: case V_MAD_LEGACY_F32: case V_MAX3_F32: case V_MED3_F32: case V_MIN3_F32: return all(3);
+    case V_FMA_F32:
+    case V_MAD_F32:
+    case V_MAD_LEGACY_F32:
+    case V_MAX3_F32:
+    case V_MED3_F32:
+    case V_MIN3_F32: return all(3);
     case V_CEIL_F32: case V_FLOOR_F32: case V_RNDNE_F32: case V_TRUNC_F32: case V_CVT_F32_I32: case V_CVT_F32_U32:
     case V_CVT_F32_UBYTE0: case V_CVT_F32_UBYTE1: case V_CVT_F32_UBYTE2: case V_CVT_F32_UBYTE3: return true;
     default: return false;
@@ -171,7 +182,10 @@ bool IsClampBoundPair(uint32_t a, uint32_t b, const SCInst* inst) {
   float low, high;
   memcpy(&low, &a, 4), memcpy(&high, &b, 4);
   if (low > high) std::swap(low, high);
-  const float one = alu->outputModifier == -1 ? 2.0f : alu->outputModifier == 0 ? 1.0f : alu->outputModifier == 1 ? 0.5f : 0.25f;
+  const float one = alu->outputModifier == -1  ? 2.0f
+                    : alu->outputModifier == 0 ? 1.0f
+                    : alu->outputModifier == 1 ? 0.5f
+                                               : 0.25f;
   return alu->clamp ? low <= 0 && high >= one : low == 0 && high == one;
 }
 

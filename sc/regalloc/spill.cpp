@@ -108,7 +108,8 @@ void SCRegisterAllocator::Spiller::CountCosts() {
           v.isConstant = IsConstant(inst);
         }
       for (const SCSource& source : inst->srcs())
-        if (IsValue(source.opnd)) ValueOf(source.opnd).cost += cost, ValueOf(source.opnd).stays |= c_.vector && ReadsAllLanes(inst);
+        if (IsValue(source.opnd))
+          ValueOf(source.opnd).cost += cost, ValueOf(source.opnd).stays |= c_.vector && ReadsAllLanes(inst);
       if ((inst->opcode == BREAK || inst->opcode == CONTINUE) && IsValue(inst->GetSrc(1))) {
         ValueOf(inst->GetSrc(1)).changes = true;
         ValueOf(inst->GetSrc(1)).stays |= inst->GetSrcCount() != 3;

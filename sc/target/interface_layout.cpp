@@ -291,7 +291,8 @@ SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBl
     block->Append(value);
     return value;
   }
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
+  SCInst* load =
+      Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
   block->Append(load);
   return load;
 }
@@ -334,7 +335,8 @@ const SCInterfaceIdDescriptor* SCInterface::RowOfConstants(uint32_t buffer) cons
     return nullptr;
   for (uint32_t i = 1; i < id->offsets.size(); ++i) {
     const SCInterfaceOffsetDescriptor *last = id->offsets[i - 1], *next = id->offsets[i];
-    if (next->key != last->key + 1 || next->location != last->location + 1 || next->parent != last->parent) return nullptr;
+    if (next->key != last->key + 1 || next->location != last->location + 1 || next->parent != last->parent)
+      return nullptr;
   }
   return id;
 }
@@ -377,7 +379,8 @@ SCInst* SCInterface::LoadFromRange(const SCInterfaceIdDescriptor* range, SCOpera
     SCInst* dword = add(Build(compiler, op::V_MOV_B32, VectorTemp(), Part(range->value, 4 * d, 4)));
     for (uint32_t i = 1; i < range->count; ++i) {
       SCInst* isIt = add(Build(compiler, op::V_CMP_U32, MaskTemp(), range->first + i, index, CondEqual));
-      dword = add(Build(compiler, op::V_CNDMASK_B32, VectorTemp(), dword, Part(range->value, 4 * (range->size * i + d), 4), isIt));
+      dword = add(Build(compiler, op::V_CNDMASK_B32, VectorTemp(), dword,
+                        Part(range->value, 4 * (range->size * i + d), 4), isIt));
     }
     chosen->SetSrc(d, add(Build(compiler, op::V_READFIRSTLANE_B32, ScalarTemp(), dword))->GetDst());
   }

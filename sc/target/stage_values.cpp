@@ -41,7 +41,8 @@ SCTargetInfo::Half SCTargetInfo::GetHalf() const {
   if (family() != chip::Hestel || stage() == SCStageCS || stage() == SCStagePS) return Half::Whole;
   if (compiler_->shaderInfo->UsesMergedStage()) return Half::Whole;
   if (stage() == SCStageHS || stage() == SCStageGS) return Half::Second;
-  const bool isFirst = (stage() == SCStageVS && mode() == 0) || ((stage() == SCStageVS || stage() == SCStageDS) && RunsOnExportStage());
+  const bool isFirst =
+      (stage() == SCStageVS && mode() == 0) || ((stage() == SCStageVS || stage() == SCStageDS) && RunsOnExportStage());
   return isFirst ? Half::First : Half::Whole;
 }
 

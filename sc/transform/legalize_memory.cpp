@@ -215,7 +215,8 @@ void SCLegalizer::VisitExport(SCInstExport* inst) {
   const SCOperand* target = inst->GetDst();
   if (inst->format != kLaterFormat || !target || target->kind != kind::ColorTarget) return;
   const uint32_t count = std::max(pairs[0] && pairs[1] ? 3u : 1u, inst->src16 ? channels : 0);
-  for (uint32_t i = 1; i <= count; ++i) inst->SetDstRegSized(i, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);
+  for (uint32_t i = 1; i <= count; ++i)
+    inst->SetDstRegSized(i, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);
 }
 
 // ---- Scalar instructions

@@ -109,7 +109,8 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
   if (table != kResourceTable && table != kSamplerTable) return false;
   if (!inst->GetSrcLiteral(2, 0, &id)) compiler->FatalError(SCFatalProgram);
   const bool sampler = table == kSamplerTable;
-  SCInst* descriptor = interface->Load(sampler ? SCElementKind::Sampler : SCElementKind::Resource, id, sampler ? 4 : 8, block);
+  SCInst* descriptor =
+      interface->Load(sampler ? SCElementKind::Sampler : SCElementKind::Resource, id, sampler ? 4 : 8, block);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, descriptor->GetDst(), 4 * c);
   return true;
 }
@@ -335,7 +336,8 @@ void IRTranslator::BufferRead(IRInst* inst) {
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
   uint32_t id;
-  const bool isNumbered = opcode == IrLdSrvBufferEKExt && !(inst->resultFlags & IrResultDescriptor) && GetMovedLiteral(inst, 2, &id);
+  const bool isNumbered =
+      opcode == IrLdSrvBufferEKExt && !(inst->resultFlags & IrResultDescriptor) && GetMovedLiteral(inst, 2, &id);
   const SCInterfaceIdDescriptor* constants = isNumbered ? interface->ConstantsOf(id) : nullptr;
   if (constants && !constants->parent) {
     if (HasFormat(inst)) compiler->FatalError(SCFatalProgram);
@@ -359,7 +361,8 @@ void IRTranslator::BufferRead(IRInst* inst) {
   if (structured) access->knownStride = 4 * inst->opData[8];
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);
-  if (opcode == IrLdBuffer) load->SetSrc(2, interface->Load(SCElementKind::Resource, inst->opData[3], 4, block)->GetDst());
+  if (opcode == IrLdBuffer)
+    load->SetSrc(2, interface->Load(SCElementKind::Resource, inst->opData[3], 4, block)->GetDst());
   else if (constants) load->SetSrc(2, interface->LoadConstants(constants, block)->GetDst());
   else SetDescriptor(load, 2, inst, 2, SCElementKind::Resource, 4);
   Place(load);
@@ -373,13 +376,15 @@ void IRTranslator::ReadConstants(IRInst* inst, SCInst* words, SCInst* place) {
   const SCOperand* known = place->GetSrc(0);
   if (place->opcode == op::V_MOV_B32 && known->IsImm()) {
     const uint32_t first = known->immLow / 4;
-    for (uint32_t c = 0; c < count && first + c < size; ++c) result->SetSrcSubloc(c, words->GetDst(), 4 * (first + c), 4, 0);
+    for (uint32_t c = 0; c < count && first + c < size; ++c)
+      result->SetSrcSubloc(c, words->GetDst(), 4 * (first + c), 4, 0);
   } else {
     SCInst* index = Emit(op::V_LSHR_B32, VectorTemp(), place, 2);
     for (uint32_t i = 0; i < size; ++i) {
       SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), i, index, CondEqual);
       for (uint32_t c = 0; c < count && i + c < size; ++c)
-        result->SetSrc(c, Emit(op::V_CNDMASK_B32, VectorTemp(), SrcOf(result, c), Part(words, 4 * (i + c), 4), isIt)->GetDst());
+        result->SetSrc(
+            c, Emit(op::V_CNDMASK_B32, VectorTemp(), SrcOf(result, c), Part(words, 4 * (i + c), 4), isIt)->GetDst());
     }
   }
   Place(result);

@@ -84,10 +84,12 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   if (isNamed && ConstantFromRegisters(inst, buffer)) return;
   constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
   if (isNamed && !inst->GetSrcLiteral(2, 0, &row))
-    if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer)) return ChosenConstant(inst, constants);
+    if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer))
+      return ChosenConstant(inst, constants);
   SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
-                           : interface->LoadIndexed(SCElementKind::ConstBuffer, SCInterface::kNoRange, ScalarSource(inst, 1, 0), 4, block);
+                           : interface->LoadIndexed(SCElementKind::ConstBuffer, SCInterface::kNoRange,
+                                                    ScalarSource(inst, 1, 0), 4, block);
   SCOperand* value;
   if (inst->GetSrcLiteral(2, 0, &row) && row < kMostRows) {
     SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
@@ -198,8 +200,10 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
   made->SetSrcImm(1, 0);
   const bool isNarrowStore = made->opcode == op::BUFFER_STORE_BYTE || made->opcode == op::BUFFER_STORE_SHORT;
   // Pixels that take turns see what others have just written.
-  const bool takesTurns = compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag;
-  access->glc = flags & IrUavCoherent2 || takesTurns || (isNarrowStore && compiler->IsSwitchOn(Switch::ByteStoreWorkaround));
+  const bool takesTurns =
+      compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag;
+  access->glc =
+      flags & IrUavCoherent2 || takesTurns || (isNarrowStore && compiler->IsSwitchOn(Switch::ByteStoreWorkaround));
   access->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 
@@ -245,7 +249,8 @@ void IRTranslator::UavLoad(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, true);
   if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts;
-  const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed, hasStatus = flags & IrUavWideResult;
+  const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed,
+             hasStatus = flags & IrUavWideResult;
   Range range = WrittenRange(inst);
   if (!range.count) return;
   const bool narrow = width == IrUavBytes || width == IrUavShorts, hasFormat = !typed && !narrow && HasFormat(inst);

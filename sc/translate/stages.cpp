@@ -56,9 +56,10 @@ void IRTranslator::DescribeStage() {
 }
 
 SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t markerKind, uint32_t markerValue) {
-  SCInst* input = Build(compiler, compiler->stage() == SCStagePS ? op::INPUT_REGISTER : op::INPUT_VALUE,
-                        Register{kind::Vgpr, int32_t(4 * dwords), int32_t(reg)},
-                        Set(&SCInstInternalOp0::markerKind, markerKind), Set(&SCInstInternalOp0::markerValue, markerValue));
+  SCInst* input =
+      Build(compiler, compiler->stage() == SCStagePS ? op::INPUT_REGISTER : op::INPUT_VALUE,
+            Register{kind::Vgpr, int32_t(4 * dwords), int32_t(reg)}, Set(&SCInstInternalOp0::markerKind, markerKind),
+            Set(&SCInstInternalOp0::markerValue, markerValue));
   cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(input);
   return input;
 }
@@ -304,7 +305,8 @@ void IRTranslator::AwaitTurn() {
   SCInst* counter = Emit(op::S_ADD_I32, ScalarTemp(), Emit(op::S_BFE_U32, ScalarTemp(), word, 28 | 1 << 16), 1);
   Emit(op::S_SETREG_B32, Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
        compiler->targetInfo->EncodeModeField(2, 24), counter);
-  SCInst *own = Emit(op::S_BFE_U32, ScalarTemp(), word, kField), *last = Emit(op::S_BFE_U32, ScalarTemp(), word, kField | 16);
+  SCInst *own = Emit(op::S_BFE_U32, ScalarTemp(), word, kField),
+         *last = Emit(op::S_BFE_U32, ScalarTemp(), word, kField | 16);
   SCInst* isBehind = Emit(op::S_LSHR_B32, ScalarTemp(), Emit(op::S_SUB_I32, ScalarTemp(), own, last), 31);
   SCInst* behindOwn = Emit(op::S_NOT_B32, ScalarTemp(), own);
   SCInst* wanted = Emit(op::S_ADD_I32, ScalarTemp(), Emit(op::S_ADD_I32, ScalarTemp(), last, isBehind), behindOwn);
@@ -336,7 +338,8 @@ void IRTranslator::StreamOut(IRInst* inst) {
   const SCShaderDescription* stage = compiler->description();
   const SCVertexCopy* copied = compiler->copied;
   const uint32_t number = ir->outputs[inst->opData[6]].number;
-  const uint32_t output = copied ? number % SCVertexCopy::kRegisters : number, stream = copied ? copied->StreamOf(number) : 0;
+  const uint32_t output = copied ? number % SCVertexCopy::kRegisters : number,
+                 stream = copied ? copied->StreamOf(number) : 0;
   // What lies side by side in the output and in the buffer is one store.
   struct Run {
     uint32_t buffer, offset, channel, count;
@@ -350,7 +353,8 @@ void IRTranslator::StreamOut(IRInst* inst) {
     for (uint32_t c = 0; c < 4; ++c) {
       if (!(declared.componentMask >> c & 1)) continue;
       const Run* last = runs.empty() ? nullptr : &runs.back();
-      if (last && last->buffer == declared.buffer && last->offset + last->count == offset && last->channel + last->count == c)
+      if (last && last->buffer == declared.buffer && last->offset + last->count == offset &&
+          last->channel + last->count == c)
         ++runs.back().count;
       else runs.PushBack({declared.buffer, offset, c, 1});
       ++offset;
@@ -423,7 +427,8 @@ void IRTranslator::FinishStage() {
     return SendMessage(kDone, 0);
   }
   if (compiler->targetInfo->GetHalf() == SCTargetInfo::Half::First) {
-    SCInst* next = cfg->known.fromHardware[HwSecondHalf] = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
+    SCInst* next = cfg->known.fromHardware[HwSecondHalf] =
+        Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
     next->flags |= SCFlagKeep;
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(next);
   }

@@ -14,7 +14,8 @@ using Value = SC_CurrentValue;
 constexpr uint32_t kWays = 31;
 
 bool IsTracked(const SCOperand* operand) {
-  return operand && (operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp);
+  return operand &&
+         (operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp);
 }
 
 // The smallest mask with all bits that a number up to this one can have.
@@ -87,8 +88,10 @@ void SCValueFacts::OpenWays(SCBlock* block) {
   const int32_t way = WayOf(block);
   const SCInst* branch = block->GetBranchInst();
   // A condition that isn't known yet opens none.
-  for (uint32_t i = 0; way < 0 && branch && branch->IsControlFlow() && block->succs.size() == 2 && i < branch->GetSrcCount(); ++i)
-    if (const SCInst* def = branch->GetSrcDefInst(i); def && IsTracked(def->GetDst()) && branch->GetSrc(i) == def->GetDst())
+  for (uint32_t i = 0;
+       way < 0 && branch && branch->IsControlFlow() && block->succs.size() == 2 && i < branch->GetSrcCount(); ++i)
+    if (const SCInst* def = branch->GetSrcDefInst(i);
+        def && IsTracked(def->GetDst()) && branch->GetSrc(i) == def->GetDst())
       if (ValueOf(def).state == Value::NotYet) return;
   for (uint32_t i = 0; i < block->succs.size(); ++i) {
     const uint32_t bit = 1u << std::min(i, kWays);
@@ -110,7 +113,8 @@ SCValueFacts::Test SCValueFacts::TestOf(const SCBlock* block) {
   if (!branch || block->succs.size() != 2 || block->succs[0] == block->succs[1]) return {};
   switch (branch->opcode) {
     case SIF_CMP_I32: case SIF_CMP_U32:
-      return {branch->GetCondition() <= CondLessEqual ? branch : nullptr, branch->GetCondition(), branch->opcode == SIF_CMP_I32};
+      return {branch->GetCondition() <= CondLessEqual ? branch : nullptr, branch->GetCondition(),
+              branch->opcode == SIF_CMP_I32};
     case IF_TRUE: case IF_FALSE: {
       const SCInst* compare = branch->GetSrcDefInst(0);
       if (!compare || (compare->opcode != V_CMP_U32 && compare->opcode != V_CMP_I32)) return {};
@@ -239,7 +243,8 @@ Value SCValueFacts::EvaluatePhi(const SCInst* phi) const {
       one.state = Value::Constant;
       one.words[0] = source.opnd->immLow, one.words[1] = source.size == 8 ? source.opnd->immHigh : 0;
       one.low = one.high = one.words[0];
-    } else if (const SCInst* def = source.opnd->GetDefInst(); def && def->GetDst() == source.opnd && IsTracked(source.opnd)) {
+    } else if (const SCInst* def = source.opnd->GetDefInst();
+               def && def->GetDst() == source.opnd && IsTracked(source.opnd)) {
       one = ValueOf(def);
     }
     one.changes = 0;

@@ -46,7 +46,8 @@ struct Choice {
 // What is known where such a value is one of them.
 class OneWay : public SCKnownValues {
  public:
-  OneWay(const SCValueFacts* facts, const SCOperand* value, uint32_t number) : facts_(facts), value_(value), number_(number) {}
+  OneWay(const SCValueFacts* facts, const SCOperand* value, uint32_t number)
+      : facts_(facts), value_(value), number_(number) {}
   bool GetValue(const SCOperand* operand, uint32_t (&words)[4]) const override {
     if (operand != value_) return facts_->GetValue(operand, words);
     words[0] = number_, words[1] = words[2] = words[3] = 0;
@@ -224,7 +225,8 @@ class Simplifier {
     const int32_t chosen = inst->GetNumDsts() == 1 ? FindChosen(inst) : -1;
     SCValue results[2];
     if (chosen < 0 || !EvaluateWays(inst, chosen, results)) return;
-    choices_[inst->id] = {ChoiceOf(inst->GetSrcDefInst(chosen)).mask, {uint32_t(results[0].bits), uint32_t(results[1].bits)}};
+    choices_[inst->id] = {ChoiceOf(inst->GetSrcDefInst(chosen)).mask,
+                          {uint32_t(results[0].bits), uint32_t(results[1].bits)}};
   }
 
   // Readers of a compare that only asks for a mask read that one.

@@ -112,7 +112,8 @@ class Reuse {
       const uint32_t hash = HashOfValue(inst);
       uint32_t& newest = newest_[hash & (newest_.size() - 1)];
       uint32_t i = newest;
-      while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) && ReachesBlock(entries_[i].inst, block)))
+      while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) &&
+                    ReachesBlock(entries_[i].inst, block)))
         i = entries_[i].next;
       if (i && !isNamed_->TestBit(inst->id)) {
         ReadInstead(inst, entries_[i].inst);
