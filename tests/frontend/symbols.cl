@@ -1,5 +1,5 @@
 // Symbols in traces, and the memory that they take.
-// RUN: %fe --db_ocl=4 %s 2>&1 | grep -A1 '^symbol created: <class' | FileCheck %s
+// RUN: cd $(dirname %s); %fe --db_ocl=4 symbols.cl 2>&1 | grep -A1 '^symbol created: <class' | FileCheck %s
 // RUN: %fe --set_flag=space_used %s 2>&1 | FileCheck --check-prefix=SPACE %s
 // RUN: %fe --db_ocl=-dump_decl_pos_info %s 2>&1 | FileCheck --check-prefix=POSITIONS %s
 int f(int x) {

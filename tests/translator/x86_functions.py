@@ -9,7 +9,9 @@ import subprocess
 import sys
 import tempfile
 
-run = sys.argv[1]
+run = sys.argv[1].split()           # perhaps behind an emulator
+if pathlib.Path(run[-1]).read_bytes()[4] == 1:         # a 32-bit program: some functions need 64-bit registers
+    sys.exit()
 table = pathlib.Path(__file__).resolve().parents[2] / "frontend/opencl/x86_builtins.def"
 SIZES = dict(char=1, uchar=1, short=2, ushort=2, int=4, uint=4, long=8, ulong=8, ulonglong=8, float=4, double=8)
 C_TYPES = dict(uchar="unsigned char", ushort="unsigned short", ulonglong="unsigned long long")
@@ -118,7 +120,7 @@ with tempfile.TemporaryDirectory() as folder:
         text += f"mem = in[5]; out = 0; f{i}((uchar*)in, (uchar*)&mem, (uchar*)&out);\n"
         text += f"for (int i = 0; i < 64; i++) o[{128 * i} + i] = ((uchar*)&out)[i], o[{128 * i + 64} + i] = ((uchar*)&mem)[i];\n"
     pathlib.Path(kernel).write_text(text + "}\n")
-    command = [run, "-t", "Haswell", "-o", "-w -O0 -Dcl_khr_fp64=1 -Wf,--mavx", kernel,
+    command = [*run, "-t", "Haswell", "-o", "-w -O0 -Dcl_khr_fp64=1 -Wf,--mavx", kernel,
                f"u8[{128 * len(calls)}]:0"]
     done = subprocess.run(command, capture_output=True, text=True)
     if done.returncode:

@@ -11,7 +11,7 @@ struct C : A, B { void g(); };
 void C::g() {}
 void f() { C c; }
 #else
-typedef unsigned long size_t;
+typedef __typeof__(sizeof 0) size_t;
 void *operator new(size_t);
 extern "C" int test(int n) { return *new int(n); }
 #endif

@@ -25,7 +25,7 @@ namespace std { class type_info { public: bool operator==(const type_info &) con
 #ifdef __SIZE_TYPE__
 typedef __SIZE_TYPE__ size_t;
 #else
-typedef unsigned long size_t;
+typedef __typeof__(sizeof 0) size_t;
 #endif
 static char heap[1 << 16]; static size_t heap_used; static int in_use;
 void *operator new(size_t n) { void *p = heap + heap_used; heap_used += (n + 15) & ~(size_t)15; ++in_use; return p; }
