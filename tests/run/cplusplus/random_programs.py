@@ -454,7 +454,7 @@ def here(run, path, kind, options):
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
-    results = [outside(compiler, path, compiler, kind == "plain") for compiler in ("clang++", "g++")]
+    results = [outside(compiler, path, compiler, kind == "plain") for compiler in ("clang++-14", "g++")]
     if None in (results[0][0], results[1][0]):
         return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
     messages = []
