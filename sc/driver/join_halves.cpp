@@ -48,19 +48,32 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
   }
 }
 
+// The record of the program in front, with the inputs that the client has mapped.
+template <class Record>
+SCShaderOutputVS* NewVertexRecord(Compiler* compiler, const Record* client) {
+  SCShaderOutputVS* record = NewRecord<SCShaderOutputVS>(compiler, client);
+  std::copy(std::begin(client->inputMapping), std::end(client->inputMapping), record->inputMapping);
+  return record;
+}
+
+template <class Record>
+void TakeVertexPart(Record* to, const SCShaderOutputVS* first) {
+  to->inputCount = first->inputCount;
+  std::copy(std::begin(first->inputMapping), std::end(first->inputMapping), to->inputMapping);
+  to->exportVertexSize = first->exportVertexSize, to->vsFlagA = first->vsFlagA;
+}
+
 }  // namespace
 
 void Compiler::SeparateHalves() {
   if (!groupCompile || !SCTargetConstants(family).SupportsMergedStages()) return;
   if (const SCShaderOutputLsHs* client = static_cast<SCShaderOutputLsHs*>(stageOutputs[HwLocalHull])) {
-    SCShaderOutputVS* vertex = NewRecord<SCShaderOutputVS>(this, client);
-    std::copy(std::begin(client->inputMapping), std::end(client->inputMapping), vertex->inputMapping);
-    stageOutputs[HwLocal] = vertex, stageOutputs[HwHull] = NewRecord<SCShaderOutputHS>(this, client);
+    stageOutputs[HwLocal] = NewVertexRecord(this, client);
+    stageOutputs[HwHull] = NewRecord<SCShaderOutputHS>(this, client);
   }
   if (const SCShaderOutputEsGs* client = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry])) {
-    SCShaderOutputVS* vertex = NewRecord<SCShaderOutputVS>(this, client);
-    std::copy(std::begin(client->inputMapping), std::end(client->inputMapping), vertex->inputMapping);
-    stageOutputs[HwExport] = vertex, stageOutputs[HwGeometry] = NewRecord<SCShaderOutputGS>(this, client);
+    stageOutputs[HwExport] = NewVertexRecord(this, client);
+    stageOutputs[HwGeometry] = NewRecord<SCShaderOutputGS>(this, client);
   }
 }
 
@@ -78,10 +91,8 @@ void Compiler::JoinHalves() {
     JoinCommon(this, to, first, second, local ? local->description->userElementCapacity : 0);
     to->size = sizeof *to;
     if (first) {
-      to->inputCount = first->inputCount;
-      std::copy(std::begin(first->inputMapping), std::end(first->inputMapping), to->inputMapping);
-      to->vgprCompCnt = first->vgprCompCnt, to->exportVertexSize = first->exportVertexSize;
-      to->lsStride = first->lsStride, to->vsFlagA = first->vsFlagA;
+      TakeVertexPart(to, first);
+      to->vgprCompCnt = first->vgprCompCnt, to->lsStride = first->lsStride;
     }
     if (second) to->hull = second->hull;
   }
@@ -92,10 +103,8 @@ void Compiler::JoinHalves() {
     JoinCommon(this, to, first, second, before ? before->description->userElementCapacity : 0);
     to->size = sizeof *to;
     if (first) {
-      to->inputCount = first->inputCount;
-      std::copy(std::begin(first->inputMapping), std::end(first->inputMapping), to->inputMapping);
-      to->exportVertexSize = first->exportVertexSize, to->esGsRingItemSize = first->esGsRingItemSize;
-      to->vsFlagA = first->vsFlagA;
+      TakeVertexPart(to, first);
+      to->esGsRingItemSize = first->esGsRingItemSize;
       std::copy(std::begin(first->sgpr_mod), std::end(first->sgpr_mod), to->sgpr_mod);
       std::copy(std::begin(first->vgpr_mod), std::end(first->vgpr_mod), to->vgpr_mod);
     }
