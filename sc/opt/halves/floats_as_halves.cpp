@@ -121,8 +121,7 @@ class HalfDemotion {
   static const SCInst* WidenedHalf(const SCSource& source) {
     const SCInst* def = source.opnd->GetDefInst();
     if (!def || def->opcode != V_CVT_F32_F16 || source.size != 4 || source.subloc || def->dstWidth < 4) return nullptr;
-    const SCInstVectorAlu* alu = def->AsVectorAlu();
-    return alu->clamp || alu->outputModifier || alu->resultExtend ? nullptr : def;
+    return def->ModifiesResult() ? nullptr : def;
   }
 
   void AddHalf(SCInst* half, SCInst* old, uint32_t i) {

@@ -26,14 +26,16 @@ Form FormOf(uint32_t opcode) {
 }
 
 bool IsChanged(const SCInst* inst, uint32_t k) {  // on its way from source k to the result
-  const SCInstVectorAlu* alu = inst->AsVectorAlu();
   return inst->flags & SCFlagCrossLane || inst->dstByte || inst->dstWidth != 4 || inst->GetSrcNeg(k) ||
-         inst->GetSrcAbs(k) || inst->GetSrcExtend(k) ||
-         (alu && (alu->clamp || alu->outputModifier || alu->resultExtend));
+         inst->GetSrcAbs(k) || inst->GetSrcExtend(k) || inst->ModifiesResult();
 }
 
-}  // namespace
+struct SCAddress {
+  SCOperand* base;  // null: a constant
+  uint32_t offset;
+};
 
+// Takes moves and sums with constants apart.
 SCAddress ResolveAddress(SCOperand* operand) {
   constexpr uint32_t kMostSteps = 16;
   SCAddress address = {operand, 0};
@@ -53,6 +55,8 @@ SCAddress ResolveAddress(SCOperand* operand) {
   if (address.base->IsImm()) return {nullptr, address.offset + address.base->immLow};
   return address;
 }
+
+}  // namespace
 
 bool SCRefineMemoryAccess::Read(SCInst* from) {
   const SCInstMemBuf* buffer = from->As<SCInstMemBuf>();

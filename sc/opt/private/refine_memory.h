@@ -21,13 +21,6 @@ struct SCRefineMemoryAccess {
   bool Read(SCInst* from);
 };
 
-struct SCAddress {
-  SCOperand* base;  // null: a constant
-  uint32_t offset;
-};
-// Takes moves and sums with constants apart.
-SCAddress ResolveAddress(SCOperand* operand);
-
 inline const SCOperand* StateRead(const SCInst* inst) {  // by a load or store of private memory; else null
   const SCOperand* last = inst->GetSrcCount() ? inst->GetSrc(inst->GetSrcCount() - 1) : nullptr;
   return last && last->kind == kind::ScratchGlobalState ? last : nullptr;
