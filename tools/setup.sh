@@ -10,6 +10,7 @@ packages=(
   libelf-dev libboost-dev googletest
   libmpfr-dev                             # judges the built-in functions (make accuracy)
   binutils-mingw-w64-x86-64               # the x86 back end's external assembler
+  csmith libcsmith-dev                    # random C programs
 )
 [ "${1:-64}" = 32 ] && packages+=(g++-multilib libllvm14:i386 libelf1:i386)
 

@@ -7,6 +7,7 @@
 // fe --il [options] file      prints the program as the translator gets it, a line for each statement
 // fe --il-tree [options] file ... and a line for each node of an expression, with its type
 // fe --il-read, --il-read-tree    ... as it was read: with classes, references and lifetimes
+// fe --c-text [options] file  prints the program as C text, or as C++ when it is one of OpenCL; -o names a file for it
 //
 // A program whose intermediate language isn't sound is an internal error: the result is 4.
 #include <cstdlib>
@@ -14,6 +15,7 @@
 #include <vector>
 #include <unistd.h>
 
+#include "frontend/c_text/c_gen.h"
 #include "frontend/driver/run.h"
 #include "frontend/il/display.h"
 #include "frontend/il/il_state.h"
@@ -47,6 +49,8 @@ int main(int argc, char** argv) {
       request.back_end = [](void*) { print_il(false); };
     } else if (i < argc && !strcmp(argv[i], "--il-tree")) {
       request.back_end = [](void*) { print_il(true); };
+    } else if (i < argc && !strcmp(argv[i], "--c-text")) {
+      request.back_end = fe::c_gen_back_end;
     } else if (i < argc && !strncmp(argv[i], "--il-read", 9)) {
       if (argv[i][9]) request.parsed = [](void*) { print_il(true); };
       else request.parsed = [](void*) { print_il(false); };

@@ -1,0 +1,260 @@
+// The file scope, and the text from start to end: types, what is declared, variables with their values, functions.
+#include <cstring>
+
+#include "frontend/base/settings.h"
+#include "frontend/c_text/c_gen.h"
+#include "frontend/c_text/state.h"
+#include "frontend/diagnostics/file_errors.h"
+#include "frontend/il/assembly.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+void c_gen_back_end(void*) { c_gen_state().gen_c_translation_unit(opt.output_name); }
+
+c_gen_state::c_gen_state() : is_c(!opt.opencl_level) {}
+
+void c_gen_state::gen_c_translation_unit(const char* file_name) {
+  output_file = file_name ? open_output_file_or_report(file_name, false, false, 0, msg_file_generated_c) : stdout;
+  il_scope* scope = il.header.primary_scope;
+  text = std::string("/* Translated by the Tav C++/C front end (version ") + il.header.il_version + ") */\n/* " +
+         std::string(il.header.compile_time).substr(0, 24) + " */\n";
+  text += "#include <CL/deprecated/cl_kernel.hpp>\nvoid *memcpy(); void *memset();\n";
+  const il_source_file* source = primary_source_file();
+  default_file = source;
+  default_line = source ? source->first_line_number : 1;
+  write_line_directive(default_line, source);
+
+  find_hoisted_types(scope);
+  claim_file_scope_names(scope);
+  put_scope_pragmas(scope);
+  declare_types(scope);
+  for (const il_routine* r = scope->routines; r; r = r->next) declare_routine(r);
+  declare_variables(scope);
+  for (il_routine* r = scope->routines; r; r = r->next)
+    if (r->is_defined && r->body_region > 0 && !r->suppress_inline_body) define_routine(r);
+  if (column) end_output_line();
+  text += metadata;
+  flush();
+  close_output_file(output_file, msg_file_generated_c);
+}
+
+// --- Types ---
+
+// Those of functions, of their blocks and of parameter lists. They move to the file scope.
+void c_gen_state::find_hoisted_types(const il_scope* file_scope) {
+  struct place { const il_scope* scope; const il_routine* owner; };
+  std::vector<place> rest;
+  for (const il_routine* r = file_scope->routines; r; r = r->next) {
+    if (const il_scope* parameters = skip_typerefs(r->type)->routine_supplement->param_scope) rest.push_back({parameters, r});
+    if (const il_scope* body = function_scope_of_routine(r)) rest.push_back({body, r});
+    while (!rest.empty()) {
+      const auto [scope, owner] = rest.back();
+      rest.pop_back();
+      const std::string suffix = "__" + std::string(owner->name) + "__L" + std::to_string(scope->number);
+      for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
+      for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) rest.push_back({nested, owner});
+    }
+  }
+}
+
+void c_gen_state::declare_types(il_scope* scope) {
+  std::vector<const il_type*> all;
+  for (const il_type* type = scope->types; type; type = type->next) all.push_back(type);
+  for (const auto& hoisted : hoisted_types) all.push_back(hoisted.first);
+  for (const il_type* type : all) {
+    if (type->kind == tk_integer && type->is_enum && prints_as_enum(type)) {
+      put_enum_definition(type);
+    } else if (is_class_kind(type->kind)) {
+      set_output_position(type->decl_position);
+      put_str(base_type_name(type) + ";");
+    } else if (type->kind == tk_typeref && type->name && !type->decl_position && !strcmp(type->name, "va_list")) {
+      put_directive("#include <stdarg.h>");
+    }
+  }
+  for (const il_type* type : all) {
+    declare_type(type, is_class_kind(type->kind));
+    flush_when_large();
+  }
+}
+
+// --- Functions ---
+
+void c_gen_state::put_routine_words(const il_routine* routine, bool is_definition) {
+  if (routine->storage_class == sc_static) put_str("static ");
+  else if (!is_definition) put_str("extern ");
+  if (routine->is_kernel) put_str("CL_KERNEL_ENTRY ");
+  else if (routine->may_be_repeated && routine->is_defined && routine->storage_class != sc_static) put_str("__declspec( selectany ) ");
+  if (routine->is_weak) put_str("__attribute__((weak)) ");
+  if (is_definition && routine->is_inline && routine->storage_class == sc_static) put_str("__inline ");
+  if (routine->is_noinline) put_str("__declspec(noinline) ");
+  if (skip_typerefs(routine->type)->routine_supplement->is_noreturn) put_str("__declspec(noreturn) ");
+}
+
+void c_gen_state::declare_routine(const il_routine* routine) {
+  std::string kernel;
+  if (is_builtin_routine(routine)) return;
+  const bool is_kernel = isKernelRoutine(routine, kernel);
+  if (is_kernel) begin_extern_c();
+  put_entity_pragmas(routine);
+  set_output_position(routine->decl_position);
+  put_routine_words(routine, false);
+  put_str(declaration(routine->type, entity_name(routine)));
+  if (routine->alias_target)
+    put_str(std::string(" __attribute__((") + (routine->is_weakref ? "weakref" : "alias") + "(\"" +
+            routine->alias_target->name + "\")))");
+  put_char(';');
+  if (is_kernel) end_extern_c();
+}
+
+void c_gen_state::define_routine(il_routine* routine) {
+  const il_scope* body = function_scope_of_routine(routine);
+  const il_type* type = skip_typerefs(routine->type);
+  std::string kernel;
+  if (isKernelRoutine(routine, kernel)) add_kernel_metadata(kernel, body);
+  const uint8_t states[] = {0, routine->fp_contract_state, routine->fenv_access_state, routine->cx_limited_range_state};
+  for (uint8_t kind = 1; kind <= 3; ++kind)
+    if (states[kind] && states[kind] != stdc_states[kind]) {
+      put_stdc_pragma(kind, states[kind]);
+      stdc_states[kind] = states[kind];
+    }
+  set_output_position(routine->decl_position);
+  put_routine_words(routine, true);
+  curr_function_scope = body;
+  curr_return_type = type->return_type;
+  for (const il_variable* p = body->parameters; p; p = p->next) add_local_name(p);
+  put_str(declaration(type->return_type, entity_name(routine) + parameter_list(type, body)));
+  if (!type->routine_supplement->is_prototyped)
+    for (const il_variable* p = body->parameters; p; p = p->next) put_str(" " + declaration(p->type, entity_name(p)) + ";");
+  put_str(" {");
+  declarations_place = text.size();
+  put_block_contents(body->statement);
+  set_output_position(body->statement->block ? body->statement->block->end_position : null_source_position);
+  put_char('}');
+  text.insert(declarations_place, pending_declarations);
+  pending_declarations.clear();
+  declared_strings.clear();
+  local_names.clear();
+  visible_names.clear();
+  label_names.clear();
+  curr_function_scope = nullptr;
+  free_memory_region(routine->body_region);              // no longer needed, and room for the functions that follow
+  flush_when_large();
+}
+
+// --- Variables ---
+
+void c_gen_state::declare_variables(il_scope* scope) {
+  const il_asm_entry* assembly = scope->asm_entries;
+  for (il_variable* v = scope->variables; v; v = v->next) {
+    for (; assembly && compare_positions(assembly->decl_position, v->decl_position) <= 0; assembly = assembly->next)
+      put_asm_entry(assembly);
+    declare_variable(v, true, false);
+  }
+  for (; assembly; assembly = assembly->next) put_asm_entry(assembly);
+  for (il_variable* v = scope->variables; v; v = v->next) {
+    declare_variable(v, false, true);
+    flush_when_large();
+  }
+}
+
+void c_gen_state::declare_variable(il_variable* variable, bool declares, bool defines) {
+  il_constant* value = nullptr;
+  il_dynamic_init* computed = nullptr;
+  get_variable_initializer(variable, nullptr, value, computed);
+  const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  if (!declares && !value) return;
+  // C++ has no second declaration of a static variable.
+  if (!defines && value && !is_c && variable->storage_class == sc_static) return;
+  if (declares) put_entity_pragmas(variable);
+  set_output_position(variable->decl_position);
+  const size_t start = text.size();
+  if (variable->storage_class == sc_static) put_str("static ");
+  else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
+  else if (variable->register_code) put_str("register ");
+  if (variable->may_be_repeated && defines && variable->storage_class != sc_static) put_str("__declspec( selectany ) ");
+  if (variable->is_weak) put_str("__attribute__((weak)) ");
+  if (variable->section_name) put_str("__attribute__((section(\"" + std::string(variable->section_name) + "\"))) ");
+  if (const il_type* t = skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });
+      t->kind == tk_typeref)
+    put_str("__declspec(align(" + std::to_string(t->alignment) + ")) ");
+  const std::string name = entity_name(variable);
+  put_str(declaration(variable->type, name, is_automatic));
+  if (variable->register_code) put_str(std::string(" __asm__(\"") + asm_register_name(variable->register_code) + "\")");
+  if (variable->alias_target)
+    put_str(std::string(" __attribute__((") + (variable->is_weakref ? "weakref" : "alias") + "(\"" +
+            variable->alias_target->name + "\")))");
+  if (value && defines && !is_automatic) {
+    put_str(" = ");
+    put_initializer(variable->type, value);
+  }
+  put_char(';');
+  if (curr_function_scope) return;
+  text.insert(start, pending_declarations);
+  pending_declarations.clear();
+}
+
+// --- Assembly and pragmas ---
+
+void c_gen_state::put_asm_entry(const il_asm_entry* entry) {
+  set_output_position(entry->decl_position);
+  put_str(entry->is_volatile ? "__asm__ volatile (" : "__asm__ (");
+  put_str(string_text(entry->text));
+  if (entry->is_extended) {
+    for (const bool outputs : {true, false}) {
+      put_str(" :");
+      bool is_first = true;
+      for (const il_asm_operand* o = entry->operands; o; o = o->next) {
+        if (o->is_output != outputs) continue;
+        put_str(is_first ? " " : ", ");
+        is_first = false;
+        if (o->symbolic_name) put_str("[" + std::string(o->symbolic_name) + "] ");
+        put_str("\"" + std::string(o->constraint) + "\" (");
+        put_expression(o->expr, false);
+        put_char(')');
+      }
+    }
+    put_str(" :");
+    for (const il_named_register_list* r = entry->clobbers; r; r = r->next)
+      put_str(std::string(r == entry->clobbers ? " \"" : ", \"") + asm_register_name(r->reg) + "\"");
+  }
+  put_str(");");
+}
+
+void c_gen_state::put_scope_pragmas(const il_scope* scope) {
+  for (const il_pragma* p = scope->pragmas; p; p = p->next)
+    if (!p->entity) put_pragma(p);
+}
+
+void c_gen_state::put_entity_pragmas(const void* entity) {
+  const il_scope* scope = curr_function_scope && !prefix_of(entity).is_file_scope ? curr_function_scope : il.header.primary_scope;
+  for (const il_pragma* p = scope->pragmas; p; p = p->next)
+    if (p->entity == entity) put_pragma(p);
+}
+
+void c_gen_state::put_pragma(const il_pragma* pragma) {
+  if (pragma->pragma_kind == pk_STDC) {
+    // `text` names the state, byte_value is its number.
+    const std::string words = pragma->text;
+    const uint8_t kind = words.find("FP_CONTRACT") != words.npos ? 1 : words.find("FENV_ACCESS") != words.npos ? 2 : 3;
+    if (!curr_function_scope) return;
+    set_output_position(pragma->position);
+    return put_stdc_pragma(kind, pragma->byte_value);
+  }
+  set_output_position(pragma->position);
+  put_directive(pragma->pragma_kind == pk_ident ? "#ident " + string_text(pragma->constant)
+                                                : "#pragma " + std::string(pragma->text));
+}
+
+void c_gen_state::put_stdc_pragma(uint8_t kind, uint8_t state) {
+  static constexpr const char* kKinds[] = {"", "FP_CONTRACT ", "FENV_ACCESS ", "CX_LIMITED_RANGE "};
+  static constexpr const char* kStates[] = {"", "OFF", "ON", "DEFAULT"};
+  put_directive(std::string("#pragma STDC ") + kKinds[kind] + kStates[state]);
+}
+
+} // namespace fe

@@ -1,0 +1,244 @@
+// Expressions. An operation that is another one's operand stands in parentheses, so nobody has to know precedences.
+// Conversions are operations of the intermediate language, too: the text spells out each one.
+#include <algorithm>
+
+#include "frontend/base/settings.h"
+#include "frontend/c_text/state.h"
+#include "frontend/il/operation.h"
+#include "frontend/nesting.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// What stands between two operands; null: no such operator.
+const char* infix_symbol(const il_expr_node* node) {
+  if (node->kind != enk_operation) return nullptr;
+  switch (node->op) {
+    case eok_padd: case eok_fjadd: case eok_jfadd: return "+";
+    case eok_psubtract: case eok_pdiff: case eok_fjsubtract: case eok_jfsubtract: return "-";
+    case eok_jmultiply: return "*";
+    case eok_jdivide: return "/";
+    case eok_padd_assign: return "+=";
+    case eok_psubtract_assign: return "-=";
+    case eok_bassign: return "=";
+    case eok_comma: return ",";
+    case eok_gnu_min: case eok_gnu_max: return nullptr;
+    default: {
+      const bool is_infix = (node->op >= eok_add && node->op <= eok_le) || (node->op >= eok_assign && node->op <= eok_lor);
+      return is_infix ? expr_operator_symbol(node->op) : nullptr;
+    }
+  }
+}
+
+const char* prefix_symbol(expr_operator_kind op) {
+  switch (op) {
+    case eok_indirect: return "*";
+    case eok_negate: return "-";
+    case eok_unary_plus: return "+";
+    case eok_complement: case eok_xconj: return "~";
+    case eok_real_part: return "__real ";
+    case eok_imag_part: return "__imag ";
+    case eok_pre_incr: return "++";
+    case eok_pre_decr: return "--";
+    default: return nullptr;
+  }
+}
+
+bool selects_bit_field(const il_expr_node* node) {
+  return node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
+         node->operands->next->field->is_bit_field;
+}
+
+} // namespace
+
+void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
+  nesting_level guard;
+  switch (node->kind) {
+    case enk_operation:
+      if (parenthesised) put_char('(');
+      put_operation(node);
+      if (parenthesised) put_char(')');
+      return;
+    case enk_constant: return put_str(constant_text(node->constant));
+    case enk_variable: return put_str(variable_text(node->variable));
+    case enk_routine: return put_str(routine_text(node->routine));
+    case enk_temp_init: case enk_reuse_value: return put_temporary(node);
+    case enk_sizeof:
+      put_str("sizeof(");
+      if (node->operand_is_type) put_str(type_name(node->type_operand));
+      else put_expression(node->expr_operand, false);
+      return put_char(')');
+    case enk_statement:
+      put_str("({ ");
+      put_block_contents(node->statement);
+      return put_str(" })");
+    case enk_type_operand: return put_str(type_name(node->type_operand));
+    case enk_address_of_ellipsis: return put_str("&...");
+    case enk_builtin_operation: {
+      static constexpr const char* kNames[] = {
+#define FE_BUILTIN_OPERATION(value, name, text) text,
+#include "frontend/il/builtin_operations.def"
+#undef FE_BUILTIN_OPERATION
+      };
+      put_str(kNames[node->builtin_operation_kind]);
+      return put_arguments(node->builtin_operands);
+    }
+    default: return not_supported("this expression as C text");
+  }
+}
+
+std::string c_gen_state::variable_text(const il_variable* variable) {
+  const std::string name = entity_name(variable);
+  const bool is_volatile_vector = !is_c && is_vector_type(variable->type) && is_volatile_or_has_volatile_class_type(variable->type);
+  return is_volatile_vector ? "zor::removeVolatile(" + name + ")" : name;
+}
+
+std::string c_gen_state::routine_text(const il_routine* routine) {
+  return is_builtin_of_opencl(routine) ? builtin_name(routine) : entity_name(routine);
+}
+
+void c_gen_state::put_arguments(const il_expr_node* first) {
+  put_char('(');
+  for (const il_expr_node* a = first; a; a = a->next) {
+    put_expression(a, true);
+    if (a->next) put_str(", ");
+  }
+  put_char(')');
+}
+
+void c_gen_state::put_operation(const il_expr_node* node) {
+  const il_expr_node* first = node->operands;
+  if (infix_symbol(node)) return put_infix_operation(node);
+  if (const char* symbol = prefix_symbol(node->op)) {
+    put_str(symbol);
+    return put_expression(first, true);
+  }
+  switch (node->op) {
+    case eok_parens: case eok_lvalue: case eok_class_rvalue_adjust: case eok_array_to_pointer:
+      return put_expression(first, true);
+    case eok_address_of: return put_address_of(node);
+    case eok_cast: return put_cast(node);
+    case eok_bool_cast:
+      put_str(is_c ? "(_Bool)" : "(bool)");
+      return put_expression(first, true);
+    case eok_lvalue_cast: case eok_lvalue_adjust: return put_lvalue_cast(node);
+    case eok_assume:
+      put_str("__assume(");
+      put_expression(first, false);
+      return put_char(')');
+    case eok_not:
+      put_str("!(");
+      put_expression(first, false);
+      return put_char(')');
+    case eok_post_incr: case eok_post_decr:
+      put_expression(first, true);
+      return put_str(node->op == eok_post_incr ? "++" : "--");
+    case eok_question:
+      put_char('(');
+      put_expression(first, false);
+      put_str(") ? ");
+      put_expression(first->next, true);
+      put_str(" : ");
+      return put_expression(first->next->next, true);
+    case eok_call:
+      put_expression(first, true);
+      return put_arguments(first->next);
+    case eok_subscript: case eok_vector_subscript:
+      put_expression(first, true);
+      put_char('[');
+      put_expression(first->next, false);
+      return put_char(']');
+    case eok_dot_field: case eok_points_to_field:
+      put_expression(first, true);
+      return put_str((node->op == eok_dot_field ? "." : "->") + member_name(first->next->field));
+    case eok_vector_proj:
+      put_expression(first, true);
+      return put_str("." + swizzle_text(node));
+    case eok_va_start: case eok_va_start_single_operand: case eok_va_end: case eok_va_copy: case eok_va_arg:
+      put_str(node->op == eok_va_arg    ? "va_arg("
+              : node->op == eok_va_end  ? "va_end("
+              : node->op == eok_va_copy ? "va_copy("
+                                        : "va_start(");
+      put_expression(first, true);
+      if (first->next) {
+        put_char(',');
+        put_expression(first->next, true);
+      }
+      return put_str(node->op == eok_va_arg ? "," + type_name(node->type) + ")" : ")");
+    default: return not_supported("this operator as C text");
+  }
+}
+
+// A sum of ten thousand terms nests in its first operands: those are followed in a loop.
+void c_gen_state::put_infix_operation(const il_expr_node* node) {
+  std::vector<const il_expr_node*> spine;
+  for (; infix_symbol(node); node = node->operands) spine.push_back(node);
+  for (size_t i = 1; i < spine.size(); ++i) put_char('(');
+  put_expression(node, true);
+  for (; !spine.empty(); spine.pop_back()) {
+    const il_expr_node* operation = spine.back();
+    const il_expr_node* right = operation->operands->next;
+    put_str(" " + std::string(infix_symbol(operation)) + " ");
+    // OpenCL takes no more of a shift's count than the left side has bits.
+    const bool is_shift = operation->op == eok_shiftl || operation->op == eok_shiftr ||
+                          operation->op == eok_shiftl_assign || operation->op == eok_shiftr_assign;
+    if (is_shift && !is_c) {
+      const il_type* type = skip_typerefs(operation->operands->type);
+      const uint64_t size = type->kind == tk_vector ? skip_typerefs(type->element_type)->size : std::max<uint64_t>(type->size, 4);
+      put_char('(');
+      put_expression(right, true);
+      put_str(" & " + std::to_string(size * 8 - 1) + ")");
+    } else {
+      put_expression(right, true);
+    }
+    if (spine.size() > 1) put_char(')');
+  }
+}
+
+void c_gen_state::put_cast(const il_expr_node* node) {
+  const il_expr_node* operand = node->operands;
+  const il_type *to = skip_typerefs(node->type), *from = skip_typerefs(operand->type);
+  put_str(cast_text(node->type));
+  if (from->kind == tk_pointer && to->kind == tk_integer && to->size < from->size) put_str("(unsigned long)");
+  if (to->kind == tk_pointer && from->kind == tk_integer && from->size < to->size && !operand->is_lvalue)
+    put_str(int_kind_is_signed(from->integer_kind) ? "(long)" : "(unsigned long)");
+  put_expression(operand, true);
+}
+
+void c_gen_state::put_address_of(const il_expr_node* node) {
+  const il_expr_node* operand = node->operands;
+  const il_type* pointed = skip_typerefs(node->type)->pointed_type;
+  if (is_function_type(operand->type)) return put_expression(operand, true);
+  if (!f_identical_types(skip_typerefs(pointed), skip_typerefs(operand->type))) put_str(cast_text(node->type));
+  put_char('&');
+  put_expression(operand, true);
+}
+
+// An object seen as one of another type.
+void c_gen_state::put_lvalue_cast(const il_expr_node* node) {
+  if (selects_bit_field(node->operands)) {
+    put_str(cast_text(node->type));
+  } else {
+    put_str("*" + pointer_cast_text(node->type) + "&");
+  }
+  put_expression(node->operands, true);
+}
+
+// A temporary is a variable of the function. Its value is computed where it stands; others can use it again.
+void c_gen_state::put_temporary(const il_expr_node* node) {
+  const il_dynamic_init* init = node->dynamic_init;
+  const std::string name = generated_name(init);
+  if (node->kind == enk_reuse_value) return put_str(name);
+  const il_type* type = skip_typerefs(node->type);
+  pending_declarations += declaration(type, name, true) + ";";
+  put_char('(');
+  if (node->is_lvalue) put_str("*(");
+  put_assignments(name, type, init, ", ");
+  put_str(node->is_lvalue ? "&" + name + "))" : name + ")");
+}
+
+} // namespace fe

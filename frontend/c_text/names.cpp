@@ -1,0 +1,133 @@
+// Names. The intermediate language knows what every name means; in the text, a compiler looks names up again:
+//
+//     int x; int f(int x) { return ::x; }        after inlining, say: a local variable hides what is meant
+//
+// So nothing hides anything. What the linker sees keeps its name, then come the other entities of the file scope, and
+// local variables get names that are neither there nor in a block around them.
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/c_text/state.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+// What C takes for a keyword, GNU's and Microsoft's C among them.
+constexpr const char* kCKeywords[] = {
+    "asm",  "auto", "break",  "case",     "char",     "const",  "continue", "default", "do",     "double",
+    "else", "enum", "extern", "float",    "for",      "fortran", "goto",    "if",      "inline", "int",
+    "long", "pascal", "register", "restrict", "return", "short", "signed",  "sizeof",  "static", "struct",
+    "switch", "typedef", "union", "unix", "unsigned", "void",   "volatile", "while"};
+constexpr const char* kCplusplusKeywords[] = {
+    "alignas", "alignof", "and", "and_eq", "bitand", "bitor", "bool", "catch", "char16_t", "char32_t", "class", "compl",
+    "const_cast", "constexpr", "decltype", "delete", "dynamic_cast", "explicit", "export", "false", "friend", "mutable",
+    "namespace", "new", "noexcept", "not", "not_eq", "nullptr", "operator", "or", "or_eq", "private", "protected",
+    "public", "reinterpret_cast", "static_assert", "static_cast", "template", "this", "thread_local", "throw", "true",
+    "try", "typeid", "typename", "using", "virtual", "wchar_t", "xor", "xor_eq"};
+
+template <class Table> static bool contains(const Table& table, const std::string& name) {
+  return std::binary_search(std::begin(table), std::end(table), name.c_str(),
+                            [](const char* a, const char* b) { return strcmp(a, b) < 0; });
+}
+
+bool c_gen_state::is_keyword(const std::string& name) const {
+  return contains(kCKeywords, name) || (!is_c && contains(kCplusplusKeywords, name));
+}
+
+std::string c_gen_state::without_keyword(const std::string& name) const {
+  return is_keyword(name) ? "__x" + name : name;
+}
+
+std::string c_gen_state::generated_name(const void* entity) {
+  return "__T" + std::to_string(numbers.try_emplace(entity, uint32_t(numbers.size() + 1)).first->second);
+}
+
+void c_gen_state::claim_name(const source_corresp* entity, const std::string& name) {
+  if (!file_names.insert(name).second) given_names[entity] = generated_name(entity);
+  else if (!entity->name || name != entity->name) given_names[entity] = name;
+}
+
+std::string c_gen_state::entity_name(const source_corresp* entity) {
+  for (const auto* names : {&local_names, &given_names})
+    if (auto known = names->find(entity); known != names->end()) return known->second;
+  return entity->name ? without_keyword(entity->name) : generated_name(entity);
+}
+
+std::string c_gen_state::member_name(const il_field* field) {
+  return field->name ? without_keyword(field->name) : generated_name(field);
+}
+
+// --- The file scope ---
+
+static bool has_linkage(storage_class storage) { return storage == sc_extern || storage == sc_unspecified; }
+
+void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
+  const auto claim = [&](const source_corresp* entity, const std::string& suffix = "") {
+    if (entity->name) claim_name(entity, without_keyword(entity->name + suffix));
+  };
+  for (const bool is_external : {true, false}) {
+    for (il_routine* r = file_scope->routines; r; r = r->next)
+      if (has_linkage(r->storage_class) == is_external) {
+        if (is_external && r->name) file_names.insert(r->name);          // declared twice: the same function
+        else claim(r);
+      }
+    for (il_variable* v = file_scope->variables; v; v = v->next)
+      if (has_linkage(v->storage_class) == is_external) {
+        if (is_external && v->name) file_names.insert(v->name);
+        else claim(v);
+      }
+  }
+  // Tags have names of their own in C, but one table for all of them serves, too.
+  std::unordered_set<std::string> ordinary_names;
+  const auto claim_type = [&](const il_type* type, const std::string& suffix) {
+    const bool is_enum = type->kind == tk_integer && type->is_enum;
+    if (is_class_kind(type->kind) || is_enum) {
+      if (!type->name) generated_name(type);
+      else if (std::string name = without_keyword(type->name + suffix); !tag_names.insert(name).second)
+        given_names[type] = generated_name(type);
+      else if (!suffix.empty()) given_names[type] = name;
+      if (is_enum)
+        for (const il_constant* e = type->enumerators; e; e = e->next) claim(e, suffix);
+    } else if (type->kind == tk_typeref && type->name && !type->is_opencl_type_name) {
+      claim(type, suffix);
+    }
+  };
+  for (il_type* type = file_scope->types; type; type = type->next) claim_type(type, "");
+  for (const auto& [type, suffix] : hoisted_types) claim_type(type, suffix);
+}
+
+// --- Functions ---
+
+void c_gen_state::add_local_name(const il_variable* variable) {
+  if (!variable->name || variable->storage_class == sc_extern) return;
+  const std::string own = without_keyword(variable->name);
+  std::string name = own;
+  for (uint32_t n = 1; file_names.count(name) || !visible_names.insert(name).second; ++n)
+    name = own + "__" + std::to_string(n);
+  local_names[variable] = name;
+}
+
+void c_gen_state::open_names(const il_scope* scope) {
+  for (const il_variable* v = scope->variables; v; v = v->next) add_local_name(v);
+  for (const il_variable* v = scope->variables_2; v; v = v->next) add_local_name(v);
+}
+
+void c_gen_state::close_names(const il_scope* scope) {
+  const auto remove = [&](const il_variable* variable) {
+    if (auto known = local_names.find(variable); known != local_names.end()) visible_names.erase(known->second);
+  };
+  for (const il_variable* v = scope->variables; v; v = v->next) remove(v);
+  for (const il_variable* v = scope->variables_2; v; v = v->next) remove(v);
+}
+
+// Functions that were inlined bring labels of the same name.
+std::string c_gen_state::label_name(const il_label* label) {
+  std::string& name = local_names[label];
+  if (name.empty()) {
+    name = label->name ? without_keyword(label->name) : generated_name(label);
+    if (!label_names.insert(name).second) name = generated_name(label);
+  }
+  return name;
+}
+
+} // namespace fe
