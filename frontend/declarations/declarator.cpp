@@ -226,6 +226,10 @@ class declarator_scanner {
     pointers_.push_back(reference);
     state_.positions.declarator.end = lex.curr_token_end_position;
     get_token();
+    if (!curr_token_is_type_qualifier()) return;
+    const source_position at = lex.curr_token_position;
+    const type_qualifier_set qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
+    if (qualifiers != tq_restrict) diag_at(strict_error_or(sev_warning), msg_qualifier_on_reference, at);
   }
 
   // --- Arrays ---

@@ -312,7 +312,7 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   if (!is_cplusplus()) return found;
   const il_routine* routine = callee.kind == ok_expression ? routine_of_operand(callee) : nullptr;
   const symbol* named = routine ? routine->symbol : callee.symbol;
-  if (named && !callee.is_parenthesized && !callee.object && !named->is_class_member)
+  if (named && !callee.is_exact_name && !callee.object && !named->is_class_member)
     add_associated_functions(named->header, arguments, found);
   if (found.size() == 1 && (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
     found.clear();

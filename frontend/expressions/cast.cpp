@@ -244,7 +244,7 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
   set_operand_positions(op, start, end);
-  op.is_parenthesized = true;
+  op.is_exact_name = true;
 }
 
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {

@@ -124,7 +124,7 @@ bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
     return is_class_kind(a->kind) && is_class_kind(b->kind) && (a == b || base_class_of_type(b, a));
   }
   operand value;
-  make_object_operand(first, value);
+  make_object_operand(is_reference_type(first) ? skip_typerefs(first)->pointed_type : first, value);
   user_conversion_info found;
   return !is_void_type(second) && find_conversion(value, second, co_initialization, found);
 }

@@ -174,13 +174,17 @@ symbol* make_projection(locator name, symbol* of) {
   return s;
 }
 
+bool is_same_function(const symbol* a, const symbol* b) { // a template stands beside functions, and other templates
+  return a->kind == sk_routine && b->kind == sk_routine &&
+         equivalent_param_type_lists(a->routine->type, b->routine->type, 0, nullptr);
+}
+
 // A function beside those that the scope has of this name.
 void add_function(const locator& name, symbol* added, symbol*& known) {
-  il_type* type = underlying_symbol(added)->routine->type;
   for (symbol* s = known && known->kind == sk_overloaded_function ? known->overloads : known; s; s = s->next_in_scope) {
     symbol* other = underlying_symbol(s);
     if (other == underlying_symbol(added)) return;
-    if (equivalent_param_type_lists(other->routine->type, type, 0, nullptr))
+    if (is_same_function(other, underlying_symbol(added)))
       return error_at(msg_using_decl_conflict, name.position, underlying_symbol(added), other);
     if (!s->is_overload_member) break;
   }
@@ -198,7 +202,7 @@ void bring_in(const locator& name, symbol* named) {
   symbol* known = declared_here(name);
   if (known && underlying_symbol(known) == target) return;
   if (is_function(target) && (!known || is_function(underlying_symbol(known)))) {
-    if (target->kind == sk_routine) return add_function(name, target, known);
+    if (target->kind != sk_overloaded_function) return add_function(name, target, known);
     for (symbol* s = target->overloads; s; s = s->next_in_scope) add_function(name, s, known);
     return;
   }

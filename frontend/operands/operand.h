@@ -28,7 +28,7 @@ struct operand {
   bool is_not_ice : 1;                 // no part of an integral constant expression, though perhaps a constant
   bool is_runtime_value : 1;           // only the running program knows it
   bool is_xvalue : 1;  // an object that gives up what it has: static_cast<S &&>(s), or what a function returns as S &&
-  bool is_parenthesized : 1;           // a name in parentheses: its call isn't looked up by the arguments
+  bool is_exact_name : 1;              // qualified or in parentheses: its call isn't looked up by the arguments
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
   fe::symbol* symbol;                  // of the kinds that are a name

@@ -108,7 +108,7 @@ class operator_call {
     } else {
       source_range range{use_.at, use_.at};
       make_routine_operand(function, range, reference_symbol_in_expr(function, use_.at), use_.left);
-      use_.left.is_parenthesized = true;                 // it's this one, whatever else the arguments find
+      use_.left.is_exact_name = true;                 // it's this one, whatever else the arguments find
       build_call(use_.left, arguments, end);
     }
   }

@@ -319,6 +319,19 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
   }
 }
 
+// "using" may have brought functions of the other sets to this one.
+static void add_associated_candidates(const symbol* set, const call_arguments& arguments,
+                                      std::vector<candidate_function>& candidates) {
+  const size_t own_count = candidates.size();
+  for (symbol* other : *arguments.associated)
+    if (other != set) add_candidate_functions(other, arguments, candidates);
+  const auto own_end = candidates.begin() + own_count;
+  const auto is_known = [&](const candidate_function& added) {
+    return std::any_of(candidates.begin(), own_end, [&](const auto& own) { return own.function == added.function; });
+  };
+  if (own_count) candidates.erase(std::remove_if(own_end, candidates.end(), is_known), candidates.end());
+}
+
 symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
                                    overload_messages messages) {
   traced t(4, "select_overloaded_function");
@@ -327,9 +340,7 @@ symbol* select_overloaded_function(symbol* set, const call_arguments& arguments,
   std::vector<candidate_function> candidates;
   candidates.reserve(32);              // as most built-in functions have
   add_candidate_functions(set, arguments, candidates);
-  if (arguments.associated)
-    for (symbol* other : *arguments.associated)
-      if (other != underlying_symbol(set)) add_candidate_functions(other, arguments, candidates);
+  if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());

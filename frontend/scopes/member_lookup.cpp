@@ -47,7 +47,10 @@ symbol* declared_member(const il_type* class_type, const symbol_header* name, co
     s = s->next_in_hash_entry;
     while (s && !state.accepts(s)) s = s->next_in_hash_entry;
   }
-  return s && symbol_special_function_kind(s) != sfk_constructor ? s : nullptr;
+  if (s && symbol_special_function_kind(s) != sfk_constructor) return s;
+  // In its own scope, and so in derived classes, a class has its name: struct D : N::B { D() : B(1) { } };
+  return opt.class_name_injection && name == class_type->symbol->header && state.accepts(class_type->symbol)
+             ? class_type->symbol : nullptr;
 }
 
 // The record of a base of a base, in the list of the class that has them all.
@@ -108,7 +111,8 @@ progenitor_list find_progenitors(const il_type* class_type, const symbol_header*
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
     if (!base->is_direct) continue;
     progenitor_list found;
-    if (symbol* s = declared_member(base->type, name, state)) found.push_back({s, {}, declared_access(s)});
+    if (symbol* s = declared_member(base->type, name, state))
+      found.push_back({s, {}, s == base->type->symbol ? ak_public : declared_access(s)});
     else found = find_progenitors(base->type, name, state);
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);

@@ -88,10 +88,16 @@ bool remove_homonym(symbol*& list, symbol* s) {
 
 bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
 
+// int stat(struct stat *);
+bool is_hidden_tag(const symbol& tag, const symbol& other) {
+  return is_tag_kind(tag.kind) && !is_type_name_kind(other.kind) && other.kind != sk_class_template &&
+         other.kind != sk_namespace;
+}
+
 // Can a second symbol of this name and name space stand in the scope?
 bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
   if (existing->kind == sk_undefined) return true;
-  if (is_cplusplus()) return is_type_name_kind(existing->kind) != is_type_name_kind(added->kind); // int stat(struct stat *);
+  if (is_cplusplus()) return is_hidden_tag(*existing, *added) || is_hidden_tag(*added, *existing);
   bool lenient = opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
   if (lenient && is_parameter(existing) && !is_parameter(added)) {
     if (!quiet) error_at(msg_decl_hides_param, added->position, added->header->name);

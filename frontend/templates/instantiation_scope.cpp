@@ -17,7 +17,9 @@
 namespace fe {
 
 instantiation_scope::instantiation_scope()
-    : pattern_depth_(std::exchange(templates.pattern_depth, 0)), lifetime_(il.curr_object_lifetime) {
+    : pattern_depth_(std::exchange(templates.pattern_depth, 0)), lifetime_(il.curr_object_lifetime),
+      function_being_declared_(std::exchange(templates.function_being_declared, nullptr)),
+      function_args_(templates.function_args) {
   exprs.expr_stack_top = nullptr;
   exprs.pending_ref_entries = nullptr;
   std::swap(statements, statements_);
@@ -40,6 +42,8 @@ instantiation_scope::~instantiation_scope() {
   exprs.pending_ref_entries = references_;
   il.curr_object_lifetime = lifetime_;
   templates.pattern_depth = pattern_depth_;
+  templates.function_being_declared = function_being_declared_;
+  templates.function_args = function_args_;
 }
 
 void push_scopes_of_template(const symbol* s) {

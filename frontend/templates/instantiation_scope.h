@@ -27,6 +27,8 @@ class instantiation_scope {
   expr_stack_entry* expression_ = exprs.expr_stack_top;
   ref_entry* references_ = exprs.pending_ref_entries;
   il_object_lifetime* lifetime_;
+  template_symbol_supplement* function_being_declared_;
+  template_args function_args_;
   statement_state statements_;
   declarator_state declarators_;
 };

@@ -129,6 +129,11 @@ TEST(CPlusPlus, NamesAndMembers) {
       {R"(int a[2], (&r)[2] = a, &s = a[1];
           int f(int &x) { x = r[0]; return s; }
           int g(int x) { return f(x); })", ""},
+      // A class has its own name as a member, and so have those derived from it.
+      {R"(namespace N { struct A { A(int); int n; }; } struct B : N::A { B() : A(1) { } A *next; int f() { return A::n; } };
+          struct C : private N::A { C(); }; struct D : C { void f(A *); };
+          typedef int T; struct stat; int stat(struct stat *);
+          int T;)", "2:268 4:150"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
@@ -172,6 +177,11 @@ TEST(CPlusPlus, UsingFunctions) {
           using namespace N; using namespace M; int q() { return p(1) + p((char *)0) + p(); }
           namespace K { using N::p; using M::p; int p(int, int); int r() { return p(1) + p(1, 2) + p("x"); } })",
        "3:307 5:307"},
+      // Templates too; and a qualified name means what stands there alone, whatever the arguments bring.
+      {R"(namespace N { struct S { }; template<class T> T &f(T &); template<class T> T *f(T *); int g(S); }
+          int f(long); using N::f; namespace M { using N::f; int g(int); }
+          void h(N::S s) { f(s); M::f(s); f(1L); g(s); }
+          void i(N::S s) { M::g(s); })", "4:416"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

@@ -100,6 +100,10 @@ TEST(Templates, WhatLibrariesNeed) {
           struct S { int g() { return 1; } };
           void h(void (*)(int)); template <class P> int (P::**k(void (*)(P)));
           int f() { return sizeof(call(&S::g)); })", ""},
+      // Reading a declaration can need another instance, whose default arguments wait likewise.
+      {R"(struct A { template<class T> A(T, int * = 0); }; int f(A); template<int> struct Any { typedef int type; };
+          template<class T> int g(T &__restrict t, typename Any<sizeof(f(T()))>::type = 1, int * = 0);
+          int i = 2, j = g(i);)", ""},
   });
 }
 
