@@ -3,10 +3,12 @@
 //     bench_gpu_code                               all kernels at levels 0 and 2, then the time of each step
 //     bench_gpu_code NAME...                       also at level 2 without these steps of the pipeline and switches
 //     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
+//     bench_gpu_code -p PASS,...                   what passes over LLVM IR gain, named by their arguments
 //
 // Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run on
 // Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents, always the
-// same. Figures are those of all waves, times those of one wave.
+// same. Figures are those of all waves, times those of one wave. For passes, kernels are compiled from
+// bench/kernels/ten.cl, with pointers of 64 bits.
 #include <math.h>
 #include <time.h>
 
@@ -22,6 +24,7 @@
 #include "sc/judge.h"
 #include "shader_compiler.h"
 #include "tools/gpu_module.h"
+#include "vtc.h"
 
 namespace {
 
@@ -62,7 +65,29 @@ struct Figures {
   double shared;
 };
 
-Figures measure(const std::filesystem::path& file, const char* options, const Names& without) {
+// IL text of all kernels of ten.cl, without some passes.
+std::string compileKernels(uint32_t family, std::string passes) {
+  std::ifstream in(TEN_KERNELS);
+  const std::string text{std::istreambuf_iterator<char>(in), {}};
+  std::replace(passes.begin(), passes.end(), ',', ':');
+  const TargetInfo target = vtcGetTargetInfo("zoril64", chipOf(family), nullptr);
+  CompilerHandle* const compiler = vtcCompilerInit(nullptr, nullptr);
+  BinaryHandle* const binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
+  vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_SOURCE);
+  const std::string options = passes.empty() ? "" : "-Wb,-leave-out=" + passes;
+  if (vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_OPENCL, VTC_TYPE_CG, nullptr))
+    throw std::runtime_error(vtcGetCompilerLog(compiler));
+  size_t size;
+  const auto* il = static_cast<const char*>(vtcExtractSection(compiler, binary, &size, VTC_SEC_CG, nullptr));
+  const std::string result(il, size);
+  vtcBinaryFini(binary);
+  vtcCompilerFini(compiler);
+  return result;
+}
+
+// `compiled`: IL text that has this kernel, too. Null: that of the file counts.
+Figures measure(const std::filesystem::path& file, const char* options, const Names& without,
+                const std::string* compiled) {
   std::ifstream in(file);
   const std::string il{std::istreambuf_iterator<char>(in), {}}, mark = "\n; -g";
   const size_t comment = il.find(mark);
@@ -90,23 +115,27 @@ Figures measure(const std::filesystem::path& file, const char* options, const Na
   const char* chip = getenv("CHIP");
   const sctest::Steps steps = stepsWithout(without);
   const uint32_t family = GpuKernel::familyOf(chip ? chip : "hestel");
-  GpuKernel kernel = isGpuModule(il) ? kernelOf(family, il, "", options, {}, steps.data())
-                                     : GpuKernel(family, il, options, {}, steps.data());
+  GpuKernel kernel = compiled          ? kernelOf(family, *compiled, file.stem(), options)
+                     : isGpuModule(il) ? kernelOf(family, il, "", options, {}, steps.data())
+                                       : GpuKernel(family, il, options, {}, steps.data());
   kernel.run(arguments, global, local);
   const SCShaderOutputCS& output = kernel.output();
   return {file.stem(), kernel.counts, kernel.waves, output.NumVgprs, output.NumSgprs, 4 * output.ScratchSize,
           kernel.sharedCycles()};
 }
 
-std::vector<Figures> measureAll(const char* title, const char* options, const Names& without) {
+std::vector<Figures> measureAll(const char* title, const char* options, const Names& without,
+                                const std::string* compiled = nullptr) {
   std::vector<std::filesystem::path> files;
-  for (const auto& entry : std::filesystem::directory_iterator(GPU_KERNELS)) files.push_back(entry.path());
+  for (const auto& entry : std::filesystem::directory_iterator(GPU_KERNELS))
+    if (!compiled || compiled->find("__OpenCL_" + entry.path().stem().string() + "_kernel") != std::string::npos)
+      files.push_back(entry.path());
   std::sort(files.begin(), files.end());
   printf("%-22s instructions  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
          "bytes\n", title);
   std::vector<Figures> all;
   for (const std::filesystem::path& file : files) {
-    const Figures f = measure(file, options, without);
+    const Figures f = measure(file, options, without, compiled);
     const auto number = [](uint64_t n) { return (unsigned long long)n; };
     printf("  %-20s %12llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
            number(f.counts.instructions), number(f.counts.memory), number(f.counts.local), number(f.counts.scalar),
@@ -261,7 +290,8 @@ int main(int argc, char** argv) {
   keepMemory();
   Names others, all;
   bool hasOwn = false;
-  for (int i = 1; i < argc; ++i) {
+  const std::string passes = argc == 3 && !strcmp(argv[1], "-p") ? argv[2] : "";
+  for (int i = 1; i < argc && passes.empty(); ++i) {
     const std::string name = argv[i];
     sc::SwitchSet ignored;
     if (name == "--") {
@@ -275,6 +305,14 @@ int main(int argc, char** argv) {
     }
   }
   try {
+    if (!passes.empty()) {
+      const char* chip = getenv("CHIP");
+      const uint32_t family = GpuKernel::familyOf(chip ? chip : "hestel");
+      const std::string il[] = {compileKernels(family, passes), compileKernels(family, "")};
+      const std::vector<Figures> without = measureAll("without them", "-O2", {}, &il[0]);
+      compare("what they leave", without, measureAll("with them", "-O2", {}, &il[1]));
+      return 0;
+    }
     measureAll("level 0", "-O0", {});
     const std::vector<Figures> best = measureAll("level 2", "-O2", {});
     if (all.empty()) return measureSteps(), 0;

@@ -11,6 +11,7 @@ namespace pass_options {
 opt<bool> ignoreNoinline("ignore-noinline", init(false), desc("Ignore noinline attributes in source code"));
 opt<std::string> inlineFuncs("inline-funcs", desc("Force inline a list of functions separated by semicolon"));
 opt<std::string> noinlineFuncs("noinline-funcs", desc("Force not inline a list of functions separated by semicolon"));
+opt<std::string> leaveOut("leave-out", Hidden, desc("Don't run a list of passes separated by colons"));
 opt<bool> disableZorInlineAll("disable-zor-inline-all", init(false), Hidden, desc("Disable default ZORInlineAll pass"));
 
 opt<float> indirectAccessWeight("indirect-access-weight", init(1000), value_desc("fp value"),
@@ -34,6 +35,8 @@ opt<bool> vectorizeLoads("vectorize-loads", init(true), value_desc("true/false")
                          desc("controls vectorization of loads in ZORMemCombine"));
 opt<bool> vectorizeStores("vectorize-stores", init(true), value_desc("true/false"),
                           desc("controls vectorization of stores in ZORMemCombine"));
+opt<bool> int32to64Promotion("int32to64-promotion", init(true),
+                             desc("Enable optimization that may promote 32-bit integers to 64 bit integers"));
 opt<unsigned> kernelArgAlignment("kernel-arg-alignment", init(1), value_desc("bytes"),
                                  desc("Opencl kernel function arguments' minimal alignments"));
 
@@ -59,8 +62,6 @@ opt<int> halfWavefront("half-wavefront", init(32), value_desc("work-items"),
 opt<int> elementThreshold("SRAE-threshold", init(1024), value_desc("bytes"),
                           desc("Maximum size of the local array element aggregrates that will be scalar replaced."));
 opt<bool> stressElements("stress-SRAE", init(false));
-opt<bool> promotion("int32to64-promotion", init(true),
-                    desc("Enable optimization that may promote 32-bit integers to 64 bit integers"));
 opt<bool> ignoreOverflow("ignore-signed-overflow", init(true),
                          desc("Enable optimizations that may ignore signed int overflow"));
 

@@ -9,6 +9,7 @@ using llvm::cl::opt;
 
 extern opt<bool> ignoreNoinline;
 extern opt<std::string> inlineFuncs, noinlineFuncs;  // names with colons between them
+extern opt<std::string> leaveOut;  // passes of the pipeline, with colons between them
 extern opt<bool> disableZorInlineAll;
 
 extern opt<float> indirectAccessWeight, largeStrideWeight;
@@ -17,6 +18,7 @@ extern opt<float> limitWaveThresh, zorMemboundThresh;
 
 extern opt<int> memcombineMaxVecGen, memcombineMinAlign;
 extern opt<bool> vectorizeLoads, vectorizeStores;
+extern opt<bool> int32to64Promotion;
 extern opt<unsigned> kernelArgAlignment;
 
 extern opt<unsigned> zorOcl1xAtomicOrder;

@@ -109,6 +109,7 @@ const Step kFunctionPipeline[] = {
     {simplifyControlFlow,                          1, 5, Any, always},
     {add<createSROAPass>,                          1, 5, Any, always},
     {findCommonValues,                             1, 5, Any, always},
+    {add<createZORShareAddressesPass>,             1, 5, Gpu, always},
     {add<createLowerExpectIntrinsicPass>,          1, 5, Any, always},
 };
 
@@ -140,6 +141,7 @@ const Step kModulePipeline[] = {
     {promoteArguments,                             3, 5, Any, always},
     {add<createSROAPass>,                          1, 5, Any, always},
     {findCommonValues,                             1, 5, Any, always},
+    {add<createZORShareAddressesPass>,             1, 5, Gpu, always},
     {combineInstructions,                          1, 5, Any, always},
     {threadJumps,                                  1, 5, Any, always},
     {add<createCorrelatedValuePropagationPass>,    1, 5, Any, always},
@@ -195,6 +197,21 @@ const Step kModulePipeline[] = {
 };
 // clang-format on
 
+// Passes by which benchmarks ask what the others gain.
+class Selected final : public Passes {
+ public:
+  explicit Selected(Passes& passes) : passes(passes) { StringRef(pass_options::leaveOut).split(names, ':'); }
+  void add(Pass* pass) override {
+    const PassInfo* info = PassRegistry::getPassRegistry()->getPassInfo(pass->getPassID());
+    if (info && is_contained(names, info->getPassArgument())) delete pass;
+    else passes.add(pass);
+  }
+
+ private:
+  Passes& passes;
+  SmallVector<StringRef, 4> names;
+};
+
 void addSteps(const Request& request, ArrayRef<Step> steps, Passes& passes) {
   TargetLibraryInfoImpl names;
   names.disableAllFunctions();  // a kernel's functions only share their names with those of the C library
@@ -203,11 +220,12 @@ void addSteps(const Request& request, ArrayRef<Step> steps, Passes& passes) {
   passes.add(createScopedNoAliasAAWrapperPass());
   passes.add(createZORAliasAnalysisPass());
 
+  Selected selected(passes);
   const Target target = request.options->gpuTarget ? Gpu : Cpu;
   for (const Step& step : steps)
     if (request.level >= step.from && request.level <= step.to && (step.target == Any || step.target == target) &&
         step.condition(request))
-      step.add(request, passes);
+      step.add(request, selected);
 }
 
 }  // namespace

@@ -16,7 +16,8 @@ sys.path.insert(0, str(TESTS / "translator"))
 import random_programs as generator  # noqa: E402
 
 PASSES = ["zor-prepare-calls", "zor-remove-noalias", "zorfunctionlinkage", "directcall", "inline-all", "dbgmove",
-          "zorpeephole", "simplifylib", "usenative", "zormemcombine", "sroa,zormemcombine", "zorkernelperfhint"]
+          "zorpeephole", "simplifylib", "usenative", "zormemcombine", "sroa,zormemcombine", "sroa,share-addresses",
+          "zorkernelperfhint"]
 
 
 def without_target(text):

@@ -5,6 +5,11 @@
 
 #include "sc/il_translation.h"
 
+const char* chipOf(uint32_t family) {
+  static const char* const kChips[] = {"Deverel", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "galvor04", "galvor04"};
+  return kChips[family - 1];
+}
+
 bool isGpuModule(const std::string& text) { return text.find(";ARGSTART:") != text.npos; }
 
 GpuKernel kernelOf(uint32_t family, const std::string& text, const std::string& name, const std::string& options,
@@ -39,7 +44,8 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const std::string& 
       case VTC_ARG_COUNTER: kernel.layout.arguments.push_back({as.counter.cbIndex, as.counter.cbOffset}); break;
       case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
       case VTC_ARG_IMAGE:
-        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ, as.image.resourceId};
+        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ,
+                                                                as.image.resourceId};
         kernel.layout.arguments.push_back({as.image.cbIndex, as.image.cbOffset});
         break;
       case VTC_ARG_SAMPLER: {

@@ -1,4 +1,4 @@
-// opt [-t CHIP] [-o 'OPTIONS'] [-L LIBRARY]... [-l | -p PASS,...] FILE...
+// opt [-t CHIP] [-w] [-o 'OPTIONS'] [-L LIBRARY]... [-l | -p PASS,...] FILE...
 //
 // Prints the LLVM IR of the program that the files make together, as the optimiser leaves it; with -l as the linker
 // does, with -p after these passes alone, named by their pass arguments. -L gives modules that take the built-in
@@ -22,8 +22,9 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: opt [-t CHIP] [-o 'OPTIONS'] [-L LIBRARY]... [-l | -p PASS,...] FILE...\n"
-    "  -t  the chip: host (the default) or one of vtcGetChipInfo\n";
+    "usage: opt [-t CHIP] [-w] [-o 'OPTIONS'] [-L LIBRARY]... [-l | -p PASS,...] FILE...\n"
+    "  -t  the chip: host (the default) or one of vtcGetChipInfo\n"
+    "  -w  on a GPU, pointers have 64 bits\n";
 
 struct State {
   std::vector<std::string> files, libraries;
@@ -87,9 +88,10 @@ void* runPasses(void*, void* module, void* context, VtcError* err) {
 
 int main(int argc, char** argv) {
   std::string chip = "host", options;
-  bool linksOnly = false;
-  for (int option; (option = getopt(argc, argv, "t:o:L:lp:")) != -1;) switch (option) {
+  bool linksOnly = false, widePointers = false;
+  for (int option; (option = getopt(argc, argv, "t:wo:L:lp:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
+      case 'w': widePointers = true; break;
       case 'o': options = optarg; break;
       case 'L': state.libraries.push_back(optarg); break;
       case 'l': linksOnly = true; break;
@@ -103,7 +105,8 @@ int main(int argc, char** argv) {
   const char* hostArch = sizeof(void*) == 8 ? "x86-64" : "x86";
   VtcError error = VTC_SUCCESS;
   const TargetInfo target =
-      chip == "host" ? vtcGetTargetInfo(hostArch, "Generic", &error) : vtcGetTargetInfo("zoril", chip.c_str(), &error);
+      chip == "host" ? vtcGetTargetInfo(hostArch, "Generic", &error)
+                     : vtcGetTargetInfo(widePointers ? "zoril64" : "zoril", chip.c_str(), &error);
   if (error) return fprintf(stderr, "opt: no chip %s\n", chip.c_str()), 2;
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   compiler->clLoader.setupPhaseDefaults(compiler);

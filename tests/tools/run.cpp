@@ -228,9 +228,7 @@ std::string ilTextOf(uint32_t family, const Request& request) {
   const std::string& file = request.file;
   if (!Compilation::isOpenclFile(file) && (file.size() < 3 || file.substr(file.size() - 3) != ".ll"))
     return readFile(file);
-  // The code generator has no chip of the last family. Its chips can do what those before it can.
-  static const char* const kChips[] = {"Deverel", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "galvor04", "galvor04"};
-  const Compilation compiled(request, request.widePointers ? "zoril64" : "zoril", kChips[family - 1], VTC_TYPE_CG,
+  const Compilation compiled(request, request.widePointers ? "zoril64" : "zoril", chipOf(family), VTC_TYPE_CG,
                              VTC_SEC_CG);
   return {compiled.data, compiled.size};
 }

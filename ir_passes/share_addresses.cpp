@@ -1,0 +1,181 @@
+// Neighbours in memory share the work of finding them. With pointers of 64 bits and an int i,
+//
+//     p[i], p[i + 1], p[i + 2]        extends, scales and adds i, i + 1 and i + 2
+//
+// becomes one address and what lies at a known distance from it, which accesses to memory add by themselves:
+//
+//     q = p + i;  q[0], q[1], q[2]
+//
+// An index is taken apart into values and a constant. Elements of the same array with the same values are neighbours.
+// What they have in common is computed where the first of them needs it. A narrow sum is only taken apart where it can't
+// overflow: then it is that of its extended parts.
+#include <llvm/Analysis/ValueTracking.h>
+#include <llvm/IR/Dominators.h>
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/InitializePasses.h>
+
+#include <map>
+
+#include "common/llvm_compile_options.h"
+#include "ir_passes/pass_options.h"
+#include "ir_passes/passes.h"
+
+using namespace llvm;
+
+namespace {
+
+constexpr size_t kMostTerms = 8;
+
+class ZORShareAddresses : public FunctionPass {
+ public:
+  static char ID;
+  ZORShareAddresses() : FunctionPass(ID) { initializeZORShareAddressesPass(*PassRegistry::getPassRegistry()); }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.addRequired<DominatorTreeWrapperPass>();
+    usage.setPreservesCFG();
+  }
+  bool runOnFunction(Function& function) override;
+};
+
+// Values stand for their sum; narrow ones are extended before they are added.
+struct Sum {
+  SmallVector<Value*, kMostTerms> terms;
+  uint64_t constant = 0;
+};
+
+// `isExtended`: the value is narrower than the sum, so that it may only be taken apart where it can't overflow.
+void add(Value* value, bool isExtended, const DataLayout& layout, Sum& sum) {
+  if (const auto* number = dyn_cast<ConstantInt>(value)) {
+    sum.constant += number->getSExtValue();
+    return;
+  }
+  auto* operation = dyn_cast<Instruction>(value);
+  if (operation && sum.terms.size() < kMostTerms) {
+    Value* const first = operation->getOperand(0);
+    const auto* number = operation->getNumOperands() == 2 ? dyn_cast<ConstantInt>(operation->getOperand(1)) : nullptr;
+    switch (operation->getOpcode()) {
+      case Instruction::SExt: return add(first, true, layout, sum);
+      case Instruction::Add:
+        if (isExtended && !operation->hasNoSignedWrap()) break;
+        add(first, isExtended, layout, sum);
+        return add(operation->getOperand(1), isExtended, layout, sum);
+      case Instruction::Sub:
+        if (!number || (isExtended && !operation->hasNoSignedWrap())) break;
+        sum.constant -= number->getSExtValue();
+        return add(first, isExtended, layout, sum);
+      case Instruction::Or:  // what LLVM makes of i + 1 where i is even
+        if (!number || number->isNegative() || !MaskedValueIsZero(first, number->getValue(), layout)) break;
+        sum.constant += number->getSExtValue();
+        return add(first, isExtended, layout, sum);
+    }
+  }
+  sum.terms.push_back(value);
+}
+
+// The place of the first index that isn't constant, or 0.
+unsigned placeOfIndex(const GetElementPtrInst& address) {
+  for (unsigned i = 1; i < address.getNumOperands(); ++i)
+    if (!isa<Constant>(address.getOperand(i))) return i;
+  return 0;
+}
+
+struct Neighbour {
+  GetElementPtrInst* address;
+  int64_t distance;
+};
+
+// The array, the indices that lead to it, and the terms.
+using Common = std::vector<unsigned>;
+
+struct Group {
+  unsigned place;  // of the index
+  SmallVector<Value*, 4> terms;
+  std::vector<Neighbour> neighbours;
+};
+
+Instruction* placeBefore(ArrayRef<Neighbour> neighbours, const DominatorTree& dominators) {
+  BasicBlock* block = neighbours[0].address->getParent();
+  for (const Neighbour& n : neighbours) block = dominators.findNearestCommonDominator(block, n.address->getParent());
+  Instruction* place = block->getTerminator();
+  for (const Neighbour& n : neighbours)
+    if (n.address->getParent() == block && n.address->comesBefore(place)) place = n.address;
+  return place;
+}
+
+void share(const Group& group, const DominatorTree& dominators, const DataLayout& layout) {
+  const GetElementPtrInst& one = *group.neighbours[0].address;
+  IRBuilder<> builder(placeBefore(group.neighbours, dominators));
+  Type* const indexType = layout.getIndexType(one.getType());
+  Value* sum = nullptr;
+  for (Value* term : group.terms) {
+    Value* const wide = builder.CreateSExt(term, indexType);
+    sum = sum ? builder.CreateAdd(sum, wide) : wide;
+  }
+  SmallVector<Value*, 4> indices(one.idx_begin(), one.idx_begin() + group.place - 1);
+  indices.push_back(sum);
+  Type* const element = GetElementPtrInst::getIndexedType(one.getSourceElementType(), indices);
+  Value* const common =
+      builder.CreateGEP(one.getSourceElementType(), const_cast<Value*>(one.getPointerOperand()), indices);
+
+  for (const auto& [address, distance] : group.neighbours) {
+    indices = {ConstantInt::getSigned(indexType, distance)};
+    indices.append(address->idx_begin() + group.place, address->idx_end());
+    builder.SetInsertPoint(address);
+    Value* const own = distance || indices.size() > 1 ? builder.CreateGEP(element, common, indices) : common;
+    if (own != common) own->takeName(address);
+    address->replaceAllUsesWith(own);
+    address->eraseFromParent();
+  }
+}
+
+}  // namespace
+
+char ZORShareAddresses::ID = 0;
+INITIALIZE_PASS_BEGIN(ZORShareAddresses, "share-addresses", "Addresses that share their work", false, false)
+INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
+INITIALIZE_PASS_END(ZORShareAddresses, "share-addresses", "Addresses that share their work", false, false)
+FunctionPass* createZORShareAddressesPass() { return new ZORShareAddresses; }
+
+bool ZORShareAddresses::runOnFunction(Function& function) {
+  if (!pass_options::int32to64Promotion) return false;
+  // A GPU's private arrays lie at constant places: there is nothing to add that could be shared.
+  const LlvmCompileOptions* const options = compileOptionsOf(function.getContext());
+  const bool hasPrivateMemory = options && options->gpuTarget;
+  const DataLayout& layout = function.getParent()->getDataLayout();
+  const DominatorTree& dominators = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  DenseMap<const Value*, unsigned> numbers;
+  const auto numberOf = [&](const Value* value) {
+    return numbers.try_emplace(value, unsigned(numbers.size())).first->second;
+  };
+  std::map<Common, Group> groups;
+  for (Instruction& instruction : instructions(function)) {
+    auto* address = dyn_cast<GetElementPtrInst>(&instruction);
+    if (!address || address->getType()->isVectorTy()) continue;
+    if (hasPrivateMemory && address->getPointerAddressSpace() == 0) continue;
+    const unsigned place = placeOfIndex(*address);
+    if (!place || !dominators.isReachableFromEntry(address->getParent())) continue;
+    Value* const index = address->getOperand(place);
+    const unsigned width = layout.getIndexTypeSizeInBits(address->getType()),
+                   own = index->getType()->getIntegerBitWidth();
+    if (own > width) continue;
+    Sum sum;
+    add(index, own < width, layout, sum);
+    sort(sum.terms, [&](const Value* a, const Value* b) { return numberOf(a) < numberOf(b); });
+    Common common;
+    for (unsigned i = 0; i < place; ++i) common.push_back(numberOf(address->getOperand(i)));
+    for (const Value* term : sum.terms) common.push_back(numberOf(term));
+    Group& group = groups[common];
+    group.place = place;
+    group.terms.assign(sum.terms.begin(), sum.terms.end());
+    group.neighbours.push_back({address, int64_t(sum.constant)});
+  }
+  bool changed = false;
+  for (const auto& [common, group] : groups) {
+    const int64_t first = group.neighbours[0].distance;
+    if (all_of(group.neighbours, [&](const Neighbour& n) { return n.distance == first; })) continue;
+    share(group, dominators, layout);
+    changed = true;
+  }
+  return changed;
+}
