@@ -253,9 +253,17 @@ bool ZORLowerToPreciseBuiltins::runOnModule(Module& module) {
   return changed;
 }
 
+// Only in the program's own functions: some of the library's count on exact quotients.
+static void allowReciprocals(Module& module) {
+  for (Function& function : module)
+    for (Instruction& instruction : instructions(function))
+      if (instruction.getOpcode() == Instruction::FDiv) instruction.setHasAllowReciprocal(true);
+}
+
 void simplifyLibraryCalls(Module& module, const LlvmCompileOptions& options) {
   if (!options.optimizing) return;
   const bool isPrecise = options.correctlyRoundedDivSqrt && isGPUTriple(module.getTargetTriple());
+  if ((options.unsafeMath || options.fastRelaxedMath) && !options.correctlyRoundedDivSqrt) allowReciprocals(module);
   LibFuncDescriptor ignored;
   const auto isBuiltin = [&](const Function& f) {
     return f.isDeclaration() && !f.isIntrinsic() && ignored.parse(f.getName());

@@ -4,7 +4,8 @@ void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
        {llvm::initializeMemCombinePass, llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
         llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass, llvm::initializeZORKernelPerfHintPass,
-        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass,
+        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass,
+        llvm::initializeZORReciprocalsPass, llvm::initializeZORRemoveNoaliasPass,
         llvm::initializeZORShareAddressesPass, llvm::initializeZORSimplifyCallPass,
         llvm::initializeZORSimplifyLibCallsPass, llvm::initializeZORSymbolLinkagePass,
         llvm::initializeZORUseNativeCallsPass})

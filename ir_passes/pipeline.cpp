@@ -193,6 +193,7 @@ const Step kModulePipeline[] = {
 
     // For the code generator
     {add<createZORRestoreDivisionsPass>,           1, 5, Gpu, dividesExactly},
+    {add<createZORReciprocalsPass>,                1, 5, Any, always},
     {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
 };
 // clang-format on

@@ -1,0 +1,36 @@
+// Multiplications take the place of divisions: by constants on GPUs, which divide no more exactly, and where the program
+// allows reciprocals.
+// RUN: %ir --march=gpu %s > gpu.ll; %ir --march=x86-64 %s > host.ll
+// RUN: %opt -t Deverel gpu.ll | FileCheck --check-prefix=GPU %s
+// RUN: %opt -t Deverel -o -fdiv2fmul=0 gpu.ll | FileCheck --check-prefix=EXACT %s
+// RUN: %opt -t Deverel -o -cl-fp32-correctly-rounded-divide-sqrt gpu.ll | FileCheck --check-prefix=EXACT %s
+// RUN: %opt host.ll | FileCheck --check-prefix=EXACT %s
+// RUN: %opt -o -cl-unsafe-math-optimizations host.ll | FileCheck --check-prefix=UNSAFE %s
+
+// GPU-LABEL: define {{.*}}@__OpenCL_constants_kernel
+// GPU: fmul float %x, 0x3FD5555560000000
+// The reciprocals of 0 and 3e38 aren't normal numbers.
+// GPU-COUNT-2: fdiv float
+// GPU: ret void
+// EXACT-LABEL: define {{.*}}@__OpenCL_constants_kernel
+// EXACT-NOT: fmul float %x, 0x3FD5555560000000
+// EXACT: fdiv float
+kernel void constants(global float *o, float x) {
+  o[0] = x / 3.0f;
+  o[1] = x / 0.0f;
+  o[2] = x / 3e38f;
+}
+
+// UNSAFE-LABEL: define {{.*}}@__OpenCL_loop_stub
+// UNSAFE: fdiv
+// UNSAFE-NOT: fdiv
+// UNSAFE: = phi
+// UNSAFE-NOT: fdiv
+// UNSAFE-LABEL: define {{.*}}@__OpenCL_two_stub
+// UNSAFE: fdiv
+// UNSAFE-NOT: fdiv
+kernel void loop(global float *o, global const float *x, float s, int n) {
+  for (int i = 0; i < n; ++i) o[i] = x[i] / s;
+}
+
+kernel void two(global float *o, float a, float b, float y) { o[0] = a / y + b / y; }
