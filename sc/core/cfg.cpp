@@ -12,6 +12,7 @@ SCCFG::SCCFG(Compiler* owner)
       scratchGlobals(owner->compileArena()) {
   if (!owner->IsSwitchOn(Switch::CallStack)) pipelineFlags |= NoCallStack;
   scratch = CreateScratchGlobalDescriptor();
+  BeginScratch();
 }
 
 // ---- Blocks -------------------------------------------------------------------------------------------
@@ -249,11 +250,7 @@ ScratchGlobalObjectDescriptor* SCCFG::CreateScratchGlobalDescriptorSized(uint32_
 }
 
 void SCCFG::AddScratchGlobalDescriptor(ScratchGlobalObjectDescriptor* object) {
-  uint64_t dwords = GetScratchDwords();
-  // A transform shader's own memory comes first.
-  if (compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageCS && object->index == 0)
-    dwords += compiler->description()->transform.scratchSize;
-  scratch->AddChild(object, dwords * 4);
+  scratch->AddChild(object, GetScratchDwords() * uint64_t(4));
   scratch->size = object->GetOffsetInParent() + object->size;
   scratchGlobals.PushBack(object);
 }
@@ -271,8 +268,14 @@ void SCCFG::ResetScratchGlobals() {
     object->size = 0;
     object->Detach();
   }
-  scratch->size = 0;
   scratchGlobals.Clear();
+  BeginScratch();
+}
+
+// A vertex program that the kernel calls has its own memory in front.
+void SCCFG::BeginScratch() {
+  const bool mayCall = compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageCS;
+  scratch->size = mayCall ? uint64_t(4) * compiler->description()->transform.scratchSize : 0;
 }
 
 void SCCFG::SetLastScratchGlobalSize(uint32_t dwords) {

@@ -150,6 +150,7 @@ class SCCFG {
   ScratchGlobalObjectDescriptor* GetScratchGlobalDescriptor(uint32_t i) { return scratchGlobals.At(i); }
   SCCallFrame* CreateDescriptorSlot();
   uint32_t GetScratchDwords() const;
+  void BeginScratch();
   void ResetScratchGlobals();                    // takes all areas out of the scratch memory
   void SetLastScratchGlobalSize(uint32_t dwords);
 

@@ -100,6 +100,19 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
     record->userElementCount = count;
   }
 
+  if (GetBatchSize()) {
+    SCTransformShaderDesc& program = record->transform;
+    program.returnAddressSgpr = transformReturnAddress;
+    program.scratchOffsetSgpr = record->ScratchWaveOffsetReg;
+    program.userElementCount = record->userElementCount;
+    program.userElements = record->userElements;
+    program.dataInVgpr = transformDataIn, program.dataInCount = transformDataInCount;
+    program.dataOutVgpr = transformDataOut, program.dataOutCount = transformDataOutCount;
+    program.scratchSize = scratch;
+    std::copy(std::begin(sgprMod), std::end(sgprMod), program.sgprMod);
+    std::copy(std::begin(vgprMod), std::end(vgprMod), program.vgprMod);
+  }
+
   record->NumVgprs = numVgprs;
   record->NumSgprs = numSgprs;
   record->FirstReservedVgpr = firstReservedVgpr;

@@ -108,6 +108,12 @@ void SCShaderInfo::MarkUavUse(uint32_t view, bool written) {
   if (written) uavWritten[view / 32] |= 1u << view % 32;
 }
 
+bool SCShaderInfo::IsSharedInput(const SCInst* input) const {
+  const bool calls = compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageCS;
+  return input->opcode == op::INPUT_VALUE && input->flags & SCFlagKeep && input->GetDst()->kind == kind::Sgpr &&
+         (calls || GetBatchSize());
+}
+
 void SCShaderInfo::MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar) {
   assert(first + count <= (scalar ? 128 : 256));
   uint32_t* words = scalar ? sgprMod : vgprMod;

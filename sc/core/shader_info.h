@@ -139,9 +139,15 @@ class SCShaderInfo {
   bool IsHardwareVertexStage() const {
     return IsVertexOrDomainStage() && !RunsOnExportStage() && !IsLocalVertexShader();
   }
+  // A vertex program that kernels call: for so many vertices; others: 0.
+  uint32_t GetBatchSize() const {
+    return IsDispatchDrawVertexShader() ? std::max(description()->vertexBatchCount & 0xFFFF, 1u) : 0;
+  }
+  // User data that such a program and the kernel have in common: it stays in its registers.
+  bool IsSharedInput(const SCInst* input) const;
   bool IsDispatchDrawVertexShader() const {
-    return compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS && !IsExportVertexShader() &&
-           GetHwStageMode() != 0;
+    return compiler->family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS &&
+           !IsExportVertexShader() && GetHwStageMode() != 0;
   }
   bool HasStreamOut() const { return description()->stageFlags & SCStageFlagStreamOut; }
   bool UsesParamSlots() const;

@@ -259,6 +259,7 @@ bool ExpansionInfo::ExpandControlFlow() {
 
     case IL_endmain:
       if (compiler->stage() == SCStageHS) FinishHull();
+      CloseBatch();
       Block::AddEdge(curBlock, cfg->exitBlock);
       ExportOutputs();
       return prevBlock = cfg->exitBlock, true;

@@ -6,9 +6,9 @@ using namespace il;
 
 ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
     : compiler(owner), cfg(owner->oldIr), decoder(state), inst(state->inst), preInsts(cfg->arena), postInsts(cfg->arena),
-      prevBlock(cfg->entryBlock), ringStores_(cfg->arena), functions_(cfg->arena, 16), loopStack_(cfg->arena),
-      ifStack_(cfg->arena), switchStack_(cfg->arena), waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena),
-      gdsDecls_(cfg->arena) {
+      prevBlock(cfg->entryBlock), batch_(cfg->arena), ringStores_(cfg->arena), functions_(cfg->arena, 16),
+      loopStack_(cfg->arena), ifStack_(cfg->arena), switchStack_(cfg->arena),
+      waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena), gdsDecls_(cfg->arena) {
   cfg->allowsRefactoring = compiler->IsSwitchOn(Switch::Refactoring);
   OpenBodyBlock();
 }
@@ -20,6 +20,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   info.FindOrderedSection();
   info.ScanGeometryProgram();
   info.cfg->hull.passesPoints = info.PassesPoints();
+  info.OpenBatch();
   while (decoder->NextInstruction()) {
     info.cfg->curLine = decoder->line;
     info.cfg->curColumn = decoder->position;

@@ -241,6 +241,8 @@ class ExpansionInfo {
   void ExportOutputs();
   void ExportToRing();
   void ExportVertex();
+  bool IsDrawn(const StageOutput& output) const;
+  VRegInfo* Position();
   void ExportPixel();
   VRegInfo* inputArrays_[reg::vDim + 1] = {};  // inputs of a type as a private array, once an index is known at run time only
   // How the program counts pixels: from a place that the driver knows; y grows upwards; the first one's middle is 0.5
@@ -258,6 +260,19 @@ class ExpansionInfo {
     VRegInfo* left = nullptr;
   } ordered_;
   VRegInfo* position_ = nullptr;
+
+  // Vertices that kernels have transformed (batches.cpp)
+  void OpenBatch();
+  void CloseBatch();
+  void EmitAtStart(IRInst* made);
+  void TakeInTurn(uint32_t vertex, VRegInfo* value, VRegInfo* own, Block* block);
+  void ExpandTransform();
+  struct Batch {
+    explicit Batch(Arena* arena) : results(arena) {}
+    Vector<VRegInfo*> results;                           // by vertex
+    VRegInfo* turn = nullptr;                            // whose turn it is, from 1; null: the program has one vertex
+    Block* start = nullptr;                              // of each turn
+  } batch_;
 
   // Geometry programs (geometry.cpp)
   bool ExpandGeometryDeclaration();

@@ -98,12 +98,15 @@ struct ILOperand {
   }
 };
 
+// A batch of vertices, with four registers for each result.
+constexpr uint32_t kMostTransformed = 63;
+
 struct ILInstruction {
   uint32_t opcode;            // il::IL_…, or one of the decoder's own (function_state.h)
   uint32_t token;             // its first word
   il::InstructionLayout words;   // the optional words that follow it, and how many operands and data words
   const uint32_t* data;       // labels and literals
-  ILOperand dst[4], src[8];
+  ILOperand dst[kMostTransformed], src[kMostTransformed + 1];
 
   uint32_t control() const { return il::ControlOf(token); }
   uint32_t extended() const { return words.extended ? *words.extended : 0; }

@@ -45,6 +45,7 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
       WriteResult(IRSource(found, kSwizzleX));
       return FlushQueuedInsts(true), true;
     }
+    case IL_transform_vertex: case IL_transform_vertices: return ExpandTransform(), true;
     case IL_srv_raw_load: case IL_srv_struct_load: return ExpandSrvLoad();
     case IL_mov_lit: {
       const ILOperand& operand = inst.dst[0];

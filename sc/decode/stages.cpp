@@ -285,7 +285,7 @@ void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, 
   for (StageOutput& output : cfg->outputs) {
     if (output.type != operand.type) continue;
     // Perhaps nobody else writes it.
-    if (!output.isDefined) EmitAtEntry(BuildInst(IrMovFloat, output.value, kWriteAll, {IRSource::Int(0)}));
+    if (!output.isDefined) EmitAtStart(BuildInst(IrMovFloat, output.value, kWriteAll, {IRSource::Int(0)}));
     output.isDefined = true;
     VRegInfo* other = NewTemp();
     QueuePostInst(BuildInst(IrSetNEInt, other, kWriteX, {index, IRSource::Int(output.number)}));
@@ -367,9 +367,19 @@ IRSource ExpansionInfo::VertexInput(uint32_t place) {
   VRegInfo* value = GetILRegister(regtype::V, input.number);
   if (!value->defs.empty()) return IRSource(value);
   const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId;
-  IRInst* load = BuildInst(isId ? IrLoadTemp : IrLoad, value, kWriteAll, {});
-  load->opData[0] = isId ? uint32_t(input.usage) : place;
-  EmitAtEntry(load);
+  auto load = [&](VRegInfo* to, uint32_t vertex) {
+    IRInst* made = BuildInst(isId ? IrLoadTemp : IrLoad, to, kWriteAll, {});
+    made->opData[0] = isId ? uint32_t(input.usage) : place;
+    made->opData[1] = vertex;                        // in its batch
+    EmitAtEntry(made);
+  };
+  if (!batch_.turn || input.usage == Usage::InstanceId) return load(value, 0), IRSource(value);
+  for (uint32_t vertex = 0; vertex < batch_.results.size(); ++vertex) {
+    VRegInfo* own = NewTemp();
+    load(own, vertex);
+    if (vertex) TakeInTurn(vertex, value, own, batch_.start);
+    else EmitAtStart(BuildInst(IrMovFloat, value, kWriteAll, {IRSource(own)}));
+  }
   return IRSource(value);
 }
 
@@ -408,7 +418,7 @@ VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
     } else {
       value = VertexInput(place);
     }
-    EmitAtEntry(BuildInst(IrScratchStore, array, kWriteAll, {value, IRSource::Int(cfg->inputs[place].number)}));
+    EmitAtStart(BuildInst(IrScratchStore, array, kWriteAll, {value, IRSource::Int(cfg->inputs[place].number)}));
   }
   return array;
 }
@@ -497,19 +507,33 @@ void ExpansionInfo::ExportToRing() {
     if (cfg->outputs[i].written) EmitInst(Export(ExportTo::Ring, i, cfg->outputs[i].value, cfg->outputs[i].written));
 }
 
-void ExpansionInfo::ExportVertex() {
-  // The position; without one it is the view's middle.
+// A copy program also has outputs of streams that aren't drawn.
+bool ExpansionInfo::IsDrawn(const StageOutput& output) const {
+  return output.written && (!compiler->copied || output.number < int32_t(SCVertexCopy::kRegisters));
+}
+
+// Without one it is the view's middle.
+VRegInfo* ExpansionInfo::Position() {
   VRegInfo* position = NewTemp();
   Emit(IrMovFloat, position, kWriteAll, {IRSource::Literal(IRLiteral::Float, 0, 0, 0, 0x3F800000)});
+  for (const StageOutput& output : cfg->outputs) {
+    if (output.usage != Usage::Position || !IsDrawn(output)) continue;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (output.written >> c & 1) Emit(IrMovFloat, position, SingleChannelMask(c), {IRSource(output.value)});
+  }
+  return position;
+}
+
+void ExpansionInfo::ExportVertex() {
+  for (uint32_t i = 0; i < batch_.results.size(); ++i) EmitInst(Export(ExportTo::Caller, i, batch_.results[i], 15));
+  if (batch_.turn) return;
+  VRegInfo* position = Position();
+  if (compiler->limits->IsTransformStage()) return EmitInst(Export(ExportTo::Caller, 0, position, 15));
   VRegInfo *misc = NewTemp(), *viewport = nullptr;
   uint32_t miscWritten = 0, distances = 0;
   bool hasLayer = false;
-  // A copy program also has outputs of streams that aren't drawn.
-  auto isDrawn = [this](const StageOutput& output) {
-    return output.written && (!compiler->copied || output.number < int32_t(SCVertexCopy::kRegisters));
-  };
   for (const StageOutput& output : cfg->outputs) {
-    if (!isDrawn(output)) continue;
+    if (!IsDrawn(output)) continue;
     const IRSource first = IRSource(output.value)[__builtin_ctz(output.written)];
     auto put = [&](uint32_t c) { Emit(IrMovFloat, misc, SingleChannelMask(c), {first}), miscWritten |= 1 << c; };
     if (output.type == reg::oEdgeFlag) put(1);
@@ -517,9 +541,6 @@ void ExpansionInfo::ExportVertex() {
     else if (output.usage == Usage::TargetIndex) put(2), hasLayer = true;
     else if (output.usage == Usage::ViewportIndex && compiler->family != 7) put(3);
     else if (output.usage == Usage::ViewportIndex) Emit(IrMovFloat, viewport = NewTemp(), kWriteX, {first});
-    else if (output.usage == Usage::Position)
-      for (uint32_t c = 0; c < 4; ++c)
-        if (output.written >> c & 1) Emit(IrMovFloat, position, SingleChannelMask(c), {IRSource(output.value)});
   }
   if (viewport) {                                    // it shares a channel with the layer: bits 16 to 19
     const IRSource shared(misc, kSwizzleZ), number(viewport, kSwizzleX);
@@ -541,7 +562,7 @@ void ExpansionInfo::ExportVertex() {
   EmitInst(Export(ExportTo::Position, 0, position, 15));
   if (miscWritten) EmitInst(Export(ExportTo::Position, kMiscPosition, misc, miscWritten));
   for (StageOutput& output : cfg->outputs) {
-    if (!(output.clips | output.culls) || !isDrawn(output)) continue;
+    if (!(output.clips | output.culls) || !IsDrawn(output)) continue;
     if (distances == 2) compiler->FatalError(SCFatalProgram);
     EmitInst(Export(ExportTo::Position, kMiscPosition + 1 + distances++, output.value, output.clips | output.culls));
   }
@@ -552,7 +573,7 @@ void ExpansionInfo::ExportVertex() {
       case Usage::TargetIndex: case Usage::ViewportIndex: continue;
       default: break;
     }
-    if (isDrawn(output) && output.type != reg::oEdgeFlag)
+    if (IsDrawn(output) && output.type != reg::oEdgeFlag)
       EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
   }
   // What the client wants to have in memory

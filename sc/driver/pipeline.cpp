@@ -191,7 +191,6 @@ const PipelineStep kPipeline[] = {
     {"hoist samples",                          all<samplesMove, no<on<Switch::KeepSamplesInBranches>>>, false, leftOut},
     {"sink samples into branches",             samplesMove,                          false, leftOut},
     {"add the spill address",                  always,                               false, InsertEntryMarkers},
-    {"loop over a batch of vertices",          transformShader,                      false, missing},
     {"turn short ifs of a batch to selects",   all<transformShader, on<Switch::IfConversion>>, true,  IfConvert},
     {"clean up",                               cleansUpEarly,                        true,  CleanupPhis},
     {"fold branch conditions",                 always,                               false, FoldIfBranchConditions},
@@ -201,7 +200,6 @@ const PipelineStep kPipeline[] = {
     {"replace multiplications in loops",       on<Switch::StrengthReduction>,        false, ReduceProducts},
     {"find induction variables",               on<Switch::InductionVariables>,       false, FindInductionVariables},
     {"unroll loops",                           unrollsLoops,                         false, UnrollLoops, RemovesStores | ForgetsFacts},
-    {"return a batch of vertices",             transformShader,                      true,  missing},
     {"set up the threads of merged stages",    mergedStage,                          false, missing},
     {"number values",                          always,                               false, RunValueNumbering, 0, kNumberValues},
     {"close gaps in input registers",          no<compute>,                          true,  CloseGapsInRegisters},
@@ -211,7 +209,6 @@ const PipelineStep kPipeline[] = {
     {"find uniform exports",                   vertex,                               true,  FindUniformExports},
     {"copy uniform image results to scalars",  always,                               true,  CopyImageResults},
     {"reduce before local atomics",            always,                               false, ReduceBeforeLocalAtomics},
-    {"lower calls of a transform shader",      all<on<Switch::BatchOfVertices>, compute>, false, missing},
     {"sink values to their users",             sinksValues,                          true,  SinkValues},
 
     // Operations that no chip has become several that it has; memory gets its addresses.

@@ -55,8 +55,7 @@ void SCAssembler::MakeDebugObject() {
 // data delivers, and finds its buffers in the table behind it.
 void SCAssembler::CallFetchShader() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
-  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(Switch::BatchOfVertices) ||
-      !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
+  if (compiler->stage() != SCStageVS || info->GetBatchSize() || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
     return;
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   SCInst *address = nullptr, *buffers = nullptr;

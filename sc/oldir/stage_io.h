@@ -50,6 +50,7 @@ struct StageOutput {
 // Factor: of the tessellation; source 2 is its place, in bytes.
 // Turn: pixels that overlap wait for it (word 6 is 1), or give it on.
 // OffChip: a register of a patch, for domain programs on other units; source 2 likewise.
+// Caller: the position of a vertex that a kernel has transformed.
 enum class ExportTo : uint32_t {
   Position,
   Parameter,
@@ -61,7 +62,8 @@ enum class ExportTo : uint32_t {
   Message,
   Factor,
   OffChip,
-  Turn
+  Turn,
+  Caller
 };
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.

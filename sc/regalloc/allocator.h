@@ -183,7 +183,11 @@ class SCRegisterAllocator {
   void Leave(Function* function, Class& c);
   void PassInMemory(SCInst* call);
   void FindCrossings(Class& c);
+  static bool CallsClient(const SCInst* inst) {  // a program that is no part of this one
+    return inst->opcode == op::CALL && inst->GetSrc(0)->kind != kind::Block;
+  }
   void LowerCall(SCInst* call);
+  void LowerReturn(SCInst* inst);
   void DropScratchSetUp();
   [[noreturn]] void Fail();
 
@@ -249,6 +253,7 @@ class SCRegisterAllocator {
   Function* function_ = nullptr;  // that has its turn
   bool inMain_ = true;
   uint32_t left_ = 0;  // registers, to its callers
+  bool callsClient_ = false;
   uint32_t spillPlaces_[2] = {};  // given out: lanes for scalar values, dwords of private memory …
   uint32_t firstSpillDword_;      // … from here on
   uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them

@@ -19,6 +19,7 @@
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/core/retry.h"
+#include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 
@@ -43,6 +44,9 @@ void SCRegisterAllocator::Fail() {
 
 void SCRegisterAllocator::FindFunctions() {
   Arena* arena = compiler_->passArena();
+  // So that what belongs behind a call can stand there.
+  for (SCBlock* block : cfg_->blocks)
+    if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
   if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
     Function* all = new (arena) Function(cfg_->functions.First(), arena);
     all->blocks = blocks_;
@@ -58,11 +62,9 @@ void SCRegisterAllocator::FindFunctions() {
     Function* function = at[block->GetFuncRegion()->entry->id];
     function->blocks.PushBack(block);
     for (SCInst* inst : block->insts)
-      if (inst->opcode == CALL)
+      if (inst->opcode == CALL && !CallsClient(inst))
         if (Function* callee = at[inst->GetSrc(0)->block->id]; function->callees.IndexOf(callee) < 0)
           function->callees.PushBack(callee);
-    // So that what belongs behind a call can stand there.
-    if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
   }
 
   for (Function* function : all) FindOrder(function);
@@ -172,7 +174,7 @@ void SCRegisterAllocator::Share(SCOperand* value) {
 void SCRegisterAllocator::Enter(Function* function, Class& c) {
   function_ = function;
   inMain_ = !function->region || function->region->isMain;
-  if (functions_.size() == 1) return;
+  if (functions_.size() == 1 && !callsClient_) return;
 
   codeIsRead_ = false;
   left_ = std::min(c.budget / 2, function->depth * kLeftToCallers[c.vector]);
@@ -186,6 +188,11 @@ void SCRegisterAllocator::Enter(Function* function, Class& c) {
   for (SCBlock* block : function_->blocks)
     for (SCInst* inst : block->insts) {
       if (inst->opcode != CALL) continue;
+      if (CallsClient(inst)) {
+        const BitVector* used = c.vector ? FrameOf(inst)->used.vector : FrameOf(inst)->used.scalar;
+        c.overwritten->OrWith(*used);
+        c.usedByAll->OrWith(*used);
+      }
       if (c.vector) PassInMemory(inst);
       else inst->SetDstRegSized(0, kind::Sgpr, FrameOf(inst)->returnAddress->firstRegister, 8);
     }
@@ -309,20 +316,39 @@ void SCRegisterAllocator::LowerCall(SCInst* call) {
   const SCCallFrame* frame = FrameOf(call);
   auto place = [this](const SCCallValue* value) {
     SCOperand* operand = new (compiler_->compileArena()) SCOperand();
-    operand->kind = kind::Vgpr;
+    operand->kind = value->state == SCCallValue::InVector ? kind::Vgpr : kind::Sgpr;
     operand->reg = value->firstRegister;
-    operand->size = 4;
+    operand->size = value->size;
     return operand;
   };
   moves_.Clear();
+  if (CallsClient(call)) AddMoves(call->GetDst(), 0, call->src(0));   // where it goes, and then where it came from
   for (uint32_t i = 0; i < frame->parameters.size(); ++i)
-    if (frame->parameters[i]->state == SCCallValue::InVector) AddMoves(place(frame->parameters[i]), 0, call->src(2 + i));
+    if (const SCCallValue* value = frame->parameters[i];
+        value->state == SCCallValue::InVector || value->state == SCCallValue::InScalar)
+      AddMoves(place(value), 0, call->src(2 + i));
   EmitMoves(call->block, call);
   moves_.Clear();
   for (uint32_t i = 0; i < frame->results.size(); ++i)
     if (const SCOperand* result = call->GetDst(1 + i); result && frame->results[i]->state == SCCallValue::InVector)
       AddMoves(result, 0, {place(frame->results[i]), 4, 0});
   EmitMoves(call->block, call->GetNextInst());
+}
+
+// Positions of vertices that the program was called for: they return in a row of registers.
+void SCRegisterAllocator::LowerReturn(SCInst* inst) {
+  moves_.Clear();
+  const uint32_t first = compiler_->shaderInfo->transformDataOut;
+  for (uint32_t i = 1; i < inst->GetSrcCount(); ++i) {
+    SCOperand* place = new (compiler_->compileArena()) SCOperand();
+    place->kind = kind::Vgpr;
+    place->reg = first + i - 1;
+    place->size = 4;
+    AddMoves(place, 0, inst->src(i));
+    inst->SetSrc(i, place);
+  }
+  vector_.usedByAll->SetRange(first, inst->GetSrcCount() - 1);
+  EmitMoves(inst->block, inst);
 }
 
 }  // namespace sc

@@ -128,7 +128,8 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
     if (Class* c = ClassOf(inst->GetDst(i))) AddResult(*c, inst->GetDst(i));
   const uint32_t sources[2] = {scalar_.operands.size(), vector_.operands.size()};
   const bool isCopy = IsCopy(inst), isMerge = inst->opcode == MERGE;
-  if (isMerge || inst->opcode == CALL) function_->copies.PushBack(inst);
+  const bool returnsValues = inst->opcode == RETURN && inst->GetSrcCount() > 1;
+  if (isMerge || inst->opcode == CALL || returnsValues) function_->copies.PushBack(inst);
   const bool writesEarly[2] = {WritesEarly(inst, false), WritesEarly(inst, true)};
   const int32_t shared = GetSharedSrcIndex(inst), preferred = GetPreferredSrcIndex(inst);
   // A sample may be repeated even where other accesses aren't, and then reads its address again.

@@ -39,7 +39,8 @@ void SCRegisterAllocator::LowerCopies() {
     if (phi->IsLive()) phi->Remove();
   for (const Function* function : functions_) {
     for (SCInst* inst : function->copies)
-      if (inst->IsLive()) inst->opcode == CALL ? LowerCall(inst) : LowerMerge(inst);
+      if (inst->IsLive())
+        inst->opcode == CALL ? LowerCall(inst) : inst->opcode == RETURN ? LowerReturn(inst) : LowerMerge(inst);
     for (SCBlock* join : function->joins) LowerPhis(join);
   }
 }

@@ -1,5 +1,6 @@
 // Code on its way into allocation: all that must have a register becomes a virtual one.
 #include "sc/core/build.h"
+#include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"
@@ -26,6 +27,7 @@ void SCRegisterAllocator::Prepare() {
           }
         }
       CountOperands(inst);
+      callsClient_ |= CallsClient(inst);
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
       // A value that nobody has defined needs a register only while it is read.
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
@@ -100,7 +102,7 @@ void SCRegisterAllocator::PlaceM0() {
     for (SCInst* inst : block->insts)
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::M0Temp) only = inst, ++count;
-  if (count == 1) {
+  if (count == 1 && !callsClient_) {
     for (uint32_t i = 0; i < only->GetNumDsts(); ++i)
       if (only->GetDst(i)->kind == kind::M0Temp) only->SetDstRegSized(i, kind::M0, 0, 4);
     return;
@@ -221,7 +223,7 @@ void SCRegisterAllocator::FindInputs() {
       SCOperand* input = inst->GetDst(i);
       Class* c = ClassOfNamed(input);
       if (!c) continue;
-      if (!c->fixed->IsRangeClear(input->reg, Dwords(input)) ||
+      if (compiler_->shaderInfo->IsSharedInput(inst) || !c->fixed->IsRangeClear(input->reg, Dwords(input)) ||
           !taken[c->vector]->IsRangeClear(input->reg, Dwords(input))) {
         Keep(input);
         continue;

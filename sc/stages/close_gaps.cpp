@@ -1,7 +1,7 @@
 // Inputs and outputs that nobody reads any more leave gaps in their numbers. These are closed, and the client's record
 // follows:
 //
-//     CloseGapsInRegisters    the vector registers into which a vertex's data are fetched
+//     CloseGapsInRegisters    the vector registers into which vertices' data are fetched
 //     CloseGapsInNumbers      parameters of a vertex program; attributes and fixed inputs of a pixel program
 #include <algorithm>
 
@@ -83,23 +83,38 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
 
 }  // namespace
 
+// When kernels call the program, numbers of vertices stand in front only if it reads any. Behind the first vertex's data
+// are those of the others in its batch, in the same order.
 void CloseGapsInRegisters(Compiler* compiler) {
   if (compiler->stage() != SCStageVS) return;
   constexpr uint32_t kFetched = 47, kFirst = 4;
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-  SCInst* declared[32] = {};
+  const uint32_t batch = info->GetBatchSize();
+  Vector<SCInstInternalOp0*> fetched(compiler->passArena());
+  bool isRead[32] = {}, readsNumbers = !batch;
+  auto placeOf = [](uint32_t reg) { return (reg - kFirst) / 4 % 32; };
   for (SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts) {
-    const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
-    if (input && input->markerKind == kFetched) declared[(inst->GetDst()->reg - kFirst) / 4 % 32] = inst;
+    SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
+    if (!input || inst->GetDst()->kind != kind::Vgpr) continue;
+    if (input->markerKind == kFetched) fetched.PushBack(input), isRead[placeOf(inst->GetDst()->reg)] = true;
+    else readsNumbers = true;
   }
-  uint32_t next = kFirst;
+  const uint32_t first = readsNumbers ? std::max(kFirst, batch + 1) : 0;
+  uint32_t registers[32], next = first;
   Compact(info->inputs, info->inputCount, [&](InterfaceEntry& entry) {
-    SCInst* input = declared[(entry.reg - kFirst) / 4 % 32];
-    if (!input) return false;
-    input->GetDst()->reg = entry.reg = next;
+    const uint32_t place = placeOf(entry.reg);
+    if (!isRead[place]) return false;
+    registers[place] = entry.reg = next;
     next += 4;
     return true;
   });
+  const uint32_t all = (next - first) * std::max(batch, 1u);
+  if (first + all > compiler->targetInfo->GetVgprBudget()) compiler->FatalError(SCFatalRegisters);
+  for (SCInstInternalOp0* input : fetched) {
+    SCOperand* data = input->GetDst();
+    data->reg = registers[placeOf(data->reg)] + input->markerValue * (next - first);
+  }
+  if (batch && all) info->MarkModifiedRegisters(first, all, false);
 }
 
 void CloseGapsInNumbers(Compiler* compiler) {

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "sc/core/build.h"
+#include "sc/core/shader_info.h"
 #include "sc/target/shader_interface.h"
 #include "sc/target/target_info.h"
 
@@ -126,6 +127,21 @@ void SCInterface::Import(const UserDataElement& element) {
   place->clientFlag = element.id >> 31;
 }
 
+// A vertex program that the kernel calls has its user data from the kernel. Both leave them in their registers, all but
+// the address of the code that fetches vertices, which calls replace by their own.
+void SCInterface::ShareWithCalledProgram() {
+  constexpr uint32_t kFetchShader = 16;
+  if (compiler->shaderInfo->GetBatchSize()) sharedRegisters_ = ~uint64_t(0);
+  if (compiler->stage() != SCStageCS || !compiler->IsSwitchOn(Switch::BatchOfVertices)) return;
+  const SCTransformShaderDesc& program = compiler->description()->transform;
+  for (uint32_t i = 0; i < program.userElementCount; ++i) {
+    const UserDataElement& element = program.userElements.ptr[i];
+    if (element.table()) continue;
+    Import(element);
+    if (element.dataClass != kFetchShader) sharedRegisters_ |= uint64_t(1) << element.start;
+  }
+}
+
 // ---- Our own layout
 
 // Elements lie in registers if the client allows it. When they are too many, the kind that takes the most room gets a
@@ -176,6 +192,7 @@ void SCInterface::Place() {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
     if (kind->forcedTable) {
+      if (kind->laidOut) continue;
       if (!hasTables && IsPointerCode(RowOf(number).tableCode) && number != SCElementKind::InternalGlobalTable)
         compiler->FatalError(SCFatalUserDataLayout);
       kind->elementCode = IsIndirect(number) ? RowOf(number).indirectCode : RowOf(number).tableCode;
@@ -183,6 +200,7 @@ void SCInterface::Place() {
       elements.PushBack(kind);
     } else {
       for (SCInterfaceIdDescriptor* id : kind->ids) {
+        if (id->laidOut) continue;
         id->elementCode = RowOf(number).immediateCode;
         elements.PushBack(id);
       }
@@ -192,6 +210,17 @@ void SCInterface::Place() {
   Vector<uint8_t> taken(compiler->passArena());
   taken.Resize(limit);
   std::fill_n(taken.begin(), std::min(compiler->GetSecondHalfUserSgprs(), limit), 1);
+  auto take = [&](const SCInterfaceBase* element) {      // the called program's
+    if (element->laidOut) std::fill_n(&taken[element->location], element->size * element->count, 1);
+  };
+  for (const SCInterfaceKindDescriptor* kind : kinds) {
+    if (!kind) continue;
+    take(kind);
+    for (const SCInterfaceIdDescriptor* id : kind->ids) {
+      take(id);
+      for (const SCInterfaceOffsetDescriptor* constant : id->offsets) take(constant);
+    }
+  }
   for (uint32_t alignment = 4; alignment; alignment /= 2)
     for (SCInterfaceBase* element : elements) {
       if (element->laidOut || std::min(element->size, 4u) < alignment) continue;
@@ -212,6 +241,7 @@ void SCInterface::Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry) 
                          Register{kind::Sgpr, int32_t(4 * element->size * element->count), int32_t(element->location)},
                          Set(&SCInstInternalOp0::markerKind, element->elementCode),
                          Set(&SCInstInternalOp0::markerValue, id));
+  if (sharedRegisters_ >> element->location & 1) element->value->flags |= SCFlagKeep;
   entry->Append(element->value);
 }
 
@@ -219,6 +249,7 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
   const SCShaderDescription* stage = compiler->description();
   SCWellKnownValues& known = compiler->cfg->known;
   required = HasLayoutOfClient();
+  ShareWithCalledProgram();
   if (required) {
     for (uint32_t i = 0; i < stage->userElementCapacity; ++i) Import(stage->userElements.ptr[i]);
     for (uint32_t i = 0; i < stage->extUserElementCount; ++i) Import(stage->extUserElements.ptr[i]);

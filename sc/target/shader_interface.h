@@ -131,6 +131,7 @@ class SCInterface {
   uint32_t PointerDwords(SCElementKind kind) const;
   bool IsIndirect(SCElementKind kind) const;
   void Import(const UserDataElement& element);
+  void ShareWithCalledProgram();
   void ChooseForms();
   void Place();
   void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
@@ -141,6 +142,7 @@ class SCInterface {
   SCInst* TableOf(SCElementKind kind, SCBlock* block);
   SCInst* LoadFromRange(const SCInterfaceIdDescriptor* range, SCOperand* index, SCBlock* block);
   SCInst* BufferAt(SCInst* address, uint32_t bytes, SCBlock* block);
+  uint64_t sharedRegisters_ = 0;     // by an element's first one
 };
 
 }  // namespace sc

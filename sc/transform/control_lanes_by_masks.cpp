@@ -220,7 +220,7 @@ class LaneControl {
     for (SCInst* input : inputs) {
       SCOperand* value = input->GetDst();
       const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
-      if (!value || (value->kind != kind::Sgpr && !isVector)) continue;
+      if (!value || (value->kind != kind::Sgpr && !isVector) || compiler_->shaderInfo->IsSharedInput(input)) continue;
       if (uint32_t(value->reg) < compiler_->targetInfo->GetKeptRegisterCount(false)) continue;   // they stay as they are
       const Register place = {value->kind, value->size, value->reg};
       SCInst* copy = Build(compiler_, op::MERGE, To(value));
@@ -323,7 +323,7 @@ class LaneControl {
   }
 
   void EndFunction(const FuncRegion* function, SCBlock* block) {
-    if (function->isMain) block->Append(Build(compiler_, op::S_ENDPGM, 0));
+    if (function->isMain && !compiler_->shaderInfo->GetBatchSize()) block->Append(Build(compiler_, op::S_ENDPGM, 0));
   }
 
   // EXEC := those of `lanes` in which the branch's condition is as wanted. A compare for this branch alone then tests the

@@ -177,6 +177,7 @@ void IRTranslator::NumberLiveIns() {
                                                             : compiler->shaderInfo->GetHwStageMode(),
                                        liveIns);
   SCShaderInfo* info = compiler->shaderInfo;
+  if (info->IsDispatchDrawVertexShader()) PlaceReturnAddress(liveIns.next);
   info->numSgprs = std::max(info->numSgprs, liveIns.next);
   if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
   if (stage != SCStageCS && stage != SCStagePS) info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());

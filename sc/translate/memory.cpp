@@ -553,6 +553,10 @@ void IRTranslator::Projection(IRInst* inst) {
   const IRInst* from = inst->GetParm(1);
   SCOperand* operand = ResultOf({from ? const_cast<IRInst*>(from) : nullptr, 0}).opnd;
   SCInst* made = operand->def;
+  if (from->opcode() == IrTransformVertices) {           // another vertex
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(1 + 4 * inst->opData[0] + c));
+    return;
+  }
   if (from->opInfo->isFenceOrTimer()) {
     NewState(made, inst, made->GetNumDsts());
     return;

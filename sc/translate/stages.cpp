@@ -47,10 +47,15 @@ void IRTranslator::DescribeStage() {
     if (compiler->limits->KeepsRingsOnChip()) interface->Need(SCElementKind::LdsEsGsSize, 0, 1);
     return DescribeGeometry();
   }
-  if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);
+  if (info->HasStreamOut() && !info->GetBatchSize()) interface->NeedTable(SCElementKind::StreamOutBuffer);
   if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
   for (const IRInst* inst : ir->entryBlock->insts) info->usesFetchShader |= inst->opcode() == IrLoad;
-  if (!info->usesFetchShader) return;
+  if (!info->usesFetchShader) {                          // nobody tells a called program the vertices' numbers either
+    for (const IRInst* inst : ir->entryBlock->insts)
+      if (info->GetBatchSize() && inst->opcode() == IrLoadTemp && !(inst->resultFlags & IrResultUserData))
+        compiler->FatalError(SCFatalProgram);
+    return;
+  }
   interface->NeedTable(SCElementKind::FetchShader);
   interface->NeedTable(SCElementKind::VertexBuffer);
 }
@@ -70,9 +75,13 @@ void IRTranslator::VertexInput(IRInst* inst) {
   const uint32_t first = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
   const sc::StageInput& input = ir->inputs[inst->opData[0]];
   SCShaderInfo* info = compiler->shaderInfo;
-  const uint32_t reg = first + 4 * info->inputCount;
-  info->AddVertexInput(uint32_t(Usage::Generic), input.index, reg, 3, 15, false);
-  SetResults(inst, VectorInput(reg, 4, kFetched, 0)->GetDst());
+  uint32_t& number = attributeOf_.At(inst->opData[0]);
+  if (!number) {
+    info->AddVertexInput(uint32_t(Usage::Generic), input.index, first + 4 * info->inputCount, 3, 15, false);
+    number = info->inputCount;
+  }
+  // Vertices of a batch get registers of their own when gaps are closed.
+  SetResults(inst, VectorInput(first + 4 * (number - 1), 4, kFetched, inst->opData[1])->GetDst());
 }
 
 // Numbers of the vertex, or what the hardware knows of a pixel.
@@ -100,7 +109,9 @@ void IRTranslator::StageInput(IRInst* inst) {
     constexpr uint32_t kVertex = 3, kInGroup = 4, kInstance = 6;
     const uint32_t index = slot == uint32_t(Usage::VertexId) ? kVertex : slot == kInGroup ? kInGroup : kInstance;
     const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
-    SCInst* id = VectorInput(place.reg, 1, 0, 0);
+    // Of a batch, the numbers of all vertices come first.
+    const int32_t batch = compiler->shaderInfo->GetBatchSize(), reg = place.reg + int32_t(inst->opData[1]);
+    SCInst* id = VectorInput(index == kInstance ? std::max(reg, batch) : reg, 1, 0, 0);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
     return;
   }
@@ -240,6 +251,7 @@ void IRTranslator::Export(IRInst* inst) {
   const uint32_t number = inst->opData[6];
   if (to == ExportTo::Memory) return StreamOut(inst);
   if (to == ExportTo::Ring) return StoreToRing(inst);
+  if (to == ExportTo::Caller) return ReturnPosition(inst);
   if (to == ExportTo::Factor) return StoreFactor(inst);
   if (to == ExportTo::Turn) return number ? AwaitTurn() : EndTurn();
   if (to == ExportTo::OffChip) return AccessOffChip(inst, op::BUFFER_STORE_DWORDX4);
@@ -436,6 +448,7 @@ void IRTranslator::FinishStage() {
   if (compiler->stage() == SCStageHS || stage->IsExportVertexShader() || stage->IsExportDomainShader() ||
       stage->IsLocalVertexShader())
     return;
+  if (stage->IsDispatchDrawVertexShader()) return FinishTransform();
   DescribeOutputs();
   if (compiler->stage() != SCStagePS) {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);

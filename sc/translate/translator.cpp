@@ -29,6 +29,7 @@ constexpr Row kRows[] = {
     {IrCalleeDef, IrCalleeDef, &T::Ignore},  // of a call: Call
     {IrProjection, IrProjection, &T::Projection},
     {IrMemInit, IrMemInit, &T::MemoryInit},
+    {IrTransformVertices, IrTransformVertices, &T::TransformVertices},
     {IrWhileStart, IrWhileStart, &T::Ignore},
     {IrCmp1D, IrCmp1D, &T::Ignore},  // of an if's header: Branch
     {IrCube, IrCube, &T::Cube},

@@ -17,6 +17,7 @@
 //     stages.cpp      what graphics stages take and hand on
 //     parameters.cpp  the same through memory
 //     rings.cpp       to and from geometry programs
+//     transforms.cpp  vertex programs that kernels call
 #pragma once
 
 #include "sc/core/build.h"
@@ -117,6 +118,7 @@ class IRTranslator {
   void Interpolate(IRInst* inst);
   void Export(IRInst* inst);
   void FetchVertex(IRInst* inst);
+  void TransformVertices(IRInst* inst);
 
  private:
   class AddressVector;
@@ -151,6 +153,11 @@ class IRTranslator {
   void PrepareScratch();
   void DefineScratch();
   void NumberLiveIns();
+
+  // ---- transforms.cpp
+  void ReturnPosition(IRInst* inst);
+  void FinishTransform();
+  void PlaceReturnAddress(uint32_t next);
 
   // ---- stages.cpp
   void DescribeStage();
@@ -249,6 +256,7 @@ class IRTranslator {
   SCInst *copiedPlace_ = nullptr, *copiedRing_ = nullptr;   // of a vertex that a geometry program has emitted
   SCInst* ownVertices_ = nullptr;    // where they go in local memory
   SCInst* parameterPlace_ = nullptr; // where a vertex stores its own, if they go through memory
+  SCInst *return_ = nullptr, *ownAddress_ = nullptr;   // of a vertex program that kernels call
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 

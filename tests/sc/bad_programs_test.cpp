@@ -262,7 +262,7 @@ TEST(BadPrograms, AllInstructions) {
   using namespace sc;
   const std::string open[] = {"cut",         "emit",      "eval_",
                               "interp_",     "hs_",       "endphase",
-                              "ps_ordered_", "stream_id", "transform_vertices",  // graphics
+                              "ps_ordered_", "stream_id",  // graphics
                               "kill",        "discard_", "opcode_79"};
   const IlTranslation head("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 1024\n"
                            "dcl_literal l0, 4096, 1, 2, 3\nmov r0, vTidInGrp\nmov r1, r0\nmov r2, r0\nmov r3, r0\nend\n");

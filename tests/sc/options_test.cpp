@@ -25,7 +25,6 @@ const struct {
 const std::set<std::string> kAboutResults = {
     "SCOption_KEEP_F32_DENORMS", "SCOption_IGNORE_UNBOUND_RESOURCE", "SCOption_HESTEL_EXPERIMENTAL_USE_MORE_D16",
     "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES",
-    "SCOption_DISPATCH_DRAW",  // makes another kind of program, which isn't built yet
 };
 const std::map<std::string, std::set<std::string>> kChangeNothing = {
     {"every program here has it",
@@ -44,6 +43,7 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_AMBREL_ERROR_ON_DOUBLE_MEMEXP",
       "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_GS",
       "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_TESS",
+      "SCOption_DISPATCH_DRAW",
       "SCOption_ESKEL_GS_MAX_EMIT_VERTEX_CONTROL",
       "SCOption_ESKEL_SPI_NULL_WAVE_WORKAROUND_BUG335260",
       "SCOption_ESKEL_ZEXP_BUG337892",

@@ -1,5 +1,6 @@
 // build/draw draws triangles with a vertex and a pixel program, both in IL text in one file. There may be more programs
-// between them, in the order of the pipeline: hull, domain, geometry.
+// between them, in the order of the pipeline: hull, domain, geometry. A kernel in place of the pixel program can have
+// vertices transformed: it runs once for each, and cb0[0].xy is the address of the vertex program.
 //
 //     build/draw picture.il f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1
 //     color0
@@ -9,6 +10,7 @@
 // where nobody wrote.
 #include <unistd.h>
 
+#include <cstring>
 #include <fstream>
 #include <iterator>
 
@@ -17,13 +19,15 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: draw [-t CHIP] [-v] [-x NAME]... [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
+    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
     "      ParamSlots, GsRingDescriptors, GsOnChip, OffChipLds, OffChipLds2\n"
+    "  -d  sets words of the client's description of the program in front of the last one\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
-    "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the resources\n";
+    "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the "
+    "resources\n";
 
 uint32_t stageFlag(const std::string& name) {
   const std::pair<const char*, uint32_t> kFlags[] = {
@@ -40,12 +44,23 @@ int run(int argc, char** argv) {
   Drawing::Settings settings;
   std::string chip = "gpus";
   bool lists = false;
-  for (int option; (option = getopt(argc, argv, "+t:vx:s:f:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:vx:d:s:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
       case 'x':
         if (const uint32_t flag = stageFlag(optarg)) settings.stageFlags |= flag;
-        else if (!settings.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
+        else if (!settings.switches.TurnOn(optarg))
+          throw std::runtime_error("there is no option or switch " + std::string(optarg));
+        break;
+      case 'd':
+        for (const char* at = optarg; at; at = strchr(at, ',')) {
+          unsigned word, value;
+          if (*at == ',') ++at;
+          if (sscanf(at, "%u=%i", &word, reinterpret_cast<int*>(&value)) != 2 ||
+              word >= sizeof(SCShaderDescription) / 4)
+            throw std::runtime_error("wrong word " + std::string(at));
+          settings.words.push_back({word, value});
+        }
         break;
       case 's':
         if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||
@@ -64,6 +79,7 @@ int run(int argc, char** argv) {
   bool drawn = false;
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
+    if (chip == "gpus" && family == 1 && text.find("transform_vert") != text.npos) continue;   // which calls none
     for (uint32_t level : {0, 2}) {
       if (chip != "gpus" && level == 0) continue;
       settings.level = level;

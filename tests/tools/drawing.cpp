@@ -49,7 +49,9 @@ float FloatOfHalf(uint32_t bits) {
 
 }  // namespace
 
-constexpr const char* kStages[] = {"vertex", "hull", "vertex", "geometry", "vertex", "pixel"};   // by the hardware's
+constexpr uint32_t kKernelMode = 6;
+constexpr const char* kStages[] = {"vertex", "hull",  "vertex", "geometry",
+                                   "vertex", "pixel", "kernel"};  // by the hardware's
 
 // One program as a client has it.
 struct Drawing::Program {
@@ -66,6 +68,7 @@ struct Drawing::Program {
     SCShaderOutputPS pixel;
     SCShaderOutputGS geometry;
     SCShaderOutputHS hull;
+    SCShaderOutputCS kernel;
     Record() { memset(this, 0, sizeof *this); }
   } record;
 
@@ -79,7 +82,8 @@ struct Drawing::Program {
 
   std::vector<uint32_t> words;                   // of its IL
 
-  Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings) {
+  Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings,
+          const SCTransformShaderDesc* called) {
     IlTranslation il(text);
     if (!il.good) throw std::runtime_error(il.messages);
     words = il.words;
@@ -97,12 +101,14 @@ struct Drawing::Program {
       std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
       stage.streamOutStrides[0] = settings.streamOutStride;
     }
-    if (mode != 5) stage.constantsBufferId = 19;             // each program has its own
+    if (called) stage.transform = *called;
+    if (mode != 5 && mode != kKernelMode) stage.constantsBufferId = 19;    // each program has its own
     stage.word(51) = kPatchBuffer, stage.word(52) = kRingBuffer;
     for (uint32_t i = 0; i < 8; ++i) {
       stage.exportFormats[i] = settings.patchesLater ? 4 : settings.format;
       stage.interpolantUsed[i] = 1;
     }
+    for (const auto& [word, value] : settings.words) stage.word(word) = value;
     source.description = &stage;
     source.il = il.words.data();
     source.ilSize = 4 * il.words.size();
@@ -155,7 +161,8 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
     : family_(family), settings_(settings) {
   // In the order of the pipeline; what is missing is empty.
   enum { Vertex, Hull, Domain, Geometry, Pixel, Count };
-  const char* const kBegins[] = {"il_vs", "il_hs", "il_ds", "il_gs", "il_ps"};
+  const bool hasKernel = ilText.find("\nil_cs") != ilText.npos;
+  const char* const kBegins[] = {"il_vs", "il_hs", "il_ds", "il_gs", hasKernel ? "il_cs" : "il_ps"};
   std::string texts[Count];
   for (size_t at = ilText.find("il_"), next; at != ilText.npos; at = next) {
     next = ilText.find("\nil_", at);
@@ -170,20 +177,26 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   const bool hasHull = !texts[Hull].empty(), hasGeometry = !texts[Geometry].empty();
   if (texts[Vertex].empty() || texts[Pixel].empty() || hasHull == texts[Domain].empty())
     throw std::runtime_error("a vertex and a pixel program are missing, or one of hull and domain program");
-  for (const char* declaration : {"dcl_input", "dclv_"})
-    for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at) ++inputCount_;
+  // Numbers of vertex and instance aren't fetched.
+  for (const char* declaration : {"dcl_input_generic", "dclv_"})
+    for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at)
+      inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][texts[Vertex].find(" v", at) + 2]) + 1);
   auto compile = [&](uint32_t which, uint32_t mode) {
     Settings own = settings;
     const bool isLast = hasGeometry ? which == Geometry : hasHull ? which == Domain : which == Vertex;
     if (!isLast) own.streamOut.clear();
-    return texts[which].empty() ? nullptr : std::make_unique<Program>(family, texts[which], mode, own);
+    if (!isLast || which == Pixel) own.words.clear();
+    if (hasKernel) own.switches.TurnOn("SCOption_DISPATCH_DRAW");
+    SCTransformShaderDesc called = {};
+    if (hasKernel && which == Pixel) called = calledProgram();
+    return texts[which].empty() ? nullptr : std::make_unique<Program>(family, texts[which], mode, own, &called);
   };
   vertex_ = compile(Vertex, hasHull ? 0 : hasGeometry ? 2 : 4);
   hull_ = compile(Hull, 1);
   domain_ = compile(Domain, hasGeometry ? 2 : 4);
   geometry_ = compile(Geometry, 3);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
-  pixel_ = compile(Pixel, 5);
+  (hasKernel ? kernel_ : pixel_) = compile(Pixel, hasKernel ? kKernelMode : 5);
   if (settings.together && hasPairs()) {
     if (hull_) compileTogether(*vertex_, *hull_);
     if (geometry_) compileTogether(domain_ ? *domain_ : *vertex_, *geometry_);
@@ -274,7 +287,8 @@ const SCShaderOutputPS& Drawing::pixelRecord() const { return pixel_->record.pix
 std::string Drawing::listing() const {
   std::string text;
   const std::pair<const Program*, const char*> programs[] = {
-      {vertex_.get(), "vertex"}, {hull_.get(), "hull"}, {domain_.get(), "domain"}, {geometry_.get(), "geometry"}, {copy_.get(), "copy"}, {pixel_.get(), "pixel"}};
+      {vertex_.get(), "vertex"}, {hull_.get(), "hull"},   {domain_.get(), "domain"}, {geometry_.get(), "geometry"},
+      {copy_.get(), "copy"},     {pixel_.get(), "pixel"}, {kernel_.get(), "kernel"}};
   for (const auto& [program, name] : programs) {
     if (!program) continue;
     const std::vector<uint32_t>& words = program->client.code;
@@ -339,6 +353,7 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
     }
   }
   const uint32_t resources = &program == pixel_.get()      ? program.record.pixel.SPI_SHADER_PGM_RSRC2_PS
+                             : &program == kernel_.get()   ? program.record.kernel.COMPUTE_PGM_RSRC2
                              : &program == hull_.get()     ? hullRecord().hull.SPI_SHADER_PGM_RSRC2_HS
                              : &program == geometry_.get() ? geometryRecord().geometry.SPI_SHADER_PGM_RSRC2_GS
                                                            : program.record.vertex.SPI_SHADER_PGM_RSRC2_VS;
@@ -369,6 +384,73 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
   shader.Read(text + "RETURN s[" + std::to_string(address) + "]:8\n");
   if (!shader.Assemble()) throw std::runtime_error("the code that fetches vertices can't be encoded");
   return shader.client.code;
+}
+
+// ---- Vertices that a kernel has transformed
+
+// Its code gets the numbers of all vertices of a batch, then their instance. Their data may go over them.
+constexpr uint32_t kFetchScalars = 40, kFetchNumbers = 192;   // registers of its own
+
+SCTransformShaderDesc Drawing::calledProgram() const {
+  SCTransformShaderDesc called = vertex_->record.vertex.transform;
+  if (!called.dataInCount) return called;
+  for (uint32_t reg = kFetchScalars; reg < kFetchScalars + 4; ++reg) called.sgprMod[reg / 32] |= 1u << reg % 32;
+  for (uint32_t reg = kFetchNumbers; reg < kFetchNumbers + 64; ++reg) called.vgprMod[reg / 32] |= 1u << reg % 32;
+  return called;
+}
+
+std::vector<uint32_t> Drawing::fetchBatch() const {
+  const SCShaderOutputVS& record = vertex_->record.vertex;
+  const uint32_t batch = std::max(vertex_->description[0].vertexBatchCount & 0xFFFF, 1u);
+  uint32_t table = 0;
+  for (const UserDataElement& element : vertex_->elements)
+    if (element.dataClass == VertexBufferTable) table = element.start;
+  auto number = [](uint32_t reg) { return "v[" + std::to_string(reg) + "]"; };
+  const std::string descriptor = "s[" + std::to_string(kFetchScalars) + "]:16";
+  std::string text;
+  for (uint32_t i = 0; i < batch; ++i) text += number(kFetchNumbers + i) + " = V_MOV_B32 " + number(i) + "\n";
+  // A program that reads the instance wants it where the hardware has it.
+  if (batch < 3 && (record.inputMapping[0] >> 20 & 255) >= 4) text += "v[3] = V_MOV_B32 " + number(batch) + "\n";
+  for (uint32_t i = 0; i < record.inputCount; ++i) {
+    const uint32_t word = record.inputMapping[i];
+    text += descriptor + " = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
+            std::to_string(16 * (word >> 8 & 255)) + "\n";
+    for (uint32_t k = 0; k < batch; ++k)
+      text += number((word >> 20 & 255) + 4 * record.inputCount * k) + ":16 = BUFFER_LOAD_DWORDX4 " +
+              number(kFetchNumbers + k) + ", 0, " + descriptor + " {idxen=1 offen=0}\n";
+  }
+  sctest::ComputeShader shader(family_);
+  shader.Read(text + "RETURN s[" + std::to_string(record.transform.returnAddressSgpr) + "]:8\n");
+  if (!shader.Assemble()) throw std::runtime_error("the code that fetches vertices can't be encoded");
+  return shader.client.code;
+}
+
+void Drawing::runKernel(uint32_t count) {
+  std::vector<uint32_t> code = kernel_->client.code;
+  const uint32_t address[2] = {uint32_t(4 * code.size()), 0};
+  memcpy(memory_.At(kConstants, 8), address, 8);
+  code.insert(code.end(), vertex_->client.code.begin(), vertex_->client.code.end());
+  fetchPlace_ = 4 * code.size();
+  if (vertex_->record.vertex.transform.dataInCount) {
+    const std::vector<uint32_t> fetch = fetchBatch();
+    code.insert(code.end(), fetch.begin(), fetch.end());
+  }
+  const SCShaderOutputCS& record = kernel_->record.kernel;
+  for (uint32_t first = 0; first < count; first += kLanes) {         // a group is a wave
+    sctest::Executor executor(family_, code);
+    executor.memory = std::move(memory_);
+    uint32_t next = start(*kernel_, executor);
+    sctest::Executor::Wave& wave = executor.waves[0];
+    if (record.COMPUTE_PGM_RSRC2 >> 7 & 1) wave.scalar[next++] = first / kLanes;
+    if (record.ScratchSize) wave.scalar[next] = 0;
+    const uint32_t left = std::min(count - first, kLanes);
+    const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
+    wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+    for (uint32_t lane = 0; lane < left; ++lane) wave.vector[0][lane] = lane;
+    const std::string problem = executor.Run(10000000);
+    memory_ = std::move(executor.memory);
+    if (!problem.empty()) throw std::runtime_error("kernel: " + problem);
+  }
 }
 
 // ---- Vertices
@@ -963,7 +1045,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       memcpy(memory_.At(kConstants + 16 * row++, 16), a.data.get(), std::min<size_t>(a.size, 16));
     }
   }
-  for (const Program* program : {vertex_.get(), pixel_.get()})
+  for (const Program* program : {vertex_.get(), kernel_ ? kernel_.get() : pixel_.get()})
     for (uint32_t i = 0; i < program->record.vertex.internalConstCount[0]; ++i) {
       // Where the picture begins in the window; a factor of texels.
       const SCInternalConst& wanted = program->fromDriver[i];
@@ -1005,6 +1087,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   ringPlaces_.clear(), ringWaves_ = 0;
   ringLds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
+  if (kernel_) return runKernel(count), storedBuffers();
   std::vector<Vertex> vertices = hull_                     ? runPatches(count)
                                  : geometry_ && hasPairs() ? runGeometryPair(count)
                                                            : runVertices(*vertex_, count);
@@ -1051,6 +1134,12 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     }
     if (written) text += (target == kDepthTarget ? "depth" : "color" + std::to_string(target)) + "\n" + rows;
   }
+  return text + storedBuffers();
+}
+
+// The UAVs of the last program.
+std::string Drawing::storedBuffers() {
+  std::string text;
   for (size_t i = inputCount_; i < buffers_.size(); ++i) {
     const Argument& a = *buffers_[i];
     if (a.size) memcpy(a.data.get(), memory_.At(kBuffers + i * kRoom, a.size), a.size);

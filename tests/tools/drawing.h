@@ -1,6 +1,8 @@
 // A picture drawn by a vertex and a pixel program, both in IL text, one behind the other. They are compiled through the
 // export table; the rest is what a driver and a chip do: vertices are fetched, triangles become pixels, and the tests'
 // executor runs the waves with the registers that the programs' records name.
+//
+// A kernel may stand in place of the pixel program. It runs once a vertex; cb0[0].xy is the vertex program's address.
 #pragma once
 
 #include <array>
@@ -27,6 +29,7 @@ class Drawing {
     int failAt = -1;                             // the client's allocation that fails, of each compile
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool together = false;                       // two programs that run as one are compiled as a group
+    std::vector<std::pair<uint32_t, uint32_t>> words;  // of the description of the program in front of the last one
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
   };
   // Throws what is wrong.
@@ -71,6 +74,10 @@ class Drawing {
   std::vector<uint32_t> userData(const Program& program, const UserDataElement& element) const;
   uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
+  SCTransformShaderDesc calledProgram() const;
+  std::vector<uint32_t> fetchBatch() const;
+  std::string storedBuffers();
+  void runKernel(uint32_t count);
   std::vector<Vertex> runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places = {},
                                   uint32_t stream = 0, const std::vector<PatchPoint>& points = {});
   std::vector<Vertex> runPatches(uint32_t vertices);
@@ -95,7 +102,7 @@ class Drawing {
 
   uint32_t family_;
   Settings settings_;
-  std::unique_ptr<Program> vertex_, hull_, domain_, geometry_, copy_, pixel_;
+  std::unique_ptr<Program> vertex_, hull_, domain_, geometry_, copy_, pixel_, kernel_;
   std::vector<uint8_t> lds_;                     // of a group of patches
   uint32_t firstVertex_ = 0;                     // of its control points
   uint32_t patchPlace_ = 0;                      // of its results off the chip …
