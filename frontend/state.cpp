@@ -38,6 +38,7 @@
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/state.h"
+#include "frontend/pch/pch.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/templates/state.h"
@@ -90,6 +91,7 @@ struct unit_state {
   class_state classes;
   template_state templates;
   lowering_state lowering;
+  pch_state pch;
 };
 
 struct thread_state {
@@ -160,12 +162,14 @@ thread_local overloading_state& overloading = state->unit.overloading;
 thread_local class_state& classes = state->unit.classes;
 thread_local template_state& templates = state->unit.templates;
 thread_local lowering_state& lowering = state->unit.lowering;
+thread_local pch_state& pch = state->unit.pch;
 
 void reset_run_state(const run_request& request) {
   if (!made) made = new thread_state;
   renew(state->unit);
   renew(state->run);
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
+  job.source_is_temporary = request.source_is_temporary;
   opt.spir_mode = request.spir_mode;
   opt.force_disable_spir = request.force_disable_spir;
   opt.emit_kind = request.emit_kind;

@@ -142,6 +142,12 @@ bool file_modification_time(const char* name, int64_t& time) {
   return regular;
 }
 
+int64_t file_change_stamp(const char* name) {
+  struct stat facts;
+  if (stat(name, &facts) || !S_ISREG(facts.st_mode)) return 0;
+  return int64_t(facts.st_mtim.tv_sec) * 1000000000 + facts.st_mtim.tv_nsec;
+}
+
 std::string file_modification_time_text(const char* name) {
   int64_t time;
   return file_modification_time(name, time) ? time_text(time) : "";

@@ -30,6 +30,7 @@ void close_and_remove_temporary_file(FILE* file);
 bool is_regular_file(const char* name);
 bool is_directory(const char* name);
 bool file_modification_time(const char* name, int64_t& time);        // false and 0: no regular file
+int64_t file_change_stamp(const char* name);  // differs when the file was written since; 0: no regular file
 std::string file_modification_time_text(const char* name);  // "Wed Jun 30 21:49:08 1993"; empty: no regular file
 std::string time_text(int64_t time);
 std::vector<std::string> files_in_directory(const char* directory, const char* suffix); // names, in order

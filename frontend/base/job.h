@@ -12,6 +12,7 @@ struct run_job {
   struct macro { const char* text; bool undefine; };
   std::vector<macro> macros;           // in the order given
   std::vector<const char*> preincludes, macro_preincludes;
+  bool source_is_temporary = false;    // written for this run alone
 
   // Open while the run lasts; null: not asked for.
   FILE* raw_listing_file = nullptr;

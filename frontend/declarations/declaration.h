@@ -13,7 +13,7 @@ namespace fe {
 
 struct token_cache;
 
-void parse_translation_unit_declarations();              // all of the source
+void parse_translation_unit_declarations(void (*at_each)() = nullptr);   // all of the source
 
 // One declaration. `kr_params`: of these parameters, between an old-style declarator and its body.
 void declaration(bool is_file_scope, bool extension_seen = false, declarator_params* kr_params = nullptr);

@@ -21,6 +21,7 @@
 #include "frontend/il/type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/work_group_size.h"
+#include "frontend/pch/pch.h"
 #include "frontend/state.h"
 #include "frontend/types/target.h"
 
@@ -342,6 +343,7 @@ const char* emit_kind_output_file(uint32_t emit_kind) {
 static void read_options(int argc, const char* const* argv) {
   while (const option_row* row = get_next_option(argc, argv)) {
     const char* text = command_line.option_argument;
+    if (!(row->flags & option_row::NO_PCH)) add_command_line_pch_event(row->id, row->on, text);
     if (row->setting) opt.*row->setting = row->on;
     else if (row->text) opt.*row->text = text;
     else row->apply(row->id, row->on, text);

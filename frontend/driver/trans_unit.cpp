@@ -28,6 +28,7 @@
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/pch/pch.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/state.h"
 #include "frontend/symbols/display.h"
@@ -121,12 +122,15 @@ void process_translation_unit(const char* file_name) {
   open_preprocessing_output();
   trans_unit_init();
   push_primary_source(file_name);
-  preinclude_macros();
-  open_next_preinclude_file();
+  const bool pch_wanted = !opt.preprocessing_only && (opt.create_pch || opt.use_pch || opt.automatic_pch);
+  if (!pch_wanted || !precompiled_header_processing()) {
+    preinclude_macros();
+    open_next_preinclude_file();
+  }
   if (opt.preprocessing_only) {
     preprocess_only_output_loop();
   } else {
-    parse_translation_unit_declarations();
+    parse_translation_unit_declarations(pch_wanted ? continue_precompiled_header : nullptr);
   }
   pop_scope();
   make_module_id();

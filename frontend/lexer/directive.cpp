@@ -315,6 +315,7 @@ void process_import(const source_position& at) {
 }
 
 void process_line(bool is_marker) {
+  directives.cannot_create_pch_file = true;
   scan.macro_expansion_enabled = true;
   pp_token t;
   next_pp_token(t);
@@ -469,6 +470,10 @@ void pp_directive(const source_position& at) {
   directives.rest_was_reported = false;
   directive_kind kind = get_directive_kind();
   bool handles_guard = false;
+  if (directives.recorder) {
+    directives.recorder(kind, at);
+    kind = dk_null;
+  }
   switch (kind) {
     case dk_if: {
       bool is_ifndef = false;

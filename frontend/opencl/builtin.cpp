@@ -50,6 +50,15 @@ constexpr row_or_group kRows[] = {
 };
 } // namespace bt
 
+uint32_t opencl_builtin_row_number(const opencl_builtin_row* row) {
+  const auto distance = reinterpret_cast<const char*>(row) - reinterpret_cast<const char*>(&bt::kRows[0].row);
+  return uint32_t(size_t(distance) / sizeof(row_or_group));
+}
+
+const opencl_builtin_row* opencl_builtin_row_of_number(uint32_t number) {
+  return number < std::size(bt::kRows) ? &bt::kRows[number].row : nullptr;
+}
+
 namespace {
 
 constexpr int32_t kFileScope = 0;

@@ -20,6 +20,8 @@ enum : uint16_t {                      // il_routine::builtin_function_kind
 };
 
 struct opencl_builtin_row;
+uint32_t opencl_builtin_row_number(const opencl_builtin_row* row);
+const opencl_builtin_row* opencl_builtin_row_of_number(uint32_t number);       // null: there is none
 
 struct opencl_builtin_state {          // of a translation unit
   // Rows whose overloads are still to come, all but the first of the first one.

@@ -16,7 +16,6 @@ struct macro_def;
 struct param_id;
 struct template_symbol_supplement;
 struct template_instance;
-struct saved_macro_state;
 struct namespace_list_entry;
 
 enum symbol_kind : uint8_t {
@@ -81,6 +80,11 @@ struct namespace_symbol_supplement {
 struct extern_symbol_descr { il_type* type; void* entity; uint8_t flags; };
 struct projection_descr { symbol* projected; const il_base_class* base; }; // base: of the class that has the projection
 struct property_set_symbol_supplement { symbol *first, *getter, *setter; };
+struct saved_macro_state {             // of the pragma "push_macro"
+  saved_macro_state* next;
+  symbol* macro;                       // null: there was none
+  macro_def* definition;
+};
 
 struct symbol {
   symbol_header* header;             // never null

@@ -40,6 +40,12 @@ symbol_header_lookup_entry& lookup_entry(scope_symbol_list& list, symbol_header*
   return *static_cast<symbol_header_lookup_entry*>(*place);
 }
 
+void enter_by_name(scope_symbol_list& list, symbol* s) {
+  symbol*& newest = lookup_entry(list, s->header).symbols;
+  s->next_in_hash_entry = newest;
+  newest = s;
+}
+
 void append_to_scope(scope_symbol_list& list, symbol* s, uint32_t table_size) {
   s->next_in_scope = nullptr;
   s->previous_in_scope = list.last;
@@ -47,9 +53,7 @@ void append_to_scope(scope_symbol_list& list, symbol* s, uint32_t table_size) {
   list.last = s;
   if (!table_size) return;
   if (!list.by_name) list.by_name = alloc_hash_table(0, table_size, hash_of_header, entry_is_for_header);
-  symbol*& newest = lookup_entry(list, s->header).symbols;
-  s->next_in_hash_entry = newest;
-  newest = s;
+  enter_by_name(list, s);
 }
 
 void add_symbol_to_scope_list(symbol* s, int32_t depth) {
@@ -394,12 +398,6 @@ symbol* find_macro_symbol(const symbol_header* header) {
   return s;
 }
 
-struct saved_macro_state {
-  saved_macro_state* next;
-  symbol* macro;                       // null: there was none
-  macro_def* definition;
-};
-
 void push_macro(symbol_header* header) {
   symbol* macro = find_macro_symbol(header);
   header->saved_macros = new (alloc_in_region(0, sizeof(saved_macro_state)))
@@ -465,6 +463,13 @@ void remove_from_scope_list(symbol* s) {
   (s->previous_in_scope ? s->previous_in_scope->next_in_scope : *first) = s->next_in_scope;
   (s->next_in_scope ? s->next_in_scope->previous_in_scope : *last) = s->previous_in_scope;
   s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
+}
+
+void make_table_by_name(scope_symbol_list& list) {
+  uint32_t count = 0;
+  for (const symbol* s = list.first; s; s = s->next_in_scope) ++count;
+  list.by_name = alloc_hash_table(0, count, hash_of_header, entry_is_for_header);
+  for (symbol* s = list.first; s; s = s->next_in_scope) enter_by_name(list, s);
 }
 
 void remove_symbol(symbol* s) {

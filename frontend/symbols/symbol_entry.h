@@ -45,5 +45,6 @@ void add_symbol_to_inactive_list(symbol* s);
 void unlink_symbol_from_symbol_table(symbol* s);         // from the list of its name
 void remove_from_scope_list(symbol* s);
 void remove_symbol(symbol* s);                           // from both
+void make_table_by_name(scope_symbol_list& list);        // anew, when all its symbols are there
 
 } // namespace fe

@@ -1,0 +1,93 @@
+// The records that a precompiled header keeps, and their pointers: those of the IL as il/fields.def has them,
+// symbols, macros and pragmas by the table beside this file. A pointer to a record becomes the record's number, a text
+// its place among all texts:
+//
+//     1: symbol_header   2: symbol   3: il_type ...             texts: "size_t\0f\0..."
+//     record 2: {header: 1, ..., kind: sk_type, type: 3}
+//
+// The first numbers belong to the records that a run makes before it reads its source: keywords, types, what is built
+// in. Each run finds them in the same order, so they keep their place, and only what is in them changes.
+#pragma once
+#include <cstring>
+#include <string>
+#include <unordered_map>
+#include <vector>
+#include "frontend/il/tree_walk.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+using extern_variable = extern_symbol_descr;
+using extern_routine = extern_symbol_descr;
+
+enum record_kind : uint8_t {             // those of the IL, then these
+  rk_il_last = iek_last,
+#define FE_FIELDS(record) rk_##record,
+#include "frontend/pch/fields.def"
+  rk_last
+};
+
+template <class Record> constexpr uint8_t record_kind_of = 0;
+#define FE_ENTRY(value, name, text) template <> inline constexpr uint8_t record_kind_of<il_##name> = iek_##name;
+#include "frontend/il/entry_kinds.def"
+#undef FE_ENTRY
+template <> inline constexpr uint8_t record_kind_of<symbol> = rk_symbol;
+template <> inline constexpr uint8_t record_kind_of<symbol_header> = rk_symbol_header;
+template <> inline constexpr uint8_t record_kind_of<saved_macro_state> = rk_saved_macro_state;
+template <> inline constexpr uint8_t record_kind_of<scope_symbol_list> = rk_scope_symbol_list;
+template <> inline constexpr uint8_t record_kind_of<class_symbol_supplement> = rk_class_symbol_supplement;
+template <> inline constexpr uint8_t record_kind_of<enum_symbol_supplement> = rk_enum_symbol_supplement;
+template <> inline constexpr uint8_t record_kind_of<dependent_type_fixup> = rk_dependent_type_fixup;
+template <> inline constexpr uint8_t record_kind_of<macro_def> = rk_macro_def;
+template <> inline constexpr uint8_t record_kind_of<macro_param> = rk_macro_param;
+template <> inline constexpr uint8_t record_kind_of<replacement_item> = rk_replacement_item;
+template <> inline constexpr uint8_t record_kind_of<pending_pragma> = rk_pending_pragma;
+
+struct record_layout {
+  uint32_t size;                         // of one, without what is hidden in front; 0: never kept
+  uint32_t prefix;                       // of IL records: il_entry_prefix
+};
+record_layout layout_of(uint8_t kind);
+const char* record_kind_name(uint8_t kind);
+
+struct record_pointer {
+  enum form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
+  void** place;                          // where the pointer lies
+  form how;
+  uint8_t kind;                          // RECORD
+  uint64_t count;                        // RECORD: so many, one behind the other; BYTES
+};
+class record_pointers {
+ public:
+  std::vector<record_pointer> found;
+
+  void find(void* record, uint8_t kind, uint32_t count = 1);  // of so many records, in place of the last ones
+
+ private:
+  void add(void* record, uint8_t kind);
+  void add_of_il(void* record, il_entry_kind kind);
+  std::vector<il_pointer> rows_;
+};
+
+// All records that can be reached, numbered from 1 on in the order in which they are found.
+class record_set {
+ public:
+  struct entry {
+    void* record;
+    uint32_t count;
+    uint8_t kind;
+    bool is(uint8_t wanted, uint64_t wanted_count) const { return kind == wanted && count == wanted_count; }
+  };
+  std::vector<entry> entries;
+
+  void add(void* record, uint8_t kind, uint32_t count = 1);
+  void add_all_within();                 // what hangs from those that are there
+  uint32_t number_of(const void* record) const;          // 0: null, or nobody lists it
+
+ private:
+  std::unordered_map<const void*, uint32_t> numbers_;
+};
+
+} // namespace fe

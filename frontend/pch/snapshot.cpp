@@ -1,0 +1,449 @@
+// The bytes:
+//     number of records, of those that a new unit has; their kinds; how many those have that stand in a row
+//     sizes of the three parts that follow
+//     state     the rows of state.def
+//     records   as in memory, with numbers for pointers
+//     texts
+#include "frontend/pch/snapshot.h"
+
+#include <algorithm>
+#include <type_traits>
+
+#include "frontend/declarations/pack_alignment.h"
+#include "frontend/declarations/pending_attributes.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/opencl/kernel_rules.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+constexpr bool stands_in_row(uint8_t kind) { return kind == rk_macro_param || kind == rk_replacement_item; }
+constexpr uint64_t round_up(uint64_t size) { return (size + 7) & ~uint64_t(7); }
+
+// --- Archives: each goes through state.def and the fields below ---
+
+// Finds the records that the state names.
+struct state_finder {
+  static constexpr bool loads = false;
+  record_set& records;
+
+  void bytes(void*, size_t) {}
+  void text(const char*&) {}
+  void record(void*& pointer, uint8_t kind) { records.add(pointer, kind); }
+  void table(scope_symbol_list&) {}
+};
+
+struct state_saver {
+  static constexpr bool loads = false;
+  const record_set& records;
+  std::string state, texts;
+  std::unordered_map<const char*, uint64_t> known_texts; // texts that end with a zero byte: their places
+  bool names_unknown_record = false;
+
+  void bytes(void* value, size_t size) { state.append(static_cast<char*>(value), size); }
+  void text(const char*& text) { append_number(state, place_of_text(text)); }
+  void record(void*& pointer, uint8_t kind) { append_number(state, number_of(pointer, kind, 1)); }
+  void table(scope_symbol_list& list) { append_number(state, uint8_t(list.by_name != nullptr)); }
+
+  uintptr_t number_of(const void* pointer, uint8_t kind, uint64_t count) {
+    if (!pointer || !count) return 0;
+    const uint32_t number = records.number_of(pointer);
+    names_unknown_record |= !number || !records.entries[number - 1].is(kind, count);
+    return number;
+  }
+  uintptr_t place_of_text(const char* text) {            // from 1 on; 0: null
+    if (!text) return 0;
+    auto [known, is_new] = known_texts.try_emplace(text, texts.size() + 1);
+    if (is_new) texts.append(text, strlen(text) + 1);
+    return uintptr_t(known->second);
+  }
+  uintptr_t place_of_bytes(const char* bytes, uint64_t count) {
+    if (!bytes) return 0;
+    texts.append(bytes, count);
+    texts += '\0';
+    return uintptr_t(texts.size() - count);
+  }
+};
+
+struct state_loader {
+  static constexpr bool loads = true;
+  byte_reader state;
+  const char* texts;
+  uint64_t text_size;
+  std::vector<record_set::entry> records;                // by number
+  std::vector<scope_symbol_list*> lists;                 // that had a table by name
+
+  void bytes(void* value, size_t size) { memcpy(value, state.take(size), size); }
+  void text(const char*& text) { text = text_at(state.number<uintptr_t>(), 0); }
+  void record(void*& pointer, uint8_t kind) { pointer = record_of(state.number<uintptr_t>(), kind, 1); }
+  void table(scope_symbol_list& list) {
+    list.by_name = nullptr;
+    if (state.number<uint8_t>()) lists.push_back(&list);
+  }
+
+  void* record_of(uintptr_t number, uint8_t kind, uint64_t count) const {
+    if (!number) return nullptr;
+    if (number >= records.size() || !records[number].is(kind, count))
+      throw damaged_precompiled_header{};
+    return records[number].record;
+  }
+  const char* text_at(uintptr_t place, uint64_t count) const {   // all texts end with a zero byte
+    if (!place) return nullptr;
+    if (place > text_size || count > text_size - place) throw damaged_precompiled_header{};
+    return texts + place - 1;
+  }
+};
+
+// --- Fields ---
+
+template <class A, class T> void keep(A& a, T& value) {
+  if constexpr (std::is_pointer_v<T>) {
+    using record = std::remove_cv_t<std::remove_pointer_t<T>>;
+    static_assert(record_kind_of<record> != 0);
+    a.record((void*&)value, record_kind_of<record>);
+  } else if constexpr (std::is_array_v<T>) {
+    for (auto& element : value) keep(a, element);
+  } else {
+    static_assert(std::is_arithmetic_v<T> || std::is_enum_v<T>);
+    a.bytes(&value, sizeof value);
+  }
+}
+
+template <class A> void keep(A& a, const char*& text) { a.text(text); }
+template <class A> void keep(A& a, source_position& at) { a.bytes(&at, sizeof at); }
+template <class A> void keep(A& a, diag_state::message_control& control) { a.bytes(&control, sizeof control); }
+template <class A> void keep(A& a, opencl_extension_state::row& row) { a.bytes(&row, sizeof row); }
+
+template <class A> void keep(A& a, const opencl_builtin_row*& row) {
+  uint32_t number = A::loads ? 0 : opencl_builtin_row_number(row);
+  a.bytes(&number, sizeof number);
+  if constexpr (A::loads)
+    if (!(row = opencl_builtin_row_of_number(number))) throw damaged_precompiled_header{};
+}
+
+template <class A> uint32_t keep_count(A& a, size_t count) {
+  if constexpr (A::loads) return a.state.count();
+  uint32_t number = uint32_t(count);
+  a.bytes(&number, sizeof number);
+  return number;
+}
+
+template <class A> void keep(A& a, std::string& text) {
+  const uint32_t length = keep_count(a, text.size());
+  if constexpr (A::loads) text.assign(a.state.take(length), length);
+  else a.bytes(text.data(), length);
+}
+
+template <class A, class T> void keep(A& a, std::vector<T>& elements) {
+  const uint32_t count = keep_count(a, elements.size());
+  if constexpr (A::loads) elements.assign(count, T{});
+  for (T& element : elements) keep(a, element);
+}
+
+bool comes_before(const std::string& a, const std::string& b) { return a < b; }
+bool comes_before(const symbol_header* a, const symbol_header* b) { return strcmp(a->name, b->name) < 0; }
+
+// Sets and maps, in an order that doesn't depend on addresses.
+template <class A, class Container, class Element> void keep_all(A& a, Container& container, Element* element) {
+  const uint32_t count = keep_count(a, container.size());
+  if constexpr (A::loads) {
+    container.clear();
+    for (uint32_t i = 0; i < count; ++i) {
+      Element e{};
+      keep(a, e);
+      container.insert(std::move(e));
+    }
+  } else {
+    std::vector<Element> sorted(container.begin(), container.end());
+    auto key = [](const Element& e) -> const auto& {
+      if constexpr (std::is_same_v<Element, std::string>) return e;
+      else return e.first;
+    };
+    std::sort(sorted.begin(), sorted.end(), [&](auto& x, auto& y) { return comes_before(key(x), key(y)); });
+    for (Element& e : sorted) keep(a, e);
+  }
+  (void)element;
+}
+template <class A, class K, class V> void keep(A& a, std::pair<K, V>& pair) {
+  keep(a, pair.first);
+  keep(a, pair.second);
+}
+template <class A> void keep(A& a, std::set<std::string>& set) { keep_all(a, set, (std::string*)nullptr); }
+template <class A> void keep(A& a, std::unordered_set<std::string>& set) { keep_all(a, set, (std::string*)nullptr); }
+template <class A, class K, class V> void keep(A& a, std::map<K, V>& map) {
+  keep_all(a, map, (std::pair<K, V>*)nullptr);
+}
+template <class A, class K, class V> void keep(A& a, std::unordered_map<K, V>& map) {
+  keep_all(a, map, (std::pair<K, V>*)nullptr);
+}
+
+template <class A, class T> void keep(A& a, il_list<T>& list) {
+  keep(a, list.first);
+  keep(a, list.last);
+}
+template <class A> void keep(A& a, orphaned_list (&lists)[iek_last]) {
+  for (int kind = 1; kind < iek_last; ++kind) {
+    a.record(lists[kind].first, uint8_t(kind));
+    a.record(lists[kind].last, uint8_t(kind));
+  }
+}
+template <class A> void keep(A& a, scope_symbol_list& list) {
+  keep(a, list.first);
+  keep(a, list.last);
+  a.table(list);
+}
+template <class A> void keep(A& a, include_history& history) {
+  keep(a, history.is_guarded);
+  keep(a, history.is_once);
+  keep(a, history.guard_is_ifndef);
+  keep(a, history.guard_macro);
+}
+template <class A> void keep(A& a, pack_state::entry& entry) {
+  keep(a, entry.name);
+  keep(a, entry.alignment);
+}
+template <class A> void keep(A& a, attribute_state::alias& alias) {
+  keep(a, alias.kind);
+  a.record((void*&)alias.entity, alias.kind);
+  keep(a, alias.target);
+  keep(a, alias.position);
+}
+template <class A> void keep(A& a, scope_stack_state::inline_reference& reference) {
+  keep(a, reference.routine);
+  keep(a, reference.position);
+  keep(a, reference.is_static_variable);
+}
+template <class A> void keep(A& a, KernelInfo& info) {
+  keep(a, info.reqdWorkGroupSize);
+  keep(a, info.hasReqdWorkGroupSize);
+  keep(a, info.workGroupSizeHint);
+  keep(a, info.hasWorkGroupSizeHint);
+  keep(a, info.reqdWorkRegionSize);
+  keep(a, info.wavesPerSimdHint);
+  keep(a, info.hasWavesPerSimdHint);
+  keep(a, info.vecTypeHint);
+  keep(a, info.vecTypeHintSigned);
+  keep(a, info.hasVecTypeHint);
+  keep(a, info.maxConstantSizes);
+  keep(a, info.coarse);
+  keep(a, info.localVariableNames);
+  keep(a, info.regionVariableNames);
+  keep(a, info.localMemorySize);
+  keep(a, info.regionMemorySize);
+}
+
+// Function bodies, each in its own memory region.
+template <class A> void keep_bodies(A& a) {
+  constexpr uint32_t kFirst = 2;
+  const uint32_t end = kFirst + keep_count(a, regions.table.size() - kFirst);
+  for (uint32_t region = kFirst; region < end; ++region) {
+    if constexpr (A::loads)
+      if (region == regions.table.size()) check_for_done_with_memory_region(new_memory_region());
+    keep(a, regions.table[region].scope);
+  }
+}
+
+template <class A> void keep_state(A& a) {
+#define FE_STATE(variable) keep(a, variable);
+#include "frontend/pch/state.def"
+#undef FE_STATE
+  keep_bodies(a);
+}
+
+// --- Records ---
+
+// Values of a run that its own records keep: __DATE__ and its like.
+bool stays_as_it_is(const record_set::entry& e) {
+  return e.kind == rk_macro_def && static_cast<const macro_def*>(e.record)->no_pch;
+}
+
+char* start_of(const record_set::entry& e) { return static_cast<char*>(e.record) - layout_of(e.kind).prefix; }
+uint64_t size_of(const record_set::entry& e) {
+  const record_layout layout = layout_of(e.kind);
+  return layout.prefix + uint64_t(layout.size) * e.count;
+}
+
+// A pointer that no table lists would lead nowhere in another run.
+bool has_unlisted_pointer(const char* bytes, uint64_t size, const record_set& records) {
+  if (sizeof(void*) < 8) return false;                   // there, numbers look like addresses
+  for (uint64_t at = 0; at + sizeof(void*) <= size; at += sizeof(void*)) {
+    const void* pointer;
+    memcpy(&pointer, bytes + at, sizeof pointer);
+    if (records.number_of(pointer)) return true;
+  }
+  return false;
+}
+
+bool save_record(const record_set::entry& e, state_saver& saver, record_pointers& pointers, std::string& bytes,
+                 std::string& reason) {
+  const char* start = start_of(e);
+  const uint64_t size = size_of(e), offset = bytes.size();
+  bytes.append(start, size);
+  bytes.resize(round_up(bytes.size()));
+  pointers.find(e.record, e.kind, e.count);
+  for (const record_pointer& p : pointers.found) {
+    uintptr_t number = 0;
+    switch (p.how) {
+      case record_pointer::RECORD: number = saver.number_of(*p.place, p.kind, p.count); break;
+      case record_pointer::TEXT: number = saver.place_of_text(static_cast<const char*>(*p.place)); break;
+      case record_pointer::BYTES: number = saver.place_of_bytes(static_cast<const char*>(*p.place), p.count); break;
+      case record_pointer::TABLE: number = *p.place != nullptr; break;
+      case record_pointer::LEFT: saver.names_unknown_record |= *p.place != nullptr; break;
+      case record_pointer::DROP: break;
+    }
+    memcpy(&bytes[offset + (reinterpret_cast<char*>(p.place) - start)], &number, sizeof number);
+  }
+  if (e.kind == rk_macro_def) reinterpret_cast<macro_def*>(&bytes[offset])->active = 0;
+  if (!saver.names_unknown_record && !has_unlisted_pointer(&bytes[offset], size, saver.records)) return true;
+  reason = std::string("unknown pointer in a record of kind ") + record_kind_name(e.kind);
+  return false;
+}
+
+struct unit_parts {
+  std::vector<record_set::entry> records;                // without addresses
+  uint32_t of_new_unit;
+  const char *state, *bytes, *texts;
+  uint64_t state_size, byte_count, text_size;
+};
+
+unit_parts read_parts(byte_reader& in) {
+  unit_parts parts;
+  const uint32_t total = in.count();
+  parts.of_new_unit = in.number<uint32_t>();
+  if (parts.of_new_unit > total) throw damaged_precompiled_header{};
+  parts.records.resize(total);
+  const char* kinds = in.take(total);
+  uint64_t size = 0;
+  for (uint32_t i = 0; i < total; ++i) {
+    record_set::entry& e = parts.records[i];
+    e.record = nullptr;
+    e.kind = uint8_t(kinds[i]);
+    e.count = stands_in_row(e.kind) ? in.number<uint32_t>() : 1;
+    if (!layout_of(e.kind).size || !e.count) throw damaged_precompiled_header{};
+    size += round_up(size_of(e));
+  }
+  parts.state_size = in.number<uint64_t>();
+  parts.byte_count = in.number<uint64_t>();
+  parts.text_size = in.number<uint64_t>();
+  parts.state = in.take(parts.state_size);
+  parts.bytes = in.take(parts.byte_count);
+  parts.texts = in.take(parts.text_size);
+  if (size != parts.byte_count || !parts.text_size || parts.texts[parts.text_size - 1])
+    throw damaged_precompiled_header{};
+  return parts;
+}
+
+void load_record(const record_set::entry& e, const char* bytes, state_loader& loader, record_pointers& pointers) {
+  char* start = start_of(e);
+  memcpy(start, bytes, size_of(e));
+  pointers.find(e.record, e.kind, e.count);
+  for (const record_pointer& p : pointers.found) {
+    uintptr_t number;
+    memcpy(&number, bytes + (reinterpret_cast<char*>(p.place) - start), sizeof number);
+    switch (p.how) {
+      case record_pointer::RECORD: *p.place = loader.record_of(number, p.kind, p.count); break;
+      case record_pointer::TEXT: *p.place = const_cast<char*>(loader.text_at(number, 0)); break;
+      case record_pointer::BYTES: *p.place = const_cast<char*>(loader.text_at(number, p.count)); break;
+      case record_pointer::TABLE:
+        *p.place = nullptr;
+        if (number)
+          loader.lists.push_back(reinterpret_cast<scope_symbol_list*>(reinterpret_cast<char*>(p.place) -
+                                                                      offsetof(scope_symbol_list, by_name)));
+        break;
+      default: *p.place = nullptr;
+    }
+  }
+}
+
+} // namespace
+
+record_set records_of_new_unit() {
+  record_set records;
+  state_finder finder{records};
+  keep_state(finder);
+  records.add_all_within();
+  return records;
+}
+
+bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& reason) {
+  record_set records = of_new_unit;
+  state_finder finder{records};
+  keep_state(finder);
+  records.add_all_within();
+
+  state_saver saver{records, {}, {}, {}};
+  keep_state(saver);
+  if (saver.names_unknown_record) {
+    reason = "unknown pointer in the state";
+    return false;
+  }
+  std::string record_bytes;
+  record_pointers pointers;
+  for (const record_set::entry& e : records.entries)
+    if (!save_record(e, saver, pointers, record_bytes, reason)) return false;
+  saver.texts += '\0';
+
+  append_number(bytes, uint32_t(records.entries.size()));
+  append_number(bytes, uint32_t(of_new_unit.entries.size()));
+  for (const record_set::entry& e : records.entries) bytes += char(e.kind);
+  for (const record_set::entry& e : records.entries)
+    if (stands_in_row(e.kind)) append_number(bytes, e.count);
+  for (const std::string* part : {&saver.state, &record_bytes, &saver.texts})
+    append_number(bytes, uint64_t(part->size()));
+  for (const std::string* part : {&saver.state, &record_bytes, &saver.texts}) bytes += *part;
+  return true;
+}
+
+bool fits_new_unit(byte_reader bytes, const record_set& of_new_unit) {
+  const unit_parts parts = read_parts(bytes);
+  const auto& known = of_new_unit.entries;
+  return parts.of_new_unit == known.size() &&
+         std::equal(known.begin(), known.end(), parts.records.begin(),
+                    [](auto& a, auto& b) { return a.kind == b.kind && a.count == b.count; });
+}
+
+void load_unit(byte_reader bytes, const record_set& of_new_unit) {
+  const unit_parts parts = read_parts(bytes);
+  state_loader loader{{parts.state, parts.state + parts.state_size}, parts.texts, parts.text_size, {}, {}};
+  loader.records.reserve(parts.records.size() + 1);
+  loader.records.push_back({});                          // numbers begin with 1
+  loader.records.insert(loader.records.end(), of_new_unit.entries.begin(), of_new_unit.entries.end());
+
+  uint64_t new_size = 0;
+  for (uint32_t i = parts.of_new_unit; i < parts.records.size(); ++i) new_size += round_up(size_of(parts.records[i]));
+  char* memory = static_cast<char*>(alloc_in_region(1, new_size));
+  for (uint32_t i = parts.of_new_unit; i < parts.records.size(); ++i) {
+    record_set::entry e = parts.records[i];
+    e.record = memory + layout_of(e.kind).prefix;
+    memory += round_up(size_of(e));
+    loader.records.push_back(e);
+  }
+
+  record_pointers pointers;
+  const char* from = parts.bytes;
+  for (uint32_t i = 1; i < loader.records.size(); ++i) {
+    const record_set::entry& e = loader.records[i];
+    if (i > parts.of_new_unit || !stays_as_it_is(e)) load_record(e, from, loader, pointers);
+    from += round_up(size_of(e));
+  }
+  keep_state(loader);
+  if (!loader.state.at_end()) throw damaged_precompiled_header{};
+  for (const record_set::entry& e : loader.records)
+    if (e.kind == iek_routine && uint32_t(static_cast<il_routine*>(e.record)->body_region) >= regions.table.size())
+      throw damaged_precompiled_header{};
+  for (scope_symbol_list* list : loader.lists) make_table_by_name(*list);
+}
+
+} // namespace fe
