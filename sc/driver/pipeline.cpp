@@ -242,7 +242,7 @@ const PipelineStep kPipeline[] = {
     {"hoist scalar loads",                     on<Switch::SinkInstructions>,         true,  HoistScalarLoads},
     {"move work between inputs and exports",   all<on<Switch::Schedule>, vertexOrDomain>, true,  EmptyEnds},
     {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
-    {"read uniform inputs once",               all<hestel, domain>,                  false, leftOut},
+    {"read uniform inputs once",               all<hestel, domain, on<Switch::LdsDataFetch>>, true, ReadUniformInputs, DenseNumbers},
     {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  RemoveRepeatedCopies},
     {"split ifs behind their loads",           vertex,                               true,  SplitIfs},
 

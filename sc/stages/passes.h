@@ -10,6 +10,7 @@ void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are c
 void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else
 void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport
 void EmptyEnds(Compiler* compiler);                 // of a vertex program, for its inputs and exports alone
+void ReadUniformInputs(Compiler* compiler);         // of a patch, for all lanes of a wave at once
 void SplitIfs(Compiler* compiler);                  // behind their loads
 void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read
 void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes

@@ -427,6 +427,36 @@ TEST(Drawing, UserDataInMemory) {
   EXPECT_NE(std::string::npos, code.find("s_load_dwordx2  s[24:25], s[0:1], 0x40"));
 }
 
+// Waves with 64 lanes of one patch read its points by scalar loads; but not those that each lane chooses itself, and others
+// only once their number is read.
+TEST(Drawing, PatchesReadAtOnce) {
+  const std::string begin = "il_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 2.0, 0, 0\n"
+                            "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[1][0], vDomain.yyyy, r0\n"
+                            "add r1.x, vDomain.x, vDomain.y\nsub r1.x, l0.x, r1.x\nmad o0, vicp[2][0], r1.xxxx, r0\n";
+  const struct {
+    const char* code;
+    uint64_t loads;                                      // that each wave still has
+  } cases[] = {{"mov o1, vpc[0]\n", 0},
+               {"ftoi r2.x, vicp[0][0].w\nadd r3, vicp[r2.x][0], vicp[r2.x][1]\nmov o1, r3\n", 0},
+               {"mul r2.x, vDomain.x, l0.y\nftoi r2.x, r2.x\nmov o1, vicp[r2.x][0]\n", 1}};
+  std::string factors = kFactors;
+  for (size_t at = 0; (at = factors.find("l9, 1.0", at)) != factors.npos;) factors.replace(at, 7, "l9, 8.0");
+  for (const auto& c : cases) {
+    std::string pictures[2];
+    for (bool atOnce : {false, true}) {
+      Drawing::Settings settings;
+      if (atOnce) settings.switches.TurnOn("LdsDataFetch");
+      std::vector<Argument> arguments = {Triangle()[0]};
+      Drawing drawing(7, kOneInput + kHullHead + kPoints + factors + "end\n" + begin + c.code + "end\n" + kPixel, settings);
+      pictures[atOnce] = drawing.draw(arguments);
+      constexpr uint32_t kWaves = 3;                     // 64 triangles
+      if (!atOnce) continue;
+      EXPECT_EQ(kWaves * c.loads, drawing.vertexWork.memory) << c.code;
+    }
+    EXPECT_EQ(pictures[0], pictures[1]) << c.code;
+  }
+}
+
 // Of eight patches with 32 points each, the hull program hands on one point: three of the four waves have no lane for it.
 TEST(Drawing, WavesWithoutASecondHalf) {
   std::string points = "f32[1024]:";
@@ -482,6 +512,7 @@ TEST(Drawing, RandomPrograms) {
       text += "end\n";
     }
     Drawing::Settings settings;
+    if (seed % 2) settings.switches.TurnOn("LdsDataFetch");
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = Triangle();

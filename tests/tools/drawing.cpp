@@ -513,6 +513,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     memory_ = std::move(executor.memory);
     if (lds) *lds = std::move(executor.lds);
     if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
+    vertexWork += executor.Total();
     vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
     constexpr uint32_t kPosition = 12, kParameters = 32;
     for (const sctest::Executor::Export& out : executor.exports)

@@ -43,6 +43,7 @@ class Drawing {
 
   std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
   std::vector<float> streamOut;                  // as the vertices left it
+  sctest::Executor::Counts vertexWork;           // of the program in front of the pixels, when it has waves of its own
   uint32_t groupsOffChip = 0;                    // of patches
   uint32_t codeBuffers = 0;                      // that a group has left
 
