@@ -1,10 +1,13 @@
 // Inlines what costs little, callees first, as LLVM's own inliner does, but for one thing: that one leaves a call alone
 // where it expects its caller to be inlined instead, and finds all those calls again in the copies. With functions
 // that each call another one several times, copies grow without end.
+//
+// Before that, calls are inlined whose constants another call may want: power(x, 2) where power calls pow(x, e).
 #include <llvm/Analysis/AssumptionCache.h>
 #include <llvm/Analysis/CallGraph.h>
 #include <llvm/Analysis/InlineCost.h>
 #include <llvm/Analysis/TargetTransformInfo.h>
+#include <llvm/IR/IntrinsicInst.h>
 #include <llvm/InitializePasses.h>
 #include <llvm/Transforms/IPO/Inliner.h>
 
@@ -14,10 +17,23 @@ using namespace llvm;
 
 namespace {
 
+// The library's functions know what they call.
+bool handsOnConstant(const CallBase& call) {
+  const Function* callee = call.getCalledFunction();
+  if (!callee || callee->isDeclaration() || callee->getName().startswith("__")) return false;
+  const auto isCalledWith = [](const User* user) { return isa<CallInst>(user) && !isa<IntrinsicInst>(user); };
+  for (const Argument& parameter : callee->args())
+    if (parameter.getArgNo() < call.arg_size() && isa<Constant>(call.getArgOperand(parameter.getArgNo())) &&
+        any_of(parameter.users(), isCalledWith))
+      return true;
+  return false;
+}
+
 class ZORInlineCheap : public LegacyInlinerBase {
  public:
   static char ID;
-  explicit ZORInlineCheap(int threshold = 225) : LegacyInlinerBase(ID), parameters(getInlineParams(threshold)) {
+  explicit ZORInlineCheap(int threshold = 225, bool onlyConstants = false)
+      : LegacyInlinerBase(ID), parameters(getInlineParams(threshold)), onlyConstants(onlyConstants) {
     initializeZORInlineCheapPass(*PassRegistry::getPassRegistry());
   }
   void getAnalysisUsage(AnalysisUsage& usage) const override {
@@ -25,7 +41,10 @@ class ZORInlineCheap : public LegacyInlinerBase {
     LegacyInlinerBase::getAnalysisUsage(usage);
   }
   InlineCost getInlineCost(CallBase& call) override {
-    const auto assumptions = [this](Function& function) -> AssumptionCache& { return ACT->getAssumptionCache(function); };
+    if (onlyConstants && !handsOnConstant(call)) return InlineCost::getNever("nothing to fold");
+    const auto assumptions = [this](Function& function) -> AssumptionCache& {
+      return ACT->getAssumptionCache(function);
+    };
     TargetTransformInfo& target = getAnalysis<TargetTransformInfoWrapperPass>().getTTI(*call.getCalledFunction());
     const InlineCost cost = llvm::getInlineCost(call, parameters, target, assumptions, GetTLI, nullptr, PSI);
     return cost.isVariable() && cost ? InlineCost::getAlways("cheap") : cost;
@@ -33,6 +52,7 @@ class ZORInlineCheap : public LegacyInlinerBase {
 
  private:
   const InlineParams parameters;
+  const bool onlyConstants;
 };
 
 }  // namespace
@@ -46,3 +66,4 @@ INITIALIZE_PASS_DEPENDENCY(TargetLibraryInfoWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(TargetTransformInfoWrapperPass)
 INITIALIZE_PASS_END(ZORInlineCheap, "inline-cheap", "Inliner for functions that cost little", false, false)
 Pass* createZORInlineCheapPass(int threshold) { return new ZORInlineCheap(threshold); }
+Pass* createZORInlineConstantsPass() { return new ZORInlineCheap(225, /*onlyConstants=*/true); }

@@ -81,6 +81,26 @@ bool evaluateMathFunc(LibFunc id, double x, double y, double z, double& result, 
   }
 }
 
+// What HSAIL's own functions compute.
+LibFunc plainFunction(LibFunc id) {
+  switch (id) {
+    case LibFunc::ncos: return LibFunc::cos;
+    case LibFunc::nexp2: return LibFunc::exp2;
+    case LibFunc::nlog2: return LibFunc::log2;
+    case LibFunc::nrcp: return LibFunc::recip;
+    case LibFunc::nsin: return LibFunc::sin;
+    case LibFunc::nsqrt: return LibFunc::sqrt;
+    default: return LibFunc::none;
+  }
+}
+
+// The kind of number, as a bit of the mask that `class` takes.
+unsigned classOf(const APFloat& x) {
+  if (x.isNaN()) return x.isSignaling() ? 1 : 2;
+  const unsigned magnitude = x.isInfinity() ? 0 : x.isZero() ? 3 : x.isDenormal() ? 2 : 1;
+  return x.isNegative() ? 4 << magnitude : 512 >> magnitude;
+}
+
 // A lane of a constant, or the constant itself when it isn't a vector.
 Constant* laneOf(const Value* value, unsigned lane) {
   auto* constant = dyn_cast<Constant>(value);
@@ -118,6 +138,66 @@ Constant* ZORLibCalls::foldByTable(const CallInst& call, const Descriptor& funct
     if (lanes.size() == lane) return nullptr;
   }
   return constantOf(lanes, call.getType());
+}
+
+// What one instruction does for scalars, with the same result on every target.
+Constant* ZORLibCalls::foldOperation(const CallInst& call, const Descriptor& function) const {
+  Type* const type = call.getType();
+  const bool isHsail = function.prefix == LibFuncPrefix::Hsail;
+  const bool isInstruction = function.prefix != LibFuncPrefix::None && function.prefix != LibFuncPrefix::Half;
+  const auto* first = call.arg_size() ? dyn_cast<Constant>(call.getArgOperand(0)) : nullptr;
+  if (!first) return nullptr;
+  const auto* second = call.arg_size() > 1 ? dyn_cast<Constant>(call.getArgOperand(1)) : nullptr;
+  const auto *whole = dyn_cast<ConstantInt>(first), *otherWhole = dyn_cast_or_null<ConstantInt>(second);
+  if (whole && otherWhole && isHsail && whole->getType() == type && otherWhole->getType() == type) {
+    const APInt &a = whole->getValue(), &b = otherWhole->getValue();
+    const bool isSigned = function.leads[0].type == LF_I32 || function.leads[0].type == LF_I64;
+    if (function.id == LibFunc::min)
+      return ConstantInt::get(type, isSigned ? APIntOps::smin(a, b) : APIntOps::umin(a, b));
+    if (function.id == LibFunc::max)
+      return ConstantInt::get(type, isSigned ? APIntOps::smax(a, b) : APIntOps::umax(a, b));
+  }
+  const ConstantFP* const number = floatingLane(first, 0);
+  if (!number || first->getType()->isVectorTy()) return nullptr;
+  const APFloat& x = number->getValueAPF();
+  if (type->isIntegerTy()) {
+    if (function.id == LibFunc::isnan) return ConstantInt::get(type, x.isNaN());
+    if (function.id == LibFunc::class_ && isInstruction && otherWhole)
+      return ConstantInt::get(type, (otherWhole->getZExtValue() & classOf(x)) != 0);
+    return nullptr;
+  }
+  if (type != number->getType() || !x.isFinite()) return nullptr;
+
+  APFloat result = x;
+  const auto* factor = dyn_cast_or_null<ConstantFP>(second);
+  const auto* summand = call.arg_size() > 2 ? dyn_cast<ConstantFP>(call.getArgOperand(2)) : nullptr;
+  double value, ignored;
+  switch (function.id) {
+    case LibFunc::abs: return ConstantFP::get(type->getContext(), abs(x));
+    case LibFunc::ftz:
+      if (!isInstruction) return nullptr;
+      return ConstantFP::get(type->getContext(),
+                             x.isDenormal() ? APFloat::getZero(x.getSemantics(), x.isNegative()) : x);
+    case LibFunc::ldexp:
+    case LibFunc::fldexp:
+      if (!otherWhole) return nullptr;
+      result = scalbn(x, int(otherWhole->getSExtValue()), APFloat::rmNearestTiesToEven);
+      break;
+    case LibFunc::fma:
+    case LibFunc::mad:
+    case LibFunc::nfma:
+      if (!isInstruction || !factor || !summand || factor->getType() != type || summand->getType() != type)
+        return nullptr;
+      if (factor->getValueAPF().isDenormal() || summand->getValueAPF().isDenormal()) return nullptr;
+      result.fusedMultiplyAdd(factor->getValueAPF(), summand->getValueAPF(), APFloat::rmNearestTiesToEven);
+      break;
+    default:
+      if (!isHsail || !evaluateMathFunc(plainFunction(function.id), numberOf(*number), 0, 0, value, ignored))
+        return nullptr;
+      return std::isfinite(value) ? ConstantFP::get(type, value) : nullptr;
+  }
+  // Whether there are denormal numbers depends on the target and its mode.
+  return x.isDenormal() || result.isDenormal() ? nullptr : ConstantFP::get(type->getContext(), result);
 }
 
 Constant* ZORLibCalls::evaluateCall(CallInst& call, const Descriptor& function) const {

@@ -55,6 +55,7 @@ bool isHsailNative(LibFunc id) {
     case LibFunc::nexp2:
     case LibFunc::nfma:
     case LibFunc::nlog2:
+    case LibFunc::nrcp:
     case LibFunc::nrsqrt:
     case LibFunc::nsin:
     case LibFunc::nsqrt: return true;
@@ -109,8 +110,13 @@ bool ZORLibCalls::fold(CallInst& call, AAResults& aliases) {
   const Function* callee = call.getCalledFunction();
   Descriptor function;
   if (!callee || callee->isIntrinsic() || !parseFunctionName(callee->getName(), function)) return false;
-  if (function.prefix == LibFuncPrefix::Zoril || function.prefix == LibFuncPrefix::Qel) return false;
   if (call.arg_size() != function.getNumArgs()) return false;
+  if (Constant* result = foldOperation(call, function)) {
+    call.replaceAllUsesWith(result);
+    call.eraseFromParent();
+    return true;
+  }
+  if (function.prefix == LibFuncPrefix::Zoril || function.prefix == LibFuncPrefix::Qel) return false;
 
   const bool isPlain = function.prefix == LibFuncPrefix::None;
   const LibFuncType type = function.leads[0].type;

@@ -33,6 +33,7 @@ class ZORLibCalls {
 
   // Each gives what the call's result is, or null when it knows nothing better. (lib_call_constants.cpp)
   Constant* foldByTable(const CallInst& call, const Descriptor& function) const;
+  Constant* foldOperation(const CallInst& call, const Descriptor& function) const;
   Constant* evaluateCall(CallInst& call, const Descriptor& function) const;
 
   // (lib_call_rewrites.cpp)

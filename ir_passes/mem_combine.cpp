@@ -24,6 +24,7 @@ using namespace llvm;
 namespace {
 
 constexpr unsigned kScanLimit = 100;  // instructions between the two of a pair
+constexpr unsigned kMostRuns = 32;    // of neighbours that an access is compared with
 constexpr unsigned kMostSteps = 64;   // that compute an address
 
 // A load or a store.
@@ -61,6 +62,7 @@ class MemCombine : public FunctionPass {
 
  private:
   bool runOnBasicBlock(BasicBlock& block);
+  std::vector<std::vector<Access*>> neighbours(MutableArrayRef<Access> accesses);
   bool isCandidate(const Access& access) const;
   bool combine(const Access& early, const Access& late);
   bool isUntouchedBetween(const Access& early, const Access& late) const;
@@ -151,16 +153,44 @@ bool MemCombine::runOnBasicBlock(BasicBlock& block) {
     if (isCandidate(access)) accesses.push_back(access);
   }
   bool changed = false;
-  for (size_t i = 0; i < accesses.size(); ++i) {
-    if (!accesses[i].instruction) continue;
-    for (size_t k = i + 1; k < accesses.size() && accesses[k].position - accesses[i].position < kScanLimit; ++k) {
-      if (!accesses[k].instruction || !combine(accesses[i], accesses[k])) continue;
-      accesses[k].instruction = nullptr;
+  for (std::vector<Access*>& run : neighbours(accesses))
+    for (size_t i = 0; i + 1 < run.size(); ++i) {
+      const auto [early, late] = std::minmax(run[i], run[i + 1]);
+      if (late->position - early->position >= kScanLimit || !combine(*early, *late)) continue;
       changed = true;
-      break;
+      ++i;
     }
-  }
   return changed;
+}
+
+// Those at known distances from each other, the lowest address first: of four in a row, the first two and the last two
+// become pairs, in whatever order they stand.
+std::vector<std::vector<Access*>> MemCombine::neighbours(MutableArrayRef<Access> accesses) {
+  struct Run {
+    const SCEV* start;
+    std::vector<std::pair<int64_t, Access*>> accesses;
+  };
+  std::vector<Run> runs;
+  for (Access& access : accesses) {
+    const SCEV* const address = evolution->getSCEV(access.address);
+    bool isFound = false;
+    for (auto run = runs.rbegin(); run != runs.rend() && run - runs.rbegin() < kMostRuns && !isFound; ++run) {
+      const Access& first = *run->accesses[0].second;
+      if (first.isLoad != access.isLoad || run->start->getType() != address->getType()) continue;
+      const auto* distance = dyn_cast<SCEVConstant>(evolution->getMinusSCEV(address, run->start));
+      if (!distance) continue;
+      run->accesses.push_back({distance->getAPInt().getSExtValue(), &access});
+      isFound = true;
+    }
+    if (!isFound) runs.push_back({address, {{0, &access}}});
+  }
+  std::vector<std::vector<Access*>> result;
+  for (Run& run : runs) {
+    sort(run.accesses);
+    result.emplace_back();
+    for (const auto& [distance, access] : run.accesses) result.back().push_back(access);
+  }
+  return result;
 }
 
 bool MemCombine::isCandidate(const Access& access) const {

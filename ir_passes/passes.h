@@ -36,6 +36,7 @@ llvm::ModulePass* createZORFenceInfoAnalysisPass();
 llvm::ModulePass* createZORGlobalOptimizerPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::Pass* createZORInlineCheapPass(int threshold);
+llvm::Pass* createZORInlineConstantsPass();
 llvm::FunctionPass* createZORPeepholeOptPass();
 llvm::ModulePass* createZORKernelPerfHintPass();
 llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();
