@@ -59,8 +59,10 @@ void check_anonymous_members(const il_type* type) {
   for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
     const source_corresp* entity = symbol_il_source_corresp(s);
     if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
-    else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated))
+    else if (s->kind == sk_overloaded_function || s->kind == sk_function_template ||
+             (s->kind == sk_member_function && !s->routine->is_compiler_generated))
       has_function = true;
+    else if (s->kind == sk_class_template) error_at(msg_template_in_anonymous_union, s->position);
     else if (entity && entity->access != ak_public) has_nonpublic = true;
   }
   if (has_nonpublic) error_at(msg_nonpublic_anonymous_union_member, type->symbol->position);
@@ -160,6 +162,7 @@ class member_scanner {
     uint32_t options = dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition |
                        dso_gnu_attributes | dso_auto;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
+    if (is_cplusplus()) options |= dso_inline;
     decl_specifiers(options, state);
     bool needs_end = true;
     if (state.is_not_built) {
@@ -189,20 +192,46 @@ class member_scanner {
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
     else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);
     else if (state.written_storage_class == sc_static) declare_static_data_member(in_, state, name);
+    else if (is_member_constant(state)) declare_member_constant(state, name);
     else declare_field(state, name);
     return false;
   }
 
-  static void check_member_specifiers(const decl_parse_state& state, locator& name) {
+  // `const int n = 3;`: in Microsoft's dialect a constant, which takes no room.
+  static bool is_member_constant(const decl_parse_state& state) {
+    const il_type* type = state.declared_type;
+    return opt.microsoft_mode && lex.curr_token == tok_assign && !state.is_mutable &&
+           state.written_storage_class == sc_unspecified && own_qualifiers(type) == tq_const && is_integral_type(type);
+  }
+
+  void declare_member_constant(decl_parse_state& state, locator& name) {
+    traced t(3, "decl_nonstd_member_constant");
+    warning_here(msg_nonstd_member_initializer);
+    get_token();
+    il_constant value{};
+    scan_integral_constant_expression(value);
+    if (value.kind == ck_integer)
+      set_integer_constant(&value, value.integer_value, skip_typerefs(state.declared_type)->integer_kind);
+    symbol* s = state.symbol = enter_symbol(sk_constant, name, scopes.scope_depth);
+    s->constant = shareable_constant(&value);
+    s->is_defined = true;
+    set_parent_class_of_symbol(s, s->constant, class_);
+  }
+
+  static void check_member_specifiers(decl_parse_state& state, locator& name) {
     bool is_function = is_function_type(state.declared_type) && state.written_storage_class != sc_typedef;
-    if (state.is_virtual && !is_function) {
-      error_at(msg_virtual_not_allowed, state.specifiers_start);
+    if (!is_function && (state.is_virtual || state.is_inline)) {
+      if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
+      else error_at(msg_inline_and_nonfunction, state.inline_position);
+      state.is_inline = false;
       name = error_locator();
     }
     if (state.is_explicit && !is_function) error_at(msg_explicit_not_allowed, state.specifiers_start);
-    if (state.is_mutable &&
-        (is_function || own_qualifiers(state.declared_type) & tq_const || is_reference_type(state.declared_type)))
+    if (!state.is_mutable) return;
+    if (is_function || own_qualifiers(state.declared_type) & tq_const)
       error_at(msg_mutable_not_allowed, state.specifiers_start);
+    else if (is_reference_type(state.declared_type))
+      diag_at(strict_error_or(sev_warning), msg_nonstd_mutable_reference, state.specifiers_start);
   }
 
   // Only constructors, and fields of a class without them, may be named like it.
@@ -248,7 +277,9 @@ class member_scanner {
     }
     finish(state, field);
     if (lex.curr_token != tok_assign || !is_cplusplus()) return;
-    error_here(msg_member_initializer_not_allowed);
+    const bool is_constant =
+        own_qualifiers(state.declared_type) == tq_const && is_arithmetic_or_pointer_type(state.declared_type);
+    error_here(is_constant ? msg_nonstd_member_constant : msg_member_initializer_not_allowed);
     get_token();
     flush_tokens();
   }
@@ -281,6 +312,10 @@ class member_scanner {
     refuse_member_behind_flexible_array();
     if (is_error_type(type)) return;
     bool is_valid = check_object_type(type, position, is_bit_field);
+    if (is_valid && opt.strict_mode && class_->kind == tk_union && is_reference_type(type)) {
+      diag_at(diag.strict_mode_severity, msg_reference_member_in_union, position);
+      is_valid = diag.strict_mode_severity < sev_error;
+    }
     if (is_valid && opt.named_address_spaces && own_qualifiers(type) & tq_address_space) {
       error_at(msg_named_address_space_on_field, position);
       type = remove_address_space_qualifier(type);
@@ -376,14 +411,18 @@ class member_scanner {
     bool is_valid = !is_error_type(type);
     type_qualifier_set qualifiers = type_qualifiers(type, false);
     if (!is_valid) type = integer_type(ik_int);
-    uint64_t limit = skip_typerefs(type)->size * kCharBits, bits = kCharBits;
+    uint64_t limit = skip_typerefs(type)->size * kCharBits, bits = kCharBits, written = 0;
     if (width.kind != ck_integer) {
       is_valid = false;
     } else {
       field->constant = shareable_constant(&width);
       bits = uint64_t(width.integer_value);
       bool is_negative = is_signed_integer_constant(&width) && width.integer_value < 0;
-      if (is_negative || bits > limit) {
+      if (!is_negative && bits > limit && bits <= UINT32_MAX && is_valid && is_cplusplus()) {
+        warning_at(msg_bit_field_size_truncated, at, std::to_string(limit).c_str()); // the rest is padding
+        written = bits;
+        bits = limit;
+      } else if (is_negative || bits > limit) {
         if (is_valid) error_at(msg_bad_bit_field_size, at);
         bits = limit;
         is_valid = false;
@@ -393,7 +432,7 @@ class member_scanner {
         is_valid = false;
       }
     }
-    field->declared_bit_size = uint32_t(bits);
+    field->declared_bit_size = uint32_t(written ? written : bits);
     field->bit_size = uint8_t(bits);
     const il_type* integer = skip_typerefs(type);
     field->is_signed_bit_field =
@@ -434,14 +473,30 @@ class member_scanner {
     bool is_anonymous = state.written_storage_class == sc_unspecified && state.defines_type &&
                         is_class_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed;
     if (is_anonymous) return declare_anonymous_member(state);
+    if (state.is_mutable) error_at(msg_mutable_not_allowed, state.specifiers_start);
     if (state.is_friend) return declare_friend_class(in_, state);
-    if (is_cplusplus() && state.declares_something) return;
+    if (is_cplusplus() && state.declares_something)
+      return opt.microsoft_mode ? void() : check_specifiers_of_type(state);
+    if (state.written_storage_class == sc_typedef)
+      return diag_at(strict_error_or(sev_warning), msg_missing_typedef_name, state.start);
     if (state.leading_attributes) warning_at(msg_unattached_attributes_ignored, state.start);
     else diag_at(strict_or(sev_warning), msg_useless_decl, state.start);
     process_curr_construct_pragmas(nullptr, iek_none, nullptr);
   }
 
+  // `static struct S { ... };` declares a type alone, which is never static.
+  static void check_specifiers_of_type(const decl_parse_state& state) {
+    if (state.written_storage_class == sc_typedef) warning_at(msg_missing_typedef_name, state.start);
+    else if (state.written_storage_class != sc_unspecified)
+      error_at(msg_storage_class_not_allowed, state.storage_class_position);
+    if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
+    if (state.is_inline) error_at(msg_inline_not_allowed, state.inline_position);
+    if (state.is_explicit) error_at(msg_explicit_not_allowed, state.specifiers_start);
+    if (state.qualifiers) diag_at(strict_error_or(sev_warning), msg_useless_type_qualifiers, state.qualifier_position);
+  }
+
   void declare_anonymous_member(decl_parse_state& state) {
+    if (state.is_mutable) error_at(msg_mutable_anonymous_union, state.specifiers_start);
     if (state.qualifiers) {
       bool keeps = is_gnu_mode() && opt.gnu_version < 30400;
       warning_at(keeps ? msg_nonstandard_anonymous_union_qualifier : msg_anonymous_union_qualifier_ignored,

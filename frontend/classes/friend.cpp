@@ -16,8 +16,9 @@ namespace fe {
 namespace {
 
 // N::f, S::f, f<>: declared before, and this very function.
-symbol* qualified_friend(const locator& name, il_type* type) {
-  symbol* declared = name.symbol ? underlying_symbol(name.symbol) : nullptr;
+symbol* qualified_friend(const decl_parse_state& state, const locator& name) {
+  il_type* type = state.declared_type;
+  symbol* declared = named_functions(state, name);
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);
   if (!declared) report_missing_member(name);
@@ -34,6 +35,12 @@ symbol* friend_of_namespace(decl_parse_state& state, locator& name) {
   return state.symbol;
 }
 
+bool has_default_arguments(const il_type* function) {
+  const il_param_type* param = skip_typerefs(function)->routine_supplement->param_types;
+  while (param && !param->has_default_arg) param = param->next;
+  return param;
+}
+
 } // namespace
 
 bool declare_friend_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
@@ -45,7 +52,17 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   }
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
   if (has_body && name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
-  symbol* s = name.is_qualified ? qualified_friend(name, state.declared_type) : friend_of_namespace(state, name);
+  symbol* s = name.is_qualified ? qualified_friend(state, name) : friend_of_namespace(state, name);
+  if (s && s->is_class_member && s->parent_class == in.class_type)
+    diag_at(strict_or(sev_warning), msg_useless_friend_decl, name.position);
+  if (lex.curr_token == tok_assign && next_token() == tok_default) {
+    get_token();
+    error_here(msg_default_on_friend_decl);
+    get_token();
+  }
+  if (opt.strict_mode && (!has_body || name.is_class_qualified) && has_default_arguments(state.declared_type))
+    diag_at(strict_or(sev_warning),
+            name.is_class_qualified ? msg_default_arg_on_friend_member : msg_default_arg_on_friend_decl, name.position);
   if (s && s->routine) {
     il_routine_list_entry* entry = alloc_routine_list_entry();
     entry->routine = s->routine;
@@ -61,8 +78,15 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
 void declare_friend_class(open_class& in, const decl_parse_state& state) {
   il_type* type = skip_typerefs(state.specifier_type);
   if (is_error_type(type)) return;
-  if (!is_class_type(type)) return error_at(msg_bad_friend_decl, state.start);
+  if (!is_class_type(type) && scopes.instantiation_context >= 0) return;               // friend T;
+  if (!is_class_type(type) || state.qualifiers) return error_at(msg_bad_friend_decl, state.start);
+  if (state.has_typename && scopes.instantiation_context < 0) error_at(msg_friend_class_with_typename, state.start);
+  else if (!state.has_class_key && scopes.instantiation_context < 0)
+    diag_at(strict_or(sev_remark), msg_nonstd_friend_decl, state.start,
+            type->kind == tk_union ? "union" : type->kind == tk_class ? "class" : "struct");
   if (type == in.class_type) return warning_at(msg_useless_friend_decl, state.start);
+  for (const il_class_list_entry* known = type->class_supplement->befriending_classes; known; known = known->next)
+    if (known->class_type == in.class_type) return remark_at(msg_dupl_friend_decl, state.start);
   il_class_list_entry *of_class = alloc_class_list_entry(), *of_friend = alloc_class_list_entry();
   of_class->class_type = type;
   of_class->next = in.class_type->class_supplement->friend_classes;

@@ -116,6 +116,13 @@ void check_constructor_parameter(il_type* class_type, const il_type* constructor
     error_at(msg_bad_constructor_param, at, class_type, first->type);
 }
 
+// To its own class, to a base of it or to nothing: the language converts there by itself.
+bool is_never_called(il_type* class_type, il_type* converts_to) {
+  if (is_reference_type(converts_to)) converts_to = skip_typerefs(converts_to)->pointed_type;
+  const il_type* target = skip_typerefs(converts_to);
+  return is_void_type(target) || target == class_type || (is_class_type(target) && find_base_class(class_type, target));
+}
+
 bool may_be_virtual(const il_routine* routine, const source_position& at) {
   const il_type* object = skip_typerefs(routine->type)->routine_supplement->this_class;
   const bool is_refused = routine->special_kind == sfk_constructor || is_union_type(routine->symbol->parent_class);
@@ -199,6 +206,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
+  if (state.special_kind == sfk_conversion && !name.is_error && is_never_called(in.class_type, type->return_type))
+    warning_at(msg_conversion_function_never_called, name.position, s);
   routine->is_virtual = state.is_virtual && may_be_virtual(routine, name.position);
   if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
   if (scan_default_or_delete(s, true, true)) {

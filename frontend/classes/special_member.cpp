@@ -50,6 +50,7 @@ class special_members {
       marks_.is_no_aggregate = marks_.is_no_pod = true;
     }
     if (!marks_.constructors) warn_of_uninitialized_members();
+    else refuse_fields_named_like_class();
     remark_on_bases();
     remark_on_allocation(false);
     remark_on_allocation(true);
@@ -111,6 +112,13 @@ class special_members {
     if (!marks_.has_own_copy_constructor) marks_.copies_nonconst |= part.copies_nonconst;
     if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst |= part.assigns_nonconst;
     marks_.is_no_pod |= part.is_no_pod;
+  }
+
+  // In a class without constructors such fields are fine: C has them.
+  void refuse_fields_named_like_class() const {
+    for (const il_field* field = class_->first_field; field; field = field->next)
+      if (field->symbol && field->symbol->header == class_->symbol->header)
+        error_at(msg_class_and_member_name_conflict, field->symbol->position);
   }
 
   // Nothing gives these members a value.

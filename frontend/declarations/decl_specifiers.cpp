@@ -52,8 +52,13 @@ basic_type basic_type_of(token_kind kind) {
 bool begins_type(token_kind kind) {
   switch (kind) {
     case tok_short: case tok_long: case tok_signed: case tok_unsigned: case tok_complex: case tok_imaginary:
-    case tok_struct: case tok_union: case tok_enum: case tok_class: case tok_typeof: case tok_typename: case tok_decltype:
-      return true;
+    case tok_struct:
+    case tok_union:
+    case tok_enum:
+    case tok_class:
+    case tok_typeof:
+    case tok_typename:
+    case tok_decltype: return true;
     default:
       return basic_type_of(kind) != bt_none;
   }
@@ -228,6 +233,7 @@ class specifier_scanner {
       return consume();
     }
     if (token == tok_decltype) return scan_decltype();
+    state_.has_typename = true;
     get_token();
     join_name();
     const symbol* named = lex.curr_token == tok_identifier ? curr_token_type_symbol() : nullptr;
@@ -372,6 +378,7 @@ class specifier_scanner {
     if (allowed && !combines) bad_combination();
     bool defined = state_.defines_type;
     state_.defines_type = false;
+    state_.has_class_key = true;
     il_type* type = token == tok_enum ? enum_specifier(options_, state_, may_stand_alone_)
                                       : class_specifier(options_, state_, may_stand_alone_);
     if (allowed && combines) set_type(type);
@@ -674,7 +681,8 @@ bool apply_specifier_qualifiers(decl_parse_state& state) {
     int severity = sev_error;
     if (is_function_type(type)) refused = msg_named_address_space_on_function_type;
     else if (space == as_autothis) refused = msg_opencl_autoas_not_allowed;
-    else if (present) refused = msg_multiple_named_address_spaces, severity = present == space ? sev_warning : sev_error;
+    else if (present)
+      refused = msg_multiple_named_address_spaces, severity = present == space ? sev_warning : sev_error;
     if (refused) {
       diag_at(severity, refused, at);
       ok = severity != sev_error;

@@ -27,6 +27,7 @@
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
@@ -97,8 +98,9 @@ class declarator_scanner {
     if (lex.curr_token == tok_lparen) {
       get_token();
       il_attribute* attributes = lex.curr_token == tok_attribute ? scan_attributes(apl_nested_declarator) : nullptr;
-      parameters_opened = options_ & dlo_abstract && !attributes && !begins_pointer() &&
-                          (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
+      parameters_opened =
+          options_ & dlo_abstract && !attributes && !begins_pointer() &&
+          (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
       if (!parameters_opened) {
         if (attributes) set_pending_attributes(attributes);
         ++stop_count(tok_rparen);
@@ -167,8 +169,12 @@ class declarator_scanner {
     }
     if (lex.curr_token_locator.is_conversion_name && state_.special_kind != sfk_conversion)
       error_here(msg_return_type_on_conversion_function);
+    locator& written = lex.curr_token_locator;
+    if (written.is_qualified && !written.is_class_qualified && !written.symbol && !written.is_error)
+      written.symbol =
+          find_namespace_member(written.qualifier_namespace, written.header, lookup_state(lo_invisible));  // a friend
     if (name_) {
-      *name_ = lex.curr_token_locator;
+      *name_ = written;
       if (!name_->is_qualified) name_->symbol = nullptr; // whatever the name means elsewhere
     }
     name_position_ = lex.curr_token_position;
@@ -418,7 +424,8 @@ class declarator_scanner {
     ++stop_count(tok_comma);
     do {
       if (lex.curr_token == tok_identifier) {
-        if (curr_token_type_symbol() && opt.source_dialect != dialect_old_c) error_here(msg_typedef_cannot_be_param_name);
+        if (curr_token_type_symbol() && opt.source_dialect != dialect_old_c)
+          error_here(msg_typedef_cannot_be_param_name);
         locator name = lex.curr_token_locator;
         add_param_id(params, name, nullptr, sc_auto);
         get_token();
@@ -674,7 +681,8 @@ static void check_auto_declarator(uint32_t options, decl_parse_state& state, con
   if (!contains_auto(type)) return;
   message_id m{};
   if (is_array_type(type)) m = msg_auto_in_array_type;
-  else if (is_function_type(type)) m = opt.cplusplus11_mode ? msg_auto_needs_trailing_return : msg_auto_in_function_type;
+  else if (is_function_type(type))
+    m = opt.cplusplus11_mode ? msg_auto_needs_trailing_return : msg_auto_in_function_type;
   else if (options & dlo_field || state.written_storage_class == sc_typedef) m = msg_auto_not_allowed_here;
   if (!m) return;
   error_at(m, at);

@@ -45,8 +45,9 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
   result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
-  symbol* declared = visible_declaration(name);
-  const bool is_brought_in = declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
+  symbol* declared = visible_declaration(name, lo_invisible);
+  const bool is_brought_in =
+      declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(found->kind)) result.earlier = found;
@@ -80,8 +81,8 @@ symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routi
   symbol* shared = find_external_symbol(name, type, found);
   if (shared && shared->extern_descr->entity) {
     il_type*& known = shared->extern_descr->type;
-    if (shared->kind != kind || !f_types_are_compatible(known, type, is_routine ? cf_accept_error
-                                                                                : cf_accept_error | cf_typeof_and_bounds)) {
+    if (shared->kind != kind ||
+        !f_types_are_compatible(known, type, is_routine ? cf_accept_error : cf_accept_error | cf_typeof_and_bounds)) {
       symbol* named = static_cast<source_corresp*>(shared->extern_descr->entity)->symbol;
       soft_error_at(msg_decl_incompatible_with_previous_use, name.position, named ? named : shared);
       return nullptr;

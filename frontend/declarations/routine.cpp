@@ -76,7 +76,8 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
     storage = sc_unspecified;
   }
   if (!is_definition && storage == sc_static && !is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
-    if (opt.gnu_c_mode && opt.gnu_version >= 40000) soft_error_at(msg_block_scope_function_must_be_extern, name.position);
+    if (opt.gnu_c_mode && opt.gnu_version >= 40000)
+      soft_error_at(msg_block_scope_function_must_be_extern, name.position);
     else if (opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
   }
@@ -103,7 +104,8 @@ earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const 
   const bool is_routine = target->kind == sk_routine;
   if (is_routine && types_agree(target->routine, state.declared_type) && target->routine->linkage == lk_c)
     return {target};
-  const bool is_same = is_routine && equivalent_param_type_lists(target->routine->type, state.declared_type, 0, nullptr);
+  const bool is_same =
+      is_routine && equivalent_param_type_lists(target->routine->type, state.declared_type, 0, nullptr);
   if (!is_same && (is_routine || target->kind == sk_function_template)) return {nullptr, false, brought_in};
   error_at(msg_id_already_declared, name.position, name.header->name);
   return {nullptr, true};
@@ -215,10 +217,17 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (is_cplusplus() && !name.is_error) check_name_linkage(earlier.declared, earlier.others, name, place.linkage);
   symbol* s = earlier.declared;
   if (!s) {
-    if (scopes.stack[place.depth].kind == sck_function_prototype) warning_at(msg_decl_in_prototype_scope, name.position);
-    symbol* set;
+    if (scopes.stack[place.depth].kind == sck_function_prototype)
+      warning_at(msg_decl_in_prototype_scope, name.position);
+    symbol* set = nullptr;
+    const bool others_are_invisible = !earlier.others || earlier.others->is_invisible;
     s = earlier.others ? add_overload_of(sk_routine, name, earlier.others, set)
                        : enter_symbol(sk_routine, name, place.depth, earlier.is_conflict);
+    s->is_invisible = state.is_friend && !opt.friend_injection;          // until it's declared outside the class
+    if (set) set->is_invisible = others_are_invisible && s->is_invisible;
+  } else if (!state.is_friend) {
+    s->is_invisible = false;
+    if (s->is_overload_member && place.earlier) place.earlier->is_invisible = false;
   }
   il_routine* routine = s->routine;
   if (!routine) {

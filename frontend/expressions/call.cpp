@@ -188,7 +188,8 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
   if (!strncmp(name, "__", 2)) name += 2;                // declared for one kind of image alone
   bool reads = !strncmp(name, "read_image", 10), writes = !strncmp(name, "write_image", 11);
   uint8_t access = reads || writes ? opencl_image_access_kind(first->operand.type) : 0;
-  if (reads && access == 2) error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
+  if (reads && access == 2)
+    error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
   if (writes && access == 1)
     error_in_expr_at(msg_opencl_builtin_image_expectwriteonlyimage, first->operand.start_position);
 }
@@ -314,7 +315,8 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   const symbol* named = routine ? routine->symbol : callee.symbol;
   if (named && !callee.is_exact_name && !callee.object && !named->is_class_member)
     add_associated_functions(named->header, arguments, found);
-  if (found.size() == 1 && (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
+  if (found.size() == 1 && routine &&
+      (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
     found.clear();
   return found;
 }
@@ -366,7 +368,8 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
     return call_object(op, arguments, end);
   const std::vector<symbol*> associated = associated_functions(op, arguments);
   symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;
-  if (!associated.empty() && !set) set = op.kind == ok_undefined_symbol ? associated[0] : routine_of_operand(op)->symbol;
+  if (!associated.empty() && !set)
+    set = op.kind == ok_undefined_symbol ? associated[0] : routine_of_operand(op)->symbol;
   if (op.kind == ok_undefined_symbol && !set) declare_implicitly(op);
   il_type* type = set ? nullptr : called_type(op);
   if (set && (set->kind != sk_overloaded_function || check_shufflevector_arguments(set, arguments, end)))

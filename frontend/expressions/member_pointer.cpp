@@ -23,7 +23,7 @@ bool scan_address_of_member(operand& op) {
   symbol* s = underlying_symbol(name.symbol);
   const bool is_function = s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class;
   if (s->kind != sk_field && !is_function) return false;
-  check_member_access(name.symbol, nullptr, name.position);
+  check_member_access(name.symbol, name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
   il_constant pointer{};
   init_constant(&pointer, ck_ptr_to_member);
@@ -91,7 +91,8 @@ void build_member_selection_by_pointer(const operator_use& use) {
   member->next = nullptr;
   il_type* type = type_with_qualifiers_of(pointer->member_type, object_type);
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
-  il_expr_node* node = is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
+  il_expr_node* node =
+      is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
   make_operand_from_expr_with_lvalueness(node, use.left);
   mark_runtime_value(use.left);
 }

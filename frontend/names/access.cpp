@@ -110,10 +110,20 @@ bool is_usable_in_base(const il_base_class* last, access_kind access, const il_t
                        const il_type* object, const il_type*& through) {
   base_way way = way_to(last);
   for (size_t i = way.size(); i > 0; --i) {
-    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object)) return true;
+    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object))
+      return true;
     access = combine_access(access, access_in(way, i - 1));
   }
   return false;
+}
+
+// A constructor, destructor, conversion or assignment: often nobody wrote its name.
+bool is_special_function(const symbol* member) {
+  if (member->kind != sk_member_function) return false;
+  const il_routine* routine = member->routine;
+  return routine->special_kind == sfk_constructor || routine->special_kind == sfk_destructor ||
+         routine->special_kind == sfk_conversion ||
+         (routine->special_kind == sfk_operator && routine->operator_kind == operator_kind_of_text("="));
 }
 
 } // namespace
@@ -128,7 +138,7 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
   if (is_usable(access, in, object, through)) return;
   if (base && is_usable_in_base(base, access_in_base(base, member), in, object, through)) return;
   if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
-  else soft_error_at(msg_inaccessible_entity, at, member);
+  else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
 }
 
 void check_type_access(const symbol* named, const source_position& at) {
@@ -144,7 +154,8 @@ void finish_type_access_checks(const locator* declared) {
   auto checks = std::move(declarators.waiting_access_checks);
   declarators.waiting_access_checks.clear();
   const int32_t depth = scopes.scope_depth;
-  if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error) push_class_scopes(declared->qualifier_class);
+  if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error)
+    push_class_scopes(declared->qualifier_class);
   for (const auto& check : checks) check_member_access(check.named, nullptr, check.at);
   pop_reopened_scopes(depth);
 }

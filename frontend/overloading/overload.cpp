@@ -298,13 +298,15 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   return a_to_b - b_to_a;
 }
 
-void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates) {
+void add_candidate_functions(symbol* set, const call_arguments& arguments,
+                             std::vector<candidate_function>& candidates) {
   size_t match_count = 1;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
   set = underlying_symbol(set);
   const bool is_set = set->kind == sk_overloaded_function;
   for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
+    if (function->is_invisible && !arguments.finds_every_friend) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
@@ -339,7 +341,10 @@ symbol* select_overloaded_function(symbol* set, const call_arguments& arguments,
     fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
   std::vector<candidate_function> candidates;
   candidates.reserve(32);              // as most built-in functions have
-  add_candidate_functions(set, arguments, candidates);
+  call_arguments own = arguments;
+  if (const auto* others = arguments.associated)
+    own.finds_every_friend = std::find(others->begin(), others->end(), underlying_symbol(set)) != others->end();
+  add_candidate_functions(set, own, candidates);
   if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))

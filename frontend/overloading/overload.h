@@ -43,6 +43,7 @@ struct call_arguments {
   il_type* object_type;                // of the object whose member is called; null: none
   const arg_operand_list& list;
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
+  bool finds_every_friend = true;      // also those that only their class declares
 };
 
 type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them
@@ -58,6 +59,7 @@ void list_candidate_functions(const std::vector<candidate_function>& candidates)
 // The function of the set that the arguments select. Null: none or several, which is reported at `position`.
 struct overload_messages { message_id none, ambiguous; };
 symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
-                                   overload_messages messages = {msg_no_matching_function, msg_ambiguous_function_call});
+                                   overload_messages messages = {msg_no_matching_function,
+                                                                 msg_ambiguous_function_call});
 
 } // namespace fe

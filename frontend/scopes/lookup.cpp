@@ -153,9 +153,9 @@ symbol* visible_symbol(const locator& name) {
   return s ? underlying_symbol(s) : nullptr;
 }
 
-symbol* visible_declaration(const locator& name) {
+symbol* visible_declaration(const locator& name, uint32_t options) {
   if (name.is_error) return nullptr;
-  return name.is_qualified ? name.symbol : visible_symbol(name.header);
+  return name.is_qualified ? name.symbol : find_declaration(name.header, lookup_state(options));
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {

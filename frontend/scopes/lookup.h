@@ -20,6 +20,6 @@ symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only w
 // What normal_id_lookup would find of the ordinary names declared here, without completing or reporting anything.
 symbol* visible_symbol(const symbol_header* header);
 symbol* visible_symbol(const locator& name);             // which may be qualified
-symbol* visible_declaration(const locator& name);        // the same, perhaps a projection
+symbol* visible_declaration(const locator& name, uint32_t options = 0);        // the same, perhaps a projection
 
 } // namespace fe

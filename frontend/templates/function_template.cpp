@@ -94,6 +94,7 @@ class function_template_declarer {
     if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
     if (!is_new) add_defaults(of.params);
+    if (!is_new && !f_.state.is_friend) s->is_invisible = known->is_invisible = false;
     if (f_.state.is_friend) of.befriending_classes.insert(in_class_);
     if (f_.is_definition && is_wanted_definition(s)) {
       if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
@@ -111,6 +112,9 @@ class function_template_declarer {
       known[i].default_arg = params_[i].default_arg;
     }
   }
+
+  // Until it's declared outside the class, only arguments find it.
+  bool is_invisible_friend() const { return f_.state.is_friend && !opt.friend_injection; }
 
   // The set or function that the name has here.
   symbol* known_functions() const {
@@ -141,12 +145,15 @@ class function_template_declarer {
       symbol*& constructors = class_->symbol->class_supplement->constructors;
       constructors = constructors ? add_to_overload_set(s, constructors) : s;
     } else if (known) {
+      const bool others_are_invisible = known->is_invisible;
       symbol* set;
       s = add_overload_of(sk_function_template, f_.name, known, set);
+      set->is_invisible = others_are_invisible && is_invisible_friend();
     } else {
       s = enter_symbol(sk_function_template, f_.name,
                        f_.state.is_friend ? scopes.namespace_scope_index : scopes.decl_scope_index, true);
     }
+    s->is_invisible = is_invisible_friend();
     s->is_class_member = class_;
     if (class_) s->parent_class = class_;
     else s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;

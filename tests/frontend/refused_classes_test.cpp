@@ -11,8 +11,11 @@ void check_cplusplus(std::vector<Case> cases) {
 constexpr const char* kAbstract = "struct A { virtual void f() = 0; };\n";
 
 TEST(RefusedClasses, ObjectsOfAbstractClasses) {
-  static const struct { const char *source, *messages; } cases[] = {
-      {"A *p; void g(A &a, A *b, A c[2]); struct D : A { void f() { } } d; void h() { A &a = d; a.f(); new D; throw d; }", ""},
+  static const struct { const char *source, *messages;
+  } cases[] = {
+      {"A *p; void g(A &a, A *b, A c[2]); struct D : A { void f() { } } d; void h() { A &a = d; a.f(); new D; throw d; "
+       "}",
+       ""},
       {"A a;", "2:325"},
       {"A a[2];", "2:607"},
       {"void g(A a);", "2:606"},
@@ -21,7 +24,9 @@ TEST(RefusedClasses, ObjectsOfAbstractClasses) {
       {"void g(A &a) { throw a; }", "2:325"},
       {"void g(int i) { (A)i; }", "2:392"},
       {"struct B { virtual void f() = 0; void g(B); };", "2:606"},
-      {"template<class T> char (&is(T (*)[1]))[1]; template<class T> char (&is(...))[2]; int i[sizeof(is<A>(0)) == 2 ? 1 : -1];", ""},
+      {"template<class T> char (&is(T (*)[1]))[1]; template<class T> char (&is(...))[2]; int i[sizeof(is<A>(0)) == 2 ? "
+       "1 : -1];",
+       ""},
   };
   for (const auto& c : cases) check_cplusplus({{(std::string(kAbstract) + c.source).c_str(), c.messages}});
 }
@@ -44,7 +49,7 @@ TEST(RefusedClasses, ObjectsThatCantDoIt) {
       {R"(class A { ~A(); static A own; public: static A &get() { static A a; return a; } int x; };
           A A::own;
           void f() { new A; A &a = A::get(); }
-          void g() { A a; })", "4:268"},
+          void g() { A a; })", "4:333"},
       {R"(struct A { A(const A &); int x; }; struct B { int x; }; void f(...); char (&g(...))[2];
           void h(A &a, B &b) { f(b, a.x); b.x = sizeof(g(a)); }
           void i(A &a) { f(a); })", "3:1293w"},
@@ -72,9 +77,11 @@ TEST(RefusedClasses, WhatEndsTooEarly) {
       {R"(int g; struct A { int x; int &f() { return x; } }; int &f(int &r) { return r; } int &h() { static int s; return s; }
           int &i(int x) { return x; }
           int &j() { A a; return a.x; }
-          const int &k() { return 1; })", "2:839w 3:839w 4:433w"},
+          const int &k() { return 1; })",
+       "2:839w 3:839w 4:433w"},
       {R"(int f(); int g() { if (int x = f()) { return x; } while (int x = f()) { if (x) { int x = 1; return x; } } return 0; }
-          int h() { if (int x = f()) { int x = 2; return x; } return 0; })", "2:707"},
+          int h() { if (int x = f()) { int x = 2; return x; } return 0; })",
+       "2:707"},
   });
 }
 
@@ -99,6 +106,23 @@ TEST(RefusedClasses, Members) {
             virtual void g(); };)", "3:939w 5:283 7:380"},
       {R"(struct A { A(int); static A s; static A t; static int n; int x; };
           A A::s(1); A A::t = A(2); int A::n(3);)", ""},
+      {R"(struct A { int x : 40; inline void f() { x = 1; } friend struct B; }; int a[sizeof(A) == 8 ? 1 : -1];
+          struct C { static struct D { };
+            mutable union { int x; }; mutable int &r;
+            operator C &(); operator int();
+            union { int y; template<class T> struct E { }; };
+            int C; C();
+            inline int z;
+            const int c = 1; int d = 2; friend void g() = default; };)",
+       "1:962w 2:80 3:988 3:1575w 4:557w 5:778 7:328 8:1026 8:324 8:1782 6:283"},
+      // Friends that their class alone declares are found by arguments.
+      {R"(struct A { friend void f(A) { } friend void f(int) { } friend A operator+(A, A); A(); ~A(); };
+          struct B { friend A::A(); friend A::~A(); friend void h(); }; void h();
+          void g(A a) { f(a + a); h(); }
+          void i() { f(1); })", "4:20"},
+      {R"(struct A { protected: void f(); int x; static int s; };
+          struct B : A { int *g() { return &A::s; } int A::*h() { return &B::x; }
+                         void (A::*i())() { return &A::f; } };)", "3:413"},
   });
 }
 

@@ -15,25 +15,32 @@ TEST(Templates, InstancesAndDeduction) {
       {R"(template <class T> T twice(T t) { return t + t; }
           template <class T, int N> struct A { T x[N]; enum { n = N + 1 }; int f(T y) { return x[0] + y; } };
           int g() { A<char, 3> a; a.x[0] = 3; return twice(2) + a.f(1); }
-          )" IS("sizeof(A<short, 5>) == 10 && A<short, 5>::n == 6"), ""},
-      {"template <class T> char (&f(T))[1]; template <class T> char (&f(T *))[2]; template <class T> char (&f(const T *))[3];\n"
-       "int i; const int *c;\n"
-       IS("sizeof(f(1)) == 1") IS("sizeof(f(&i)) == 2") IS("sizeof(f(c)) == 3") IS("sizeof(f(c)) == 2"), "6:94"},
+          )" IS("sizeof(A<short, 5>) == 10 && A<short, 5>::n == 6"),
+       ""},
+      {"template <class T> char (&f(T))[1]; template <class T> char (&f(T *))[2]; template <class T> char (&f(const T "
+       "*))[3];\n"
+       "int i; const int *c;\n" IS("sizeof(f(1)) == 1") IS("sizeof(f(&i)) == 2") IS("sizeof(f(c)) == 3")
+           IS("sizeof(f(c)) == 2"),
+       "6:94"},
       {"struct S { typedef int type; };\n"
-       "template <class T> char (&has(typename T::type *))[1]; template <class T> char (&has(...))[2];\n"
-       IS("sizeof(has<int>(0)) == 2") IS("sizeof(has<S>(0)) == 1"), ""},
+       "template <class T> char (&has(typename T::type *))[1]; template <class T> char (&has(...))[2];\n" IS(
+           "sizeof(has<int>(0)) == 2") IS("sizeof(has<S>(0)) == 1"),
+       ""},
       {"template <class T> struct P { enum { v = 0 }; };\n"
        "template <class T> struct P<T *> { enum { v = 1 + P<T>::v }; };\n"
-       "template <class T> struct P<const T> { enum { v = 10 + P<T>::v }; };\n"
-       IS("P<int ***>::v == 3") IS("P<int *const *>::v == 12"), ""},
+       "template <class T> struct P<const T> { enum { v = 10 + P<T>::v }; };\n" IS("P<int ***>::v == 3")
+           IS("P<int *const *>::v == 12"),
+       ""},
       {R"(template <class T, class U> struct Q { };
           template <class T> struct Q<T, int> { }; template <class T> struct Q<int, T> { };
-          Q<int, int> q;)", "3:841"},
+          Q<int, int> q;)",
+       "3:841"},
       {"template <class T, class U> struct Q { };\ntemplate <class T, class U> struct Q<T *, int> { };", "2:845"},
       {R"(template <class T> struct W { };
           template <class T> char (&f(const T &))[1]; template <class T> char (&f(W<T> &))[2]; template <class T> char (&f(W<T *>))[3];
           extern W<int *> w;
-          )" IS("sizeof(f(w)) == 3"), ""},
+          )" IS("sizeof(f(w)) == 3"),
+       ""},
       {R"(namespace N {
             template <class T> struct V {
               T *p;
@@ -45,7 +52,8 @@ TEST(Templates, InstancesAndDeduction) {
             template <class T> void V<T>::swap(V &o) { T *t = p; p = o.p; o.p = t; n++; }
             template <class U> int V<U>::n = 7;
           }
-          int h(int *a, int *b) { N::V<int> v(a), w(b); v.swap(w); return v.get(2L) + w.get<char>('a'); })", ""},
+          int h(int *a, int *b) { N::V<int> v(a), w(b); v.swap(w); return v.get(2L) + w.get<char>('a'); })",
+       ""},
   });
 }
 
@@ -92,18 +100,22 @@ TEST(Templates, WhatLibrariesNeed) {
           }
           template <class V> struct Equals { V &v; Equals(V &r) : v(r) { } template <class I> bool operator()(I i) { return *i == v; } };
           template <class I, class V> bool any(I i, const V &v) { return Equals<const V>(v)(i); }
-          bool f(N::S<char> *s) { return any(s, "x"); })", ""},                // of a namespace around, and an array
+          bool f(N::S<char> *s) { return any(s, "x"); })",
+       ""},  // of a namespace around, and an array
       {R"(int abs(int); namespace N { using ::abs; inline long abs(long l) { return l < 0 ? -l : l; } }
-          int f(int i) { return N::abs(i) + N::abs(3L); })", ""},
+          int f(int i) { return N::abs(i) + N::abs(3L); })",
+       ""},
       {R"(template <class R, class T> struct Call { R (T::*p)(); Call(R (T::*f)()) : p(f) { } };
           template <class R, class T> Call<R, T> call(R (T::*f)()) { return Call<R, T>(f); }
           struct S { int g() { return 1; } };
           void h(void (*)(int)); template <class P> int (P::**k(void (*)(P)));
-          int f() { return sizeof(call(&S::g)); })", ""},
+          int f() { return sizeof(call(&S::g)); })",
+       ""},
       // Reading a declaration can need another instance, whose default arguments wait likewise.
       {R"(struct A { template<class T> A(T, int * = 0); }; int f(A); template<int> struct Any { typedef int type; };
           template<class T> int g(T &__restrict t, typename Any<sizeof(f(T()))>::type = 1, int * = 0);
-          int i = 2, j = g(i);)", ""},
+          int i = 2, j = g(i);)",
+       ""},
   });
 }
 
@@ -150,9 +162,11 @@ TEST(Templates, MembersDefinedOutside) {
           template <class U> int S::f(U *p) { return *p; }
           template <class U> struct S::I { U u; };
           S::I<char> i;
-          int g(int *p) { S s(p); return s.f(2) + s.f(p) + i.u; })", ""},
+          int g(int *p) { S s(p); return s.f(2) + s.f(p) + i.u; })",
+       ""},
       {"struct S { template <class T> int f(T); };\ntemplate <class T> int S::f(T *) { return 0; }\n"
-       "template <class T> int S::g(T) { return 0; }", "2:150 3:135"},
+       "template <class T> int S::g(T) { return 0; }",
+       "2:150 3:135"},
       {R"(template <class T> struct A {
             struct I; I *p; template <class U> struct J;
             template <class U> A(U *); template <class U> T f(U); template <class U> T f(U *); int g();
@@ -164,15 +178,19 @@ TEST(Templates, MembersDefinedOutside) {
           template <class X> template <class Y> X A<X>::f(Y *y) { return X(*y) + Y(); }
           template <class X> int A<X>::g() { return p->x; }
           int g(int *p) { A<int> a(p); return a.f(1) + a.f(p) + a.g(); }
-          )" IS("sizeof(A<char>::J<char>) == 4 && sizeof(A<short>::I) == 2"), ""},
+          )" IS("sizeof(A<char>::J<char>) == 4 && sizeof(A<short>::I) == 2"),
+       ""},
       {R"(template <class T> struct N { int i; N() { i = T(); } ~N() { i = T(); } template <class U> N(U); };
           template <> N<char *>::N() : i(5) { } template <> N<char *>::~N() { } template <> template <> N<char *>::N(int u) : i(u) { }
-          void f() { N<char *> n, m(7); })", ""},
+          void f() { N<char *> n, m(7); })",
+       ""},
       {R"(template <class T> class A { typedef T P; struct I { }; public: P f(P, I *); template <class U> P g(U); };
           template <class T> typename A<T>::P A<T>::f(P p, I *) { return p; }
           template <class T> template <class U> typename A<T>::P A<T>::g(U) { return P(); }
-          int h(A<int> a) { return a.f(1, 0) + a.g(2); })", ""},
-      {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);", "3:307"},
+          int h(A<int> a) { return a.f(1, 0) + a.g(2); })",
+       ""},
+      {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);",
+       "3:307"},
       {R"(struct S { template <class T> int f(T, int = 1); template <class T> static int s(T); };
           template <class T> int S::f(T t, int i) { return t.x + i; }
           template <> int S::f(int t, int i) { return t + i; }
@@ -180,9 +198,11 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T> struct A { template <class U> A &f(U); };
           template <class T> template <class U> A<T> &A<T>::f(U) { return *this; }
           template A<int> &A<int>::f(long);
-          int g(S s) { return s.f(2) + S::s(3); })", ""},
-      {"template <class T> struct A { template <class U> T f(U); };\n"   // the body is read
-       "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);", "2:20"},
+          int g(S s) { return s.f(2) + S::s(3); })",
+       ""},
+      {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
+       "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
+       "2:20"},
   });
 }
 
@@ -190,41 +210,52 @@ TEST(Templates, Friends) {
   check_cplusplus({
       {R"(template <class T> struct G;
           class A { int x; template <class T> friend int f(T); template <class T> friend struct G;
-                    template <class T> friend int g(T t) { A a; a.x = t; return a.x; } };
+                    template <class T> friend int g(A &a, T t) { a.x = t; return a.x; } };
           template <class T> int f(T t) { A a; a.x = t; return a.x; }
           template <class T> struct G { int f(A &a) { return a.x; } };
-          int h(A &a) { return f(1) + g(2) + G<int>().f(a); })", ""},
+          int h(A &a) { return f(1) + g(a, 2) + G<int>().f(a); })",
+       ""},
       {R"(template <class T> class A { T x; template <class U> friend class A; public: template <class U> A(A<U> &a) : x(a.x) { } };
-          long f(A<int> &a) { A<long> b(a); return b.x; })", "2:268"},
+          long f(A<int> &a) { A<long> b(a); return b.x; })",
+       "2:268"},
       {"class A { int x; template <class T> friend int f(T, int); };\n"
-       "template <class T> int f(T a) { return a.x; }\nint i = f(A());", "2:268"},
-      {"class A; template <class T> int f(T *, A &);\n"                  // these two alone
+       "template <class T> int f(T a) { return a.x; }\nint i = f(A());",
+       "2:268"},
+      {"class A; template <class T> int f(T *, A &);\n"  // these two alone
        "class A { int x; friend int f<>(int *, A &); friend int f<char>(char *, A &); };\n"
        "template <class T> int f(T *, A &a) { return a.x; }\n"
-       "int g(A &a, int *i, char *c) { return f(i, a) + f(c, a); }", ""},
+       "int g(A &a, int *i, char *c) { return f(i, a) + f(c, a); }",
+       ""},
       {"class A; template <class T> int f(T *, A &);\nclass A { int x; friend int f<>(int *, A &); };\n"
-       "template <class T> int f(T *, A &a) { return a.x; }\nint g(A &a, long *l) { return f(l, a); }", "3:268"},
+       "template <class T> int f(T *, A &a) { return a.x; }\nint g(A &a, long *l) { return f(l, a); }",
+       "3:268"},
       {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", "2:2364"},
       {"struct G;\ntemplate <class T> friend struct G;", "2:242 2:259"},
   });
 }
 
 TEST(Templates, Packs) {
-  check_cplusplus({
-      {"template <class... T> struct Count { enum { v = sizeof...(T) }; };\n"
-       "template <class... T> struct Total { enum { v = 0 }; };\n"
-       "template <class H, class... T> struct Total<H, T...> { enum { v = sizeof(H) + Total<T...>::v }; };\n"
-       "template <template <class...> class L, class... T> struct Apply { typedef L<char, T...> type; };\n"
-       IS("(Count<int, char, long>::v == 3)") IS("Count<>::v == 0") IS("(Total<char, int, short>::v == 7)")
-       IS("(Apply<Count, int, int>::type::v == 3)"), ""},
-      {R"(int add() { return 0; }
+  check_cplusplus(
+      {
+          {"template <class... T> struct Count { enum { v = sizeof...(T) }; };\n"
+           "template <class... T> struct Total { enum { v = 0 }; };\n"
+           "template <class H, class... T> struct Total<H, T...> { enum { v = sizeof(H) + Total<T...>::v }; };\n"
+           "template <template <class...> class L, class... T> struct Apply { typedef L<char, T...> type; };\n" IS(
+               "(Count<int, char, long>::v == 3)") IS("Count<>::v == 0") IS("(Total<char, int, short>::v == 7)")
+               IS("(Apply<Count, int, int>::type::v == 3)"),
+           ""},
+          {R"(int add() { return 0; }
           template <class H, class... T> int add(H h, T... t) { return h + add(t...); }
           template <class... B> struct Many : B... { Many(B... b) : B(b)... { } };
           struct X { int x; }; struct Y { int y; };
-          int f(X x, Y y) { Many<X, Y> m(x, y); return m.x + m.y + add(1, 'a', 2L); })", ""},
-      {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { return a + b; }\n"
-       "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"), ""},
-  }, "--c++11");
+          int f(X x, Y y) { Many<X, Y> m(x, y); return m.x + m.y + add(1, 'a', 2L); })",
+           ""},
+          {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
+           "return a + b; }\n"
+           "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"),
+           ""},
+      },
+      "--c++11");
 }
 
 } // namespace
