@@ -7,6 +7,7 @@
 Each specialisation and each function has a size of its own. Each use stands in a line of its own: where clang has an
 error, so has the front end; else it must find the size that clang finds.
 """
+import os
 import pathlib
 import random
 import re
@@ -91,7 +92,7 @@ def front_end_errors(front_end, file, lines):
 
 def compare(front_end, seed):
     program = Program(seed)
-    file = pathlib.Path(f"/tmp/random_templates_{seed}.cpp")
+    file = pathlib.Path(f"/tmp/random_templates_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
     lines = ["template <int N> struct Show;"] + program.lines
     wrong = set(clang_errors(file, lines))
     found = front_end_errors(front_end, file, lines)
