@@ -43,9 +43,11 @@ void ExpansionInfo::ExpandInstruction() {
       (compiler->family == 1 || !compiler->IsSwitchOn(Switch::BatchOfVertices)))
     compiler->FatalError(SCFatalProgram);
   const uint32_t place = decoder->position;
+  if (ordered_.isOpen && LeavesOrderedSection()) CloseOrderedSection();
   if (place == ordered_.first && !ordered_.isOpen) OpenOrderedSection();
   ExpandPlainInstruction();
-  if (place == ordered_.last && ordered_.isOpen) CloseOrderedSection();
+  const bool isPart = inst.opcode == kEndCase || inst.opcode == kLeaveSwitch;   // of the switch's end
+  if (place == ordered_.last && ordered_.isOpen && !isPart) CloseOrderedSection();
 }
 
 void ExpansionInfo::ExpandPlainInstruction() {

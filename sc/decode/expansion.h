@@ -252,11 +252,13 @@ class ExpansionInfo {
   // ---- ordered_pixels.cpp
   void FindOrderedSection();
   void OpenOrderedSection();
+  bool LeavesOrderedSection() const;
   void CloseOrderedSection();
   static constexpr uint32_t kNoSection = ~0u;
   struct {
     uint32_t first = kNoSection, last = kNoSection;      // words of the program, as the decoder counts them
-    bool isOpen = false, endsWithProgram = false;
+    bool isOpen = false, endsWithProgram = false, hasReturns = false;
+    uint32_t ifs = 0, loops = 0, switches = 0;           // that are open where it begins
     VRegInfo* left = nullptr;
   } ordered_;
   VRegInfo* position_ = nullptr;

@@ -316,9 +316,12 @@ void WaitPass::CollectWaits(const SCInst* inst) {
     case op::DS_ORDERED_COUNT:
       if (IsPending(OrderedCount)) WaitForAll(ScalarAndLds);
       break;
-    case op::S_SENDMSG:
-      if (inst->As<SCInstScalarOppMisc>()->mode == 1) WaitForAll(VectorMemory);
+    case op::S_SENDMSG: {
+      constexpr uint32_t kGeometryDone = 1, kOrderedDone = 6;   // others go on with what was stored
+      const uint32_t message = inst->As<SCInstScalarOppMisc>()->mode;
+      if (message == kGeometryDone || message == kOrderedDone) WaitForAll(VectorMemory);
       break;
+    }
     case op::EXPORT:
       if (IsPending(Message)) WaitForAll(ScalarAndLds);
       if (result && result->kind == kind::ParamTarget && compiler_->stage() == SCStageVS &&

@@ -541,6 +541,79 @@ TEST(Drawing, RandomPrograms) {
   }
 }
 
+// A part of them runs while others that overlap wait, wherever it begins and ends.
+TEST(Drawing, RandomOrderedSections) {
+  for (uint32_t seed : RandomCases(40)) {
+    std::mt19937 random(seed);
+    random_il::Program program(seed, random_il::kRegisters, false, false);
+    bool ends;
+    const std::vector<uint32_t> words = program.Compute(&ends);
+    if (!ends) continue;
+    std::string text = program.StageText("il_ps_2_0", "", 0);
+    std::vector<size_t> places;                          // behind declarations, and not where a switch begins
+    for (size_t at = text.find("mov x0[7]"), end = text.find("endmain"); (at = text.find('\n', at) + 1) <= end;)
+      if (text.compare(at, 4, "case") && text.compare(at, 7, "default")) places.push_back(at);
+    size_t first = places[random() % places.size()], last = places[random() % places.size()];
+    text.insert(std::max(first, last), "ps_ordered_end\n"), text.insert(std::min(first, last), "ps_ordered_begin\n");
+    Drawing::Settings settings;
+    settings.switches.TurnOn("OrderedPixels");
+    for (uint32_t level : {0, 2}) {
+      settings.level = level;
+      std::vector<Argument> arguments = {Argument("f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1,-1,-1,0,1,3,-1,0,1,-1,3,0,1")};
+      try {
+        Drawing drawing(7, kOneInput + text, settings);
+        drawing.draw(arguments);
+        for (const sctest::Executor::Export& out : drawing.pixelExports)
+          for (uint32_t c = 0; c < 4 && out.target < random_il::kRegisters; ++c)
+            ASSERT_EQ(words[random_il::kWords + 4 * out.target + c], out.values[c][0]) << "seed " << seed << " level " << level;
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << "seed " << seed << " level " << level << ": " << problem.what();
+      }
+    }
+  }
+}
+
+// Random kernels have vertices transformed by random vertex programs, and lose nothing.
+TEST(Drawing, RandomTransforms) {
+  for (uint32_t seed : RandomCases(60)) {
+    random_il::Program called(seed, random_il::kRegisters, false, false), kernel(seed + 1);
+    bool ends[2];
+    const std::vector<uint32_t> position = called.Compute(&ends[0]), stored = kernel.Compute(&ends[1]);
+    if (!ends[0] || !ends[1]) continue;
+    const uint32_t batch = 1 + seed % 3, reg = seed / 3 % random_il::kRegisters;
+    std::string vertex = called.StageText("il_vs_2_0\ndcl_input_generic v0", "", 0), text = kernel.Text(false);
+    const std::string output = "dcl_output_generic o" + std::to_string(reg);
+    vertex.replace(vertex.find(output), 18, "dcl_output_position");
+    std::string results, numbers, stores = "dcl_raw_uav_id(1)\ndcl_cb cb0[1]\n";
+    for (uint32_t i = 0; i < batch; ++i) {
+      results += (i ? ", r" : "r") + std::to_string(70 + i), numbers += "l0.xx, ";
+      stores += "mov r80.x, l0.x\n";
+    }
+    stores += "transform_vertices_num(" + std::to_string(batch) + ") (" + results + "), (" + numbers + "cb0[0].xy)\n";
+    for (uint32_t i = 0; i < batch; ++i)
+      stores += "mov r80.x, " + std::string(i ? "r80.y" : "l0.x") + "\nuav_raw_store_id(1) mem0, r80.x, r" +
+                std::to_string(70 + i) + "\niadd r80.y, r80.x, l2.x\n";
+    text.insert(text.find('\n', text.rfind("lds_store_id(1) r20.x, l0.x")) + 1, stores);
+    Drawing::Settings settings;
+    settings.words = {{3734, batch}};
+    for (uint32_t level : {0, 2}) {
+      settings.level = level;
+      std::vector<Argument> arguments = {Argument("f32[]:0,0,0,1"), Argument("u32[" + std::to_string(kernel.result()) + "]:0"),
+                                         Argument("u32[" + std::to_string(4 * batch) + "]:0")};
+      try {
+        Drawing(2 + seed % 6, vertex + text, settings).draw(arguments);
+        const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[1].data.get());
+        EXPECT_EQ(stored, std::vector<uint32_t>(words, words + kernel.result())) << "seed " << seed << " level " << level;
+        words = reinterpret_cast<const uint32_t*>(arguments[2].data.get());
+        for (uint32_t i = 0; i < 4 * batch; ++i)
+          ASSERT_EQ(position[random_il::kWords + 4 * reg + i % 4], words[i]) << "seed " << seed << " level " << level << ", " << i;
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << "seed " << seed << " level " << level << ": " << problem.what();
+      }
+    }
+  }
+}
+
 // Damaged programs are refused or compiled, and everything is returned; also when memory runs out.
 TEST(Drawing, DamagedPrograms) {
   for (uint32_t seed : RandomCases(500)) {
@@ -558,8 +631,10 @@ TEST(Drawing, DamagedPrograms) {
       while (at < text.size() && !isdigit(text[at])) ++at;
       if (at < text.size()) text[at] = '0' + random() % 10;
     }
+    Drawing::Settings settings;
+    settings.together = true;
     try {
-      Drawing(1 + seed / 3 % families, text, {});
+      Drawing(seed % 2 ? 7 : 1 + seed / 3 % families, text, settings);
     } catch (const std::exception& problem) {
       EXPECT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << text;
       EXPECT_EQ(nullptr, strstr(problem.what(), "broken graph")) << text << problem.what();
@@ -578,7 +653,56 @@ TEST(Drawing, DamagedPrograms) {
       }
     }
     EXPECT_GT(failures, 3u);
+    const bool isGroup = text.find("il_gs") != text.npos || text.find("il_hs") != text.npos;
+    for (Drawing::Settings settings; isGroup; ++settings.failGroupAt) {
+      settings.together = true;
+      try {
+        if (settings.failGroupAt < 0) continue;
+        Drawing(7, text, settings);
+        EXPECT_GT(settings.failGroupAt, 3);
+        break;
+      } catch (const std::exception& problem) {
+        ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << settings.failGroupAt;
+      }
+    }
   }
+}
+
+// A damaged pair of a kernel and the vertex program that it calls
+TEST(Drawing, DamagedTransforms) {
+  const std::string text = "il_vs_2_0\ndcl_input_generic v0\ndcl_input_vertexid v1\ndcl_output_position o0\ndcl_cb cb0[2]\n"
+                           "dcl_indexed_temp_array x0[3]\nmov x0[1], v0\nadd o0, x0[1], cb0[1]\nmov o1.x, v1.x\nend\n"
+                           "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_cb cb0[1]\n"
+                           "dcl_literal l0, 4, 0, 1, 2\ntransform_vertices_num(2) (r1, r2), (l0.yy, l0.zy, cb0[0].xy)\n"
+                           "uav_raw_store_id(0) mem0, l0.y, r1\nuav_raw_store_id(0) mem0, l0.x, r2\nend\n";
+  Drawing::Settings settings;
+  for (uint32_t seed : RandomCases(200)) {
+    std::mt19937 random(seed);
+    std::string damaged = text;
+    for (uint32_t k = 1 + random() % 3; k; --k) {
+      size_t at = 10 + random() % (text.size() - 10);
+      while (at < text.size() && !isdigit(text[at])) ++at;
+      if (at < text.size()) damaged[at] = '0' + random() % 10;
+    }
+    settings.words = {{3734, seed % 2 ? 2 : uint32_t(random())}};
+    try {
+      Drawing(1 + seed % 7, damaged, settings);
+    } catch (const std::exception& problem) {
+      EXPECT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << damaged;
+      EXPECT_EQ(nullptr, strstr(problem.what(), "broken graph")) << damaged << problem.what();
+      EXPECT_EQ(nullptr, strstr(problem.what(), "Unknown shader compiler error")) << damaged << problem.what();
+    }
+  }
+  settings.words.clear();
+  for (settings.failAt = 0;; ++settings.failAt) {
+    try {
+      Drawing(2 + settings.failAt % 6, text, settings);
+      break;
+    } catch (const std::exception& problem) {
+      ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << settings.failAt;
+    }
+  }
+  EXPECT_GT(settings.failAt, 3);
 }
 
 }  // namespace

@@ -222,6 +222,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
     SCShaderOutputEsGs geometry;
     Record() { memset(this, 0, sizeof *this); }
   } record;
+  client.failAt = settings_.failGroupAt;
   SCCreateInfo info = client.Info();
   info.chipId = 16;
   info.allocateCode = [](void* self, uint32_t size, void*) -> void* {
@@ -248,13 +249,13 @@ void Drawing::compileTogether(Program& first, Program& second) {
   uint32_t error;
   {
     sc::Compiler compiler(info, family_);
-    compiler.CreateChip();
+    if (!compiler.errorCode) compiler.CreateChip();
     compiler.verifySteps = true;
     compiler.switches.always = settings_.switches.switches;
-    error = compiler.CompileGroup(outputs, inputs, 2);
+    error = compiler.errorCode ? compiler.errorCode : compiler.CompileGroup(outputs, inputs, 2);
   }
-  if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
   if (client.live) throw std::runtime_error("memory isn't returned");
+  if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
   codeBuffers = client.buffers.size() - !isHull;         // the copy program has one, too
   const SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
   first.client.code = client.buffers.at(common.code.ptr);
@@ -439,10 +440,11 @@ void Drawing::runKernel(uint32_t count) {
   for (uint32_t first = 0; first < count; first += kLanes) {         // a group is a wave
     sctest::Executor executor(family_, code);
     executor.memory = std::move(memory_);
+    executor.lds.assign(record.LDSByteSize, 0xCD);
     uint32_t next = start(*kernel_, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     if (record.COMPUTE_PGM_RSRC2 >> 7 & 1) wave.scalar[next++] = first / kLanes;
-    if (record.ScratchSize) wave.scalar[next] = 0;
+    wave.scalar[next] = 0;                       // of private memory; copied even if all of that went to registers
     const uint32_t left = std::min(count - first, kLanes);
     const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;

@@ -26,7 +26,8 @@ class Drawing {
     float factorLimit = 8;                       // up to here, patches may stay on the chip
     std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too, with this many dwords a vertex
     uint32_t streamOutStride = 0;
-    int failAt = -1;                             // the client's allocation that fails, of each compile
+    int failAt = -1;                             // the client's allocation that fails, of each compile …
+    int failGroupAt = -1;                        // … or only of two programs together
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool together = false;                       // two programs that run as one are compiled as a group
     std::vector<std::pair<uint32_t, uint32_t>> words;  // of the description of the program in front of the last one
