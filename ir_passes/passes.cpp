@@ -2,7 +2,8 @@
 
 void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
-       {llvm::initializeMemCombinePass, llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
+       {llvm::initializeMemCombinePass, llvm::initializeVectorCoarseningPass, llvm::initializeZORLivenessPrinterPass,
+        llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
         llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass, llvm::initializeZORKernelPerfHintPass,
         llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass,
         llvm::initializeZORReciprocalsPass, llvm::initializeZORRemoveNoaliasPass,

@@ -10,6 +10,8 @@ namespace llvm {
 class PassRegistry;
 
 void initializeMemCombinePass(PassRegistry&);
+void initializeVectorCoarseningPass(PassRegistry&);
+void initializeZORLivenessPrinterPass(PassRegistry&);
 void initializeZORDbgmovePass(PassRegistry&);
 void initializeZORFenceInfoAnalysisPass(PassRegistry&);
 void initializeZORInlineAllPass(PassRegistry&);
@@ -28,6 +30,7 @@ void initializeZORUseNativeCallsPass(PassRegistry&);
 
 void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
 
+std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
@@ -40,11 +43,13 @@ llvm::Pass* createZORInlineConstantsPass();
 llvm::FunctionPass* createZORPeepholeOptPass();
 llvm::ModulePass* createZORKernelPerfHintPass();
 llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();
+llvm::FunctionPass* createZORLivenessPrinterPass();
 llvm::FunctionPass* createZORMarkDivisionsPass();
 llvm::ModulePass* createZORPrepareCallsPass();
 llvm::FunctionPass* createZORReciprocalsPass();
 llvm::ModulePass* createZORRemoveNoaliasPass();
 llvm::FunctionPass* createZORRestoreDivisionsPass();
+llvm::FunctionPass* createZORSelectValuesPass();
 llvm::FunctionPass* createZORShareAddressesPass();
 llvm::ModulePass* createZORSimplifyCallPass();
 llvm::FunctionPass* createZORSimplifyLibCallsPass();

@@ -42,15 +42,26 @@ ADD(linkage, createZORSymbolLinkagePass(r.options->linked, r.options->runtimeNam
 ADD(inlineCalls, createZORInlineCheapPass(r.options->gpuTarget ? 500 : r.level == 2 ? 225 : 275))
 ADD(inlineAllCalls, createZORInlineAllPass(r.options->linked))
 ADD(promoteArguments, createArgumentPromotionPass(r.options->argPromotionMaxElements))
-ADD(simplifyControlFlow, createCFGSimplificationPass())
 ADD(combineInstructions, createInstructionCombiningPass())
 ADD(findCommonValues, createEarlyCSEPass(/*UseMemorySSA=*/true))
-ADD(threadJumps, createJumpThreadingPass())
 ADD(rotateLoops, createLoopRotatePass())
 ADD(moveOutOfLoops, createLICMPass())
 ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/r.level < 3))
 ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen, /*minAlignment=*/4))
 #undef ADD
+
+// Both copy small blocks.
+void addKeepingCalls(const Request& r, Passes& passes, Pass* pass) {
+  if (!r.options->gpuTarget) return passes.add(pass);
+  const auto [before, after] = createKeepCallsPasses();
+  passes.add(before);
+  passes.add(pass);
+  passes.add(after);
+}
+void simplifyControlFlow(const Request& r, Passes& passes) {
+  addKeepingCalls(r, passes, createCFGSimplificationPass());
+}
+void threadJumps(const Request& r, Passes& passes) { addKeepingCalls(r, passes, createJumpThreadingPass()); }
 
 void deleteLoops(const Request&, Passes& passes) {
   const auto [before, after] = createLoopPragmaPasses();
@@ -93,6 +104,7 @@ bool inlinesAndMem2reg(const Request& r) { return r.inlines && r.options->mem2re
 bool inlinesAll(const Request& r) { return r.inlines && !pass_options::disableZorInlineAll; }
 bool dividesExactly(const Request& r) { return !r.options->unsafeMath && !r.options->fastRelaxedMath; }
 bool combinesMemory(const Request& r) { return r.options->targetFamilyId >= 3 && r.options->memCombineMaxVecGen > 1; }
+bool printsLiveness(const Request& r) { return r.options->printLiveness; }
 
 struct Step {
   void (*add)(const Request&, Passes&);
@@ -183,6 +195,7 @@ const Step kModulePipeline[] = {
     {numberValues,                                 2, 5, Gpu, combinesMemory},
 
     // What all that has made simpler
+    {add<createZORSelectValuesPass>,               1, 5, Gpu, always},
     {add<createSCCPPass>,                          1, 5, Any, always},
     {combineInstructions,                          1, 5, Any, always},
     {threadJumps,                                  1, 5, Any, always},
@@ -208,6 +221,7 @@ const Step kModulePipeline[] = {
     {add<createZORRestoreDivisionsPass>,           1, 5, Gpu, dividesExactly},
     {add<createZORReciprocalsPass>,                1, 5, Any, always},
     {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
+    {add<createZORLivenessPrinterPass>,            0, 5, Any, printsLiveness},
 };
 // clang-format on
 

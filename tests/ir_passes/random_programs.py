@@ -17,7 +17,7 @@ import random_programs as generator  # noqa: E402
 
 PASSES = ["zor-prepare-calls", "zor-remove-noalias", "zorfunctionlinkage", "directcall", "inline-all", "dbgmove",
           "zorpeephole", "simplifylib", "usenative", "zormemcombine", "sroa,zormemcombine", "sroa,share-addresses",
-          "zorkernelperfhint"]
+          "sroa,vector-coarsen", "zorkernelperfhint"]
 
 
 def without_target(text):

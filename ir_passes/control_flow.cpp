@@ -1,0 +1,103 @@
+// What LLVM does to control flow, as GPUs want it: where lanes go both ways, a call that stands at two places runs twice,
+// and a few choices cost less than the branch that saves them.
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/IntrinsicInst.h>
+
+#include "ir_passes/passes.h"
+
+using namespace llvm;
+
+namespace {
+
+constexpr StringRef kMark = "zor-one-place";
+
+// In front of a pass that copies blocks, calls get an attribute that keeps theirs whole; behind it they lose it.
+class ZORKeepCalls final : public FunctionPass {
+ public:
+  static char ID;
+  explicit ZORKeepCalls(bool marks) : FunctionPass(ID), marks(marks) {}
+  StringRef getPassName() const override { return "Keep calls at one place"; }
+  void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
+  bool runOnFunction(Function& function) override {
+    bool changed = false;
+    for (Instruction& instruction : instructions(function)) {
+      auto* call = dyn_cast<CallInst>(&instruction);
+      if (!call || isa<IntrinsicInst>(call) || (marks ? call->cannotDuplicate() : !call->hasFnAttr(kMark))) continue;
+      changed = true;
+      if (marks) {
+        call->addFnAttr(Attribute::NoDuplicate);
+        call->addFnAttr(Attribute::get(call->getContext(), kMark));
+      } else {
+        call->removeFnAttr(Attribute::NoDuplicate);
+        call->removeAttributeAtIndex(AttributeList::FunctionIndex, kMark);
+      }
+    }
+    return changed;
+  }
+
+ private:
+  const bool marks;
+};
+char ZORKeepCalls::ID;
+
+// if (c) { a = b; b = d; d = e; e = a; } becomes four selects. LLVM stops at three.
+class ZORSelectValues final : public FunctionPass {
+ public:
+  static char ID;
+  ZORSelectValues() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Choose values without branches"; }
+  bool runOnFunction(Function& function) override {
+    bool changed = false;
+    for (BasicBlock& block : function) changed |= select(block);
+    return changed;
+  }
+
+ private:
+  static bool select(BasicBlock& end);
+};
+char ZORSelectValues::ID;
+
+constexpr unsigned kMostValues = 21;
+
+// Where the way through `block` to `end` begins: one block earlier when nothing happens in this one.
+BasicBlock* startOf(BasicBlock* block, const BasicBlock& end) {
+  BasicBlock* const start = block->getSinglePredecessor();
+  const bool isEmpty = block->getFirstNonPHIOrDbg() == block->getTerminator() && !isa<PHINode>(block->front());
+  return start && isEmpty && block->getSingleSuccessor() == &end ? start : block;
+}
+
+bool ZORSelectValues::select(BasicBlock& end) {
+  const auto phis = end.phis();
+  const auto count = std::distance(phis.begin(), phis.end());
+  if (count == 0 || count > kMostValues || phis.begin()->getNumIncomingValues() != 2) return false;
+  BasicBlock *const first = phis.begin()->getIncomingBlock(0), *const second = phis.begin()->getIncomingBlock(1);
+  BasicBlock* const start = startOf(first, end);
+  auto* const branch = dyn_cast<BranchInst>(start->getTerminator());
+  if (start != startOf(second, end) || !branch || !branch->isConditional() || start == &end ||
+      branch->getSuccessor(0) == branch->getSuccessor(1))
+    return false;
+  // The way on which the condition holds
+  BasicBlock* const taken = branch->getSuccessor(0) == &end ? start : branch->getSuccessor(0);
+  IRBuilder<> builder(branch);
+  for (PHINode& phi : make_early_inc_range(phis)) {
+    const int index = phi.getBasicBlockIndex(taken);
+    Value* const value = builder.CreateSelect(branch->getCondition(), phi.getIncomingValue(index),
+                                              phi.getIncomingValue(1 - index));
+    if (auto* choice = dyn_cast<SelectInst>(value)) choice->takeName(&phi);
+    phi.replaceAllUsesWith(value);
+    phi.eraseFromParent();
+  }
+  for (BasicBlock* side : successors(start))
+    if (side != &end) side->removePredecessor(start);
+  builder.CreateBr(&end);
+  branch->eraseFromParent();
+  return true;
+}
+
+}  // namespace
+
+std::pair<FunctionPass*, FunctionPass*> createKeepCallsPasses() {
+  return {new ZORKeepCalls(/*marks=*/true), new ZORKeepCalls(/*marks=*/false)};
+}
+FunctionPass* createZORSelectValuesPass() { return new ZORSelectValues; }
