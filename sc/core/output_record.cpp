@@ -53,9 +53,6 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 }  // namespace
 
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
-  const uint32_t kind = compiler->stage();
-  const bool isMerged = kind != SCStagePS && kind != SCStageCS && UsesMergedStage();
-  if (isMerged) compiler->MissingStep("output record of merged stages");
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;
 
@@ -193,6 +190,64 @@ void SortMapping(uint32_t (*mapping)[2], uint32_t count) {
   });
 }
 
+// How many there are.
+uint32_t WriteInputMapping(const SCShaderInfo* info, uint32_t (&mapping)[32]) {
+  // The client's layout names what it fetches for each of the program's inputs.
+  uint32_t count = 0, words[32] = {};
+  for (uint32_t i = 0; i < info->inputCount; ++i) {
+    const InterfaceEntry& entry = info->inputs[i];
+    if (!entry.valid || entry.fetchManaged) continue;
+    const uint32_t name = entry.usageIndex < 32 ? mapping[entry.usageIndex] & 0xFFFF : NameOf(entry);
+    words[count++] = name | entry.mask << 16 | entry.reg << 20 | entry.channelsMinusOne << 28;
+  }
+  std::copy(std::begin(words), std::end(words), mapping);
+  return count;
+}
+
+void WriteOutputMapping(const SCShaderInfo* info, SCShaderOutputVS* vertex) {
+  uint32_t count = 0;
+  uint32_t slots = 1;
+  for (const InterfaceEntry& entry : info->outputs) {
+    if (!entry.valid) continue;
+    uint32_t* words = vertex->outputMapping[count++];
+    words[0] = NameOf(entry) | entry.exportIndex << 16 | uint32_t(entry.d16) << 24 | uint32_t(entry.d16Pair) << 25;
+    words[1] = (entry.usageIndex >> 16 & 0xFF) | (info->UsesParamSlots() ? entry.paramSlot << 8 : 0);
+    slots = std::max(slots, entry.paramSlot + 1);
+  }
+  vertex->outputMappingCount = count;
+  vertex->paramExportCount = info->UsesParamSlots() ? slots : count;
+  SortMapping(vertex->outputMapping, count);
+  vertex->noExports = !vertex->paramExportCount && info->compiler->IsSwitchOn(Switch::NoDummyExports);
+}
+
+// A program that rejects triangles runs where a geometry program would. What it hands on stands where that one's copy
+// program has it.
+uint32_t FillGroupOutput(const SCShaderInfoVS* info, uint32_t positions, SCShaderOutputEsGs* whole) {
+  const Compiler* compiler = info->compiler;
+  const SCTargetInfo* target = compiler->targetInfo;
+  whole->size = sizeof *whole;
+  whole->vsFlagA = info->vsFlagA;
+  whole->PA_CL_VS_OUT_CNTL = target->PackVsOutControl(info);
+  whole->SPI_VS_OUT_CONFIG = SCTargetInfo::PackVsOutConfig(info->paramExportCount ? info->paramExportCount - 1 : 0);
+  whole->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(positions);
+  whole->geometry.vgprCompCnt = 2, whole->geometry.maxOutputVertexCount = 1;
+  whole->esGsRingItemSize = 4;
+  whole->exportVertexSize = 4 * info->maxExportIndex + 4;
+  constexpr uint32_t kOwnInputs = 5, kLeastCount = 2;
+  const uint32_t inputs = std::max(std::max(info->vgprCompCnt, kOwnInputs) - kOwnInputs, kLeastCount);
+  const bool offChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
+  whole->geometry.SPI_SHADER_PGM_RSRC2_GS =
+      target->PackGsResources(whole->ScratchSize != 0, info->userSgprCount, inputs, offChip) |
+      LdsGranules(compiler, info->ldsByteSize) << target->GetLdsSizeShiftMergedExportGeometry();
+  std::copy(std::begin(info->sgprMod), std::end(info->sgprMod), whole->sgpr_mod);
+  std::copy(std::begin(info->vgprMod), std::end(info->vgprMod), whole->vgpr_mod);
+  whole->inputCount = WriteInputMapping(info, whole->inputMapping);
+  SCShaderOutputVS* outputs = &whole->geometry.copyShader;
+  WriteOutputMapping(info, outputs);
+  whole->noExports = outputs->noExports;
+  return SCFatalNone;
+}
+
 }  // namespace
 
 uint32_t SCShaderInfoVS::CountPositionExports() const {
@@ -203,6 +258,7 @@ uint32_t SCShaderInfoVS::CountPositionExports() const {
 
 uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
+  if (UsesMergedStage()) return FillGroupOutput(this, CountPositionExports(), static_cast<SCShaderOutputEsGs*>(record));
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
   const SCTargetInfo* target = compiler->targetInfo;
   vertex->size = sizeof *vertex;
@@ -219,7 +275,8 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   vertex->keepReuseWithVPAI = keepReuseWithVPAI;
   if (HasStreamOut()) {
     const bool first[4] = {true};
-    vertex->VGT_STRMOUT_CONFIG = SCTargetInfo::PackStreamOutConfig(first, 0, rasterStream < 0 ? 4 : rasterStream, false);
+    vertex->VGT_STRMOUT_CONFIG =
+        SCTargetInfo::PackStreamOutConfig(first, 0, rasterStream < 0 ? 4 : rasterStream, false);
   }
   SCTargetInfo::VsResources resources = {};
   resources.waveCount = compiler->cfg->known.fromHardware[HwWaveCount] != nullptr;
@@ -238,30 +295,8 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
 
 void SCShaderInfoVS::WriteInterfaceMappings() {
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(output);
-  // The client's layout names what it fetches for each of the program's inputs.
-  uint32_t count = 0, words[32] = {};
-  for (uint32_t i = 0; i < inputCount; ++i) {
-    const InterfaceEntry& entry = inputs[i];
-    if (!entry.valid || entry.fetchManaged) continue;
-    const uint32_t name = entry.usageIndex < 32 ? vertex->inputMapping[entry.usageIndex] & 0xFFFF : NameOf(entry);
-    words[count++] = name | entry.mask << 16 | entry.reg << 20 | entry.channelsMinusOne << 28;
-  }
-  std::copy(std::begin(words), std::end(words), vertex->inputMapping);
-  vertex->inputCount = count;
-
-  count = 0;
-  uint32_t slots = 1;
-  for (const InterfaceEntry& entry : outputs) {
-    if (!entry.valid) continue;
-    uint32_t* words = vertex->outputMapping[count++];
-    words[0] = NameOf(entry) | entry.exportIndex << 16 | uint32_t(entry.d16) << 24 | uint32_t(entry.d16Pair) << 25;
-    words[1] = (entry.usageIndex >> 16 & 0xFF) | (UsesParamSlots() ? entry.paramSlot << 8 : 0);
-    slots = std::max(slots, entry.paramSlot + 1);
-  }
-  vertex->outputMappingCount = count;
-  vertex->paramExportCount = UsesParamSlots() ? slots : count;
-  SortMapping(vertex->outputMapping, count);
-  vertex->noExports = !vertex->paramExportCount && compiler->IsSwitchOn(Switch::NoDummyExports);
+  vertex->inputCount = WriteInputMapping(this, vertex->inputMapping);
+  WriteOutputMapping(this, vertex);
 }
 
 uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
@@ -337,7 +372,8 @@ uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
   bool uniqueTypes = false;
   for (uint32_t stream = 1; stream < 4; ++stream)
     uniqueTypes |= streamMask >> stream & 1 && streamPrimType[stream] != streamPrimType[0];
-  part.SPI_SHADER_PGM_RSRC2_GS = compiler->targetInfo->PackGsResources(whole->ScratchSize != 0, userSgprCount, 0, false);
+  part.SPI_SHADER_PGM_RSRC2_GS =
+      compiler->targetInfo->PackGsResources(whole->ScratchSize != 0, userSgprCount, 0, false);
   part.VGT_GS_OUT_PRIM_TYPE = SCTargetInfo::PackGsOutPrimType(this, uniqueTypes);
   part.VGT_GS_INSTANCE_CNT = SCTargetInfo::PackGsInstanceCount(instanceCount);
   part.vgprCompCnt = gsVgprCompCnt;

@@ -164,7 +164,10 @@ uint32_t SCShaderInfo::GetMergedWord(uint32_t n) const {
   return compiler->targetInfo->HasMergedStageFields() ? description()->word(n) : 0;
 }
 
-uint32_t SCShaderInfo::GetThreadsPerGroup() const { return description()->waveSize; }
+uint32_t SCShaderInfo::GetThreadsPerGroup() const {
+  constexpr uint32_t kWaves = 4;                 // at most
+  return description()->waveSize * (UsesMergedStage() ? kWaves : 1);
+}
 
 uint32_t SCShaderInfoCS::GetThreadsPerGroup() const {
   return numThreadX * (numThreadY ? numThreadY : 1) * (numThreadZ ? numThreadZ : 1);

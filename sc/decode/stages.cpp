@@ -491,8 +491,12 @@ IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uin
 void ExpansionInfo::ExportOutputs() {
   curBlock = cfg->exitBlock;
   const uint32_t stage = compiler->stage();
+  const HwLimits* limits = compiler->limits;
+  // Others on the same hardware stage reject triangles, and export their results themselves.
+  const bool rejects = compiler->family == 7 && (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
+             feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
   if (stage == SCStageGS) FinishGeometry();
-  else if (compiler->limits->IsExportVertexStage() || compiler->limits->IsExportDomainStage()) ExportToRing();
+  else if (feedsGeometry) ExportToRing();
   else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();
   else if (stage == SCStageVS || stage == SCStageDS) ExportVertex();
   if (compiler->stage() == SCStagePS) {

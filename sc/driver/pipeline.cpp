@@ -200,7 +200,7 @@ const PipelineStep kPipeline[] = {
     {"replace multiplications in loops",       on<Switch::StrengthReduction>,        false, ReduceProducts},
     {"find induction variables",               on<Switch::InductionVariables>,       false, FindInductionVariables},
     {"unroll loops",                           unrollsLoops,                         false, UnrollLoops, RemovesStores | ForgetsFacts},
-    {"set up the threads of merged stages",    mergedStage,                          false, missing},
+    {"set up the threads of merged stages",    mergedStage,                          true,  SetUpMergedStage},
     {"number values",                          always,                               false, RunValueNumbering, 0, kNumberValues},
     {"close gaps in input registers",          no<compute>,                          true,  CloseGapsInRegisters},
     {"narrow image loads",                     always,                               true,  NarrowImageLoads},

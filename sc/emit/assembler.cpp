@@ -17,6 +17,7 @@ SCAssembler::SCAssembler(Compiler* c)
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
   CallFetchShader();
+  ReadVertexIndices(compiler);
   BeginHalf(compiler);
   InsertExportMask();
   InsertWaits(compiler);

@@ -14,6 +14,7 @@
 namespace sc {
 
 void GoOnToSecondHalf(Compiler* compiler);      // a step; in place of the first half's end
+void ReadVertexIndices(Compiler* compiler);     // of a group that numbers its vertices itself
 void BeginHalf(Compiler* compiler);             // when all registers are given out, in front of everything else
 
 }  // namespace sc

@@ -87,19 +87,20 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
 // are those of the others in its batch, in the same order.
 void CloseGapsInRegisters(Compiler* compiler) {
   if (compiler->stage() != SCStageVS) return;
-  constexpr uint32_t kFetched = 47, kFirst = 4;
+  constexpr uint32_t kFetched = 47;
+  const uint32_t front = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   const uint32_t batch = info->GetBatchSize();
   Vector<SCInstInternalOp0*> fetched(compiler->passArena());
   bool isRead[32] = {}, readsNumbers = !batch;
-  auto placeOf = [](uint32_t reg) { return (reg - kFirst) / 4 % 32; };
+  auto placeOf = [front](uint32_t reg) { return (reg - front) / 4 % 32; };
   for (SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts) {
     SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
     if (!input || inst->GetDst()->kind != kind::Vgpr) continue;
     if (input->markerKind == kFetched) fetched.PushBack(input), isRead[placeOf(inst->GetDst()->reg)] = true;
     else readsNumbers = true;
   }
-  const uint32_t first = readsNumbers ? std::max(kFirst, batch + 1) : 0;
+  const uint32_t first = readsNumbers ? std::max(front, batch + 1) : 0;
   uint32_t registers[32], next = first;
   Compact(info->inputs, info->inputCount, [&](InterfaceEntry& entry) {
     const uint32_t place = placeOf(entry.reg);

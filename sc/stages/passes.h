@@ -12,6 +12,7 @@ void FindUniformExports(Compiler* compiler);        // whether a wave's vertices
 void EmptyEnds(Compiler* compiler);                 // of a vertex program, for its inputs and exports alone
 void ReadUniformInputs(Compiler* compiler);         // of a patch, for all lanes of a wave at once
 void SplitIfs(Compiler* compiler);                  // behind their loads
+void SetUpMergedStage(Compiler* compiler);          // triangles that nobody would see are found first: merged_stage.h
 void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read
 void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes
 

@@ -12,6 +12,13 @@ enum SCStreamOutValue : uint8_t {
   HwStreamOutOffset = 19,        // dwords, of each of four buffers
 };
 
+// … and buffers of a group that rejects triangles.
+enum SCGroupValue : uint8_t {
+  HwGroupPositions = 29,
+  HwGroupTriangles = 30,         // that are left …
+  HwGroupCounts = 31,            // … and how many
+};
+
 class SCLiveInList {
  public:
   explicit SCLiveInList(uint32_t firstFreeSgpr) : next(firstFreeSgpr) {}

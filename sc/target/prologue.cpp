@@ -34,7 +34,7 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
   };
-  if (GetHalf() != Half::Whole) {                // each has its place, used or not
+  if (GetHalf() != Half::Whole || compiler_->shaderInfo->UsesMergedStage()) {                // each has its place, used or not
     const bool hasRing = mode == kExportMode || mode == kGeometryMode;
     const std::pair<SCInst*, int32_t> places[] = {
         {from[HwFurtherUserData], 0}, {from[hasRing ? HwRingDescriptor : HwOffChip], 2}, {from[HwMergedWaveInfo], 3},

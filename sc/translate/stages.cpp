@@ -14,10 +14,21 @@
 
 namespace sc {
 
+// Others on the same hardware stage reject triangles, and export their results themselves.
+static bool FeedsGeometry(const SCShaderInfo* info) {
+  return (info->IsExportVertexShader() || info->IsExportDomainShader()) && !info->UsesMergedStage();
+}
+
 // ---- Inputs
 
 void IRTranslator::DescribeStage() {
-  if (compiler->shaderInfo->UsesParamSlots()) interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (compiler->shaderInfo->UsesParamSlots() || compiler->shaderInfo->UsesMergedStage())
+    interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (compiler->shaderInfo->UsesMergedStage() && compiler->description()->mergedEnable) {
+    interface->Need(SCElementKind::IndexBufferFirst, 0, 1);
+    interface->Need(SCElementKind::IndexBufferLog2Size, 0, 1);
+    if (compiler->description()->word(3698)) interface->Need(SCElementKind::IndexBufferBase, 0, 2);
+  }
   if (compiler->stage() == SCStagePS) {
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
     info->interpolationMask = 0;
@@ -33,13 +44,13 @@ void IRTranslator::DescribeStage() {
     info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
     info->lsStride = ir->PointBytes();
   }
-  if (info->IsExportVertexShader() || info->IsExportDomainShader()) {
+  if (FeedsGeometry(info)) {
     for (const StageOutput& output : ir->outputs)
       if (output.written) info->maxExportIndex = std::max(info->maxExportIndex, output.number);
     info->esGsRingItemSize = 4 * info->maxExportIndex + 4;
   }
   const bool readsOffChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
-  if (compiler->stage() == SCStageGS || info->IsExportVertexShader() || info->IsExportDomainShader() || readsOffChip)
+  if (compiler->stage() == SCStageGS || FeedsGeometry(info) || readsOffChip)
     interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) {
     if (compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)
@@ -431,6 +442,25 @@ void IRTranslator::DescribeOutputs() {
                          info->writesViewportIndex;
 }
 
+// What a group that rejects triangles gets, and where it writes.
+void IRTranslator::NeedGroup() {
+  constexpr uint32_t kFirstBuffer = 52;
+  SCBlock* entry = cfg->GetMainEntryBlock();
+  HardwareInput(HwMergedWaveInfo), HardwareInput(HwRingDescriptor);
+  SCInst*& constants = cfg->known.fromHardware[HwSecondHalf];
+  constants = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
+  entry->InsertAfterPhisAndMarkers(constants);
+  for (uint32_t i = 0; i < 3; ++i)
+    cfg->known.fromHardware[HwGroupPositions + i] = interface->LoadGlobalDescriptor(kFirstBuffer + 4 * i, entry);
+  // Nobody reads them yet; where the client's indices lie, only the assembler.
+  for (SCInst* inst : entry->insts)
+    if (const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr)
+      if (input->markerKind >= 44 && input->markerKind <= 46) inst->flags |= SCFlagKeep;
+  for (uint32_t which : std::initializer_list<uint32_t>{HwMergedWaveInfo, HwRingDescriptor, HwSecondHalf,
+                                                        HwGroupPositions, HwGroupTriangles, HwGroupCounts})
+    cfg->known.fromHardware[which]->flags |= SCFlagKeep;
+}
+
 // When all is translated, the hardware's inputs are known.
 void IRTranslator::FinishStage() {
   if (compiler->stage() == SCStageGS) {
@@ -445,7 +475,8 @@ void IRTranslator::FinishStage() {
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(next);
   }
   const SCShaderInfo* stage = compiler->shaderInfo;
-  if (compiler->stage() == SCStageHS || stage->IsExportVertexShader() || stage->IsExportDomainShader() ||
+  if (stage->UsesMergedStage()) NeedGroup();
+  if (compiler->stage() == SCStageHS || FeedsGeometry(stage) ||
       stage->IsLocalVertexShader())
     return;
   if (stage->IsDispatchDrawVertexShader()) return FinishTransform();

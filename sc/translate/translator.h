@@ -193,6 +193,7 @@ class IRTranslator {
   void DescribeHull();
   bool HasOneViewport() const;
   void FinishStage();
+  void NeedGroup();
 
   // ---- values.cpp
   // SetSource without a copy: instructions that read no signs get the plain value.

@@ -493,6 +493,11 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
         order_.PassBarrier();                            // who has waited may see all
         return;
       }
+      constexpr uint32_t kCounts = 8, kRoom = 9;
+      if (family_ == 7 && (id == kCounts || id == kRoom)) {
+        groupMessages.emplace_back(id, id == kCounts ? Exec(w) : ReadM0(w));
+        return;
+      }
       if (id != kGeometry && id != kGeometryDone) Fail("another message");
       CheckRead(w, kScalar + kM0, 1);
       if (w.scalar[kM0] != messageWord) Fail("M0 doesn't tell which wave sends the message");
@@ -539,7 +544,8 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
       if (which != uint32_t(target_->GetModeRegisterId()) && !isId) Fail("another hardware register");
       uint32_t offset = HwGet(family_, fld::HWREG_offset, simm16), size = HwGet(family_, fld::HWREG_size, simm16) + 1;
       uint32_t mask = size == 32 ? ~0u : (1u << size) - 1;
-      if (inst.code.inst == hw::s_getreg_b32) return WriteScalar(w, sdst, (isId ? hardwareId : w.mode) >> offset & mask, 1);
+      if (inst.code.inst == hw::s_getreg_b32)
+        return WriteScalar(w, sdst, (isId ? hardwareId : w.mode) >> offset & mask, 1);
       uint32_t value = inst.code.inst == hw::s_setreg_b32 ? ReadScalar(w, inst, sdst, 4) : inst.extra;
       w.mode = (w.mode & ~(mask << offset)) | (value & mask) << offset;
       return;
@@ -737,6 +743,13 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_EXP_F16: return f16(exp2);
     case V_SIN_F16: return f16([](double x) { return sin(Angle(x)); });
     case V_COS_F16: return f16([](double x) { return cos(Angle(x)); });
+    case V_SCREEN_MASK_B32: {  // streams whose tiles meet a box: two bits each of its four sides
+      const uint32_t box = operation.src[0], left = box >> 6 & 3, top = box >> 4 & 3;
+      value->bits = 0;
+      for (uint32_t x = 0; x <= ((box >> 2) - left) % 4; ++x)
+        for (uint32_t y = 0; y <= (box - top) % 4; ++y) value->bits |= 1u << (((left + x) ^ (top + y)) & 3);
+      return true;
+    }
     case V_CUBEID_F32: case V_CUBEMA_F32: case V_CUBESC_F32: case V_CUBETC_F32: {
       float d[3];
       for (uint32_t i = 0; i < 3; ++i) {
@@ -749,7 +762,8 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
       const bool back = d[axis] < 0;
       float result = 2 * d[axis];
       if (operation.opcode == V_CUBEID_F32) result = 2.0f * axis + back;
-      if (operation.opcode == V_CUBESC_F32) result = axis == 1 ? d[0] : (axis == 2) == back ? -d[2 - axis] : d[2 - axis];
+      if (operation.opcode == V_CUBESC_F32)
+        result = axis == 1 ? d[0] : (axis == 2) == back ? -d[2 - axis] : d[2 - axis];
       if (operation.opcode == V_CUBETC_F32) result = axis != 1 ? -d[1] : back ? -d[2] : d[2];
       return value->bits = Bits(result), true;
     }
@@ -1004,7 +1018,12 @@ uint64_t Executor::ComputeLane(const Wave& w, VectorWork* work, uint32_t lane) c
   if (work->parts) {
     uint32_t select = HwGet(family_, fld::SDWA_dst_sel, work->inst.extra),
              unused = HwGet(family_, fld::SDWA_dst_unused, work->inst.extra);
-    uint32_t bytes = select < 4 ? 1 : select < 6 ? 2 : 4, byte = select < 4 ? select : select < 6 ? 2 * (select - 4) : 0;
+    uint32_t bytes = select < 4   ? 1
+                     : select < 6 ? 2
+                                  : 4,
+             byte = select < 4   ? select
+                    : select < 6 ? 2 * (select - 4)
+                                 : 0;
     if (unused == 1) return ExtractPart(value.bits, 0, bytes, true) << 8 * byte;
     return InsertPart(unused == 2 ? old : 0, value.bits, byte, bytes);
   }
@@ -1143,6 +1162,7 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   const bool global = Field(inst, fld::DS_gds);
   usesGds_ |= global;
   const uint32_t addr = Field(inst, fld::DS_addr), data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
+  if (inst.code.inst == hw::ds_ordered_count) return CountInOrder(w, inst);
   MemoryWork work = {inst};
   work.exec = Exec(w);
   work.vdst = Field(inst, fld::DS_vdst);
@@ -1177,11 +1197,37 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   Begin(w, 2, 0, std::move(reads));
 }
 
+// One lane adds to as many counters as the instruction says.
+void Executor::CountInOrder(Wave& w, const Inst& inst) {
+  const uint32_t options = Field(inst, fld::DS_offset1), dwords = 1 + (options >> 6), addr = Field(inst, fld::DS_addr),
+                 m0 = ReadM0(w), place = (m0 >> 16) + Field(inst, fld::DS_offset0);
+  MemoryWork work = {inst};
+  work.exec = Exec(w);
+  work.vdst = Field(inst, fld::DS_vdst);
+  work.Load(dwords);
+  if (!Field(inst, fld::DS_gds) || options >> 4 & 3 || !work.exec || place % 4 || place + 4 * dwords > gds.size())
+    Fail("isn't executed");
+  if ((m0 & 0xFFF) != turn) Fail("it isn't the group's turn");
+  CheckRead(w, addr, dwords);
+  CheckWrite(w, work.vdst, dwords, 1);
+  const uint32_t first = __builtin_ctzll(work.exec);
+  for (uint32_t d = 0; d < dwords; ++d) {
+    uint32_t& counter = *reinterpret_cast<uint32_t*>(&gds[place + 4 * d]);
+    for (uint32_t lane = 0; lane < kLanes; ++lane) work.Word(d, lane) = counter;
+    counter += w.vector[addr + d][first];
+  }
+  BeginLoad(w, 1, kGlobalShareCycles, std::move(work));
+  Access reads = {nullptr, {}, {}, false};             // its sources are read late
+  for (uint32_t d = 0; d < dwords; ++d) reads.reads.push_back(addr + d);
+  Begin(w, 2, 0, std::move(reads));
+}
+
 uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) {
   const bool global = Field(inst, fld::DS_gds);
   std::vector<uint8_t>& share = global ? gds : lds;
   constexpr uint32_t kOneTooMany = 0xF0000000;         // here a geometry program puts vertices that nobody gets
-  if (!global && messageWord && address >= kOneTooMany && kind == order_.Write) return reinterpret_cast<uint8_t*>(&nowhere_);
+  if (!global && messageWord && address >= kOneTooMany && kind == order_.Write)
+    return reinterpret_cast<uint8_t*>(&nowhere_);
   const uint32_t m0 = w.scalar[kM0], limit = global ? m0 & 0xFFFF : target_->NeedsLdsLimitInit() ? m0 : ~0u;
   if (uint64_t(address) + bytes > limit) Fail("beyond the limit in M0");
   if (global) address += m0 >> 16;
@@ -1218,7 +1264,7 @@ bool Executor::ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane) {
       counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
       return true;
     }
-    case hw::ds_ordered_count: case hw::ds_condxchg32_rtn_b64: Fail("isn't executed");
+    case hw::ds_condxchg32_rtn_b64: Fail("isn't executed");
     default: return false;
   }
 }
@@ -1289,8 +1335,8 @@ std::optional<ImageModel> BufferFormat(uint32_t data, uint32_t numbers, bool hal
   constexpr ImageModel::Type kRaw = ImageModel::Raw,
                              kNumbers[2][8] = {{ImageModel::Unorm8, ImageModel::Snorm8, kRaw, kRaw, ImageModel::Uint8,
                                                 ImageModel::Int8, kRaw, kRaw},
-                                               {ImageModel::Unorm16, ImageModel::Snorm16, kRaw, kRaw, ImageModel::Uint16,
-                                                ImageModel::Int16, kRaw, ImageModel::Half}};
+                                               {ImageModel::Unorm16, ImageModel::Snorm16, kRaw, kRaw,
+                                                ImageModel::Uint16, ImageModel::Int16, kRaw, ImageModel::Half}};
   const bool bytes = data == 1 || data == 3 || data == 10, words = data == 4 || data == 11 || data == 13 || data == 14;
   if (data == 0 || (words && !halves)) return {};
   const ImageModel::Type type = !words ? kNumbers[!bytes][numbers] : numbers == 4 ? ImageModel::Uint32
@@ -1364,7 +1410,8 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
 
   const uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
   const uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2],
-                 bytes = work->format ? work->format->TexelBytes() : Bytes(row, row.store ? row.sources[0] : row.result);
+                 bytes =
+                     work->format ? work->format->TexelBytes() : Bytes(row, row.store ? row.sources[0] : row.result);
   const bool counted = stride && !target_->UsesByteRecordCount();
   work->scattered = privateMemory && base == privateMemory;
   // A ring: so many lanes have their dwords side by side.

@@ -130,6 +130,10 @@ class Executor {
   };
   std::vector<Message> messages;
   uint32_t messageWord = 0;                            // that M0 must hold
+  // A group that rejects triangles itself tells how much is left: message 8 in EXEC, 9 in M0. Its ordered counts have its
+  // place among all groups in M0.
+  std::vector<std::pair<uint32_t, uint64_t>> groupMessages;
+  uint32_t turn = 0;
   // A wave of pixels: lanes that read their neighbours need all of the quad. Attributes have three values for each
   // channel, one a corner; those of a triangle follow each other. M0 must hold this word when they are read: bits 16 to
   // 30 tell which of the quads 1 to 15 begin another triangle.
@@ -197,6 +201,7 @@ class Executor {
   void CheckQuads(const Wave& w) const;
   struct MemoryWork;
   uint8_t* ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind);
+  void CountInOrder(Wave& w, const Inst& inst);
   bool ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane);
   void ShareLane(Wave& w, MemoryWork* work, uint32_t lane);
   void FindBufferAddresses(Wave& w, MemoryWork* work);

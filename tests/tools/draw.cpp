@@ -19,12 +19,15 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
+    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] [-s WIDTH,HEIGHT] [-f "
+    "FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
     "      ParamSlots, GsRingDescriptors, GsOnChip, OffChipLds, OffChipLds2\n"
     "  -d  sets words of the client's description of the program in front of the last one\n"
+    "  -r  tells what was left where that program rejects triangles itself: word 3687\n"
+    "  -i  indices of 1, 2 or 4 bytes: three a triangle, or a strip if word 3689 is 1\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the "
     "resources\n";
@@ -43,8 +46,8 @@ int run(int argc, char** argv) {
   static const char* const kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
   Drawing::Settings settings;
   std::string chip = "gpus";
-  bool lists = false;
-  for (int option; (option = getopt(argc, argv, "+t:vx:d:s:f:")) != -1;) switch (option) {
+  bool lists = false, tells = false;
+  for (int option; (option = getopt(argc, argv, "+t:vx:d:ri:s:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
       case 'x':
@@ -62,6 +65,12 @@ int run(int argc, char** argv) {
           settings.words.push_back({word, value});
         }
         break;
+      case 'r': tells = true; break;
+      case 'i':
+        settings.indexBytes = atoi(optarg);
+        for (const char* at = strchr(optarg, ':'); at; at = strchr(at + 1, ','))
+          settings.indices.push_back(atoi(at + 1));
+        break;
       case 's':
         if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||
             settings.width > 4096 || settings.height > 4096)
@@ -75,7 +84,7 @@ int run(int argc, char** argv) {
   if (!file) throw std::runtime_error("can't read " + std::string(argv[optind]));
   const std::string text{std::istreambuf_iterator<char>(file), {}};
 
-  std::string expected;
+  std::string expected, left;
   bool drawn = false;
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
@@ -91,6 +100,7 @@ int run(int argc, char** argv) {
         Drawing drawing(family, text, settings);
         if (lists) fputs(drawing.listing().c_str(), stdout);
         picture = drawing.draw(arguments);
+        left = drawing.whatIsLeft();
         constexpr uint32_t kHestel = 7;                  // compiles some pairs as one
         if (family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
           Drawing::Settings together = settings;
@@ -98,7 +108,8 @@ int run(int argc, char** argv) {
           std::vector<Argument> again;
           for (int i = optind + 1; i < argc; ++i) again.emplace_back(argv[i]);
           const std::string other = Drawing(family, text, together).draw(again);
-          if (other != picture) throw std::runtime_error("compiled together, it draws\n" + other + "instead of\n" + picture);
+          if (other != picture)
+            throw std::runtime_error("compiled together, it draws\n" + other + "instead of\n" + picture);
         }
       } catch (const std::exception& problem) {
         throw std::runtime_error(where + problem.what());
@@ -109,6 +120,7 @@ int run(int argc, char** argv) {
   }
   if (!drawn) throw std::runtime_error("there is no chip " + chip);
   fputs(expected.c_str(), stdout);
+  if (tells) puts(left.c_str());
   return 0;
 }
 

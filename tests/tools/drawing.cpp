@@ -20,7 +20,8 @@ constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
                    kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32,
                    kVertexRing = uint64_t(8) << 32, kGeometryRing = uint64_t(9) << 32, kFactors = uint64_t(10) << 32,
-                   kOffChip = uint64_t(11) << 32, kFurther = uint64_t(12) << 32;
+                   kOffChip = uint64_t(11) << 32, kFurther = uint64_t(12) << 32, kIndices = uint64_t(17) << 32;
+constexpr uint32_t kFirstIndex = 3;              // that is drawn
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes of what a lane emits, and of a stream
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
@@ -31,7 +32,7 @@ constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget 
 enum DataClass : uint32_t {
   Resource = 0, Sampler = 1, ConstBuffer = 2, Uav = 4, FetchShader = 16, ResourceTable = 17, SamplerTable = 19,
   ConstBufferTable = 20, VertexBufferTable = 21, StreamOutTable = 22, UavTable = 23, GlobalTable = 24,
-  LdsEsGsSize = 30
+  LdsEsGsSize = 30, IndexBase = 36, IndexFirst = 37, IndexLog2Size = 38
 };
 
 std::string Number(float value) {
@@ -69,6 +70,7 @@ struct Drawing::Program {
     SCShaderOutputGS geometry;
     SCShaderOutputHS hull;
     SCShaderOutputCS kernel;
+    SCShaderOutputEsGs group;                    // of a program that rejects triangles
     Record() { memset(this, 0, sizeof *this); }
   } record;
 
@@ -88,13 +90,15 @@ struct Drawing::Program {
     if (!il.good) throw std::runtime_error(il.messages);
     words = il.words;
     uint32_t* const end = il.words.data() + il.words.size();
-    for (uint32_t* at = il.words.data() + 2; at && at < end; at = const_cast<uint32_t*>(sc::il::SkipInstruction(at, end)))
+    for (uint32_t* at = il.words.data() + 2; at && at < end;
+         at = const_cast<uint32_t*>(sc::il::SkipInstruction(at, end)))
       for (const auto& [opcode, bits] : settings.tokenBits)
         if ((*at & 0xFFFF) == opcode) *at |= bits;
     SCShaderDescription& stage = description[0];
     sctest::DescribeStage(stage, elements, mode);
     stage.stageFlags = settings.stageFlags;
-    if (family == 7 && (mode == 1 || mode == 3)) stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
+    if (family == 7 && (mode == 1 || mode == 3))
+      stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
       stage.streamOutDeclCount = settings.streamOut.size();
@@ -151,9 +155,22 @@ struct Drawing::Program {
     if (client.live) throw std::runtime_error("memory isn't returned");
     if (getenv("PRINT_AFTER")) fputs(client.printed.c_str(), stderr);
     if (error)
-      throw std::runtime_error(client.printed + "the " + kStages[mode] + " program doesn't compile: " +
-                               table.SCGetErrorString(error) + " (" + std::to_string(internal) + " in \"" + step + "\")");
+      throw std::runtime_error(client.printed + "the " + kStages[mode] +
+                               " program doesn't compile: " + table.SCGetErrorString(error) + " (" +
+                               std::to_string(internal) + " in \"" + step + "\")");
     elements.resize(record.vertex.userElementCount);
+    if (family == 7 && mode == 2 && stage.mergedStage) TakeVertexPart();
+  }
+
+  // Its record is that of a pair; the rest of this file knows vertex programs.
+  void TakeVertexPart() {
+    const SCShaderOutputEsGs group = record.group;
+    SCShaderOutputVS& vertex = record.vertex = group.geometry.copyShader;
+    static_cast<SCShaderOutput&>(vertex) = group;
+    vertex.inputCount = group.inputCount;
+    std::copy(std::begin(group.inputMapping), std::end(group.inputMapping), vertex.inputMapping);
+    vertex.SPI_SHADER_POS_FORMAT = group.SPI_SHADER_POS_FORMAT;
+    vertex.SPI_SHADER_PGM_RSRC2_VS = group.geometry.SPI_SHADER_PGM_RSRC2_GS;
   }
 };
 
@@ -182,7 +199,7 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
     for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at)
       inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][texts[Vertex].find(" v", at) + 2]) + 1);
   auto compile = [&](uint32_t which, uint32_t mode) {
-    Settings own = settings;
+    Settings own = settings_;
     const bool isLast = hasGeometry ? which == Geometry : hasHull ? which == Domain : which == Vertex;
     if (!isLast) own.streamOut.clear();
     if (!isLast || which == Pixel) own.words.clear();
@@ -191,9 +208,14 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
     if (hasKernel && which == Pixel) called = calledProgram();
     return texts[which].empty() ? nullptr : std::make_unique<Program>(family, texts[which], mode, own, &called);
   };
-  vertex_ = compile(Vertex, hasHull ? 0 : hasGeometry ? 2 : 4);
+  if (rejectsTriangles()) {                      // what a driver has to say about it, unless a test does
+    std::vector<std::pair<uint32_t, uint32_t>>& words = settings_.words;
+    words.insert(words.begin(), {{1, 1}, {3699, 8}, {3700, 16}, {3701, 16 * 256}, {3702, 4 * 256}, {3703, 16}});
+  }
+  const bool toGroups = hasGeometry || (family == 7 && rejectsTriangles());
+  vertex_ = compile(Vertex, hasHull ? 0 : toGroups ? 2 : 4);
   hull_ = compile(Hull, 1);
-  domain_ = compile(Domain, hasGeometry ? 2 : 4);
+  domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
   (hasKernel ? kernel_ : pixel_) = compile(Pixel, hasKernel ? kKernelMode : 5);
@@ -244,7 +266,8 @@ void Drawing::compileTogether(Program& first, Program& second) {
     program->source.description = program->description.data();
   }
   for (uint32_t i = 0; i < 32; ++i) (isHull ? record.hull.inputMapping : record.geometry.inputMapping)[i] = 6 | i << 8;
-  SCShaderOutput* const outputs[4] = {isHull ? &record.hull : nullptr, isHull ? nullptr : &record.geometry, nullptr, nullptr};
+  SCShaderOutput* const outputs[4] = {isHull ? &record.hull : nullptr, isHull ? nullptr : &record.geometry, nullptr,
+                                      nullptr};
   SC_SRCSHADER* const inputs[2] = {&first.source, &second.source};
   uint32_t error;
   {
@@ -311,7 +334,9 @@ std::vector<uint32_t> Drawing::bufferWords(size_t i) const {
 }
 
 std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataElement& element) const {
-  const auto pointer = [](uint64_t address) { return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)}; };
+  const auto pointer = [](uint64_t address) {
+    return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)};
+  };
   switch (element.dataClass) {
     case ConstBuffer: {
       const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
@@ -336,6 +361,9 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
     case GlobalTable: return pointer(kTables + 5 * kRoom);
     case StreamOutTable: return pointer(kTables + 6 * kRoom);
     case LdsEsGsSize: return {kVerticesOnChip};
+    case IndexBase: return pointer(kIndices);
+    case IndexFirst: return {kFirstIndex};
+    case IndexLog2Size: return {uint32_t(__builtin_ctz(settings_.indexBytes))};
   }
   throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
 }
@@ -344,7 +372,8 @@ uint32_t Drawing::start(const Program& program, sctest::Executor& executor) cons
   sctest::Executor::Wave& wave = executor.waves[0];
   const SCShaderOutput& record = program.record.vertex;
   wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9;
-  const bool isInMemory = program.description[0].launchModeFlags & SCLaunchHsGsDataInMemory && record.firstUserSgpr == 8;
+  const bool isInMemory =
+      program.description[0].launchModeFlags & SCLaunchHsGsDataInMemory && record.firstUserSgpr == 8;
   for (const UserDataElement& element : program.elements) {
     const std::vector<uint32_t> data = userData(program, element);
     for (uint32_t i = 0; i < element.count(); ++i) {
@@ -379,7 +408,8 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
     const uint32_t word = record.inputMapping[i], descriptor = 40 + 4 * (i % 12);
     text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
             std::to_string(16 * (word >> 8 & 255)) + "\nv[" + std::to_string(word >> 20 & 255) +
-            "]:16 = BUFFER_LOAD_DWORDX4 v[" + std::to_string(vertex) + "], 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
+            "]:16 = BUFFER_LOAD_DWORDX4 v[" + std::to_string(vertex) + "], 0, s[" + std::to_string(descriptor) +
+            "]:16 {idxen=1 offen=0}\n";
   }
   sctest::ComputeShader shader(family_);
   shader.Read(text + "RETURN s[" + std::to_string(address) + "]:8\n");
@@ -458,8 +488,9 @@ void Drawing::runKernel(uint32_t count) {
 // ---- Vertices
 
 // With places, they have been emitted, and lie there.
-std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32_t count, const std::vector<uint32_t>& places,
-                                                  uint32_t stream, const std::vector<PatchPoint>& points) {
+std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32_t count,
+                                                  const std::vector<uint32_t>& places, uint32_t stream,
+                                                  const std::vector<PatchPoint>& points) {
   const SCShaderOutputVS& record = program.record.vertex;
   std::vector<uint32_t> code = program.client.code;
   fetchPlace_ = 4 * code.size();
@@ -545,12 +576,14 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   const SCHullPart& record = hullRecord().hull;
   const uint32_t in = record.numInputCP, out = record.numOutputCP, stride = vertex_->record.vertex.lsStride;
   if (!in || !out) throw std::runtime_error("patches without control points");
-  const uint32_t patches = vertices / in, together = hasPairs() ? 4 * kLanes / std::max(in, out) : std::min(3u, kLanes / std::max(in, out));
+  const uint32_t patches = vertices / in,
+                 together = hasPairs() ? 4 * kLanes / std::max(in, out) : std::min(3u, kLanes / std::max(in, out));
   const uint32_t points = together * in * stride, constants = points + together * out * record.cpStride;
   // Control points that the hull program passes on are where the vertex program has put them.
   const bool passes = !record.cpStride;
   const uint32_t pointStride = passes ? stride : record.cpStride;
-  uint32_t rows[8] = {stride, pointStride, 0, passes ? 0 : points, 16 * record.numPatchConst, constants, out * pointStride, 0};
+  uint32_t rows[8] = {stride,    pointStride,       0, passes ? 0 : points, 16 * record.numPatchConst,
+                      constants, out * pointStride, 0};
   memcpy(&rows[7], &settings_.factorLimit, 4);
   memory_.Map(kFactors, kRoom);
   const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
@@ -573,7 +606,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
       wave.vector[0][lane] = first + i / out, wave.vector[1][lane] = i / out | (i % out) << 8;
     };
     if (hasPairs()) {
-      const std::unique_ptr<sctest::Executor> pair = startPair(*vertex_, *hull_, count * in, count * out);
+      const std::unique_ptr<sctest::Executor> pair = startPair(*vertex_, hull_.get(), count * in, count * out);
       sctest::Executor& executor = *pair;
       executor.AllowUnwrittenLocalMemory();              // whole registers leave the chip, whatever has been written
       for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
@@ -582,7 +615,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
         if (i < count * out) setPoint(wave, i % kLanes, i);
         if (i >= count * in) continue;
         // Some chips begin in front when the second half has no lanes.
-        const bool isEarly = settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
+        const bool isEarly =
+            settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
         for (uint32_t reg = 0; reg < 4; ++reg) wave.vector[(isEarly ? 0 : 2) + reg][i % kLanes] = 0;
         wave.vector[isEarly ? 0 : 2][i % kLanes] = firstVertex_ + i, wave.vector[isEarly ? 1 : 3][i % kLanes] = i;
       }
@@ -618,7 +652,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     std::vector<PatchPoint> places;
     for (uint32_t patch = 0; patch < count; ++patch) {
       float factor[6] = {};
-      memcpy(factor, memory_.At(kFactors + firstFactor + patch * record.tessFactorStride, record.tessFactorStride), record.tessFactorStride);
+      memcpy(factor, memory_.At(kFactors + firstFactor + patch * record.tessFactorStride, record.tessFactorStride),
+             record.tessFactorStride);
       for (uint32_t i = 1; i < record.tessFactorStride / 4; ++i)
         if (factor[i] != factor[0]) throw std::runtime_error("the factors of tessellation differ");
       const uint32_t n = factor[0];
@@ -631,7 +666,9 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     }
     if (places.empty()) continue;
     const std::vector<Vertex> more = geometry_ && hasPairs() ? runGeometryPair(places.size(), places)
-                                                             : runVertices(*domain_, places.size(), {}, 0, places);
+                                     : hasPairs() && rejectsTriangles()
+                                         ? runGroups(places.size(), places)
+                                         : runVertices(*domain_, places.size(), {}, 0, places);
     result.insert(result.end(), more.begin(), more.end());
   }
   return result;
@@ -675,7 +712,8 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
 }
 
 // What a wave has told of its vertices.
-void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part, Places& places) const {
+void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part,
+                          Places& places) const {
   const SCGeometryPart& record = geometryRecord().geometry;
   const uint32_t most = record.maxOutputVertexCount;
   const sctest::Executor::Message* last = nullptr;
@@ -695,7 +733,8 @@ void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint3
         uint32_t onChip = (kVerticesOnChip + part) / 4 + lane * record.gsVsRingItemSize;
         for (uint32_t stream = 0; stream < message.stream; ++stream) onChip += record.streamVertexSize[stream] * most;
         const uint32_t vertex = emitted[message.stream]++;
-        own.push_back(ringsOnChip() ? onChip + vertex * size : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
+        own.push_back(ringsOnChip() ? onChip + vertex * size
+                                    : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
         const size_t n = own.size();
         if (n > 2) {                               // every second one goes round the other way
           const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
@@ -721,10 +760,11 @@ std::vector<Drawing::Vertex> Drawing::copyEmitted(Places& places) {
 // ---- Two programs in the same waves
 
 // The driver puts one behind the other. Where the second one's user data has no registers, it lies in memory.
-std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const Program& second, uint32_t firstLanes, uint32_t secondLanes) {
+std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const Program* second, uint32_t firstLanes,
+                                                     uint32_t secondLanes) {
   std::vector<uint32_t> code = first.client.code;
   const uint32_t secondPlace = 4 * code.size();
-  code.insert(code.end(), second.client.code.begin(), second.client.code.end());
+  if (second) code.insert(code.end(), second->client.code.begin(), second->client.code.end());
   fetchPlace_ = 4 * code.size();
   if (first.record.vertex.inputCount) {
     const std::vector<uint32_t> fetch = fetchCode(first);
@@ -737,8 +777,9 @@ std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const
   executor.memory.Map(0, 4 * code.size());               // constants stand there, too
   memcpy(executor.memory.At(0, 4 * code.size()), code.data(), 4 * code.size());
   start(first, executor);
-  start(second, executor);
-  const uint32_t scratch = std::max(first.record.vertex.ScratchSize, second.record.vertex.ScratchSize) * 4 * kLanes;
+  if (second) start(*second, executor);
+  const uint32_t scratch =
+      std::max(first.record.vertex.ScratchSize, second ? second->record.vertex.ScratchSize : 0) * 4 * kLanes;
   if (scratch) executor.memory.Map(kPrivate, scratch * waves), executor.privateMemory = kPrivate;
   sctest::Executor::Wave& wave = executor.waves[0];
   wave.scalar[0] = uint32_t(kFurther), wave.scalar[1] = kFurther >> 32;
@@ -747,7 +788,8 @@ std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const
   for (uint32_t w = waves; w--;) {
     if (w) executor.waves[w] = wave;
     auto lanesOf = [w](uint32_t all) { return std::min(all > kLanes * w ? all - kLanes * w : 0, kLanes); };
-    executor.waves[w].scalar[3] = lanesOf(firstLanes) | lanesOf(secondLanes) << 8 | executor.messageWord << 16 | w << 24;
+    executor.waves[w].scalar[3] =
+        lanesOf(firstLanes) | lanesOf(secondLanes) << 8 | executor.messageWord << 16 | w << 24;
     executor.waves[w].scalar[5] = w * scratch;
     executor.waves[w].scalar[kExec] = executor.waves[w].scalar[kExec + 1] = ~0u;
   }
@@ -771,7 +813,7 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
   std::vector<Vertex> drawn;
   for (uint32_t first = 0; first < vertices / 3; first += together) {
     const uint32_t count = std::min(vertices / 3 - first, together);
-    const std::unique_ptr<sctest::Executor> pair = startPair(before, *geometry_, 3 * count, instances * count);
+    const std::unique_ptr<sctest::Executor> pair = startPair(before, geometry_.get(), 3 * count, instances * count);
     sctest::Executor& executor = *pair;
     auto partOf = [&](uint32_t wave) {
       return ringsOnChip() ? 0 : (first * instances + kLanes * wave) * kGeometryItem;
@@ -798,13 +840,196 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
     runPair(executor, "primitives");
     if (ringsOnChip()) ringLds_ = std::move(executor.lds);
     for (uint32_t w = 0; w < executor.waves.size(); ++w)
-      takeEmitted(executor, w, std::min(instances * count - std::min(instances * count, kLanes * w), kLanes), partOf(w), places);
+      takeEmitted(executor, w, std::min(instances * count - std::min(instances * count, kLanes * w), kLanes), partOf(w),
+                  places);
     if (!ringsOnChip()) continue;
     const std::vector<Vertex> more = copyEmitted(places);
     drawn.insert(drawn.end(), more.begin(), more.end());
     for (std::vector<uint32_t>& stream : places) stream.clear();
   }
   return ringsOnChip() ? drawn : copyEmitted(places);
+}
+
+// ---- Groups that reject triangles themselves
+
+namespace {
+constexpr uint64_t kGroupPositions = uint64_t(13) << 32, kGroupTriangles = uint64_t(14) << 32,
+                   kGroupCounts = uint64_t(15) << 32, kGroupConstants = uint64_t(16) << 32;
+constexpr uint32_t kCountsPlace = 64;
+}  // namespace
+
+// Of the description; 0 unless somebody has set it.
+uint32_t Drawing::wordOf(uint32_t number) const {
+  uint32_t found = 0;
+  for (const auto& [word, value] : settings_.words)
+    if (word == number) found = value;
+  return found;
+}
+
+// What they write, and constants that tell where on the picture positions lie and which triangles aren't drawn.
+void Drawing::mapGroups() {
+  gds_.assign(65536, 0);
+  streamOf_.clear(), groupCounts.clear();
+  std::fill(std::begin(taken_), std::end(taken_), 0);
+  given_[0] = given_[1] = 0;
+  constexpr uint32_t kFirst = 52;
+  const uint32_t streams = wordOf(1);
+  const struct {
+    uint64_t place;
+    uint32_t stride, bytes;
+  } buffers[] = {
+      {kGroupPositions, 16, wordOf(3701)}, {kGroupTriangles, 4, streams * wordOf(3702)}, {kGroupCounts, 0, 256}};
+  for (uint32_t i = 0; i < 3; ++i) {
+    const auto& [place, stride, bytes] = buffers[i];
+    memory_.Map(place, bytes);
+    const uint32_t words[4] = {uint32_t(place), uint32_t(place >> 32) | stride << 16, bytes, 0x24FAC};
+    memcpy(memory_.At(kTables + 5 * kRoom + 4 * (kFirst + 4 * i), 16), words, 16);
+  }
+  memory_.Map(kIndices, kRoom);
+  for (uint32_t i = 0; i < settings_.indices.size(); ++i)
+    memcpy(memory_.At(kIndices + (kFirstIndex + i) * settings_.indexBytes, 4), &settings_.indices[i], 4);
+  // Four tables, or the addresses of four.
+  memory_.Map(kGroupConstants, 1024);
+  constexpr uint32_t kPlaces[4] = {0, 52, 436, 564}, kAddresses = 640, kBoth = 2, kDropBack = 2, kCenters = 5;
+  auto put = [&](uint32_t place, auto value) {
+    memcpy(memory_.At(kGroupConstants + place, sizeof value), &value, sizeof value);
+  };
+  put(8, 0x40F), put(12, kCenters), put(16, 1 << 19), put(28, kDropBack), put(40, 1.0f), put(44, 1.0f);
+  const float width = settings_.width, height = settings_.height,
+              scales[4] = {width / kBoth, width / kBoth, -height / kBoth, height / kBoth};
+  for (uint32_t i = 0; i < 4; ++i) put(kPlaces[1] + 4 * i, scales[i]);
+  for (uint32_t i = 0; i < 4; ++i) put(kAddresses + 8 * i, kGroupConstants + kPlaces[i]);
+}
+
+std::vector<uint32_t> Drawing::cornersOfTriangles() const {
+  const std::vector<uint32_t>& all = settings_.indices;
+  if (!wordOf(3689)) return all;
+  std::vector<uint32_t> corners;
+  for (uint32_t i = 0; i + 2 < all.size(); ++i)
+    for (uint32_t at : {i, i + 1 + i % 2, i + 2 - i % 2}) corners.push_back(all[at]);
+  return corners;
+}
+
+// A chip draws a stream's triangles in its own tiles alone.
+bool Drawing::isInStream(uint32_t triangle, uint32_t x, uint32_t y, double depth) const {
+  if (depth < 0 || depth > 1) return false;
+  const uint32_t streams = hasPairs() ? wordOf(1) : 1, tile = x / 32 ^ y / 32;
+  return streams < 2 || streamOf_.at(triangle) == (streams == 2 ? ~tile & 1 : tile & 3);
+}
+
+std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::vector<PatchPoint>& points) {
+  const Program& program = domain_ ? *domain_ : *vertex_;
+  const std::vector<uint32_t> corners = cornersOfTriangles();
+  if (!corners.empty()) vertices = corners.size();
+  // It may read the indices itself. Then it gets the place of its first one, and the number of its first triangle.
+  const bool reads = wordOf(3696), isStrip = reads && wordOf(3689);
+  const uint32_t together = isStrip ? 4 * kLanes - 2 : 4 * kLanes / 3;
+  std::vector<Vertex> drawn;
+  for (uint32_t first = 0; first < vertices / 3; first += together) {
+    const uint32_t count = std::min(vertices / 3 - first, together), lanes = isStrip ? count + 2 : 3 * count;
+    const std::unique_ptr<sctest::Executor> started = startPair(program, nullptr, lanes, count);
+    sctest::Executor& executor = *started;
+    executor.gds = std::move(gds_);
+    executor.turn = groupCounts.size() / wordOf(1) & 0xFFF;
+    const uint64_t constants = kGroupConstants + (wordOf(3688) ? 0 : 640);
+    for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
+      sctest::Executor::Wave& wave = executor.waves[i / kLanes];
+      const uint32_t lane = i % kLanes;
+      wave.scalar[2] = executor.turn | kCountsPlace << 14;
+      wave.scalar[4] = patchPlace_;
+      if (reads) {
+        const uint64_t indices = settings_.indices.empty() || wordOf(3698) ? 0 : kIndices;
+        wave.scalar[0] = uint32_t(indices), wave.scalar[1] = indices >> 32;
+      }
+      wave.scalar[6] = uint32_t(constants), wave.scalar[7] = constants >> 32;
+      if (i < count) {
+        wave.vector[0][lane] = 12 * i | (12 * i + 4) << 16, wave.vector[1][lane] = 12 * i + 8;
+        wave.vector[2][lane] = first + i, wave.vector[3][lane] = 0;
+      }
+      if (reads) {
+        wave.vector[2][lane] = first, wave.vector[5][lane] = isStrip ? first : 3 * first;
+        for (uint32_t reg = 6; reg < 9; ++reg) wave.vector[reg][lane] = 0;
+        continue;
+      }
+      if (points.empty() || i >= 3 * count) {      // the client's code fetches for all lanes
+        for (uint32_t reg = 5; reg < 9; ++reg) wave.vector[reg][lane] = 0;
+        if (i < 3 * count) wave.vector[5][lane] = corners.empty() ? 3 * first + i : corners[3 * first + i];
+        continue;
+      }
+      const PatchPoint& point = points[3 * first + i];
+      memcpy(&wave.vector[5][lane], &point.u, 4), memcpy(&wave.vector[6][lane], &point.v, 4);
+      wave.vector[7][lane] = point.inGroup, wave.vector[8][lane] = point.patch;
+    }
+    runPair(executor, "a group");
+    gds_ = std::move(executor.gds);
+    vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
+    given_[0] += count, given_[1] += lanes;
+    takeGroup(executor, &drawn);
+  }
+  return drawn;
+}
+
+// Reads what a group has left, before the next one may write over it.
+void Drawing::takeGroup(const sctest::Executor& executor, std::vector<Vertex>* drawn) {
+  const uint32_t streams = wordOf(1), positions = __builtin_popcount(vertexRecord().SPI_SHADER_POS_FORMAT & 0x1111 * 4);
+  std::vector<Vertex> vertices;
+  uint64_t told = 0;
+  for (uint32_t stream = 0; stream < streams; ++stream) {
+    uint32_t& word = memory_.Word(kGroupCounts + kCountsPlace + wordOf(3703) * stream);
+    const uint32_t count = word >> 12, most = wordOf(3702) / 4;
+    if (!(word & 1)) throw std::runtime_error("a group hasn't told what it has left");
+    groupCounts.push_back(word);
+    vertices.resize(word >> 1 & 0x7FF);
+    word = 0;
+    told |= uint64_t(count) << 12 * stream;
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint32_t corners =
+          memory_.Word(kGroupTriangles + wordOf(3702) * stream + 4 * ((taken_[1 + stream] + i) % most));
+      for (uint32_t c = 0; c < 3; ++c) corners_.push_back(corners >> 10 * c & 1023);
+      streamOf_.push_back(stream);
+    }
+    taken_[1 + stream] += count;
+  }
+  if (executor.groupMessages !=
+      decltype(executor.groupMessages){{9, vertices.size()}, {8, told | uint64_t(vertices.size()) << 12 * streams}})
+    throw std::runtime_error("a group's messages tell something else than its counts");
+  for (uint32_t i = 0; i < vertices.size(); ++i) {
+    const uint32_t place = (taken_[0] + positions * i) % (wordOf(3701) / 16);
+    for (uint32_t c = 0; c < 4; ++c)
+      vertices[i].position[c] = FloatOf(memory_.Word(kGroupPositions + 16 * place + 4 * c));
+  }
+  taken_[0] += positions * vertices.size();
+  for (const sctest::Executor::Export& out : executor.exports)
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      if (!(out.lanes >> lane & 1)) continue;
+      constexpr uint32_t kParameters = 32;
+      const uint32_t parameter = out.target - kParameters;
+      if (out.target < kParameters || out.wave * kLanes + lane >= vertices.size())
+        throw std::runtime_error("a group exports what nobody waits for");
+      std::vector<std::array<uint32_t, 4>>& parameters = vertices[out.wave * kLanes + lane].parameters;
+      parameters.resize(std::max<size_t>(parameters.size(), parameter + 1));
+      for (uint32_t c = 0; c < 4; ++c)
+        if (out.enabled >> c & 1) parameters[parameter][c] = out.values[c][lane];
+    }
+  for (uint32_t corner : corners_) drawn->push_back(vertices.at(corner));
+  corners_.clear();
+}
+
+// Where several streams have a triangle, each has it.
+std::string Drawing::whatIsLeft() const {
+  const uint32_t streams = std::max(wordOf(1), 1u);
+  std::vector<uint32_t> triangles(streams);
+  uint32_t vertices = 0;
+  for (uint32_t i = 0; i < groupCounts.size(); i += streams) {
+    bool isEmpty = true;
+    for (uint32_t j = 0; j < streams; ++j)
+      triangles[j] += groupCounts[i + j] >> 12, isEmpty &= !(groupCounts[i + j] >> 12);
+    vertices += isEmpty ? 0 : groupCounts[i] >> 1 & 0x7FF;
+  }
+  std::string text = "triangles ";
+  for (uint32_t j = 0; j < streams; ++j) text += (j ? "+" : "") + std::to_string(triangles[j]);
+  return text + " of " + std::to_string(given_[0]) + ", vertices " + std::to_string(vertices) + " of " +
+         std::to_string(given_[1]);
 }
 
 // ---- Pixels
@@ -831,6 +1056,9 @@ struct Planes {
       for (double& value : plane) value /= determinant;
   }
   double At(uint32_t i, double x, double y) const { return of[i][0] * x + of[i][1] * y + of[i][2]; }
+  double DepthAt(const double (&corners)[3][4], double x, double y) const {
+    return At(0, x, y) * corners[0][2] + At(1, x, y) * corners[1][2] + At(2, x, y) * corners[2][2];
+  }
   // A pixel on an edge of two triangles belongs to one.
   bool Covers(double x, double y) const {
     for (uint32_t i = 0; i < 3; ++i) {
@@ -857,7 +1085,8 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
   const std::string problem = executor.Run(100000000);
   memory_ = std::move(executor.memory);
   if (!problem.empty()) throw std::runtime_error("pixels: " + problem);
-  std::stable_sort(executor.exports.begin(), executor.exports.end(), [](const auto& a, const auto& b) { return a.wave < b.wave; });
+  std::stable_sort(executor.exports.begin(), executor.exports.end(),
+                   [](const auto& a, const auto& b) { return a.wave < b.wave; });
   pixelExports.insert(pixelExports.end(), executor.exports.begin(), executor.exports.end());
   std::vector<bool> isDone(waves.size());
   for (const sctest::Executor::Export& out : executor.exports) {
@@ -890,7 +1119,8 @@ void Drawing::orderWaves(sctest::Executor& executor, const std::vector<std::vect
       lastOf[place] = w;
     }
     wave.number = (kFirst + w) & 1023, wave.counter = kCounter;
-    wave.scalar[word] = wave.number | ((kFirst + last) & 1023) << 16 | kCounter << 28 | uint32_t(overlaps || parts) << 31;
+    wave.scalar[word] =
+        wave.number | ((kFirst + last) & 1023) << 16 | kCounter << 28 | uint32_t(overlaps || parts) << 31;
     if (!overlaps) wave.scalar[word] = (wave.scalar[word] & ~(1023u << 16)) | ((wave.number - 1) & 1023) << 16;
     wave.scalar[word + 1] = parts;
   }
@@ -943,7 +1173,8 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     const uint32_t px = quad.x + lane % 2, py = quad.y + lane / 2 % 2;
     const double x = 2 * (px + 0.5) / settings_.width - 1, y = 1 - 2 * (py + 0.5) / settings_.height;
     double weights[3], inverse = 0, z = 0;
-    for (uint32_t i = 0; i < 3; ++i) weights[i] = planes.At(i, x, y), inverse += weights[i], z += weights[i] * corners[i][2];
+    for (uint32_t i = 0; i < 3; ++i)
+      weights[i] = planes.At(i, x, y), inverse += weights[i], z += weights[i] * corners[i][2];
     uint32_t reg = 0;
     auto put = [&](double value) {
       const float single = value;
@@ -977,7 +1208,7 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
   std::vector<std::string>& values = picture_[y * settings_.width + x].values;
   values.resize(kDepthTarget + 1);
   uint32_t target = out.target;
-  if (target < kDepthTarget) {                   // exports have no gaps, targets may: those in the mask are meant, in order
+  if (target < kDepthTarget) {  // exports have no gaps, targets may: those in the mask are meant, in order
     const uint32_t mask = pixelRecord().CB_SHADER_MASK;
     uint32_t place = target;
     for (target = 0; target < 8; ++target)
@@ -1013,14 +1244,16 @@ void Drawing::mapRings(uint32_t vertices) {
   memory_.Map(kVertexRing, room);
   constexpr uint32_t kSideBySide = 1u << 31, k64Lanes = 7u << 21, k16Lanes = 5u << 21;
   auto describe = [&](uint32_t dword, uint64_t base, uint32_t stride, uint32_t size, uint32_t lanes) {
-    const uint32_t words[4] = {uint32_t(base), uint32_t(base >> 32) | stride << 16 | (lanes ? kSideBySide : 0), size, 0x24FAC | lanes};
+    const uint32_t words[4] = {uint32_t(base), uint32_t(base >> 32) | stride << 16 | (lanes ? kSideBySide : 0), size,
+                               0x24FAC | lanes};
     memcpy(memory_.At(kTables + 5 * kRoom + 4 * dword, 16), words, 16);
   };
   describe(8, kVertexRing, itemBytes, room, k64Lanes);
   describe(12, kVertexRing, 0, room, 0);
   memory_.Map(kGeometryRing, 4 * kGeometryRoom);
   for (uint32_t stream = 0; stream < 4; ++stream) {
-    const uint32_t stride = 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount, offset = stream * kGeometryRoom;
+    const uint32_t stride = 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount,
+                   offset = stream * kGeometryRoom;
     const bool isApart = settings_.stageFlags & SCStageFlagGsRingDescriptors;
     const uint32_t own[2] = {stride, offset};
     memcpy(memory_.At(kConstants + kRingBuffer * kRoom + 8 * stream, 8), own, 8);
@@ -1052,7 +1285,10 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     for (uint32_t i = 0; i < program->record.vertex.internalConstCount[0]; ++i) {
       // Where the picture begins in the window; a factor of texels.
       const SCInternalConst& wanted = program->fromDriver[i];
-      const float value = wanted.sourceKind == 11 ? 100 : wanted.sourceKind == 12 ? 200 : wanted.sourceKind == 22 ? 2 : 0;
+      const float value = wanted.sourceKind == 11   ? 100
+                          : wanted.sourceKind == 12 ? 200
+                          : wanted.sourceKind == 22 ? 2
+                                                    : 0;
       if (!value) continue;
       const uint64_t buffer = kConstants + program->description[0].constantsBufferId * kRoom;
       memcpy(memory_.At(buffer + 16 * wanted.index + 4 * wanted.component, 4), &value, 4);
@@ -1066,7 +1302,8 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     for (uint32_t t = 0; t < std::size(tables); ++t) {
       std::vector<uint32_t> words = userData(*vertex_, {tables[t].dataClass, id, 0, tables[t].dwords, 0});
       words.resize(tables[t].dwords);
-      memcpy(memory_.At(kTables + (1 + t) * kRoom + 4 * words.size() * id, 4 * words.size()), words.data(), 4 * words.size());
+      memcpy(memory_.At(kTables + (1 + t) * kRoom + 4 * words.size() * id, 4 * words.size()), words.data(),
+             4 * words.size());
     }
   }
   const uint32_t scratch[4] = {uint32_t(kPrivate), uint32_t(kPrivate >> 32), ~0u, 0x24FAC};
@@ -1084,16 +1321,21 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   // Chips that can add the lane's number to the index themselves; the last one lets the program do it.
   const uint32_t addsLane = sc::SCTargetConstants(family_).SupportsBufferAddThreadId() ? 1u << 23 : 0;
   const uint32_t bytes = count * stride, records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : count;
-  const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records, 0x74FAC | addsLane};
+  const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records,
+                               0x74FAC | addsLane};
   memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
   constexpr uint32_t kMostNew = 64;                // triangles for one
   ringPlaces_.clear(), ringWaves_ = 0;
   ringLds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
   if (kernel_) return runKernel(count), storedBuffers();
+  if (hasPairs() && rejectsTriangles()) mapGroups();
   std::vector<Vertex> vertices = hull_                     ? runPatches(count)
                                  : geometry_ && hasPairs() ? runGeometryPair(count)
-                                                           : runVertices(*vertex_, count);
+                                 : hasPairs() && rejectsTriangles() ? runGroups(count)
+                                 : !settings_.indices.empty()
+                                     ? runVertices(*vertex_, cornersOfTriangles().size(), cornersOfTriangles())
+                                     : runVertices(*vertex_, count);
   if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
   picture_.assign(settings_.width * settings_.height, {});
@@ -1107,14 +1349,16 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     double corners[3][4];
     for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * triangle + i].position, 4, corners[i]);
     const Planes planes(corners);
+    if (rejectsTriangles() && !planes.isFront) continue;
     for (uint32_t y = 0; y < settings_.height; y += 2)
       for (uint32_t x = 0; x < settings_.width; x += 2) {
         Quad quad = {x, y, triangle, 0};
         for (uint32_t i = 0; i < 4; ++i) {
           const uint32_t px = x + i % 2, py = y + i / 2;
-          if (px < settings_.width && py < settings_.height &&
-              planes.Covers(2 * (px + 0.5) / settings_.width - 1, 1 - 2 * (py + 0.5) / settings_.height))
-            quad.covered |= 1 << i;
+          const double at[2] = {2 * (px + 0.5) / settings_.width - 1, 1 - 2 * (py + 0.5) / settings_.height};
+          if (px >= settings_.width || py >= settings_.height || !planes.Covers(at[0], at[1])) continue;
+          if (rejectsTriangles() && !isInStream(triangle, px, py, planes.DepthAt(corners, at[0], at[1]))) continue;
+          quad.covered |= 1 << i;
         }
         if (!quad.covered) continue;
         waves.back().push_back(quad);

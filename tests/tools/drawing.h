@@ -31,6 +31,8 @@ class Drawing {
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool together = false;                       // two programs that run as one are compiled as a group
     std::vector<std::pair<uint32_t, uint32_t>> words;  // of the description of the program in front of the last one
+    std::vector<uint32_t> indices;  // of vertices: triangles, or with word 3689 a strip; none: all in a row
+    uint32_t indexBytes = 4;
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
   };
   // Throws what is wrong.
@@ -47,6 +49,8 @@ class Drawing {
   sctest::Executor::Counts vertexWork;           // of the program in front of the pixels, when it has waves of its own
   uint32_t groupsOffChip = 0;                    // of patches
   uint32_t codeBuffers = 0;                      // that a group has left
+  std::vector<uint32_t> groupCounts;             // of groups that reject triangles: a word a stream
+  std::string whatIsLeft() const;                // by these groups
 
   const SCShaderOutputVS& vertexRecord() const;  // of the program in front of the pixels
   const SCShaderOutputVS& ringRecord() const;    // of the program in front of a geometry program
@@ -86,15 +90,26 @@ class Drawing {
   std::vector<Vertex> runGeometry(uint32_t triangles);
   void mapRings(uint32_t vertices);
   using Places = std::vector<uint32_t>[4];       // of emitted vertices of whole triangles, by stream
-  void takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part, Places& places) const;
+  void takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part,
+                   Places& places) const;
   std::vector<Vertex> copyEmitted(Places& places);
   // The last family runs two programs in the same waves.
-  std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program& second, uint32_t firstLanes, uint32_t secondLanes);
+  std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program* second, uint32_t firstLanes,
+                                              uint32_t secondLanes);
   void runPair(sctest::Executor& executor, const char* what);
   bool hasPairs() const { return family_ == 7; }
   std::vector<Vertex> runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points = {});
+  // It may also have a program reject triangles.
+  uint32_t wordOf(uint32_t number) const;
+  bool rejectsTriangles() const { return wordOf(3687); }
+  std::vector<uint32_t> cornersOfTriangles() const;       // vertices, as the indices name them
+  void mapGroups();
+  std::vector<Vertex> runGroups(uint32_t vertices, const std::vector<PatchPoint>& points = {});
+  void takeGroup(const sctest::Executor& executor, std::vector<Vertex>* drawn);
+  bool isInStream(uint32_t triangle, uint32_t x, uint32_t y, double depth) const;
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves);
-  void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
+  void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices,
+                   const std::vector<Quad>& quads);
   bool isOrdered() const;
   void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
@@ -112,6 +127,11 @@ class Drawing {
   std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
   std::vector<uint8_t> ringLds_;                 // if they lie there
   uint32_t ringWaves_ = 0;
+  std::vector<uint8_t> gds_;                     // in which all groups count
+  std::vector<uint32_t> streamOf_;               // by triangle that a group has left
+  std::vector<uint32_t> corners_;                // of those that are being read: vertices of the group
+  uint32_t taken_[5] = {};                       // positions and each stream's triangles, of all groups so far
+  uint32_t given_[2] = {};                       // triangles and vertices that they had
   uint32_t fetchPlace_ = 0;                      // of the client's code that fetches vertices: bytes
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
