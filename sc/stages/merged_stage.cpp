@@ -46,7 +46,9 @@ void SCMergedStageSetup::CheckDescription() const {
   const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && ring >= 16 &&
                        ring % 16 == 0 && triangleRing >= 4 && triangleRing % 4 == 0 && Word(3699) < 1 << 16 &&
                        Word(3700) < 1 << 16 && Word(3699) + Word(3700) < 1 << 16;
-  if (!isRight || info_->HasStreamOut()) compiler_->FatalError(SCFatalProgram);
+  const bool runsThere = info_->GetHwStageMode() == 2 || info_->GetHwStageMode() == 7;
+  if (!isRight || !runsThere || !info_->IsVertexOrDomainStage() || info_->HasStreamOut())
+    compiler_->FatalError(SCFatalProgram);
   if (info_->UsesParamSlots()) compiler_->MissingStep("parameters of rejected triangles in memory");
   if (Word(3696) && (Word(3689) > 1 || compiler_->stage() != SCStageVS)) compiler_->FatalError(SCFatalProgram);
 }
