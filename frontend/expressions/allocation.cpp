@@ -5,6 +5,7 @@
 //     new T[n], delete[] p
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/full_expression.h"
@@ -59,7 +60,8 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
   name.header = opname_symbol_header(kind);
   symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
   if (!known || !function_with_params(known, type)) {
-    symbol* s = known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, kFileScope, true);
+    symbol* s =
+        known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, kFileScope, true);
     il_routine* routine = s->routine = alloc_routine();
     routine->type = type;
     routine->storage_class = sc_extern;
@@ -183,6 +185,17 @@ bool refuse_in_constant(const source_position& at) {
   return true;
 }
 
+// Of an object, "delete" takes the pointer that it converts to.
+void convert_object_to_pointer(operand& op) {
+  if (op.kind == ok_error || op.kind == ok_indefinite_function || !is_class_type(op.type)) return;
+  user_conversion_info found{};
+  il_type* any = make_pointer_type(make_qualified_type(void_type(), tq_const | tq_volatile));
+  if (!find_conversion(op, any, co_initialization, found) || !found.function) return;
+  il_type* pointer = skip_typerefs(found.function->routine->type)->return_type;
+  if (is_reference_type(pointer)) pointer = skip_typerefs(pointer)->pointed_type;
+  prep_initializer_operand(op, rvalue_type_of(pointer), msg_bad_initializer_type);
+}
+
 void finish(il_expr_node* node, const source_range& range, operand& op) {
   make_operand_from_expr(node, op);
   mark_runtime_value(op);
@@ -259,20 +272,38 @@ void scan_delete_operator(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   const bool is_global = match_token(tok_colon_colon);
   get_token();
-  const bool is_array = lex.curr_token == tok_lbracket;
+  bool is_array = lex.curr_token == tok_lbracket;
   if (is_array) {
     open_bracket bracket(tok_rbracket);
+    if (lex.curr_token != tok_rbracket) {                // the size, which long ago nobody kept
+      diag_here(opt.microsoft_mode ? int(sev_warning) : diag.anachronism_severity, msg_delete_array_size);
+      operand unused;
+      scan_expr(unused);
+    }
     bracket.close(msg_exp_rbracket);
   }
   scan_expr(op, prec_unary);
   const source_range range{start, op.end_position};
+  convert_object_to_pointer(op);
   convert_operand_value(op);
   if (refuse_in_constant(start)) convert_operand_to_error(op);
   if (op.kind == ok_error || !require_pointer_operand(op, msg_expr_not_pointer)) return;
   il_type* type = skip_typerefs(op.type)->pointed_type;
   if (is_function_type(type)) return error_on_operand(msg_delete_of_function_pointer, op);
+  if (is_array_type(type) && !is_array) {
+    const message_id m =
+        opt.strict_mode ? msg_nonstd_delete_treated_as_array_delete : msg_delete_treated_as_array_delete;
+    diag_at(strict_or(sev_warning), m, start);
+    is_array = true;
+  }
+  if (is_array_type(type)) {
+    dereference_operand(op);
+    convert_array_to_pointer(op, true);
+    type = skip_typerefs(op.type)->pointed_type;
+  }
   if (is_class_type(type) && is_incomplete_type(type)) warning_in_expr_at(msg_delete_of_incomplete_class, start);
-  const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_delete_array : alk_delete;
+  const allocation_kind kind =
+      is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_delete_array : alk_delete;
   symbol* set = allocation_functions(kind, type, is_global);
   if (!set) return error_on_operand(msg_no_array_new_delete_operator, op);
   il_expr_node* pointer = make_node_from_operand(op);

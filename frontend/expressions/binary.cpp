@@ -1,5 +1,6 @@
 // The rules of binary operators. Each reads both values, asks for the common type and builds the operation; a vector
 // beside a scalar widens it.
+#include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -125,7 +126,8 @@ void build_sum(const operator_use& use) {
   operand result;
   make_folded_binary_operand(expr_operator_kind_for_token(op.token, type), pointer, distance, type, op.at, result);
   left = result;
-  if (is_reversed && left.kind == ok_expression && left.expr->kind == enk_operation) left.expr->operands_reversed = true;
+  if (is_reversed && left.kind == ok_expression && left.expr->kind == enk_operation)
+    left.expr->operands_reversed = true;
 }
 
 // --- << >> ---
@@ -372,6 +374,8 @@ void build_assignment(const operator_use& use) {
   binary_operator op(use);
   if (refuse_assignment_in_constant(op)) return;
   convert_operand_value(op.left, vcf_keep_lvalue);
+  if (is_cplusplus() && op.left.state == os_rvalue && is_class_type(op.left.type))
+    materialize_class_rvalue(op.left);                   // f() = s: a class's assignment takes any object
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
@@ -402,7 +406,8 @@ void build_compound_assignment(const operator_use& use) {
   il_type *type = rvalue_type_of(left.type), *common;
   expr_operator_kind kind;
   bool is_shift = op.token == tok_shl_assign || op.token == tok_shr_assign;
-  if (is_shift && (!require_integral_element_operand(left) || !require_integral_element_operand(right))) return op.fail();
+  if (is_shift && (!require_integral_element_operand(left) || !require_integral_element_operand(right)))
+    return op.fail();
   if (determine_vector_arithmetic(op.token, left, right, op.at, common, kind)) {
     if (kind == eok_error) return op.fail();
   } else {

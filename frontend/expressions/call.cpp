@@ -233,6 +233,15 @@ static bool object_fits_function(const operand& callee, const il_routine* routin
   return false;
 }
 
+// `this` in a constructor or destructor: what derives from the class isn't there yet, or no more.
+static bool is_object_being_made(const il_expr_node* object) {
+  const int32_t function = scopes.function_scope_index;
+  const il_routine* routine = function < 0 ? nullptr : scopes.stack[function].routine;
+  if (!routine || (routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor)) return false;
+  while (object->kind == enk_operation && object->operands && !object->operands->next) object = object->operands;
+  return object->kind == enk_variable && object->variable == scopes.curr_function_il_scope->this_variable;
+}
+
 // The call of `callee`, whose arguments are read: it becomes the call's value.
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
@@ -260,6 +269,8 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
                           *unused = is_of_object ? nullptr : callee.object;
   if (unused) callee.object = nullptr;
   const bool is_virtual = object && callee.calls_by_table;
+  if (is_virtual && routine && routine->is_pure_virtual && is_object_being_made(object))
+    warning_in_expr_at(msg_call_of_pure_virtual, callee.start_position);
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);
     function->is_lvalue = false;

@@ -12,6 +12,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/access.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/types/qualifiers.h"
@@ -78,6 +79,14 @@ void bind_as_reference(il_type* type, operand& op) {
   if (prep_initializer_operand(op, type, msg_bad_type_conversion)) dereference_reference_operand(op, false);
 }
 
+// From a base to a class that derives from it: only who may know that it does. "(T)x" needs no leave.
+void check_base_access(const il_type* derived, const il_type* type, const source_position& at) {
+  const il_base_class* base = base_class_of_type(derived, type);
+  if (base && !base->is_ambiguous && !base_is_accessible(skip_typerefs(derived), base) &&
+      diag_in_expr_enabled(sev_soft_error, msg_inaccessible_base_class_conversion))
+    soft_error_at(msg_inaccessible_base_class_conversion, at, base->type);
+}
+
 // As a reference of the type would be bound to the operand: it stays an object.
 void cast_object(cast c, operand& op) {
   il_type* type = referenced_type(c.type);
@@ -97,6 +106,7 @@ void cast_object(cast c, operand& op) {
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   const bool is_same = f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
   const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
+  if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) return convert_to_derived(op, skip_typerefs(type), base);
   user_conversion_info found;
   const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_cast, found) && !found.is_ambiguous;
@@ -110,7 +120,7 @@ void cast_object(cast c, operand& op) {
     return set_operand_positions(op, start, end);
   }
   if (c.op != tok_const_cast) return bind_as_reference(c.type, op);
-  error_on_operand(msg_bad_type_conversion, op);
+  error_on_operand(msg_const_cast_changes_type, op);
 }
 
 // dynamic_cast. True: it leads to a base, which is known here. Else the program looks at the object.
@@ -156,10 +166,12 @@ void cast_value(const cast& c, operand& op) {
   if (c.op == tok_const_cast) {
     il_type *from = op.type, *to = c.type;
     while (is_pointer_type(from) && is_pointer_type(to)) from = referenced_type(from), to = referenced_type(to);
-    if (!is_pointer_type(c.type) || !f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers))
-      return error_on_operand(msg_bad_type_conversion, op);
+    if (!f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers))
+      return error_on_operand(msg_const_cast_changes_type, op);
     return convert_operand_to_type(op, c.type, false);
   }
+  if (c.op == tok_static_cast && is_pointer_type(op.type) && is_pointer_type(c.type))
+    check_base_access(referenced_type(c.type), referenced_type(op.type), op.start_position);
   if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;
   user_conversion_info found;
   const bool is_possible = find_conversion(op, c.type, co_cast, found);
@@ -170,6 +182,13 @@ void cast_value(const cast& c, operand& op) {
       c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
   if (!is_possible || !is_allowed) return error_on_operand(msg_bad_type_conversion, op);
   apply_conversion(op, c.type, found);
+}
+
+// const_cast: a pointer, a reference or a pointer to a member, and no function behind it.
+bool may_change_qualifiers(const il_type* type) {
+  const il_type* t = skip_typerefs(type);
+  if (t->kind == tk_ptr_to_member) return !is_function_type(t->member_type);
+  return t->kind == tk_pointer && !is_function_type(t->pointed_type);
 }
 
 } // namespace
@@ -199,6 +218,10 @@ void scan_named_cast(operand& op, uint32_t) {
     end = bracket.close(msg_exp_rparen);
   }
   if (is_error_type(c.type)) convert_operand_to_error(op);
+  if (op.kind != ok_error && c.op == tok_const_cast && !may_change_qualifiers(c.type)) {
+    error_in_expr_at(msg_bad_const_cast_type, c.type_position);
+    convert_operand_to_error(op);
+  }
   if (op.kind != ok_error && (c.op != tok_dynamic_cast || check_dynamic_cast(c, op))) {
     if (c.op == tok_dynamic_cast) c.op = tok_static_cast;
     if (is_reference_type(c.type)) cast_object(c, op);

@@ -10,6 +10,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/operands/conversion.h"
 #include "frontend/operands/check.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -84,7 +85,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       reference_symbol_in_expr(s, at);
       return;
     case sk_variable: case sk_static_data_member:
-      if (opt.auto_type && contains_auto(s->variable->type)) return reject(op, msg_auto_variable_in_own_initializer, at);
+      if (opt.auto_type && contains_auto(s->variable->type))
+        return reject(op, msg_auto_variable_in_own_initializer, at);
       if (inline_rules) note_reference_in_inline_definition(s->variable, at);
       if (ref_entry* references = reference_symbol_in_expr(s, at);
           !is_cplusplus() || !make_captured_operand(s->variable, range, references, op))
@@ -103,7 +105,10 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       return make_object_operand(s->parameter->type, op);
     case sk_undefined: return init_error_operand(op);    // reported before
     case sk_named_address_space: return reject(op, msg_named_address_space_not_allowed, at);
-    case sk_type: case sk_class_or_struct: case sk_union: case sk_enum: return reject(op, msg_type_name_not_allowed, at);
+    case sk_type:
+    case sk_class_or_struct:
+    case sk_union:
+    case sk_enum: return reject(op, msg_type_name_not_allowed, at);
     default:
       not_supported(symbol_kind_name(s->kind));
       return init_error_operand(op);
@@ -129,6 +134,11 @@ void scan_identifier(operand& op, uint32_t flags) {
     make_named_operand(s, range, op);
   } else if (name.is_error) {
     init_error_operand(op);
+  } else if (is_assignment_name(name) && make_this_operand(op)) {
+    dereference_operand(op);
+    get_token();
+    call_implicit_assignment(op, name);
+    return set_operand_positions(op, range.start, error_position);
   } else if (name.is_qualified) {
     report_missing_member(name);
     init_error_operand(op);

@@ -72,6 +72,8 @@ inline message_id message_for_runtime_operator() {
 
 void select_field(operand& op, il_field* field, bool through_pointer);
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
+bool is_assignment_name(const locator& name);
+void call_implicit_assignment(operand& object, const locator& name);      // at "("
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified);
 
 // True: it's refused here, and the operand is an error.

@@ -136,7 +136,8 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
 namespace {
 
 bool needs_object(const symbol* member) {
-  if (member->kind == sk_overloaded_function || member->kind == sk_function_template) return true; // perhaps: the arguments tell
+  if (member->kind == sk_overloaded_function || member->kind == sk_function_template)
+    return true;  // perhaps: the arguments tell
   if (member->kind == sk_member_function) return skip_typerefs(member->routine->type)->routine_supplement->this_class;
   return member->kind == sk_field;
 }
@@ -221,7 +222,8 @@ void combine_object_with_static_member(il_expr_node* object, operand& member) {
   set_operand_positions(member, start, end);
 }
 
-void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified) {
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name,
+                         bool is_qualified) {
   symbol* member = underlying_symbol(named);
   if (named->is_ambiguous) {
     error_in_expr_at(msg_ambiguous_name, name.start, named);
@@ -295,6 +297,33 @@ static void select_destructor(operand& op, bool through_pointer) {
                          void_type(), make_node_from_operand(op)));
 }
 
+bool is_assignment_name(const locator& name) {
+  return is_cplusplus() && name.header == opname_symbol_header(operator_kind_of_text("="));
+}
+
+// B::operator=(b), and B has none that does more than to copy: the same as "=".
+void call_implicit_assignment(operand& object, const locator& name) {
+  const source_position at = name.position;
+  if (object.kind == ok_error || lex.curr_token != tok_lparen) {
+    if (object.kind != ok_error) report_missing_member(name);
+    return convert_operand_to_error(object);
+  }
+  arg_operand_list arguments{};
+  scan_call_arguments(arguments);
+  const il_type* own = skip_typerefs(object.type);
+  if (name.is_class_qualified && name.qualifier_class != own)
+    if (const il_base_class* base = find_base_class(own, name.qualifier_class))
+      make_lvalue_operand_from_expr(make_base_class_cast(make_node_from_operand(object), base), object);
+  if (!arguments || arguments.first->next) {
+    error_in_expr_at(arguments ? msg_too_many_args : msg_too_few_args, at);
+    convert_operand_to_error(object);
+    return drop_arg_operand_list(arguments);
+  }
+  operand value = arguments.first->operand;
+  free_arg_operand_list(arguments);
+  build_operator({tok_assign, at, object, &value});
+}
+
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
@@ -311,6 +340,11 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     return convert_operand_to_error(op);
   if (is_cplusplus() && !name.is_qualified) class_qualified_id_lookup(name, class_type);
   symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);
+  if (!member && is_assignment_name(name)) {
+    if (through_pointer) dereference_operand(op);
+    call_implicit_assignment(op, name);
+    return set_operand_positions(op, start, error_position, &at);
+  }
   if (!member) {
     error_in_expr_at(is_cplusplus() ? msg_not_a_member : msg_not_a_field, name_position, class_type->symbol,
                      name.header->name);

@@ -69,6 +69,20 @@ TEST(RefusedClasses, Operators) {
           void h() { new int &; })", "2:394 3:811"},
       {"int x; typedef int &R; R r = x;\nR a[3];", "2:254"},
       {"struct A { };\nA operator+(A, A);\nint operator- = 3;", "3:505"},
+      {R"(struct A { operator int *(); int x; }; A g(); void f(A a, int (*p)[3], int *q) { delete a; g() = g(); A() = a;
+            delete p;
+            delete[3] q; }
+          struct B { int x; void f(B b) { operator=(b); this->operator=(b); } };
+          struct C : B { C &operator=(const C &c) { B::operator=(c); return *this; }
+            void g(int i) { B::operator=(i); } };)", "2:1768w 3:390 6:516"},
+      {R"(struct A { virtual void f() = 0; void g() { f(); } ~A() { g(); } };
+          struct B : A { void f(); B() { f(); } }; struct C : A {
+            C() { f(); } };)", "3:665w"},
+      {R"(const int *p; void (*q)(); int *r = const_cast<int *>(p);
+          char *s = const_cast<char *>(p);
+          void (*t)() = const_cast<void (*)()>(q);
+          struct A { }; struct B : private A { friend B *f(A *); }; B *f(A *a) { return static_cast<B *>(a); }
+          B *g(A *a) { return static_cast<B *>(a); } B *h(A *a) { return (B *)a; })", "2:721 3:720 5:1283"},
   });
 }
 
