@@ -9,6 +9,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/expr.h"
+#include "frontend/il/fields.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/il/stmt.h"
@@ -19,11 +20,6 @@ namespace fe {
 namespace {
 
 // --- The table's rows as fields ---
-
-template <class Record> constexpr il_entry_kind kind_of = iek_none;
-#define FE_ENTRY(value, name, text) template <> constexpr il_entry_kind kind_of<il_##name> = iek_##name;
-#include "frontend/il/entry_kinds.def"
-#undef FE_ENTRY
 
 template <class T> void** place_of(T*& pointer) { return (void**)&pointer; }
 
@@ -38,6 +34,12 @@ struct pointer_appender {
   template <class T> void clear(T*& pointer, bool in_use = true) { add(il_pointer::CLEAR, pointer, in_use); }
   template <class T> void as(il_pointer::visit how, T*& pointer, il_entry_kind kind, bool in_use = true) {
     if (in_use) pointers.push_back({place_of(pointer), kind, how});
+  }
+  template <class T> void walk_as(T*& pointer, il_entry_kind kind, bool in_use = true) {
+    as(il_pointer::WALK, pointer, kind, in_use);
+  }
+  template <class T> void ref_as(T*& pointer, il_entry_kind kind, bool in_use = true) {
+    as(il_pointer::REF, pointer, kind, in_use);
   }
   template <class T> void list(T*& first, bool in_use = true) { chain<&T::next>(first, in_use); }
   template <class T> void list(il_list<T>& list) {
@@ -67,76 +69,11 @@ struct pointer_appender {
   }
 };
 
-// --- What the table asks ---
-
-bool has_base(const il_constant* c, address_base_kind base) {
-  return c->kind == ck_address && c->address_base_kind == base;
-}
-
-template <class... Kinds> bool stands_for(const il_constant* c, Kinds... kinds) {
-  return c->kind == ck_template_param && ((c->template_param_constant_kind == kinds) || ...);
-}
-
-bool has_operand_fields(const il_expr_node* node) {
-  return node->kind == enk_sizeof || node->kind == enk_typeid || node->kind == enk_type_operand;
-}
-
-bool has_body(const il_statement* s) {
-  switch (s->kind) {
-    case stmk_if: case stmk_while: case stmk_end_test_while: case stmk_for: case stmk_for_each: case stmk_switch:
-      return true;
-    default: return false;
-  }
-}
-
-il_entry_kind kind_of_entity(const il_template* t) {
-  switch (t->template_kind) {
-    case tplk_class: case tplk_member_class: return iek_type;
-    case tplk_function: case tplk_member_function: return iek_routine;
-    case tplk_static_data_member: return iek_variable;
-    default: return iek_none;
-  }
-}
-
-il_entry_kind kind_of_entity(const il_template_parameter* p) {
-  static constexpr il_entry_kind kKinds[] = {iek_none, iek_type, iek_constant, iek_template};
-  return p->kind < std::size(kKinds) ? kKinds[p->kind] : iek_none;
-}
-
 } // namespace
 
 void append_pointers_of(void* entry, il_entry_kind kind, std::vector<il_pointer>& pointers) {
   pointer_appender add{pointers};
-  switch (kind) {
-#define FE_FIELDS(name) case iek_##name: { auto* e = static_cast<il_##name*>(entry);
-#define FE_HEADER add.header(e);
-#define FE_WALK(...) add.walk(e->__VA_ARGS__);
-#define FE_REF(...) add.ref(e->__VA_ARGS__);
-#define FE_LIST(...) add.list(e->__VA_ARGS__);
-#define FE_CHAIN(field, link) add.chain<&std::remove_pointer_t<decltype(e->field)>::link>(e->field);
-#define FE_WALK_AS(...) add.as(il_pointer::WALK, e->__VA_ARGS__);
-#define FE_REF_AS(...) add.as(il_pointer::REF, e->__VA_ARGS__);
-#define FE_NAME(...) add.name(e->__VA_ARGS__);
-#define FE_TEXT(...) add.text(e->__VA_ARGS__);
-#define FE_BYTES(field, length, in_use) add.bytes(e->field, e->length, in_use);
-#define FE_CLEAR(...) add.clear(e->__VA_ARGS__);
-#define FE_END break; }
-#include "frontend/il/fields.def"
-#undef FE_FIELDS
-#undef FE_HEADER
-#undef FE_WALK
-#undef FE_REF
-#undef FE_LIST
-#undef FE_CHAIN
-#undef FE_WALK_AS
-#undef FE_REF_AS
-#undef FE_NAME
-#undef FE_TEXT
-#undef FE_BYTES
-#undef FE_CLEAR
-#undef FE_END
-    default: break;
-  }
+  visit_fields_of(entry, kind, add);
 }
 
 void append_pointers_of(il_header_record& header, std::vector<il_pointer>& pointers) {

@@ -273,9 +273,13 @@ struct candidate {
 };
 
 bool read_file(candidate& file) {
-  const int quiet = opt.automatic_pch ? only_invalid_names : 0;
-  FILE* in = open_input_file_or_report(file.name.c_str(), quiet, msg_file_precompiled_header);
-  if (!in) return false;
+  file_open_status status;
+  FILE* in = open_input_file(file.name.c_str(), status);
+  if (!in) {
+    if (!opt.automatic_pch)
+      report_file_error(sev_warning, msg_file_precompiled_header, file.name.c_str(), status, null_source_position);
+    return false;
+  }
   fseek(in, 0, SEEK_END);
   const long size = ftell(in);
   rewind(in);
@@ -385,19 +389,18 @@ bool restore(const candidate& file, const record_set& of_new_unit) {
   traced t(2, "restore_precompiled_header_information");
   byte_reader in(file.rest, file.end);
   const uint32_t last_seq = in.number<uint32_t>(), lines = in.number<uint32_t>();
-  if (!fits_new_unit(in, of_new_unit)) {
-    if (!opt.automatic_pch || opt.pch_verbose)
-      warning_at(msg_pch_memory_conflict, null_source_position, file.name.c_str());
-    return false;
-  }
-  pch_message(msg_using_pch_file, file.name);
   il_source_file* source = input_stack.top().source_file;
   const il_source_file names = *source;
   try {
-    load_unit(in, of_new_unit);
+    if (!load_unit(in, of_new_unit)) {
+      if (!opt.automatic_pch || opt.pch_verbose)
+        warning_at(msg_pch_memory_conflict, null_source_position, file.name.c_str());
+      return false;
+    }
   } catch (const damaged_precompiled_header&) {          // half of it is in place
     catastrophe_at(msg_bad_pch_file_contents, null_source_position);
   }
+  pch_message(msg_using_pch_file, file.name);
   source->file_name = names.file_name;
   source->full_name = names.full_name;
   source->display_name = names.display_name;
@@ -422,20 +425,11 @@ const char* reason_against_file() {
 }
 
 void write_precompiled_header() {
-  std::string unit, reason;
-  if (!save_unit(pch.of_new_unit, unit, reason)) {
-    if (trace.debug_level >= 2)
-      fprintf(diag.debug_output_file, "Cannot generate precompiled header: %s\n", reason.c_str());
-    return;
-  }
-  const std::string name = opt.create_pch ? in_pch_directory(opt.pch_file_name) : name_of_own_file();
-  if (is_regular_file(name.c_str())) remove_file(name.c_str());
-  FILE* file = open_output_file_or_report(name.c_str(), true, false, 0, msg_file_precompiled_header);
-  pch_message(msg_creating_pch_file, name);
-  if (trace.debug_level >= 3) dump_events(("Events to be recorded in " + name + ":\n").c_str(), pch.source_events);
-
   const std::string head = header_text();
-  std::string bytes;
+  std::string bytes(head.c_str(), head.size() + 1), reason;
+  const size_t completion = bytes.size();
+  append_number(bytes, uint32_t(0));
+  const size_t start = bytes.size();
   append_text(bytes, host_files.current_directory_name);
   append_text(bytes, primary_source_directory());
   for (const auto* events : {&pch.command_line_events, &pch.source_events}) {
@@ -447,14 +441,21 @@ void write_precompiled_header() {
   const uint32_t lines = pch.source_events.back().lines;
   append_number(bytes, lex.curr_token_position.seq - (pch.first_token.seq - lines));
   append_number(bytes, lines);
-  bytes += unit;
-  append_number(bytes, check_sum(bytes.data(), bytes.size()));
+  if (!save_unit(pch.of_new_unit, bytes, reason)) {
+    if (trace.debug_level >= 2)
+      fprintf(diag.debug_output_file, "Cannot generate precompiled header: %s\n", reason.c_str());
+    return;
+  }
+  append_number(bytes, check_sum(bytes.data() + start, bytes.size() - start));
 
-  uint32_t complete = 0;
-  bool written = fwrite(head.c_str(), head.size() + 1, 1, file) && fwrite(&complete, sizeof complete, 1, file) &&
-                 fwrite(bytes.data(), bytes.size(), 1, file);
-  complete = 1;
-  written = written && !fseek(file, long(head.size() + 1), SEEK_SET) && fwrite(&complete, sizeof complete, 1, file);
+  const std::string name = opt.create_pch ? in_pch_directory(opt.pch_file_name) : name_of_own_file();
+  if (is_regular_file(name.c_str())) remove_file(name.c_str());
+  FILE* file = open_output_file_or_report(name.c_str(), true, false, 0, msg_file_precompiled_header);
+  pch_message(msg_creating_pch_file, name);
+  if (trace.debug_level >= 3) dump_events(("Events to be recorded in " + name + ":\n").c_str(), pch.source_events);
+  constexpr uint32_t kComplete = 1;
+  const bool written = fwrite(bytes.data(), bytes.size(), 1, file) && !fseek(file, long(completion), SEEK_SET) &&
+                       fwrite(&kComplete, sizeof kComplete, 1, file);
   if (!written) {
     const int error = errno;
     fclose(file);
@@ -505,6 +506,7 @@ bool precompiled_header_processing() {
       remove_file(own.c_str());
     }
   }
+  pch.declarations_seen = in_use;
   pch.header_stop_pending = !opt.use_pch && (!in_use || file.covered < pch.source_events.size());
   return in_use;
 }

@@ -12,7 +12,7 @@
 #include <string>
 #include <unordered_map>
 #include <vector>
-#include "frontend/il/tree_walk.h"
+#include "frontend/il/entry.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol.h"
@@ -52,24 +52,9 @@ struct record_layout {
 record_layout layout_of(uint8_t kind);
 const char* record_kind_name(uint8_t kind);
 
-struct record_pointer {
-  enum form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
-  void** place;                          // where the pointer lies
-  form how;
-  uint8_t kind;                          // RECORD
-  uint64_t count;                        // RECORD: so many, one behind the other; BYTES
-};
-class record_pointers {
- public:
-  std::vector<record_pointer> found;
-
-  void find(void* record, uint8_t kind, uint32_t count = 1);  // of so many records, in place of the last ones
-
- private:
-  void add(void* record, uint8_t kind);
-  void add_of_il(void* record, il_entry_kind kind);
-  std::vector<il_pointer> rows_;
-};
+// How a pointer is kept: as the number of a record, or of several behind each other; as the place of a text that ends
+// with a zero byte, or has its own length; TABLE, LEFT and DROP as fields.def says.
+enum class pointer_form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
 
 // All records that can be reached, numbered from 1 on in the order in which they are found.
 class record_set {

@@ -1,8 +1,8 @@
 // The bytes:
-//     number of records, of those that a new unit has; their kinds; how many those have that stand in a row
+//     number of records, of those that a new unit has; their kinds; for those that stand in a row, how many there are
 //     sizes of the three parts that follow
 //     state     the rows of state.def
-//     records   as in memory, with numbers for pointers
+//     records   as in memory, with numbers for pointers, from a multiple of 8 on
 //     texts
 #include "frontend/pch/snapshot.h"
 
@@ -23,8 +23,9 @@
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/pch/visit.h"
 #include "frontend/scopes/scope_stack.h"
-#include "frontend/symbols/symbol_entry.h"
+#include "frontend/symbols/due_table.h"
 
 namespace fe {
 namespace {
@@ -77,27 +78,43 @@ struct state_saver {
   }
 };
 
+// Where the records of a file lie. Looking one up is what takes most of the time, so it touches little memory.
+struct record_places {
+  const char* kinds = nullptr;                           // by number, from 1 on
+  uint32_t total = 0, of_new_unit = 0;
+  const record_set::entry* known = nullptr;              // those of the new unit
+  char* bytes = nullptr;                                 // the others, in words of 8 bytes from here
+  std::vector<uint32_t> words;
+  std::vector<std::pair<uint32_t, uint32_t>> rows;       // numbers of those that stand in a row, and how many they are
+
+  uint32_t count_of(uint32_t number) const {
+    if (!stands_in_row(uint8_t(kinds[number - 1]))) return 1;
+    return std::lower_bound(rows.begin(), rows.end(), std::make_pair(number, 0u))->second;
+  }
+  void* find(uintptr_t number, uint8_t kind, uint64_t count) const {
+    if (number > total || uint8_t(kinds[number - 1]) != kind || (stands_in_row(kind) && count_of(number) != count))
+      throw damaged_precompiled_header{};
+    return number <= of_new_unit ? known[number - 1].record : bytes + uint64_t(words[number - 1]) * 8;
+  }
+};
+
 struct state_loader {
   static constexpr bool loads = true;
   byte_reader state;
   const char* texts;
   uint64_t text_size;
-  std::vector<record_set::entry> records;                // by number
-  std::vector<scope_symbol_list*> lists;                 // that had a table by name
+  record_places records;
+  int32_t last_body_region = 0;
 
   void bytes(void* value, size_t size) { memcpy(value, state.take(size), size); }
   void text(const char*& text) { text = text_at(state.number<uintptr_t>(), 0); }
   void record(void*& pointer, uint8_t kind) { pointer = record_of(state.number<uintptr_t>(), kind, 1); }
   void table(scope_symbol_list& list) {
-    list.by_name = nullptr;
-    if (state.number<uint8_t>()) lists.push_back(&list);
+    list.by_name = state.number<uint8_t>() ? table_is_due : nullptr;
   }
 
   void* record_of(uintptr_t number, uint8_t kind, uint64_t count) const {
-    if (!number) return nullptr;
-    if (number >= records.size() || !records[number].is(kind, count))
-      throw damaged_precompiled_header{};
-    return records[number].record;
+    return number ? records.find(number, kind, count) : nullptr;
   }
   const char* text_at(uintptr_t place, uint64_t count) const {   // all texts end with a zero byte
     if (!place) return nullptr;
@@ -279,32 +296,32 @@ uint64_t size_of(const record_set::entry& e) {
 bool has_unlisted_pointer(const char* bytes, uint64_t size, const record_set& records) {
   if (sizeof(void*) < 8) return false;                   // there, numbers look like addresses
   for (uint64_t at = 0; at + sizeof(void*) <= size; at += sizeof(void*)) {
-    const void* pointer;
-    memcpy(&pointer, bytes + at, sizeof pointer);
-    if (records.number_of(pointer)) return true;
+    uintptr_t value;
+    memcpy(&value, bytes + at, sizeof value);
+    if (value > records.entries.size() && records.number_of(reinterpret_cast<const void*>(value))) return true;
   }
   return false;
 }
 
-bool save_record(const record_set::entry& e, state_saver& saver, record_pointers& pointers, std::string& bytes,
-                 std::string& reason) {
+bool save_record(const record_set::entry& e, state_saver& saver, std::string& bytes, std::string& reason) {
   const char* start = start_of(e);
   const uint64_t size = size_of(e), offset = bytes.size();
   bytes.append(start, size);
   bytes.resize(round_up(bytes.size()));
-  pointers.find(e.record, e.kind, e.count);
-  for (const record_pointer& p : pointers.found) {
+  const auto save = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
     uintptr_t number = 0;
-    switch (p.how) {
-      case record_pointer::RECORD: number = saver.number_of(*p.place, p.kind, p.count); break;
-      case record_pointer::TEXT: number = saver.place_of_text(static_cast<const char*>(*p.place)); break;
-      case record_pointer::BYTES: number = saver.place_of_bytes(static_cast<const char*>(*p.place), p.count); break;
-      case record_pointer::TABLE: number = *p.place != nullptr; break;
-      case record_pointer::LEFT: saver.names_unknown_record |= *p.place != nullptr; break;
-      case record_pointer::DROP: break;
+    switch (form) {
+      case pointer_form::RECORD: number = saver.number_of(*place, kind, count); break;
+      case pointer_form::TEXT: number = saver.place_of_text(static_cast<const char*>(*place)); break;
+      case pointer_form::BYTES: number = saver.place_of_bytes(static_cast<const char*>(*place), count); break;
+      case pointer_form::TABLE: number = *place != nullptr; break;
+      case pointer_form::LEFT: saver.names_unknown_record |= *place != nullptr; break;
+      case pointer_form::DROP: break;
     }
-    memcpy(&bytes[offset + (reinterpret_cast<char*>(p.place) - start)], &number, sizeof number);
-  }
+    memcpy(&bytes[offset + (reinterpret_cast<char*>(place) - start)], &number, sizeof number);
+  };
+  for (uint32_t n = 0; n < e.count; ++n)
+    visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind, save);
   if (e.kind == rk_macro_def) reinterpret_cast<macro_def*>(&bytes[offset])->active = 0;
   if (!saver.names_unknown_record && !has_unlisted_pointer(&bytes[offset], size, saver.records)) return true;
   reason = std::string("unknown pointer in a record of kind ") + record_kind_name(e.kind);
@@ -312,59 +329,67 @@ bool save_record(const record_set::entry& e, state_saver& saver, record_pointers
 }
 
 struct unit_parts {
-  std::vector<record_set::entry> records;                // without addresses
-  uint32_t of_new_unit;
-  const char *state, *bytes, *texts;
-  uint64_t state_size, byte_count, text_size;
+  record_places records;
+  const char *state, *texts;
+  uint64_t state_size, text_size;
 };
 
-unit_parts read_parts(byte_reader& in) {
-  unit_parts parts;
-  const uint32_t total = in.count();
-  parts.of_new_unit = in.number<uint32_t>();
-  if (parts.of_new_unit > total) throw damaged_precompiled_header{};
-  parts.records.resize(total);
-  const char* kinds = in.take(total);
-  uint64_t size = 0;
-  for (uint32_t i = 0; i < total; ++i) {
-    record_set::entry& e = parts.records[i];
-    e.record = nullptr;
-    e.kind = uint8_t(kinds[i]);
-    e.count = stands_in_row(e.kind) ? in.number<uint32_t>() : 1;
-    if (!layout_of(e.kind).size || !e.count) throw damaged_precompiled_header{};
-    size += round_up(size_of(e));
-  }
+// The records of a new unit have their place, the others lie where they were read.
+bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& parts) {
+  record_places& records = parts.records;
+  records.total = in.count();
+  records.of_new_unit = in.number<uint32_t>();
+  records.known = of_new_unit.entries.data();
+  records.kinds = in.take(records.total);
+  const uint64_t size_of_counts = sizeof(uint32_t) * uint64_t(in.number<uint32_t>());
+  const char* first_count = in.take(size_of_counts);
+  byte_reader counts(first_count, first_count + size_of_counts);
   parts.state_size = in.number<uint64_t>();
-  parts.byte_count = in.number<uint64_t>();
+  const uint64_t byte_count = in.number<uint64_t>();
   parts.text_size = in.number<uint64_t>();
   parts.state = in.take(parts.state_size);
-  parts.bytes = in.take(parts.byte_count);
+  in.align();
+  records.bytes = const_cast<char*>(in.take(byte_count));
   parts.texts = in.take(parts.text_size);
-  if (size != parts.byte_count || !parts.text_size || parts.texts[parts.text_size - 1])
+  if (records.of_new_unit > records.total || !parts.text_size || parts.texts[parts.text_size - 1] ||
+      byte_count / 8 > UINT32_MAX)
     throw damaged_precompiled_header{};
-  return parts;
+  if (records.of_new_unit != of_new_unit.entries.size()) return false;
+
+  records.words.reserve(records.total);
+  uint64_t offset = 0;
+  for (uint32_t i = 0; i < records.total; ++i) {
+    record_set::entry e{nullptr, 1, uint8_t(records.kinds[i])};
+    if (stands_in_row(e.kind)) records.rows.push_back({i + 1, e.count = counts.number<uint32_t>()});
+    const record_layout layout = layout_of(e.kind);
+    const uint64_t size = round_up(size_of(e));
+    if (!layout.size || !e.count || size > byte_count - offset) throw damaged_precompiled_header{};
+    if (i < records.of_new_unit && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
+    records.words.push_back(uint32_t((offset + layout.prefix) / 8));
+    offset += size;
+  }
+  if (offset != byte_count) throw damaged_precompiled_header{};
+  return true;
 }
 
-void load_record(const record_set::entry& e, const char* bytes, state_loader& loader, record_pointers& pointers) {
-  char* start = start_of(e);
-  memcpy(start, bytes, size_of(e));
-  pointers.find(e.record, e.kind, e.count);
-  for (const record_pointer& p : pointers.found) {
-    uintptr_t number;
-    memcpy(&number, bytes + (reinterpret_cast<char*>(p.place) - start), sizeof number);
-    switch (p.how) {
-      case record_pointer::RECORD: *p.place = loader.record_of(number, p.kind, p.count); break;
-      case record_pointer::TEXT: *p.place = const_cast<char*>(loader.text_at(number, 0)); break;
-      case record_pointer::BYTES: *p.place = const_cast<char*>(loader.text_at(number, p.count)); break;
-      case record_pointer::TABLE:
-        *p.place = nullptr;
-        if (number)
-          loader.lists.push_back(reinterpret_cast<scope_symbol_list*>(reinterpret_cast<char*>(p.place) -
-                                                                      offsetof(scope_symbol_list, by_name)));
-        break;
-      default: *p.place = nullptr;
+// Numbers become pointers. A field can be listed twice: `done` has a bit for each word.
+void load_pointers(void* record, uint8_t record_kind, state_loader& loader) {
+  static_assert(sizeof(il_scope) + sizeof(il_entry_prefix) <= 64 * sizeof(void*), "the largest record");
+  char* start = static_cast<char*>(record) - layout_of(record_kind).prefix;
+  uint64_t done = 0;
+  visit_pointers_of(record, record_kind, [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
+    const uint64_t word = uint64_t(1) << (reinterpret_cast<char*>(place) - start) / sizeof(void*);
+    if (done & word) return;
+    done |= word;
+    const uintptr_t number = reinterpret_cast<uintptr_t>(*place);
+    switch (form) {
+      case pointer_form::RECORD: *place = loader.record_of(number, kind, count); break;
+      case pointer_form::TEXT: *place = const_cast<char*>(loader.text_at(number, 0)); break;
+      case pointer_form::BYTES: *place = const_cast<char*>(loader.text_at(number, count)); break;
+      case pointer_form::TABLE: *place = number ? table_is_due : nullptr; break;
+      default: *place = nullptr;
     }
-  }
+  });
 }
 
 } // namespace
@@ -390,60 +415,52 @@ bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& r
     return false;
   }
   std::string record_bytes;
-  record_pointers pointers;
   for (const record_set::entry& e : records.entries)
-    if (!save_record(e, saver, pointers, record_bytes, reason)) return false;
+    if (!save_record(e, saver, record_bytes, reason)) return false;
   saver.texts += '\0';
 
   append_number(bytes, uint32_t(records.entries.size()));
   append_number(bytes, uint32_t(of_new_unit.entries.size()));
-  for (const record_set::entry& e : records.entries) bytes += char(e.kind);
-  for (const record_set::entry& e : records.entries)
-    if (stands_in_row(e.kind)) append_number(bytes, e.count);
+  std::string counts;
+  for (const record_set::entry& e : records.entries) {
+    bytes += char(e.kind);
+    if (stands_in_row(e.kind)) append_number(counts, e.count);
+  }
+  append_number(bytes, uint32_t(counts.size() / sizeof(uint32_t)));
+  bytes += counts;
   for (const std::string* part : {&saver.state, &record_bytes, &saver.texts})
     append_number(bytes, uint64_t(part->size()));
-  for (const std::string* part : {&saver.state, &record_bytes, &saver.texts}) bytes += *part;
+  bytes += saver.state;
+  bytes.resize(round_up(bytes.size()));
+  bytes += record_bytes + saver.texts;
   return true;
 }
 
-bool fits_new_unit(byte_reader bytes, const record_set& of_new_unit) {
-  const unit_parts parts = read_parts(bytes);
-  const auto& known = of_new_unit.entries;
-  return parts.of_new_unit == known.size() &&
-         std::equal(known.begin(), known.end(), parts.records.begin(),
-                    [](auto& a, auto& b) { return a.kind == b.kind && a.count == b.count; });
-}
-
-void load_unit(byte_reader bytes, const record_set& of_new_unit) {
-  const unit_parts parts = read_parts(bytes);
-  state_loader loader{{parts.state, parts.state + parts.state_size}, parts.texts, parts.text_size, {}, {}};
-  loader.records.reserve(parts.records.size() + 1);
-  loader.records.push_back({});                          // numbers begin with 1
-  loader.records.insert(loader.records.end(), of_new_unit.entries.begin(), of_new_unit.entries.end());
-
-  uint64_t new_size = 0;
-  for (uint32_t i = parts.of_new_unit; i < parts.records.size(); ++i) new_size += round_up(size_of(parts.records[i]));
-  char* memory = static_cast<char*>(alloc_in_region(1, new_size));
-  for (uint32_t i = parts.of_new_unit; i < parts.records.size(); ++i) {
-    record_set::entry e = parts.records[i];
-    e.record = memory + layout_of(e.kind).prefix;
-    memory += round_up(size_of(e));
-    loader.records.push_back(e);
-  }
-
-  record_pointers pointers;
-  const char* from = parts.bytes;
-  for (uint32_t i = 1; i < loader.records.size(); ++i) {
-    const record_set::entry& e = loader.records[i];
-    if (i > parts.of_new_unit || !stays_as_it_is(e)) load_record(e, from, loader, pointers);
-    from += round_up(size_of(e));
+bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
+  unit_parts parts;
+  if (!read_parts(bytes, of_new_unit, parts)) return false;
+  state_loader loader{{parts.state, parts.state + parts.state_size}, parts.texts, parts.text_size, {}};
+  loader.records = std::move(parts.records);
+  const record_places& records = loader.records;
+  for (uint32_t number = 1; number <= records.total; ++number) {
+    const uint8_t kind = uint8_t(records.kinds[number - 1]);
+    const record_layout layout = layout_of(kind);
+    const uint32_t count = records.count_of(number);
+    char* record = records.bytes + uint64_t(records.words[number - 1]) * 8;
+    if (number <= records.of_new_unit) {
+      const record_set::entry& known = records.known[number - 1];
+      if (stays_as_it_is(known)) continue;
+      memcpy(start_of(known), record - layout.prefix, size_of(known));
+      record = static_cast<char*>(known.record);
+    }
+    for (uint32_t n = 0; n < count; ++n) load_pointers(record + n * layout.size, kind, loader);
+    if (kind == iek_routine)
+      loader.last_body_region = std::max(loader.last_body_region, reinterpret_cast<il_routine*>(record)->body_region);
   }
   keep_state(loader);
-  if (!loader.state.at_end()) throw damaged_precompiled_header{};
-  for (const record_set::entry& e : loader.records)
-    if (e.kind == iek_routine && uint32_t(static_cast<il_routine*>(e.record)->body_region) >= regions.table.size())
-      throw damaged_precompiled_header{};
-  for (scope_symbol_list* list : loader.lists) make_table_by_name(*list);
+  if (!loader.state.at_end() || uint32_t(loader.last_body_region) >= regions.table.size())
+    throw damaged_precompiled_header{};
+  return true;
 }
 
 } // namespace fe

@@ -26,6 +26,8 @@ class byte_reader {
     if (value > uint64_t(end_ - at_)) throw damaged_precompiled_header{};
     return value;
   }
+  void align() { take(-reinterpret_cast<uintptr_t>(at_) % 8); }
+  const char* at() const { return at_; }
   bool at_end() const { return at_ == end_; }
 
  private:
@@ -39,11 +41,11 @@ template <class T> void append_number(std::string& bytes, T value) {
 // The records that a unit has before its source is read.
 record_set records_of_new_unit();
 
-// False: something can't be kept; `reason` tells what.
+// Appends it to `bytes`, which begin at a multiple of 8. False: something can't be kept; `reason` tells what.
 bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& reason);
 
-// `bytes` stay where they are until the end of the run: texts are read in place.
-bool fits_new_unit(byte_reader bytes, const record_set& of_new_unit);    // it began with the same records
-void load_unit(byte_reader bytes, const record_set& of_new_unit);
+// False: the unit didn't begin with the same records, and nothing was changed. The bytes belong to the unit afterwards:
+// most records stay in them.
+bool load_unit(byte_reader bytes, const record_set& of_new_unit);
 
 } // namespace fe

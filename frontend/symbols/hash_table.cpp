@@ -6,7 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/region.h"
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/due_table.h"
 
 namespace fe {
 
@@ -78,6 +78,9 @@ void** hash_table_lookup(hash_table* table, const void* key, bool enter) {
   bucket = new (alloc_in_region_or_general(table->region, sizeof(hash_entry))) hash_entry{bucket, nullptr, hash};
   return &bucket->value;
 }
+
+static hash_table no_table{};
+hash_table* const table_is_due = &no_table;
 
 uint32_t hash_string_33(const char* text) {
   uint32_t hash = 0;

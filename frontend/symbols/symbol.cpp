@@ -12,6 +12,8 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/text.h"
+#include "frontend/symbols/due_table.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -151,6 +153,7 @@ void set_symbol_kind(symbol* s, symbol_kind kind) {
 }
 
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header) {
+  if (list.by_name == table_is_due) make_table_by_name(const_cast<scope_symbol_list&>(list));
   void** place = list.by_name ? hash_table_lookup(list.by_name, header, false) : nullptr;
   return place ? static_cast<symbol_header_lookup_entry*>(*place)->symbols : nullptr;
 }

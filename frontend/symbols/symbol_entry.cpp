@@ -9,6 +9,7 @@
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/display.h"
+#include "frontend/symbols/due_table.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -51,7 +52,7 @@ void append_to_scope(scope_symbol_list& list, symbol* s, uint32_t table_size) {
   s->previous_in_scope = list.last;
   (list.last ? list.last->next_in_scope : list.first) = s;
   list.last = s;
-  if (!table_size) return;
+  if (!table_size || list.by_name == table_is_due) return;
   if (!list.by_name) list.by_name = alloc_hash_table(0, table_size, hash_of_header, entry_is_for_header);
   enter_by_name(list, s);
 }
@@ -363,7 +364,7 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
     else if (list && list->last == first) list->last = set;
     if (set->previous_in_scope) set->previous_in_scope->next_in_scope = set;
     else if (list && list->first == first) list->first = set;
-    if (list && list->by_name)
+    if (list && list->by_name && list->by_name != table_is_due)
       for (symbol** link = &lookup_entry(*list, first->header).symbols; *link; link = &(*link)->next_in_hash_entry)
         if (*link == first) {
           set->next_in_hash_entry = first->next_in_hash_entry;
@@ -453,7 +454,7 @@ void remove_from_scope_list(symbol* s) {
     scope_symbol_list& list = symbol_list_of(scopes.stack[depth]);
     first = &list.first;
     last = &list.last;
-    if (list.by_name)
+    if (list.by_name && list.by_name != table_is_due)
       for (symbol** link = &lookup_entry(list, s->header).symbols; *link; link = &(*link)->next_in_hash_entry)
         if (*link == s) {
           *link = s->next_in_hash_entry;
