@@ -212,6 +212,14 @@ void SCMergedStageSetup::StorePositions() {
   }
   End(run);
   for (SCSource& source : position_) source.opnd = Out(run, Part(source))->GetDst();
+  if (!copy_.empty()) return;
+  for (SCInst* output : outputs_)
+    for (uint32_t i = 0; i < output->GetSrcCount(); ++i) {
+      const SCSource source = output->src(i);
+      if (source.opnd->IsConstant()) continue;
+      SCInst* result = Out(run, Part(source.opnd, source.subloc & ~3, 4));
+      output->SetSrcFull(i, result->GetDst(), source.subloc & 3, source.size);
+    }
 }
 
 // ---- Triangles

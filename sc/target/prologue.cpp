@@ -34,8 +34,8 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
   };
-  if (GetHalf() != Half::Whole || compiler_->shaderInfo->UsesMergedStage()) {                // each has its place, used or not
-    const bool hasRing = mode == kExportMode || mode == kGeometryMode;
+  if (GetHalf() != Half::Whole || compiler_->shaderInfo->UsesMergedStage()) {  // each has its place, used or not
+    const bool hasRing = mode == kExportMode || mode == kGeometryMode || compiler_->shaderInfo->UsesMergedStage();
     const std::pair<SCInst*, int32_t> places[] = {
         {from[HwFurtherUserData], 0}, {from[hasRing ? HwRingDescriptor : HwOffChip], 2}, {from[HwMergedWaveInfo], 3},
         {from[hasRing ? HwOffChip : HwTessFactors], 4}, {known.scratchOffset, 5}, {from[HwSecondHalf], 6}};

@@ -513,6 +513,7 @@ TEST(Drawing, RandomPrograms) {
     }
     Drawing::Settings settings;
     if (seed % 2) settings.switches.TurnOn("LdsDataFetch");
+    if (seed % 3 && (way == Plain || way == InDomain)) settings.words = {{3687, 1}, {3692, 1}, {3695, 1}};
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = Triangle();

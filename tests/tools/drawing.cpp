@@ -962,6 +962,7 @@ std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::ve
     }
     runPair(executor, "a group");
     gds_ = std::move(executor.gds);
+    vertexWork += executor.Total();
     vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
     given_[0] += count, given_[1] += lanes;
     takeGroup(executor, &drawn);
