@@ -40,9 +40,15 @@ opt<bool> int32to64Promotion("int32to64-promotion", init(true),
 opt<unsigned> kernelArgAlignment("kernel-arg-alignment", init(1), value_desc("bytes"),
                                  desc("Opencl kernel function arguments' minimal alignments"));
 
+opt<int> bankWidth("bank-width", init(4), value_desc("bytes"), desc("bank width"));
+opt<int> halfWavefront("half-wavefront", init(32), value_desc("work-items"),
+                       desc("# of work-items in a half-wavefront"));
+opt<int> elementThreshold("SRAE-threshold", init(1024), value_desc("bytes"),
+                          desc("Maximum size of the local array element aggregrates that will be scalar replaced."));
+
 namespace {
 
-// Accepted, and read by nothing: there is one way to inline and to unroll, and local arrays stay arrays.
+// Accepted, and read by nothing: there is one way to inline and to unroll.
 opt<bool> disableInlining("disable-inlining", init(false), desc("Do not run the inliner pass"));
 opt<bool> forceAlwaysInliner("force-always-inliner-pass", init(false), Hidden,
                              desc("Force AlwaysInline pass instead of SimpleInline"));
@@ -56,11 +62,6 @@ opt<unsigned> unrollScratchThreshold(
     desc("The cut-off point for automatic loop unrolling of loops using alloca arrays"));
 opt<unsigned> unrollThreshold("vrk-unroll-threshold", init(800), Hidden,
                               desc("The cut-off point for automatic loop unrolling"));
-opt<int> bankWidth("bank-width", init(4), value_desc("bytes"), desc("bank width"));
-opt<int> halfWavefront("half-wavefront", init(32), value_desc("work-items"),
-                       desc("# of work-items in a half-wavefront"));
-opt<int> elementThreshold("SRAE-threshold", init(1024), value_desc("bytes"),
-                          desc("Maximum size of the local array element aggregrates that will be scalar replaced."));
 opt<bool> stressElements("stress-SRAE", init(false));
 opt<bool> ignoreOverflow("ignore-signed-overflow", init(true),
                          desc("Enable optimizations that may ignore signed int overflow"));

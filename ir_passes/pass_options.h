@@ -21,6 +21,8 @@ extern opt<bool> vectorizeLoads, vectorizeStores;
 extern opt<bool> int32to64Promotion;
 extern opt<unsigned> kernelArgAlignment;
 
+extern opt<int> bankWidth, halfWavefront, elementThreshold;
+
 extern opt<unsigned> zorOcl1xAtomicOrder;
 
 }  // namespace pass_options

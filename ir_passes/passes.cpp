@@ -2,13 +2,12 @@
 
 void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
-       {llvm::initializeMemCombinePass, llvm::initializeVectorCoarseningPass, llvm::initializeZORLivenessPrinterPass,
-        llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
-        llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass, llvm::initializeZORKernelPerfHintPass,
-        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass,
-        llvm::initializeZORReciprocalsPass, llvm::initializeZORRemoveNoaliasPass,
-        llvm::initializeZORShareAddressesPass, llvm::initializeZORSimplifyCallPass,
-        llvm::initializeZORSimplifyLibCallsPass, llvm::initializeZORSymbolLinkagePass,
-        llvm::initializeZORUseNativeCallsPass})
+       {llvm::initializeMemCombinePass, llvm::initializeScalarReplArrayElemPass, llvm::initializeVectorCoarseningPass,
+        llvm::initializeZORLivenessPrinterPass, llvm::initializeZORDbgmovePass,
+        llvm::initializeZORFenceInfoAnalysisPass, llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass,
+        llvm::initializeZORKernelPerfHintPass, llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass,
+        llvm::initializeZORReciprocalsPass, llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORShareAddressesPass,
+        llvm::initializeZORSimplifyCallPass, llvm::initializeZORSimplifyLibCallsPass,
+        llvm::initializeZORSymbolLinkagePass, llvm::initializeZORUseNativeCallsPass})
     initialize(registry);
 }

@@ -10,6 +10,7 @@ namespace llvm {
 class PassRegistry;
 
 void initializeMemCombinePass(PassRegistry&);
+void initializeScalarReplArrayElemPass(PassRegistry&);
 void initializeVectorCoarseningPass(PassRegistry&);
 void initializeZORLivenessPrinterPass(PassRegistry&);
 void initializeZORDbgmovePass(PassRegistry&);
@@ -32,6 +33,7 @@ void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
 
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
+llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();

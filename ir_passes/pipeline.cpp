@@ -47,6 +47,8 @@ ADD(findCommonValues, createEarlyCSEPass(/*UseMemorySSA=*/true))
 ADD(rotateLoops, createLoopRotatePass())
 ADD(moveOutOfLoops, createLICMPass())
 ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/r.level < 3))
+ADD(splitLocalArrays, createScalarReplArrayElemPass(r.options->targetFamilyId < 3 ? 4 : 8,
+                                                    r.options->arrayElemReplThreshold))
 ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen, /*minAlignment=*/4))
 #undef ADD
 
@@ -157,6 +159,7 @@ const Step kModulePipeline[] = {
     {add<createDeadArgEliminationPass>,            1, 5, Any, always},
     {combineInstructions,                          1, 5, Any, always},
     {simplifyControlFlow,                          1, 5, Any, always},
+    {splitLocalArrays,                             2, 5, Gpu, always},
 
     // From here to the memory passes, each function is finished before those that call it
     {add<createPruneEHPass>,                       1, 5, Any, always},
