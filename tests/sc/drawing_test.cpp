@@ -457,6 +457,26 @@ TEST(Drawing, PatchesReadAtOnce) {
   }
 }
 
+// What is fetched doesn't go over the numbers of vertex and instance, in front of whatever program.
+TEST(Drawing, NumbersBesideData) {
+  const std::string vertex = "il_vs_2_0\ndcl_input_generic v0\ndcl_input_vertexid v1\ndcl_input_instanceid v2\n"
+                             "dcl_output_position o0\ndcl_output_generic o1\nmov o0, v0\nitof r0.x, v1.x\nitof r0.y, v2.x\n"
+                             "mov o1, r0.xyxy\nend\n";
+  for (const std::string& text :
+       {Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o1, v[2][1]\nmov o0, v[0][0]\nemit\nmov o1, v[2][1]\n"
+                 "mov o0, v[1][0]\nemit\nmov o1, v[2][1]\nmov o0, v[2][0]\nemit\n", 3),
+        kOneInput + kHullHead + "hs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\nmov r0.x, vOutputControlPointID.x\n"
+                    "mov o0, vicp[r0.x][0]\nmov o1, vicp[2][1]\nendphase\n" + kFactors + "end\nil_ds_2_0\n"
+                    "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 0, 0, 0\nmov o1, vicp[1][1]\n"
+                    "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[1][0], vDomain.yyyy, r0\nadd r1.x, vDomain.x, vDomain.y\n"
+                    "sub r1.x, l0.x, r1.x\nmad o0, vicp[2][0], r1.xxxx, r0\nend\n" + kPixel})
+    for (uint32_t family = 1; family <= 7; ++family) {
+      std::vector<Argument> arguments = {Triangle()[0]};
+      Drawing drawing(family, vertex + text.substr(kOneInput.size()), {});
+      EXPECT_EQ("color0\n2,0,2,0", drawing.draw(arguments).substr(0, 14)) << family << text;
+    }
+}
+
 // Of eight patches with 32 points each, the hull program hands on one point: three of the four waves have no lane for it.
 TEST(Drawing, WavesWithoutASecondHalf) {
   std::string points = "f32[1024]:";

@@ -829,7 +829,7 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
       }
       if (i >= 3 * count) continue;
       if (points.empty()) {
-        wave.vector[5][lane] = 3 * first + i;
+        wave.vector[5][lane] = 3 * first + i, wave.vector[8][lane] = 0;
         continue;
       }
       const PatchPoint& point = points[3 * first + i];
