@@ -17,8 +17,10 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/copy.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/walk.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
@@ -127,6 +129,21 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
   out.append(s);
 }
 
+// What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So the
+// expression has to lie there, too. Temporaries stay where their lifetime knows them.
+static void copy_to_body(il_dynamic_init* init) {
+  expr_walk_control walk;
+  walk.pre_expr_callback = [](il_expr_node* node, expr_walk_control& w) {
+    if (node->kind == enk_object_lifetime || node->kind == enk_temp_init) w.result = w.terminate = true;
+  };
+  il_expr_node*& value = init->kind == dik_constructor ? init->ctor_args : init->expr;
+  if ((init->kind != dik_constructor && init->kind != dik_expression) || init->object_lifetime) return;
+  walk_expr_list(value, walk);
+  if (walk.result) return;
+  il_copy_control copy;
+  value = copy_expr_list_with_remap(value, copy);
+}
+
 void make_static_init_routine() {
   const il_list<il_dynamic_init> inits = file_scope().dynamic_inits;
   file_scope().dynamic_inits = {};
@@ -136,8 +153,10 @@ void make_static_init_routine() {
                              for (il_dynamic_init *init = inits, *next; init; init = next) {
                                next = init->next;
                                init->next = nullptr;
-                               if (il_variable* variable = init->variable; is_marked_as_needed(variable))
-                                 body.make_static_object(init, variable, list);
+                               il_variable* variable = init->variable;
+                               if (!is_marked_as_needed(variable)) continue;
+                               copy_to_body(init);
+                               body.make_static_object(init, variable, list);
                              }
                              if (opt.opencl_level && list.first) {  // nobody would call it
                                error_position = inits.first->variable->decl_position;

@@ -1,6 +1,6 @@
 // Plain C++: virtual functions and bases, pointers to members, arrays by new, objects that last as long as the program.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[17]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,6
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[18]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,6,414
 typedef __typeof__(sizeof 0) size_t;
 namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
 static char heap[4096]; static size_t used;
@@ -22,6 +22,7 @@ struct E : D { int e; E() : e(4) {} };
 static int order;
 struct S { int s; S(int x) : s(x) { order = order * 10 + x; } ~S() { order = order * 10 + s + 5; } };
 S first(1), second(2);
+C whole; C &part = whole; int asked = 1 + part.k();
 int local() { static S t(3); return t.s; }
 struct M { int m; M() : m(9) {} ~M() { order += 1; } };
 
@@ -37,6 +38,7 @@ extern "C" void test(int *out) { _main();
   E e; V *v = &e; R *r = &e; out[9] = e.sum() + e.e; out[10] = v->w(); out[11] = r->v + r->w();
   out[12] = order; out[13] = local() + local(); out[14] = order;
   order = 0; freed = 0; M *m = new M[5]; out[15] = m[4].m; delete[] m; out[16] = order + freed;
+  out[17] = asked;
 }
 
 // A result may lie elsewhere in the object than the overridden function's.
