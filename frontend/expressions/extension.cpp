@@ -66,8 +66,10 @@ void fold_builtin_operand(builtin_operation_kind kind, il_type* type, il_expr_no
 
 // --- __builtin_offsetof(struct S, a[2].b) ---
 
-static message_id refuse_bit_field(const il_field* field) {
-  return field->is_bit_field ? msg_offsetof_bit_field : message_id{};
+static message_id refuse_for_offsetof(const il_field* field) {
+  return field->is_bit_field             ? msg_offsetof_bit_field
+         : is_reference_type(field->type) ? msg_offsetof_reference_field
+                                          : message_id{};
 }
 
 static il_expr_node* scan_member_designator(il_type* type) {
@@ -76,10 +78,10 @@ static il_expr_node* scan_member_designator(il_type* type) {
   operand op;
   make_object_operand(type, op);
   unget_token();                         // the first name stands behind no "."
-  select_member(op, false, refuse_bit_field);
+  select_member(op, false, refuse_for_offsetof);
   for (;;) {
     if (lex.curr_token == tok_dot) {
-      select_member(op, false, refuse_bit_field);
+      select_member(op, false, refuse_for_offsetof);
     } else if (lex.curr_token == tok_lbracket) {
       source_position at = lex.curr_token_position;
       open_bracket bracket(tok_rbracket);
@@ -104,7 +106,8 @@ void scan_offsetof_operator(operand& op, uint32_t) {
   --stop_count(tok_comma);
   bool is_class = is_class_type(type) && !is_incomplete_type(type);
   if (!is_class && !is_error_type(type))
-    error_in_expr_at(is_class_type(type) ? msg_incomplete_type_not_allowed : msg_exp_class_struct_or_union, type_position);
+    error_in_expr_at(is_class_type(type) ? msg_incomplete_type_not_allowed : msg_exp_class_struct_or_union,
+                     type_position);
   if (!required_token(tok_comma, msg_exp_comma)) is_class = false;
   il_expr_node* designator = nullptr;
   if (is_class) designator = scan_member_designator(type);

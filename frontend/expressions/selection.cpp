@@ -297,6 +297,16 @@ static void select_destructor(operand& op, bool through_pointer) {
                          void_type(), make_node_from_operand(op)));
 }
 
+// Of what has a place in each object, and the same one.
+static message_id refusal_of_part(symbol* named, field_check* check) {
+  const symbol* member = underlying_symbol(named);
+  if (member->kind != sk_field) return msg_offsetof_nonfield;
+  const il_base_class* base = named->kind == sk_projection ? named->projection->base : nullptr;
+  for (const il_derivation_step* step = base ? base->derivations->path : nullptr; step; step = step->next)
+    if (step->base_class->is_virtual) return msg_offsetof_virtual_base_member;
+  return check(member->field);
+}
+
 bool is_assignment_name(const locator& name) {
   return is_cplusplus() && name.header == opname_symbol_header(operator_kind_of_text("="));
 }
@@ -350,7 +360,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
                      name.header->name);
     return convert_operand_to_error(op);
   }
-  if (message_id m = check && member->kind == sk_field ? check(member->field) : message_id{}) {
+  if (message_id m = check ? refusal_of_part(member, check) : message_id{}) {
     error_in_expr_at(m, name_position);
     return convert_operand_to_error(op);
   }

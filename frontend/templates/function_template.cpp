@@ -71,6 +71,8 @@ class function_template_declarer {
       pattern_reading pattern(params_);
       token_replay replay(tokens_);
       scan_function_declaration(f_, in_class_);
+      if (lex.curr_token == tok_assign && next_token() == tok_default)
+        error_at(msg_defaulted_function_template, f_.name.position);
       free_param_ids(f_.params);
     }
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;
@@ -221,11 +223,13 @@ il_routine* make_routine(const template_symbol_supplement& of, template_args arg
 
 symbol* make_instance(template_symbol_supplement& of, template_args args) {
   function_declaration f;
+  bool is_deleted;
   {
     instantiation_scope scope;
     trial_reading trial;
     token_replay tokens(of.tokens);
     scan_instance(of, of, args, f);
+    is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
     free_param_ids(f.params);
     if (trial.has_failed() || !is_function_type(f.state.declared_type) || is_error_type(f.state.declared_type))
       return nullptr;
@@ -233,6 +237,7 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
   const symbol* named = of.symbol;
   symbol* s = alloc_symbol(named->is_class_member ? sk_member_function : sk_routine, named->header, named->position);
   il_routine* routine = s->routine = make_routine(of, args, f);
+  routine->is_deleted = routine->is_defined = is_deleted;
   s->scope_number = named->scope_number;
   link_entity_to_symbol(routine, s);
   il_scope* home = named->is_class_member    ? named->parent_class->class_supplement->class_scope

@@ -117,9 +117,11 @@ TEST(RefusedClasses, Members) {
           struct F { struct G { };
             struct F { }; };
           union U { void f();
-            virtual void g(); };)", "3:939w 5:283 7:380"},
+            virtual void g(); };)",
+       "3:939w 5:283 7:380"},
       {R"(struct A { A(int); static A s; static A t; static int n; int x; };
-          A A::s(1); A A::t = A(2); int A::n(3);)", ""},
+          A A::s(1); A A::t = A(2); int A::n(3);)",
+       ""},
       {R"(struct A { int x : 40; inline void f() { x = 1; } friend struct B; }; int a[sizeof(A) == 8 ? 1 : -1];
           struct C { static struct D { };
             mutable union { int x; }; mutable int &r;
@@ -133,10 +135,18 @@ TEST(RefusedClasses, Members) {
       {R"(struct A { friend void f(A) { } friend void f(int) { } friend A operator+(A, A); A(); ~A(); };
           struct B { friend A::A(); friend A::~A(); friend void h(); }; void h();
           void g(A a) { f(a + a); h(); }
-          void i() { f(1); })", "4:20"},
+          void i() { f(1); })",
+       "4:20"},
       {R"(struct A { protected: void f(); int x; static int s; };
           struct B : A { int *g() { return &A::s; } int A::*h() { return &B::x; }
-                         void (A::*i())() { return &A::f; } };)", "3:413"},
+                         void (A::*i())() { return &A::f; } };)",
+       "3:413"},
+      {R"(struct A { int x; static int s; int &r; A(); }; struct B { int z; }; struct C : B, A { struct { int q[3]; } t; }; struct D : virtual A { };
+          int i[__builtin_offsetof(C, x) + __builtin_offsetof(C, t.q[1])];
+          int f() { return __builtin_offsetof(A, s); }
+          int g() { return __builtin_offsetof(D, x); }
+          int h() { return __builtin_offsetof(A, r); })",
+       "3:1427 4:1429 5:1910"},
   });
 }
 

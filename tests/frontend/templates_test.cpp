@@ -234,6 +234,12 @@ TEST(Templates, Friends) {
   });
 }
 
+TEST(Templates, DeletedFunctions) {
+  check_cplusplus({{R"(template<class T> void f(T) = delete; void f(int); void g() { f(1);
+            f(1.0); }
+          template<class T> void h() = default;)", "2:1779 3:1810"}}, "--c++11");
+}
+
 TEST(Templates, Packs) {
   check_cplusplus(
       {
