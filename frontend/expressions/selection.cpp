@@ -14,6 +14,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -334,6 +335,29 @@ void call_implicit_assignment(operand& object, const locator& name) {
   build_operator({tok_assign, at, object, &value});
 }
 
+// Old C doesn't ask what a pointer or an object is when only one structure has the field: that one is meant.
+static void adopt_owner_of_field(operand& op, bool& through_pointer, const source_position& at) {
+  const symbol_header* name = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+  if (!name || op.kind == ok_error || (through_pointer ? !is_pointer_type(op.type) : op.state != os_lvalue)) return;
+  const il_type* type = class_of_object(op, through_pointer);
+  if (is_class_type(type) && find_member(type, name)) return;
+  const symbol* field = nullptr;
+  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth)
+    for (const symbol* tag = symbol_list_of(scopes.stack[depth]).first; tag; tag = tag->next_in_scope) {
+      const bool has_fields = tag->kind == sk_class_or_struct || tag->kind == sk_union;
+      const symbol* found = has_fields ? find_member(tag->type, name) : nullptr;
+      if (!found) continue;
+      if (field) return;
+      field = found;
+    }
+  if (!field) return;
+  warning_at(through_pointer ? msg_pointed_type_lacks_field : msg_left_operand_lacks_field, at);
+  il_expr_node* pointer = make_node_from_operand(op);
+  if (!through_pointer) pointer = make_address_of_operation(pointer);
+  replace_operand(op, make_cast_operation(pointer, make_pointer_type(field->parent_class)));
+  through_pointer = true;
+}
+
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
@@ -341,6 +365,8 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     select_destructor(op, through_pointer);
     return set_operand_positions(op, start, error_position, &at);
   }
+  if (!is_cplusplus() && (opt.source_dialect == dialect_old_c || opt.svr4_mode))
+    adopt_owner_of_field(op, through_pointer, at);
   il_type* class_type = type_to_search(op, through_pointer);
   if (is_cplusplus()) join_member_name(class_type);
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;

@@ -67,6 +67,7 @@ class record_set {
   };
   std::vector<entry> entries;
 
+  void reserve(size_t count) { entries.reserve(count); numbers_.reserve(count); }
   void add(void* record, uint8_t kind, uint32_t count = 1);
   void add_all_within();                 // what hangs from those that are there
   uint32_t number_of(const void* record) const;          // 0: null, or nobody lists it

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "frontend/base/settings.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -396,6 +397,7 @@ void load_pointers(void* record, uint8_t record_kind, state_loader& loader) {
 
 record_set records_of_new_unit() {
   record_set records;
+  records.reserve(opt.opencl_level ? 20000 : 1000);
   state_finder finder{records};
   keep_state(finder);
   records.add_all_within();

@@ -1,0 +1,56 @@
+"""Changes bytes of a precompiled header and cuts it. The program behind it has to stay the same, or the run ends with a
+message; with a right check sum, too, nothing may crash. SEED and N choose the changes."""
+import os
+import random
+import struct
+import subprocess
+import sys
+
+HEADER = """typedef struct { int a; struct in { char c[3]; } b; } cell;
+#define T(x) ((x) + (x))
+int area(cell c);
+static inline int first(cell c) { for (int i = 0; i < 3; ++i) if (c.b.c[i]) return c.a; return 7; }
+"""
+FACTOR, WORD = 0x9E3779B97F4A7C15, (1 << 64) - 1
+rng = random.Random(int(os.environ.get("SEED", 1)))
+
+
+def run(*options):
+    command = [*sys.argv[1].split(), "--opencl=0", "--il", *options, "a.cl"]
+    done = subprocess.run(command, capture_output=True, timeout=60)
+    return done.returncode, done.stdout, done.stderr
+
+
+def check_sum(data):
+    sums, at = [1, 2, 3, 4], 0
+    for at in range(0, len(data) - 31, 32):
+        for i, word in enumerate(struct.unpack_from("<4Q", data, at)):
+            value = (sums[i] ^ word) * FACTOR & WORD
+            sums[i] = value ^ value >> 32
+    for byte in data[len(data) // 32 * 32:]:
+        sums[0] = (sums[0] ^ byte) * FACTOR & WORD ^ sums[0] >> 29
+    total = len(data)
+    for value in sums:
+        total = (total ^ value) * FACTOR & WORD ^ total >> 31
+    return total
+
+
+open("h.h", "w").write(HEADER)
+open("a.cl", "w").write('#include "h.h"\nint g(cell c) { return T(area(c)) + first(c); }\n')
+plain = run()
+run("--create_pch=h.pch")
+good = open("h.pch", "rb").read()
+start = good.index(b"\0") + 5                              # behind the head and the word that tells it's complete
+assert struct.unpack("<Q", good[-8:])[0] == check_sum(good[start:-8])
+for n in range(int(os.environ.get("N", 40))):
+    data, forged = bytearray(good), n % 2
+    for _ in range(rng.choice([1, 2, 8])):
+        data[rng.randrange(start, len(good) - 8)] = rng.randrange(256)
+    if forged:
+        data[-8:] = struct.pack("<Q", check_sum(bytes(data[start:-8])))
+    elif n % 4 == 0:
+        data = good[:rng.randrange(len(good))]
+    open("x.pch", "wb").write(data)
+    code, text, messages = run("--use_pch=x.pch")
+    if code < 0 or (not forged and (code, text) != plain[:2]) or (code and not messages):
+        sys.exit(f"change {n}: result {code}\n{messages.decode(errors='replace')}")
