@@ -65,6 +65,7 @@ int tav2llvmCompile(const std::string& optionText, std::string& module, const st
 
   fe::run_request request;
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
+  request.source_is_temporary = !sourceName.empty();     // what has another name has no place that counts
   ModuleRequest wanted{module, sourceName, options, loadSpir};
   request.back_end = [](void* data) { tav2llvmGenerateModule(*static_cast<const ModuleRequest*>(data)); };
   request.client = &wanted;
