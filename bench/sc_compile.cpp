@@ -13,10 +13,12 @@ std::string program(uint32_t count, const char* shape, uint32_t alive) {
   std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"
                      "mov r0, vAbsTidFlat.x\nmov r1, l0\n";
   auto value = [](uint32_t i) { return "r" + std::to_string(10 + i) + ".x"; };
-  for (uint32_t i = 0; i < alive; ++i) text += "imad " + value(i) + ", " + (i ? value(i - 1) : "r0.x") + ", l0.w, l0.y\n";
+  for (uint32_t i = 0; i < alive; ++i)
+    text += "imad " + value(i) + ", " + (i ? value(i - 1) : "r0.x") + ", l0.w, l0.y\n";
   for (uint32_t i = 0; i < count; ++i) {
     if (ifs && i % 10 == 0) text += "if_logicalnz r0.x\niadd r0.x___, r0.x, l0.y\nendif\n", i += 2;
-    else if (loops && i % 100 == 0) text += "whileloop\nbreak_logicalz r0.x\niadd r0.x___, r0.x, l0.y\nendloop\n", i += 3;
+    else if (loops && i % 100 == 0)
+      text += "whileloop\nbreak_logicalz r0.x\niadd r0.x___, r0.x, l0.y\nendloop\n", i += 3;
     else text += i % 2 ? "iadd r0.x___, r0.x, r1.y\n" : "imul r1._y__, r0.x, l0.z\n";
   }
   for (uint32_t i = 0; i < alive; ++i) text += "iadd r0.x, r0.x, " + value(i) + "\n";
@@ -25,11 +27,14 @@ std::string program(uint32_t count, const char* shape, uint32_t alive) {
 
 // Interpolated values, in one block or with 1,000 ifs that read a texture each.
 std::string pixelProgram(uint32_t count, bool ifs) {
-  std::string text = "il_ps_2_0\ndcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
-                     "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 2, 3\nmov r0, v1\n";
+  std::string text =
+      "il_ps_2_0\ndcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+      "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 2, 3\nmov r0, v1\n";
   for (uint32_t i = 0; i < count; ++i) {
     if (ifs && i % std::max(count / 1000, 5u) == 0)
-      text += "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nsample_resource(0)_sampler(0) r2, r0.xy00\nadd r0, r0, r2\nendif\n", i += 4;
+      text +=
+          "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nsample_resource(0)_sampler(0) r2, r0.xy00\nadd r0, r0, r2\nendif\n",
+          i += 4;
     else text += i % 2 ? "mad r0, r0, v1, r0.yzwx\n" : "add r0, r0.wzyx, l0\n";
   }
   return text + "mov o0, r0\nend\n";
@@ -41,7 +46,8 @@ std::string geometryProgram(uint32_t emits, bool ifs) {
                      "dcl_max_output_vertex_count(" + std::to_string(emits) + ")\n"
                      "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 0, 1, 2, 3\nmov r0, v[0][0]\n";
   for (uint32_t i = 0; i < emits; ++i) {
-    if (ifs) text += "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nadd r0, r0.yzwx, l0\nmov o0, r0\nmov o1, v[1][0]\nemit\nendif\n";
+    if (ifs)
+      text += "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nadd r0, r0.yzwx, l0\nmov o0, r0\nmov o1, v[1][0]\nemit\nendif\n";
     else text += "add r0, r0.yzwx, l0\nmov o0, r0\nmov o1, v[1][0]\nemit\n";
   }
   return text + "end\n";
@@ -60,14 +66,23 @@ std::string hullProgram(uint32_t points) {
   return text + "mov o0.x, l0.x\nmov o1.x, l0.x\nmov o2.x, l0.x\nmov o3.x, l0.x\nendphase\nend\n";
 }
 
-enum Stage : uint32_t { Hull = 1, Geometry = 3, Pixel = 5, Kernel = 6 };   // as descriptions have them
-constexpr const char* kNames[] = {"", "hull", "", "geometry", "", "pixels", "IL"};
+// A vertex program that rejects triangles; the instructions stand behind the position.
+std::string rejectingProgram(uint32_t count) {
+  std::string text = "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_position o0\n"
+                     "dcl_output_generic o1\ndcl_literal l0, 0, 1, 2, 3\nmov o0, v0\nmov r0, v1\n";
+  for (uint32_t i = 0; i < count; ++i) text += i % 2 ? "mad r0, r0, v1, r0.yzwx\n" : "add r0, r0.wzyx, l0\n";
+  return text + "mov o1, r0\nend\n";
+}
+
+enum Stage : uint32_t { Hull = 1, Rejecting = 2, Geometry = 3, Pixel = 5, Kernel = 6 };   // as descriptions have them
+constexpr const char* kNames[] = {"", "hull", "rejecting", "geometry", "", "pixels", "IL"};
 
 void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Kernel) {
   const bool ifs = !strcmp(shape, "ifs"), isPixel = kind == Pixel;
   const std::vector<uint32_t> il = translate(isPixel            ? pixelProgram(count, ifs)
                                              : kind == Geometry ? geometryProgram(count, ifs)
                                              : kind == Hull     ? hullProgram(count)
+                                             : kind == Rejecting ? rejectingProgram(count)
                                                                 : program(count, shape, alive));
   double best = 1e12;
   uint32_t error = 0;
@@ -84,6 +99,10 @@ void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Ker
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
     stage.userElements = elements.data();
+    if (kind == Rejecting) {
+      stage.mergedStage = stage.cullOutcodes = stage.cullSampleSpan = stage.cullClosestPoint = stage.setupValue = 1;
+      stage.word(3701) = 4096, stage.word(3702) = 1024;
+    }
     SC_SRCSHADER source = {};
     source.description = &stage;
     source.il = il.data();
@@ -94,12 +113,14 @@ void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Ker
       SCShaderOutputPS pixel;
       SCShaderOutputGS geometry;
       SCShaderOutputHS hull;
+      SCShaderOutputEsGs group;
     };
+    memset(&group, 0, sizeof group);
     memset(&geometry, 0, sizeof geometry), memset(&pixel, 0, sizeof pixel), memset(&hull, 0, sizeof hull);
     const SCCreateInfo info = client();
     bytes = 0;
     const auto start = std::chrono::steady_clock::now();
-    sc::Compiler compiler(info, 4);
+    sc::Compiler compiler(info, kind == Rejecting ? 7 : 4);
     compiler.CreateChip();
     error = compiler.Compile(&output, &source);
     best = std::min(best, since(start));
@@ -123,4 +144,5 @@ int main() {
   for (const char* shape : {"in a row", "ifs"})
     for (uint32_t count : {10u, 100u, 1000u}) measure(count, shape, 0, Geometry);
   for (uint32_t count : {1u, 8u, 32u}) measure(count, "in a row", 0, Hull);
+  for (uint32_t count : {100u, 1000u, 10000u}) measure(count, "in a row", 0, Rejecting);
 }

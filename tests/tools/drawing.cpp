@@ -991,8 +991,11 @@ void Drawing::takeGroup(const sctest::Executor& executor, std::vector<Vertex>* d
     }
     taken_[1 + stream] += count;
   }
-  if (executor.groupMessages !=
-      decltype(executor.groupMessages){{9, vertices.size()}, {8, told | uint64_t(vertices.size()) << 12 * streams}})
+  // Nobody waits for the room of parameters that there aren't.
+  decltype(executor.groupMessages) expected = {{9, vertices.size()},
+                                               {8, told | uint64_t(vertices.size()) << 12 * streams}};
+  if (vertexRecord().noExports) expected.erase(expected.begin());
+  if (executor.groupMessages != expected)
     throw std::runtime_error("a group's messages tell something else than its counts");
   for (uint32_t i = 0; i < vertices.size(); ++i) {
     const uint32_t place = (taken_[0] + positions * i) % (wordOf(3701) / 16);
