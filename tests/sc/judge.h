@@ -44,6 +44,7 @@ inline bool IsNeeded(const sc::PipelineStep& step) {
                                     "legalise operands",
                                     "control lanes by masks",
                                     "go on to the second half",
+                                    "set up the threads of merged stages",
                                     "expand lane operations",
                                     "find branches out of reach",
                                     "set float modes",
