@@ -224,8 +224,8 @@ void SCMergedStageSetup::StorePositions() {
 
 // ---- Triangles
 
-// The hardware gives four times its place, or triangles follow each other in the list of indices. In a strip, every second
-// one goes round the other way.
+// The hardware gives four times its place, or triangles follow each other in the list of indices. In a strip, every
+// second one goes round the other way.
 SCInst* SCMergedStageSetup::Corner(uint32_t i) {
   if (Word(3696)) {
     SCInst* corner = inGroup_;

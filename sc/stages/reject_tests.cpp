@@ -1,5 +1,5 @@
-// Which triangles can be seen, and where. No test may drop one that covers a pixel: where rounding could matter, it stays,
-// or is looked at again. Corners are as the program gives them: x, y, z and w. One at or behind the eye means that
+// Which triangles can be seen, and where. No test may drop one that covers a pixel: where rounding could matter, it
+// stays, or is looked at again. Corners are as the program gives them: x, y, z and w. One at or behind the eye means that
 // divided positions tell nothing, so such a triangle passes all tests.
 #include "sc/stages/merged_stage.h"
 
@@ -15,8 +15,8 @@ SCInst* Minus(SCInst* inst, uint32_t source) {
 
 }  // namespace
 
-// A bit of what the client wants done to positions: 0 to 3 scale and offset of x, then of y; 8 they are divided already;
-// 10 w isn't its reciprocal.
+// A bit of what the client wants done to positions: 0 to 3 scale and offset of x, then of y; 8 they are divided
+// already; 10 w isn't its reciprocal.
 SCInst* SCMergedStageSetup::Choice(uint32_t bit, const Part& set, uint32_t clear) {
   SCInst* isSet = Emit(op::S_AND_B32, ScalarTemp(), Control(0), 1 << bit);
   return Emit(op::S_CMPSEL_U32_B32, ScalarTemp(), isSet, 0, set, clear, CondNotEqual);
