@@ -417,6 +417,9 @@ bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& r
     return false;
   }
   std::string record_bytes;
+  uint64_t size = 0;
+  for (const record_set::entry& e : records.entries) size += round_up(size_of(e));
+  record_bytes.reserve(size);
   for (const record_set::entry& e : records.entries)
     if (!save_record(e, saver, record_bytes, reason)) return false;
   saver.texts += '\0';
@@ -432,9 +435,11 @@ bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& r
   bytes += counts;
   for (const std::string* part : {&saver.state, &record_bytes, &saver.texts})
     append_number(bytes, uint64_t(part->size()));
+  bytes.reserve(bytes.size() + saver.state.size() + record_bytes.size() + saver.texts.size() + 16);  // and a check sum
   bytes += saver.state;
   bytes.resize(round_up(bytes.size()));
-  bytes += record_bytes + saver.texts;
+  bytes += record_bytes;
+  bytes += saver.texts;
   return true;
 }
 
