@@ -317,6 +317,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
     return false;
   }
   trace_expansion("About to expand invocation", macro);
+  directives.cannot_create_pch_file |= def.no_pch || def.special == sm_base_file;
   bool from_source = !scan.depth;
   scan.line_seq = line_of(name);
   if (from_source) {
