@@ -21,7 +21,7 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name) {
   symbol* declared = named_functions(state, name);
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);
-  if (!declared) report_missing_member(name);
+  if (!declared) report_missing_declaration(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   return s;
 }

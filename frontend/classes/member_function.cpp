@@ -176,8 +176,12 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   const bool may_be_explicit =
       state.special_kind == sfk_constructor || (name.is_conversion_name && opt.cplusplus11_mode);
   if (state.is_explicit && !may_be_explicit) error_at(msg_explicit_not_allowed, name.position);
-  il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
+  if (is_static && is_qualified_function_type(state.declared_type)) {
+    error_at(msg_bad_qualified_function_type, name.position);
+    state.declared_type = without_object_qualifiers(state.declared_type);
+  }
+  il_type* type = skip_typerefs(state.declared_type);
   if (!is_static) type->routine_supplement->this_class = in.class_type;
   if (state.special_kind == sfk_destructor && type->routine_supplement->param_types)
     error_at(msg_too_many_params_for_destructor, name.position);
@@ -283,17 +287,52 @@ symbol* named_functions(const decl_parse_state& state, const locator& name) {
   return s ? underlying_symbol(s) : nullptr;
 }
 
+// S::S(), S::S(const S &), S::operator=(const S &), S::~S()
+static bool is_implicit_function(const decl_parse_state& state, const locator& name) {
+  if (state.special_kind == sfk_destructor) return true;
+  const il_param_type* first = skip_typerefs(state.declared_type)->routine_supplement->param_types;
+  if (state.special_kind == sfk_constructor && !first) return true;
+  if (state.special_kind != sfk_constructor && name.header != opname_symbol_header(operator_kind_of_text("=")))
+    return false;
+  return first && !first->next && is_reference_type(first->type) &&
+         skip_typerefs(skip_typerefs(first->type)->pointed_type) == name.qualifier_class;
+}
+
+// Whether a template's instance would be defined without saying so.
+static bool lacks_specialization_header(const il_routine* routine) {
+  return routine->is_template_instance && scopes.instantiation_context < 0;
+}
+
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
-  const bool is_definition = body_follows(state), is_defaulted = lex.curr_token == tok_assign;
+  const bool is_definition = state.is_file_scope && body_follows(state), is_defaulted = lex.curr_token == tok_assign;
+  if (state.written_storage_class != sc_unspecified)
+    error_at(msg_storage_class_not_allowed, state.storage_class_position);
   symbol* declared = named_functions(state, name);
-  bool is_function = declared && (declared->kind == sk_member_function || declared->kind == sk_overloaded_function);
+  const bool is_set = declared && declared->kind == sk_overloaded_function;
+  bool is_function = declared && (declared->kind == sk_member_function || is_set);
   symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;
   il_routine* routine = s ? s->routine : nullptr;
-  if (!declared) {
-    report_missing_member(name);
+  if (declared ? s && routine->is_compiler_generated && !routine->is_defaulted : is_implicit_function(state, name)) {
+    error_at(msg_definition_of_implicitly_declared_function, name.position);
+    routine = nullptr;
+  } else if (!declared) {
+    report_missing_declaration(name);
+  } else if (declared->is_class_member && declared->parent_class != name.qualifier_class) {
+    error_at(msg_inherited_member_not_allowed, name.position);
+    routine = nullptr;
   } else if (!s) {
-    error_at(msg_not_compatible_with_previous_decl, name.position, declared);
+    error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl,
+             name.position, declared);
+  } else if (lacks_specialization_header(routine)) {
+    error_at(msg_old_specialization_not_allowed, name.position, s);
+    routine = nullptr;
+  } else if (is_definition && !is_gnu_mode() && !decl_scope_encloses(routine)) {
+    error_at(msg_bad_scope_for_definition, name.position, s);
+    routine = nullptr;
+  } else if (!is_definition && !is_defaulted && !routine->is_specialization) {
+    error_at(msg_member_function_redecl_outside_class, name.position, s);
+    routine = nullptr;
   } else if ((is_definition || is_defaulted) && (routine->is_defined || routine->is_defaulted)) {
     error_at(msg_function_redefinition, name.position, s);
     routine = nullptr;

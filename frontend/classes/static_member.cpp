@@ -108,11 +108,26 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
 void define_static_data_member(decl_parse_state& state, locator& name) {
   symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
   il_variable* variable = s && s->kind == sk_static_data_member ? s->variable : nullptr;
+  const bool is_extern = state.written_storage_class == sc_extern && is_gnu_mode();
+  if (state.written_storage_class != sc_unspecified)
+    diag_at(is_extern ? sev_warning : sev_error, msg_storage_class_not_allowed, state.storage_class_position);
   if (!s) {
-    report_missing_member(name);
+    report_missing_declaration(name);
+  } else if (s->kind == sk_field) {
+    error_at(msg_field_defined_outside_class, name.position);
+    variable = nullptr;
+  } else if (s->is_class_member && s->parent_class != name.qualifier_class) {
+    error_at(msg_inherited_member_not_allowed, name.position);
+    variable = nullptr;
+  } else if (variable && variable->is_template_instance && scopes.instantiation_context < 0) {
+    error_at(msg_old_specialization_not_allowed, name.position, s);
+    variable = nullptr;
   } else if (!variable ||
              !f_types_are_compatible(variable->type, state.declared_type, cf_accept_error | cf_typeof_and_bounds)) {
     error_at(msg_not_compatible_with_previous_decl, name.position, s);
+    variable = nullptr;
+  } else if (!decl_scope_encloses(variable)) {
+    error_at(msg_bad_scope_for_definition, name.position, s);
     variable = nullptr;
   } else if (variable->storage_class != sc_extern) {
     error_at(msg_already_defined, name.position, s);

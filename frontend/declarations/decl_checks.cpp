@@ -46,7 +46,8 @@ void check_inline_and_implicit_int(const decl_parse_state& state, const locator&
 
 // --- External names ---
 
-template <class Entity> static void apply_asm_name(Entity* entity, const decl_parse_state& state, bool already_defined) {
+template <class Entity>
+static void apply_asm_name(Entity* entity, const decl_parse_state& state, bool already_defined) {
   bool differs = !entity->has_external_name || strcmp(entity->name, state.asm_name);
   if (opt.gnu_c_mode && already_defined) {
     if (differs) warning_at(msg_asm_name_ignored_after_definition, state.asm_name_position);
@@ -91,6 +92,16 @@ void check_unattached_attributes(const il_attribute* list) {
 
 // --- Parameters ---
 
+bool is_qualified_function_type(const il_type* type) {
+  return is_function_type(type) && skip_typerefs(type)->routine_supplement->this_qualifiers;
+}
+
+il_type* without_object_qualifiers(il_type* function) {
+  function = make_routine_type_copy(function, false);
+  skip_typerefs(function)->routine_supplement->this_qualifiers = 0;
+  return function;
+}
+
 void adjust_parameter_type(il_type*& type) {
   traced t(4, "adjust_parameter_type");
   if (uint8_t access = opencl_image_access_kind(type)) {
@@ -117,6 +128,7 @@ void check_parameter_type(il_type*& type, const source_position& position) {
     type = error_type();
     return;
   }
+  if (is_cplusplus() && is_qualified_function_type(type)) error_at(msg_bad_qualified_function_type_parameter, position);
   adjust_parameter_type(type);
   if (opt.named_address_spaces && own_qualifiers(type) & tq_address_space)
     error_at(msg_named_address_space_for_parameter, position);

@@ -29,6 +29,10 @@ void check_inline_and_implicit_int(const decl_parse_state& state, const locator&
 void apply_gnu_asm_name(il_variable* variable, const decl_parse_state& state, bool already_defined);
 void apply_gnu_routine_asm_name(il_routine* routine, const decl_parse_state& state, bool already_defined);
 
+// `typedef void F() const;` is for member functions alone.
+bool is_qualified_function_type(const il_type* type);
+il_type* without_object_qualifiers(il_type* function);
+
 // The declared type itself may not lie in an address space, and arrays and functions become pointers.
 void adjust_parameter_type(il_type*& type);
 void check_parameter_type(il_type*& type, const source_position& position);

@@ -410,7 +410,7 @@ class declarator_scanner {
     message_id refusal = message_id(0);
     if (!derivations_.empty())
       refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
-    else if (!is_member) refusal = msg_qualifier_on_nonmember_function;
+    else if (!is_member && state_.written_storage_class != sc_typedef) refusal = msg_qualifier_on_nonmember_function;
     else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
     else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
     if (!refusal) return;
@@ -575,6 +575,8 @@ class declarator_scanner {
 
   il_type* pointer_to(il_type* inner, const derivation& step) {
     if (is_error_type(inner)) return inner;
+    if (step.kind != dk_ptr_to_member && is_cplusplus() && is_qualified_function_type(inner))
+      return fail(msg_ptr_or_ref_to_qualified_function_type);
     if (step.kind == dk_reference || step.kind == dk_rvalue_reference) return reference_to(inner, step.kind);
     if (is_reference_type(inner) && is_cplusplus()) return fail(msg_pointer_to_reference);
     il_type* type = step.kind == dk_pointer ? make_pointer_type(inner) : pointer_to_member(inner, step.class_type);
@@ -589,7 +591,14 @@ class declarator_scanner {
   }
 
   il_type* pointer_to_member(il_type* member, il_type* class_type) {
-    if (member->kind == tk_routine) member->routine_supplement->this_class = class_type;
+    if (is_void_type(member)) {
+      error_here(msg_bad_member_type_in_ptr_to_member, member);
+      return error_type();
+    }
+    if (is_function_type(member)) {
+      if (member->kind != tk_routine) member = make_routine_type_copy(member, false);   // a typedef's
+      skip_typerefs(member)->routine_supplement->this_class = class_type;
+    }
     return make_ptr_to_member_type(member, class_type);
   }
 

@@ -1,6 +1,7 @@
 #include "frontend/declarations/redeclaration.h"
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/member_function.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
@@ -25,17 +26,45 @@ bool is_same_category(const symbol* s, bool is_routine) {
 // A local variable of the same name hides what the file declares; an extern declaration means that all the same.
 symbol* declaration_with_linkage(const symbol_header* header, bool is_routine) {
   traced t(4, "find_linked_symbol");
-  for (symbol* s = header->symbols; s; s = s->next_homonym)
-    if (is_same_category(s, is_routine) &&
+  for (symbol* s = header->symbols; s; s = s->next_homonym) {
+    const bool is_set = is_routine && is_cplusplus() && s->kind == sk_overloaded_function;
+    if ((is_set || is_same_category(s, is_routine)) &&
         (s->scope_number == symbols.file_scope_number || (!is_routine && s->variable->storage_class == sc_extern)))
       return s;
+  }
   return nullptr;
+}
+
+// The declaration that says what linkage this one has. In C++, functions with other parameters say nothing.
+symbol* linked_symbol(const locator& name, symbol* declared_here, il_type* routine_type) {
+  const bool is_routine = routine_type, is_overloadable = is_routine && is_cplusplus();
+  symbol* s = declared_here && (is_overloadable || is_same_category(declared_here, is_routine))
+                  ? declared_here : declaration_with_linkage(name.header, is_routine);
+  if (!s || !is_overloadable) return s;
+  s = function_with_params(s, routine_type);
+  if (s) s = underlying_symbol(s);
+  return s && s->kind == sk_routine ? s : nullptr;
+}
+
+// extern "C" void f(); void f() { }: the first declaration tells for all. One that says something else is wrong.
+linkage_kind linkage_of_redeclaration(const locator& name, const symbol* earlier, bool is_in_same_scope) {
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  const linkage_kind known = earlier->kind == sk_variable ? earlier->variable->linkage : earlier->routine->linkage;
+  if (!is_cplusplus() || known == lk_none || known == lk_internal) return scope.default_linkage;
+  if (!scope.linkage_is_given || known == scope.default_linkage) return known;
+  if (!is_in_same_scope)
+    diag_at(strict_error_or(sev_warning), msg_name_linkage_mismatch_for_variable, name.position, earlier);
+  else if (earlier->kind == sk_routine) error_at(msg_incompatible_linkage_specifier, name.position, earlier);
+  else diag_at(strict_error_or(sev_warning), msg_incompatible_linkage_specifier, name.position, earlier);
+  return known;
 }
 
 } // namespace
 
-redeclaration find_redeclaration(const locator& name, storage_class& storage, bool is_routine, bool is_definition) {
+redeclaration find_redeclaration(const locator& name, storage_class& storage, il_type* routine_type,
+                                 bool is_definition) {
   traced t(4, "id_linkage");
+  const bool is_routine = routine_type;
   redeclaration result;
   result.depth = scopes.decl_scope_index;
   const scope_stack_entry& scope = scopes.stack[result.depth];
@@ -51,15 +80,17 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(found->kind)) result.earlier = found;
-  symbol* earlier = result.earlier && is_same_category(result.earlier, is_routine)
-                        ? result.earlier : declaration_with_linkage(name.header, is_routine);
+  symbol* earlier = linked_symbol(name, result.earlier, routine_type);
   if (earlier && is_routine) {
     bool was_static = storage_class_of(earlier) == sc_static;
     if (storage == sc_static && !was_static && !is_builtin_routine(earlier->routine))
       warning_at(msg_template_and_instance_linkage_conflict, name.position, earlier);
-    if (!is_builtin_routine(earlier->routine)) result.linkage = was_static ? lk_internal : scope.default_linkage;
+    if (!is_builtin_routine(earlier->routine))
+      result.linkage = was_static ? lk_internal : linkage_of_redeclaration(name, earlier, is_declared_here);
   } else if (earlier && storage == sc_extern && storage_class_of(earlier) == sc_static) {
     result.linkage = lk_internal;
+  } else if (earlier && result.linkage != lk_internal) {
+    result.linkage = linkage_of_redeclaration(name, earlier, is_declared_here);
   }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);
   if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier)

@@ -20,7 +20,9 @@ struct redeclaration {
 };
 
 // What an entity declared now would be. May change the storage class: a function declared static stays so.
-redeclaration find_redeclaration(const locator& name, storage_class& storage, bool is_routine, bool is_definition);
+// `routine_type` null: a variable.
+redeclaration find_redeclaration(const locator& name, storage_class& storage, il_type* routine_type,
+                                 bool is_definition);
 
 // Where entities of this name meet. `entity` is the earlier one, null when there is none yet; a type that
 // doesn't agree with it is reported and the new entity stays alone (null). Without a conflict `type` becomes the

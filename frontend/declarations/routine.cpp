@@ -1,5 +1,6 @@
 // Functions: their declarations, and how a later one completes an earlier one.
 #include <cstring>
+#include <string_view>
 
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/operator_rules.h"
@@ -21,6 +22,7 @@
 #include "frontend/il/region.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/lookup.h"
@@ -39,8 +41,20 @@ namespace {
 constexpr uint32_t kOpenCL12 = 3;
 
 bool is_main(const decl_parse_state& state, const locator& name) {
-  return !name.is_error && !state.is_kernel && !strcmp(name.header->name, "main") &&
-         (state.effective_storage_class == sc_unspecified || state.effective_storage_class == sc_extern);
+  if (name.is_error || state.is_kernel || strcmp(name.header->name, "main")) return false;
+  if (is_cplusplus()) return !name.is_qualified && !scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+  return state.effective_storage_class == sc_unspecified || state.effective_storage_class == sc_extern;
+}
+
+void check_cplusplus_main(decl_parse_state& state, const locator& name) {
+  if (lex.curr_token == tok_assign && next_token() == tok_delete) error_at(msg_deleted_main, name.position);
+  if (scopes.stack[scopes.decl_scope_index].default_linkage == lk_c)
+    warning_at(msg_linkage_specifier_not_allowed, name.position);
+  if (const il_exception_spec* spec = skip_typerefs(state.declared_type)->routine_supplement->exception_spec)
+    warning_at(msg_exception_specification_not_allowed, spec->range.start);
+  if (state.effective_storage_class != sc_static) return;
+  error_at(msg_static_not_allowed, state.storage_class_position);
+  state.effective_storage_class = sc_unspecified;
 }
 
 void check_main_declaration(decl_parse_state& state, const locator& name) {
@@ -48,10 +62,11 @@ void check_main_declaration(decl_parse_state& state, const locator& name) {
   const il_type* result = skip_typerefs(type->return_type);
   if (result->kind != tk_error && (result->kind != tk_integer || result->integer_kind != ik_int || result->is_enum))
     diag_at(strict_or(sev_warning), msg_bad_return_type_on_main, name.position);
-  if (state.is_inline && opt.c99_mode) {
+  if (state.is_inline && (opt.c99_mode || is_cplusplus())) {
     error_at(msg_inline_main, state.inline_position);
     state.is_inline = false;
   }
+  if (is_cplusplus()) check_cplusplus_main(state, name);
   const il_param_type* first = type->routine_supplement->param_types;
   if (!type->routine_supplement->is_prototyped || !first) return;
   const il_type* count = skip_typerefs(first->type);
@@ -76,7 +91,10 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
     storage = sc_unspecified;
   }
   if (!is_definition && storage == sc_static && !is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
-    if (opt.gnu_c_mode && opt.gnu_version >= 40000)
+    if (is_cplusplus()) {
+      error_at(msg_block_scope_function_must_be_extern, name.position);
+      storage = sc_extern;
+    } else if (opt.gnu_c_mode && opt.gnu_version >= 40000)
       soft_error_at(msg_block_scope_function_must_be_extern, name.position);
     else if (opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
@@ -150,14 +168,51 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
 }
 
 // Functions of C have their name alone for the linker.
-void check_name_linkage(const symbol* earlier, const symbol* others, const locator& name, linkage_kind linkage) {
-  if (earlier && earlier->routine && linkage != lk_none && earlier->routine->linkage != linkage && linkage == lk_c)
-    diag_at(strict_error_or(sev_warning), msg_name_linkage_mismatch_for_variable, name.position, earlier);
-  if (earlier || !others || linkage != lk_c) return;
+void check_name_linkage(const symbol* others, const locator& name, linkage_kind linkage) {
+  if (!others || linkage != lk_c) return;
   const bool is_set = others->kind == sk_overloaded_function;
   for (const symbol* s = is_set ? others->overloads : others; s; s = is_set ? s->next_in_scope : nullptr)
     if (s->kind == sk_routine && s->routine && s->routine->linkage == lk_c && !is_builtin(s))
       return error_at(msg_overloaded_function_linkage, name.position, s);
+}
+
+// N::f: only what N has can be declared again.
+bool is_declared_there(const locator& name, const symbol* named, const earlier_routine& earlier, bool is_definition) {
+  const bool is_set = named && named->kind == sk_overloaded_function;
+  if (named && name.has_template_args) {
+    error_at(msg_old_specialization_not_allowed, name.position, named);
+  } else if (!named) {
+    report_missing_declaration(name);
+  } else if (!earlier.declared) {
+    error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl,
+             name.position, named);
+  } else if (is_definition && !decl_scope_encloses(earlier.declared->routine)) {
+    error_at(msg_bad_scope_for_definition, name.position, earlier.declared);
+  } else {
+    if (!is_definition && opt.strict_mode)
+      diag_at(diag.strict_mode_severity, msg_bad_scope_for_redeclaration, name.position, earlier.declared);
+    return true;
+  }
+  return false;
+}
+
+// What functions outside classes can't be.
+void check_placement(decl_parse_state& state, locator& name) {
+  if (name.is_error || is_error_type(state.declared_type)) return;
+  if (is_qualified_function_type(state.declared_type)) { // through a typedef
+    error_at(msg_bad_qualified_function_type, name.position);
+    state.declared_type = without_object_qualifiers(state.declared_type);
+  }
+  const std::string_view operation = name.header->operator_kind ? operator_text(name.header->operator_kind) : "";
+  const bool allocates = operation == "new" || operation == "new[]";
+  if (!allocates && operation != "delete" && operation != "delete[]") return;
+  if (name.is_qualified && !name.qualifier_namespace) name.is_qualified = name.symbol;   // every program has them
+  if (scopes.stack[scopes.namespace_scope_index].assoc_namespace) {
+    error_at(allocates ? msg_new_operator_in_namespace : msg_delete_operator_in_namespace, name.position);
+    name = error_locator();
+  } else if (state.effective_storage_class == sc_static) {
+    diag_at(strict_or(sev_warning), msg_new_or_delete_internal_linkage, name.position);
+  }
 }
 
 il_routine* make_routine_entity(il_type* type, storage_class storage) {
@@ -205,16 +260,22 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
       opt.strict_mode && is_void_type(result) && own_qualifiers(result) && !state.qualifiers)
     error_at(msg_qualified_void_return_type, name.position);             // through a typedef
   if (is_cplusplus() && !check_operator_function_params(state, name, nullptr)) name = error_locator();
-  redeclaration place = find_redeclaration(name, storage, true, is_definition);
+  if (is_cplusplus()) check_placement(state, name);
+  redeclaration place = find_redeclaration(name, storage, state.declared_type, is_definition);
   earlier_routine earlier;
   if (place.earlier) earlier = find_earlier_routine(state, name, place.earlier, is_definition);
+  if (name.is_qualified && !name.is_error && !earlier.is_conflict &&
+      !is_declared_there(name, place.earlier, earlier, is_definition)) {
+    name = error_locator();
+    earlier = {nullptr, true};
+  }
 
   if (!name.is_error && !earlier.is_conflict) {
     if (state.is_kernel) check_kernel_signature(state.declared_type, name.position);
     else check_no_image_returned(state.declared_type, name.position);
   }
 
-  if (is_cplusplus() && !name.is_error) check_name_linkage(earlier.declared, earlier.others, name, place.linkage);
+  if (is_cplusplus() && !name.is_error && !earlier.declared) check_name_linkage(earlier.others, name, place.linkage);
   symbol* s = earlier.declared;
   if (!s) {
     if (scopes.stack[place.depth].kind == sck_function_prototype)

@@ -16,6 +16,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/scopes/scope_wrapup.h"
@@ -72,6 +73,14 @@ il_variable* redeclared_variable(decl_parse_state& state, const locator& name, s
   return variable;
 }
 
+// int N::x: N declares it before.
+bool is_declared_there(const locator& name, const il_variable* variable, bool is_definition) {
+  if (!variable) return report_missing_declaration(name), false;
+  if (!is_definition || decl_scope_encloses(variable)) return true;
+  error_at(msg_bad_scope_for_definition, name.position, variable->symbol);
+  return false;
+}
+
 void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   traced t(3, "decl_variable");
   storage_class& storage = state.effective_storage_class;
@@ -85,7 +94,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
     if (!name.is_error) moved_object = move_kernel_variable(name, state.declared_type, storage);
   }
 
-  redeclaration place = find_redeclaration(name, storage, false, is_definition);
+  redeclaration place = find_redeclaration(name, storage, nullptr, is_definition);
   const bool is_constant = is_cplusplus() && scopes.function_scope_index < 0 &&
                            state.written_storage_class == sc_unspecified &&
                            type_qualifiers(state.declared_type, true) & tq_const;
@@ -96,6 +105,12 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   if (place.earlier && place.linkage != lk_none) {
     variable = redeclared_variable(state, name, place.earlier, is_conflict);
     if (variable) s = place.earlier;
+  }
+  if (name.is_qualified && !name.is_error && !is_conflict && !is_declared_there(name, variable, is_definition)) {
+    name = error_locator();
+    variable = nullptr;
+    s = nullptr;
+    is_conflict = true;
   }
   bool is_redeclaration = s;
   if (!s) {

@@ -355,6 +355,8 @@ void remove_unneeded_entities(il_scope* file_scope) {
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, remove_body);
     keep_needed(scope->types, "type", iek_type, [](il_type*) {});
+    if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
+      forget_unneeded_friends(*scope->assoc_type->class_supplement);
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)
       if (is_class_kind(type->kind) && type->class_supplement) forget_unneeded_friends(*type->class_supplement);
     for (il_type* type = scope->types; type && !is_cplusplus(); type = type->next)

@@ -256,6 +256,8 @@ void linkage_declaration() {
   const std::string text = language.string_text ? language.string_text : "";
   scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
   const linkage_kind saved = scope.default_linkage;
+  const bool was_given = scope.linkage_is_given;
+  scope.linkage_is_given = true;
   const int32_t depth = scopes.decl_scope_index;
   if (!at_namespace_level()) error_here(msg_linkage_specifier_not_allowed);
   else if (text == "C") scope.default_linkage = lk_c;
@@ -272,6 +274,7 @@ void linkage_declaration() {
     declarators.linkage_precedes = false;
   }
   scopes.stack[depth].default_linkage = saved;
+  scopes.stack[depth].linkage_is_given = was_given;
 }
 
 } // namespace fe

@@ -254,11 +254,21 @@ void join_member_name(const il_type* class_type) {
   join_name_tokens();
 }
 
+static const symbol* qualifier_of(const locator& name) { // null: the file scope
+  return name.is_class_qualified ? name.qualifier_class->symbol
+       : name.qualifier_namespace ? name.qualifier_namespace->symbol : nullptr;
+}
+
 void report_missing_member(const locator& name) {
-  symbol* qualifier = name.is_class_qualified ? name.qualifier_class->symbol
-                    : name.qualifier_namespace ? name.qualifier_namespace->symbol : nullptr;
+  const symbol* qualifier = qualifier_of(name);
   if (qualifier) error_at(msg_not_a_member, name.position, qualifier, name.header->name);
   else error_at(msg_undefined_identifier, name.position, name.header->name);
+}
+
+void report_missing_declaration(const locator& name) {
+  const symbol* qualifier = qualifier_of(name);
+  if (qualifier) error_at(msg_not_an_actual_member, name.position, qualifier, name.header->name);
+  else error_at(msg_name_not_found_in_file_scope, name.position, name.header->name);
 }
 
 } // namespace fe

@@ -23,5 +23,6 @@ void join_member_name(const il_type* class_type);
 
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
+void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first
 
 } // namespace fe

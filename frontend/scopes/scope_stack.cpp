@@ -37,7 +37,8 @@ bool leaves_function(scope_kind kind) {  // what stands in it belongs to no func
 
 bool takes_declarations(scope_kind kind) {
   if (kind == sck_class) return is_cplusplus();          // C leaves the tags of a struct to the scope around it
-  return kind != sck_pragma && kind != sck_class_reactivation && kind != sck_namespace_reactivation && !is_of_template(kind);
+  return kind != sck_pragma && kind != sck_class_reactivation && kind != sck_namespace_reactivation &&
+         !is_of_template(kind);
 }
 
 // Makes the scope's region current, and its IL scope unless the kind makes one on demand.
@@ -131,7 +132,8 @@ static void dump_lists(const il_scope* scope) {
 
 // In C++ objects end with their scope.
 static void open_lifetime_of(const scope_stack_entry& entry) {
-  if (entry.kind == sck_file && !entry.is_reopened_file_scope) push_object_lifetime(olk_global_static, iek_scope, entry.il_scope);
+  if (entry.kind == sck_file && !entry.is_reopened_file_scope)
+    push_object_lifetime(olk_global_static, iek_scope, entry.il_scope);
   if (entry.kind == sck_function) push_object_lifetime(olk_block, iek_scope, entry.il_scope);
   if (entry.kind == sck_block || entry.kind == sck_condition) push_object_lifetime(olk_block);
 }
@@ -158,6 +160,7 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.assoc_type = opening.type;
   entry.assoc_namespace = opening.assoc_namespace;
   entry.routine = opening.routine;
+  entry.linkage_is_given = enclosing && enclosing->linkage_is_given;
   entry.default_linkage = enclosing ? enclosing->default_linkage : is_cplusplus() ? lk_cplusplus : lk_c;
   entry.is_for_init = opening.is_for_init;
   entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
@@ -229,6 +232,17 @@ void push_class_scopes(il_type* class_type) {
   scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
   opening.type = class_type;
   push_scope(opening);
+}
+
+bool decl_scope_encloses(const source_corresp* entity) {
+  const scope_stack_entry& here = scopes.stack[scopes.decl_scope_index];
+  if (here.kind == sck_file || scopes.instantiation_context >= 0) return true;
+  for (const il_scope* scope = entity->parent_scope; scope;) {
+    if (scope->number == here.number) return true;
+    if (scope->kind == sck_class) scope = scope->assoc_type->parent_scope;
+    else scope = scope->kind == sck_namespace ? scope->assoc_namespace->parent_scope : nullptr;
+  }
+  return false;
 }
 
 void pop_reopened_scopes(int32_t depth) {

@@ -20,6 +20,7 @@ struct scope_stack_entry {
   bool is_loop : 1;                  // of a loop statement: what stands in it runs again
   bool no_statement_expressions : 1; // inherited by the scopes inside it
   linkage_kind default_linkage : 2;
+  bool linkage_is_given : 1;         // by extern "C"
   uint8_t saved_fp_contract : 2, saved_fenv_access : 2, saved_cx_limited_range : 2;
   uint8_t default_visibility;        // class scopes: of members that give none
 
@@ -94,6 +95,7 @@ void push_scopes_around(const source_corresp* entity);   // opens the classes an
 void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
 void push_template_arguments_of(const il_routine* instance);
+bool decl_scope_encloses(const source_corresp* entity);  // may what was declared elsewhere be defined here?
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
 

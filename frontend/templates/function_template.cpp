@@ -90,7 +90,7 @@ class function_template_declarer {
     symbol* s = known ? find_declared(known, type) : nullptr;
     const bool is_new = !s;
     if (is_new && f_.name.is_qualified) {
-      if (!known) return report_missing_member(f_.name);
+      if (!known) return report_missing_declaration(f_.name);
       return error_at(msg_not_compatible_with_previous_decl, f_.name.position, known);
     }
     if (is_new) s = enter(known, type);

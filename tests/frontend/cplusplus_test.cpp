@@ -103,7 +103,7 @@ TEST(CPlusPlus, NamesAndMembers) {
           int S::f(T x) const { return x + a[0]; }
           int S::f(T x) const { return x; }
           int S::g() { return 1; }
-          int f() { return S::a[0]; })", "3:305 4:135 5:248"},
+          int f() { return S::a[0]; })", "3:305 4:745 5:248"},
       {R"(struct A { int x, y; }; struct B { int y; };
           struct C : A, B { int x; int f() { return x + A::x; } };
           int f(C c) { return c.x + c.A::x + c.B::y; }
@@ -674,7 +674,7 @@ TEST(CPlusPlus, DeclaratorsThatSayTooMuch) {
           struct U { int a; } i(), j;
           extern "C" void c(int); extern "C" void c(char); void c(float);
           void d(int); extern "C" void d(int);)",
-       "1:410 1:967 1:455 1:1671 1:1670 2:439 3:1673 4:350 4:350 4:350 5:258 6:234w 6:258 7:308 8:341 9:1559w"},
+       "1:410 1:967 1:455 1:1671 1:1670 2:439 3:1673 4:350 4:350 4:350 5:258 6:234w 6:258 7:308 8:341 9:340"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

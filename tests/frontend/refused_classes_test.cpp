@@ -150,6 +150,49 @@ TEST(RefusedClasses, Members) {
   });
 }
 
+// What is defined outside its scope is declared there, and with the same words.
+TEST(RefusedClasses, DefinitionsOutside) {
+  check_cplusplus({
+      {R"(extern "C" void c(int); void c(int) { } void c(char) { } extern "C" { int v; } int v;
+          namespace N { void f(int); extern int x; struct S { S(); void f(); static int a; struct T { void g() const; }; }; }
+          void N::f(int) { } int N::x; N::S::S() { } void N::S::f() { } int N::S::a; void N::S::T::g() const { }
+          template<class T> struct A { void f(); static int x; }; template<class T> void A<T>::f() { }
+          template<> void A<int>::f(); template<> void A<int>::f() { } template<> int A<int>::x = 1;
+          template<> struct A<char> { void g(); }; void A<char>::g() { } void *::operator new(unsigned) { return 0; }
+          void h() { struct L { friend void i(); }; } typedef void F() const; struct B { F f; }; F B::*p = &B::f;)",
+       ""},
+      {R"(namespace N { void f(); void g(int); void g(char); extern int x; } namespace M {
+            void N::f() { }
+            int N::x; }
+          void N::g() { }
+          void N::h() { }
+          int N::y;
+          void ::i() { })",
+       "2:554 3:554 4:496 5:745 6:745 7:285"},
+      {R"(struct A { int x; static int y; void f(); }; struct B : A { }; template<class T> struct C { void f(); };
+          int A::x;
+          int B::y;
+          void B::f() { }
+          void A::f();
+          static void A::f() { }
+          A::A() { }
+          void C<int>::f() { })",
+       "2:249 3:301 4:301 5:395 6:80 7:336 8:798"},
+      {R"(namespace N {
+            void *operator new(unsigned);
+            void operator delete(void *); }
+          typedef void F() const; struct S { static F f; };
+          F f;
+          F *p;
+          void g(F);
+          void S::*q;
+          void h() { static void i(); })",
+       "2:735 3:736 4:991 5:991 6:993 7:992 8:561 9:129"},
+      {"static int main() { return 0; }", "1:381"},
+      {"inline int main() { return 0; }", "1:407"},
+  });
+}
+
 TEST(RefusedClasses, Templates) {
   check_cplusplus({
       {R"(extern "C" { extern "C++" { template<class T> struct A { }; }
