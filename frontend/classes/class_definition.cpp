@@ -181,8 +181,22 @@ class member_scanner {
     else required_token(tok_semicolon, msg_exp_semicolon);
   }
 
+  // struct S { void S::f(); };
+  void drop_qualifier(locator& name) {
+    if (!name.is_qualified || name.is_error || name.has_template_args) return;
+    if (name.is_class_qualified && name.qualifier_class == class_) {
+      diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, name.position);
+      name.is_qualified = name.is_class_qualified = false;
+      name.symbol = nullptr;
+    } else {
+      error_at(msg_qualified_name_not_allowed, name.position);
+      name = error_locator();
+    }
+  }
+
   bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
     if (state.is_friend) return declare_friend_function(in_, state, name, params);
+    drop_qualifier(name);
     if (is_cplusplus()) {
       keep_class_name_free(state, name);
       check_member_specifiers(state, name);

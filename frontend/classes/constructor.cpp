@@ -8,6 +8,7 @@
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -145,9 +146,21 @@ class constructor_initializer {
       return;
     }
     if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
+    check_order(*p, name.position);
     p->is_written = true;
     if (constructed_class(p->type)) construct(*p);
     else p->init = scan_value(p->type);
+  }
+
+  static const symbol* named(const part& p) {
+    return p.kind == ci_field ? p.field->symbol : skip_typerefs(p.base->type)->symbol;
+  }
+
+  void check_order(const part& p, const source_position& at) const {
+    const auto later = std::find_if(parts_.begin(), parts_.end(), [](const part& q) { return q.is_written; });
+    if (class_type_->kind == tk_union && later != parts_.end()) return error_at(msg_union_already_initialized, at);
+    for (const part* q = parts_.data() + parts_.size() - 1; q > &p; --q)
+      if (q->is_written) return remark_at(msg_out_of_order_ctor_init, at, named(p), named(*q));
   }
 
   // The member or base that is named; a base may have another name.
@@ -195,6 +208,9 @@ class constructor_initializer {
   // Nobody can give it a value later.
   void check_missing(const il_field& field, bool& is_reported) {
     const bool is_reference = is_reference_type(field.type);
+    const il_type* object = skip_typerefs(innermost_array_element_type(field.type));
+    if (is_class_kind(object->kind) && has_lasting_member(object) && !is_reported)
+      return error_at(msg_uninitialized_field_with_const_member, error_position, field.symbol);
     if (!is_reference && !(own_qualifiers(field.type) & tq_const)) return;
     if (!is_reported && constructor_->is_compiler_generated)
       diag_first_line(sev_error, msg_cannot_initialize_fields, error_position, class_type_);

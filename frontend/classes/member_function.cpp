@@ -166,8 +166,33 @@ il_routine* make_generated_member(symbol* s, il_type* type, special_function_kin
   return routine;
 }
 
+// Microsoft's words behind a declarator: virtual void f() override;
+struct function_modifiers { bool is_abstract, is_override, is_sealed; };
+
+static function_modifiers scan_function_modifiers(const decl_parse_state& state) {
+  constexpr uint32_t kFirstWithModifiers = 1400;
+  function_modifiers result{};
+  while (opt.microsoft_mode && opt.microsoft_version >= kFirstWithModifiers && lex.curr_token == tok_identifier) {
+    bool* given = curr_token_is_identifier_named("abstract")   ? &result.is_abstract
+                  : curr_token_is_identifier_named("override") ? &result.is_override
+                  : curr_token_is_identifier_named("sealed")   ? &result.is_sealed
+                                                               : nullptr;
+    if (!given) break;
+    if (*given) error_here(msg_dupl_function_modifier);
+    else if (state.special_kind == sfk_destructor) error_here(msg_modifier_on_destructor);
+    else *given = true;
+    if (result.is_abstract && result.is_sealed) {
+      error_here(msg_abstract_and_sealed);
+      result.is_sealed = false;
+    }
+    get_token();
+  }
+  return result;
+}
+
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
+  const function_modifiers modifiers = scan_function_modifiers(state);
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
   if (state.special_kind && state.written_storage_class == sc_static) {
     error_at(msg_static_not_allowed, state.storage_class_position);
@@ -214,6 +239,10 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     warning_at(msg_conversion_function_never_called, name.position, s);
   routine->is_virtual = state.is_virtual && may_be_virtual(routine, name.position);
   if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
+  if (modifiers.is_override && !routine->is_override && !name.is_error)
+    error_at(msg_override_member_does_not_override, name.position);
+  routine->is_final = modifiers.is_sealed && routine->is_virtual;
+  if (modifiers.is_abstract) make_pure(in, routine);
   if (scan_default_or_delete(s, true, true)) {
     set_routine_inline_flag(routine, true);
     if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it

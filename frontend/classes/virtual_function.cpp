@@ -273,6 +273,13 @@ void check_for_virtual_override(open_class& in, symbol* function, const source_p
   if (routine->is_virtual) class_type->has_virtual_functions = class_type->is_dynamic = true;
 }
 
+void make_pure(open_class& in, il_routine* routine) {
+  if (!routine->is_virtual) return;
+  if (routine->is_final) warning_here(msg_final_pure_virtual);
+  routine->is_pure_virtual = true;
+  in.class_type->is_abstract = in.class_type->has_pure_virtuals = true;
+}
+
 void scan_pure_specifier(open_class& in, symbol* function) {
   traced t(4, "scan_pure_specifier");
   il_routine* routine = function->routine;
@@ -281,11 +288,7 @@ void scan_pure_specifier(open_class& in, symbol* function) {
   const il_constant& value = lex.curr_token_constant;
   if (lex.curr_token != tok_int_constant || value.kind != ck_integer || value.integer_value)
     return error_here_and_flush_tokens(msg_bad_pure_specifier);
-  if (routine->is_virtual) {
-    if (routine->is_final) warning_here(msg_final_pure_virtual);
-    routine->is_pure_virtual = true;
-    in.class_type->is_abstract = in.class_type->has_pure_virtuals = true;
-  }
+  make_pure(in, routine);
   get_token();
   if (lex.curr_token == tok_lbrace) soft_error_here(msg_nonstd_pure_with_definition);
 }

@@ -28,6 +28,7 @@ void merge_overriding_functions(il_base_class* base, const std::vector<il_overri
 // A member function was declared: makes it virtual if it replaces a virtual one.
 void check_for_virtual_override(open_class& in, symbol* function, const source_position& at);
 void scan_pure_specifier(open_class& in, symbol* function);            // at "= 0"
+void make_pure(open_class& in, il_routine* routine);
 
 void finish_virtual_functions(open_class& in);           // behind the last member
 

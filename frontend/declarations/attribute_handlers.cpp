@@ -344,8 +344,15 @@ void set_uuid(attribute_use& use) {
   else if (is_class_kind(use.type->kind)) set_class_guid(use.type, guid, use.attribute->position);
 }
 void set_nothrow(attribute_use& use) { if (is_routine(use)) use.routine->is_nothrow = true; }
-void set_constructor(attribute_use& use) { use.routine->is_constructor_attr = true; }
-void set_destructor(attribute_use& use) { use.routine->is_destructor_attr = true; }
+
+// Who runs at start or end has no object.
+static bool needs_object(const attribute_use& use) {
+  if (!skip_typerefs(use.routine->type)->routine_supplement->this_class) return false;
+  warning_at(msg_attribute_ignored_on_nonstatic_member_function, use.attribute->position, use.attribute->name);
+  return true;
+}
+void set_constructor(attribute_use& use) { if (!needs_object(use)) use.routine->is_constructor_attr = true; }
+void set_destructor(attribute_use& use) { if (!needs_object(use)) use.routine->is_destructor_attr = true; }
 void set_malloc(attribute_use& use) { use.routine->is_malloc = true; }
 void set_pure(attribute_use& use) { use.routine->is_pure_attr = true; }
 void set_no_instrument_function(attribute_use& use) { use.routine->no_instrument_function = true; }
@@ -477,6 +484,8 @@ void check_alloc_size(attribute_use& use) {
 // --- Links between entities ---
 
 void set_alias(attribute_use& use) {
+  if (use.kind == iek_routine && scopes.function_scope_index >= 0 && opt.gnu_version >= 40000)
+    return warning_at(msg_local_function_attribute_ignored, use.attribute->position, use.attribute->name);
   const char* target = copy_string_to_il(true, use.text(0));
   attributes.aliases.push_back(
       {source_corresp_of_entry(use.entity, use.kind), use.kind, target, use.attribute->position});

@@ -19,6 +19,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pattern.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -58,7 +59,11 @@ bool begins_type(token_kind kind) {
     case tok_class:
     case tok_typeof:
     case tok_typename:
-    case tok_decltype: return true;
+    case tok_decltype:
+    case tok_int8:
+    case tok_int16:
+    case tok_int32:
+    case tok_int64: return true;
     default:
       return basic_type_of(kind) != bt_none;
   }
@@ -109,6 +114,7 @@ class specifier_scanner {
       case tok_short: case tok_long: scan_length(token); return consume();
       case tok_signed: case tok_unsigned: scan_sign(token); return consume();
       case tok_complex: case tok_imaginary: scan_complex(token); return consume();
+      case tok_int8: case tok_int16: case tok_int32: case tok_int64: scan_sized_type(token); return consume();
       case tok_struct: case tok_union: case tok_enum: case tok_class: return scan_tag(token);
       case tok_typeof: return in_pattern() ? scan_dependent_type(token) : scan_typeof();
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
@@ -164,6 +170,10 @@ class specifier_scanner {
     if (options_ & dso_parameter) return fail(msg_bad_param_specifier);
     if (!(options_ & dso_member)) return fail(misplaced);
     if (is_given) return fail(msg_dupl_decl_specifier);
+    if (token == tok_friend && storage_seen_ && !opt.microsoft_mode) {
+      state_.written_storage_class = sc_unspecified;
+      fail(msg_storage_class_in_friend_decl);
+    }
     if (token == tok_virtual) state_.is_virtual = true;
     else if (token == tok_explicit) state_.is_explicit = true;
     else if (token == tok_friend) state_.is_friend = true;
@@ -233,9 +243,12 @@ class specifier_scanner {
       return consume();
     }
     if (token == tok_decltype) return scan_decltype();
+    if (basic_ != bt_none) soft_error_here(msg_invalid_typename_specifier);
     state_.has_typename = true;
     get_token();
     join_name();
+    if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_qualified && !lex.curr_token_locator.is_error)
+      error_here(msg_qualified_name_required);
     const symbol* named = lex.curr_token == tok_identifier ? curr_token_type_symbol() : nullptr;
     if (named) return scan_identifier();
     if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_error) {
@@ -243,6 +256,8 @@ class specifier_scanner {
       if (other) error_here(msg_sym_not_a_type_name, other);
       else if (lex.curr_token_locator.is_qualified) report_missing_member(lex.curr_token_locator);
       else error_here(msg_undefined_identifier, lex.curr_token_locator.header->name);
+    } else if (lex.curr_token != tok_identifier) {
+      error_here(msg_exp_identifier);
     }
     if (type_is_allowed()) set_type(error_type());
     return consume();
@@ -274,6 +289,7 @@ class specifier_scanner {
     token_kind token = lex.curr_token;
     if (!(options_ & dso_storage_class)) return fail(msg_storage_class_not_allowed);
     if (storage_seen_) return fail(msg_mult_storage_classes);
+    if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
     if (options_ & dso_parameter && token != tok_register)
       return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
     bool is_automatic = token == tok_auto || token == tok_register;
@@ -358,6 +374,17 @@ class specifier_scanner {
     if (sign_ == sgn_none) sign_ = word;
     else if (sign_ == word) fail(msg_dupl_decl_specifier);
     else bad_combination();
+  }
+
+  void scan_sized_type(token_kind token) {               // Microsoft's __int64
+    if (!type_is_allowed()) return;
+    if (basic_ != bt_none || length_) return surplus_type();
+    const integer_kind kind = target.int_kind_of_bits[token - tok_int8][0];
+    basic_ = token == tok_int8 ? bt_char : bt_int;
+    length_ = kind == ik_short       ? len_short
+              : kind == ik_long      ? len_long
+              : kind == ik_long_long ? len_long_long
+                                     : len_none;
   }
 
   void scan_complex(token_kind token) {
@@ -485,7 +512,7 @@ class specifier_scanner {
       locator name = lex.curr_token_locator;
       make_undefined_symbol(name);                       // the next use is silent
     } else if (other->kind != sk_undefined) {
-      error_here(msg_sym_not_a_type_name, other);
+      error_here(other->kind == sk_class_template ? msg_missing_template_arg_list : msg_sym_not_a_type_name, other);
     }
     had_error_ = true;
     seen_other_ = true;

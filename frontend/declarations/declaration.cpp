@@ -20,6 +20,7 @@
 #include "frontend/names/access.h"
 #include "frontend/names/namespace.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
@@ -376,6 +377,8 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
+static bool begins_functional_cast(bool named);
+
 // A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. At the "(".
 static bool value_is_in_parentheses(bool named, token_cache& read) {
   auto next = [&] {
@@ -384,9 +387,9 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
     join_name();
     return lex.curr_token;
   };
-  auto begins_parameters = [] {
-    return lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || token_begins_decl_specifiers() ||
-           curr_token_address_space();
+  auto begins_parameters = [named] {
+    if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
+    return token_begins_decl_specifiers() && !begins_functional_cast(named);             // S(T(1))
   };
   token_kind token = next();
   if (token == tok_rparen) return true;
@@ -405,6 +408,8 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
     if (token == tok_rparen) {
       --open;
     } else if (token == tok_lbracket) {
+      cache_token_stream_until_matching_token(read);
+    } else if (token == tok_throw && next() == tok_lparen) {             // int (*f() throw(A))()
       cache_token_stream_until_matching_token(read);
     } else if (token == tok_lparen) {
       if (next() != tok_rparen && !begins_parameters()) return true;
@@ -430,6 +435,7 @@ static bool begins_functional_cast(bool named) {
   if (!is_cplusplus() || next_token() != tok_lparen) return false;
   if (lex.curr_token == tok_decltype || lex.curr_token == tok_typeof) return false;
   if (lex.curr_token == tok_identifier ? !curr_token_type_symbol() : !begins_type(lex.curr_token)) return false;
+  nesting_level guard;
   source_position saved = error_position;
   token_cache read{};
   cache_curr_token(read);

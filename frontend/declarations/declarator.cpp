@@ -1,5 +1,6 @@
 #include "frontend/declarations/declarator.h"
 
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -407,10 +408,15 @@ class declarator_scanner {
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
     const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
     const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;
+    const std::string_view operation =
+        name_ && name_->header && name_->header->operator_kind ? operator_text(name_->header->operator_kind) : "";
+    const bool is_allocation =
+        operation == "new" || operation == "new[]" || operation == "delete" || operation == "delete[]";
     message_id refusal = message_id(0);
     if (!derivations_.empty())
       refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
     else if (!is_member && state_.written_storage_class != sc_typedef) refusal = msg_qualifier_on_nonmember_function;
+    else if (is_allocation) refusal = msg_qualifier_on_new_or_delete;
     else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
     else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
     if (!refusal) return;
@@ -705,6 +711,12 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
   if (state.has_auto_type && !(options & dlo_closure))
     check_auto_declarator(options, state, name ? name->position : state.start);
   pop_reopened_scopes(depth);
+  const bool names_operator = name && name->header && name->header->operator_kind && !name->is_error;
+  if (names_operator && !is_function_type(state.declared_type)) {        // int operator+;
+    if (!is_error_type(state.declared_type)) error_at(msg_function_type_required, name->position);
+    *name = error_locator();
+    state.declared_type = error_type();
+  }
   if (trace.debug_level > 2)
     fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
 }

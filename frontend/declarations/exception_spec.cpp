@@ -48,11 +48,11 @@ void scan_types(il_exception_spec& spec) {
 }
 
 // Names what one list has and the other lacks.
-bool list_missing(const il_exception_spec& of, const il_exception_spec& in, message_id m,
+bool list_missing(const il_exception_spec& of, const il_exception_spec& in, message_id m, message_id incompatible,
                   const symbol* earlier, const source_position& at, bool is_reported) {
   for (const il_exception_spec_type* t = of.types; t; t = t->next) {
     if (has_type(in, t->type)) continue;
-    if (!is_reported) diag_first_line(sev_error, msg_incompatible_exception_spec, at, earlier, "");
+    if (!is_reported) diag_first_line(sev_error, incompatible, at, earlier, "");
     is_reported = true;
     diag_supplement(m, t->type);
   }
@@ -61,6 +61,7 @@ bool list_missing(const il_exception_spec& of, const il_exception_spec& in, mess
 
 // System headers declare functions that programs declare again without what they throw.
 int severity_for(const symbol* earlier, int severity) {
+  if (opt.microsoft_mode && opt.microsoft_version >= kFirstWithoutLists) return sev_warning;
   return is_gnu_mode() && earlier->position && seq_is_in_system_header(earlier->position.seq) ? int(sev_warning) : severity;
 }
 
@@ -89,7 +90,12 @@ il_exception_spec* scan_exception_spec(bool is_allowed) {
   return is_allowed && opt.exceptions && !throws_anything ? spec : nullptr;
 }
 
-void check_exception_spec(const il_type* declared, const symbol* earlier, const source_position& at) {
+void check_exception_spec(const il_type* declared, const symbol* earlier, const source_position& at,
+                          bool is_specialization) {
+  const message_id incompatible =
+      is_specialization ? msg_bad_exception_specification_for_specialization : msg_incompatible_exception_spec;
+  const message_id omitted =
+      is_specialization ? msg_omitted_exception_specification_on_specialization : msg_omitted_exception_spec;
   const il_type* known = routine_type_of_symbol(earlier);
   if (!opt.exceptions || !known) return;
   const il_exception_spec* own = skip_typerefs(declared)->routine_supplement->exception_spec;
@@ -101,16 +107,17 @@ void check_exception_spec(const il_type* declared, const symbol* earlier, const 
     bool allocates = operation && (operation == operator_kind_of_text("new") || operation == operator_kind_of_text("new[]") ||
                                    operation == operator_kind_of_text("delete") || operation == operator_kind_of_text("delete[]"));
     int severity = allocates ? strict_error_or(sev_warning) : int(sev_error);
-    diag_at(severity_for(earlier, severity), msg_omitted_exception_spec, at, earlier);
+    diag_at(severity_for(earlier, severity), omitted, at, earlier);
   } else if (!before) {
-    diag_at(severity_for(earlier, sev_error), msg_incompatible_exception_spec, at, earlier, "");
+    diag_at(severity_for(earlier, sev_error), incompatible, at, earlier, "");
   } else if (!before->types && own->types) {
-    diag_first_line(sev_error, msg_incompatible_exception_spec, at, earlier, "");
+    diag_first_line(sev_error, incompatible, at, earlier, "");
     diag_supplement(msg_previously_no_exceptions);
     end_diagnostic();
   } else {
-    bool is_reported = list_missing(*own, *before, msg_previously_omitted_exception, earlier, at, false);
-    if (list_missing(*before, *own, msg_now_omitted_exception, earlier, at, is_reported)) end_diagnostic();
+    bool is_reported = list_missing(*own, *before, msg_previously_omitted_exception, incompatible, earlier, at, false);
+    if (list_missing(*before, *own, msg_now_omitted_exception, incompatible, earlier, at, is_reported))
+      end_diagnostic();
   }
 }
 

@@ -54,7 +54,8 @@ void dump_initialization(const il_variable* variable) {
   db_write(display);
 }
 
-// Of a class without constructors: a const or a reference.
+} // namespace
+
 bool has_lasting_member(const il_type* class_type) {
   if (class_type->has_const_member) return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
@@ -63,8 +64,6 @@ bool has_lasting_member(const il_type* class_type) {
   }
   return false;
 }
-
-} // namespace
 
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern) {
   traced t(3, "initializer");
@@ -111,6 +110,15 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
 }
 
 // What can't get a value later. A class with constructors sees to it itself.
+void check_for_missing_initializer(const source_position& at, const il_type* type) {
+  if (is_error_type(type)) return;
+  const il_type* object = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(type)));
+  const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
+  if (is_const && !is_class) soft_error_at(msg_missing_initializer_on_unnamed_const, at);
+  else if (is_const && object->first_field) soft_error_at(msg_missing_default_constructor_on_unnamed_const, at, object);
+  else if (is_class && has_lasting_member(object)) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
+}
+
 void check_for_missing_initializer(symbol* s, il_type* type) {
   if (!is_cplusplus() || s->variable->init_kind != initk_none || is_error_type(type)) return;
   const il_type* object = skip_typerefs(innermost_array_element_type(type));

@@ -569,7 +569,14 @@ class initializer_scanner {
            next_token() == tok_colon;
   }
 
+  static void note_extension(bool is_gnu_form) {
+    if (!is_gnu_mode() || !opt.report_gnu_extensions) return;
+    if (is_gnu_form) warning_here(msg_extended_designator_is_gnu_extension);
+    else if (!opt.c99_mode) warning_here(msg_designator_is_nonstandard);
+  }
+
   bool scan_designation(std::vector<level>& levels) {
+    note_extension(lex.curr_token == tok_identifier);
     if (lex.curr_token == tok_identifier) {              // the old form: a: 1
       if (!select_field(levels)) return false;
       get_token();
@@ -600,6 +607,10 @@ class initializer_scanner {
       error_here(msg_invalid_designator_kind);
       return false;
     }
+    if (is_cplusplus() && is_class_type(type) && skip_typerefs(type)->symbol->class_supplement->is_no_pod) {
+      error_here(msg_designator_for_non_POD);
+      return false;
+    }
     level inner(type);
     inner.take_over(levels.back().current_value());
     levels.push_back(std::move(inner));
@@ -614,9 +625,11 @@ class initializer_scanner {
     }
     symbol_header* name = lex.curr_token_locator.header;
     symbol* s = scope_list_first_symbol_of_name(type->symbol->class_supplement->members, name);
+    const symbol* other = s;
     while (s && s->kind != sk_field) s = s->next_in_hash_entry;
     if (!s) {
-      error_here(msg_not_a_field, type->symbol, name->name);
+      if (other) error_here(msg_not_a_field_name, name->name);
+      else error_here(msg_not_a_field, type->symbol, name->name);
       return false;
     }
     get_token();
@@ -641,6 +654,7 @@ class initializer_scanner {
     bool is_valid = scan_subscript(array, first);
     last = first;
     if (lex.curr_token == tok_ellipsis && opt.extended_designators) {
+      note_extension(true);
       get_token();
       source_position at = lex.curr_token_position;
       is_valid &= scan_subscript(array, last);

@@ -208,11 +208,20 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   else return missing_tag(options);
 
   bool had_error = tag.name.is_error;
+  if (state.is_friend && tag.has_body) {
+    error_at(msg_friend_specifier_ignored, start);
+    had_error = true;
+    state.is_friend = false;
+  }
   if (found && tag.has_body && found->is_defined) {
     error_at(msg_already_defined, tag.name.position, found);
     had_error = true;
     found = nullptr;                   // the body is read all the same, for a type that nobody sees
     tag.name = error_locator();
+  }
+  if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
+    error_at(msg_bad_scope_for_definition, tag.name.position, found);
+    had_error = true;
   }
   state.declares_something |= !found || tag.has_body || tag.stands_alone;
   il_type* type;

@@ -33,7 +33,10 @@ bool is_repeated(const symbol* earlier, const locator& name, il_type* type) {
     return false;
   bool identical = f_identical_types(earlier->type, type);
   if (!identical && !f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum)) return false;
-  diag_at(strict_error_or(sev_warning), identical ? msg_duplicate_typedef : msg_similar_typedef, name.position);
+  if (!is_cplusplus())
+    diag_at(strict_error_or(sev_warning), identical ? msg_duplicate_typedef : msg_similar_typedef, name.position);
+  else if (earlier->is_class_member)
+    diag_at(strict_error_or(sev_warning), msg_duplicate_typedef_in_class, name.position);
   return true;
 }
 
@@ -59,6 +62,10 @@ static void name_unnamed_type(il_type* type, const locator& name) {
 
 void declare_typedef(decl_parse_state& state, locator& name) {
   traced t(3, "decl_typedef");
+  if (name.is_qualified && !name.is_error) {
+    error_at(msg_qualified_name_not_allowed, name.position);
+    name = error_locator();
+  }
   check_inline_and_implicit_int(state, name);
   symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
   if (is_repeated(earlier, name, state.declared_type)) {

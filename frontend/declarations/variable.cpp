@@ -176,10 +176,6 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
 } // namespace
 
 void declare_variable(decl_parse_state& state, locator& name) {
-  if (name.header && name.header->operator_kind && !name.is_error) {     // int operator+;
-    error_at(msg_operator_name_not_allowed, name.position);
-    name = error_locator();
-  }
   if (name.is_class_qualified && !name.is_error) return define_static_data_member(state, name);
   if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
     warning_at(msg_useless_type_qualifiers, state.specifiers_start);

@@ -7,6 +7,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -135,7 +136,7 @@ void make_size_operand(il_type* type, const operand& count, operand& size) {
 
 il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source_range& range) {
   const bool is_written = lex.curr_token == tok_lparen;
-  if (!is_written && !constructed_class(type)) return nullptr;
+  if (!is_written && !constructed_class(type)) return check_for_missing_initializer(range.start, type), nullptr;
   arg_operand_list arguments{};
   source_range all = range;
   if (is_written) all.end = scan_call_arguments(arguments);

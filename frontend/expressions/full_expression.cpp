@@ -1,11 +1,14 @@
 #include "frontend/expressions/full_expression.h"
 
+#include <utility>
+
 #include "frontend/classes/object.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -153,7 +156,10 @@ returned_value scan_return_expression(il_type*& return_type) {
   if (constructed_class(return_type)) return {nullptr, returned_object(op, return_type)};
   if (is_void_type(return_type)) {
     convert_operand_value(op);
-    if (op.kind != ok_error && !is_void_type(op.type) && !(opt.microsoft_mode && !is_cplusplus()))
+    const special_function_kind kind = curr_function_scope_routine()->special_kind;
+    if (kind == sfk_constructor || kind == sfk_destructor)
+      error_in_expr_at(msg_value_returned_in_constructor, op.start_position);
+    else if (op.kind != ok_error && !is_void_type(op.type) && !(opt.microsoft_mode && !is_cplusplus()))
       diag_in_expr_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_value_returned_in_void_function, op.start_position);
     il_expr_node* node = finish_full_expression(op);
     mark_expr_value_discarded(node);
@@ -197,6 +203,7 @@ il_expr_node* scan_typed_expression(il_type* type) {
 il_expr_node* scan_lasting_expression(il_type* type) {
   int32_t region;
   switch_to_file_scope_il_region(region);
+  const il_scope* outer = std::exchange(exprs.without_locals_of, scopes.curr_function_il_scope);
   il_expr_node* result;
   {
     full_expr_context context(ek_normal);
@@ -205,6 +212,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
     prep_initializer_operand(op, type, msg_bad_initializer_type);
     result = finish_full_expression(op);
   }
+  exprs.without_locals_of = outer;
   switch_to_il_region(region);
   return result;
 }

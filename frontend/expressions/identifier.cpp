@@ -75,6 +75,12 @@ static void give_enumeration_type(operand& op) {
   if (enumeration && !enumeration->is_incomplete) op.type = op.constant.type = enumeration;
 }
 
+static bool is_out_of_reach(const il_variable* variable) {
+  const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  return is_automatic && exprs.without_locals_of && exprs.without_locals_of == scopes.curr_function_il_scope &&
+         !in_expression_of(ek_unevaluated);
+}
+
 static void make_named_operand(symbol* s, const source_range& range, operand& op) {
   const source_position& at = range.start;
   bool inline_rules = opt.c99_mode && !opt.gnu_c_mode;
@@ -87,6 +93,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_variable: case sk_static_data_member:
       if (opt.auto_type && contains_auto(s->variable->type))
         return reject(op, msg_auto_variable_in_own_initializer, at);
+      if (is_out_of_reach(s->variable)) return reject(op, msg_enclosing_function_local_referenced, at);
       if (inline_rules) note_reference_in_inline_definition(s->variable, at);
       if (ref_entry* references = reference_symbol_in_expr(s, at);
           !is_cplusplus() || !make_captured_operand(s->variable, range, references, op))

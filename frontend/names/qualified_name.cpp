@@ -143,6 +143,9 @@ class name_reader {
     } else if (is_type_name_kind(s->kind) && skip_typerefs(s->type)->kind == tk_template_param) {
       name_.is_class_qualified = has_no_members_ = true;
       name_.qualifier_class = skip_typerefs(s->type);
+    } else if (s->kind == sk_class_template) {
+      error_here(msg_missing_template_arg_list, s);
+      name_.is_error = true;
     } else {
       if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;

@@ -46,6 +46,7 @@ struct expr_stack_state {            // of a translation unit
   ref_entry* pending_ref_entries = nullptr;              // references not yet recorded
   ref_entry* avail_ref_entries = nullptr;
   arg_operand* avail_arg_operands = nullptr;
+  const il_scope* without_locals_of = nullptr;           // a default argument is read, which outlives this function
 };
 extern thread_local expr_stack_state& exprs;
 

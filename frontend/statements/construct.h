@@ -38,6 +38,8 @@ void break_statement();
 void continue_statement();
 void return_statement();
 void try_block_statement();
+void guarded_statement();              // Microsoft's __try { } __except (1) { }
+void leave_statement();
 bool in_handler_of_function();         // f() try { } catch (int) { here }
 void throw_again_without_object();     // at the end of a constructor's or destructor's
 void case_label();

@@ -324,11 +324,14 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_do: return do_statement();
       case tok_for: return for_statement();
       case tok_try: return try_block_statement();
+      case tok_try_ext: return guarded_statement();
+      case tok_leave: return leave_statement();
       case tok_asm: case tok_asm_ext: return asm_statement();
       default: break;
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
     if ((is_dependent || label_seen) && token_starts_declaration(true)) {
+      if (is_dependent && is_cplusplus()) return void(compound_statement(cs_declaration));
       if (is_dependent || !declarations_mix_with_statements())
         error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
       else diag_here(strict_or(sev_warning), msg_labeled_declaration);
@@ -444,10 +447,14 @@ il_statement* compound_statement(compound_kind kind) {
   ++stop_count(tok_rbrace);
   uint8_t else_stops = stop_count(tok_else);
   stop_count(tok_else) = 0;
-  required_token(tok_lbrace, msg_exp_lbrace);
-  if (opt.c99_mode && lex.curr_token_pragmas) process_stdc_pragmas();
-  scan_local_labels();
-  scan_block_items(is_function_body);
+  if (kind == cs_declaration) {
+    declaration_statement(false);
+  } else {
+    required_token(tok_lbrace, msg_exp_lbrace);
+    if (opt.c99_mode && lex.curr_token_pragmas) process_stdc_pragmas();
+    scan_local_labels();
+    scan_block_items(is_function_body);
+  }
   take_statement_pragmas();
   cannot_bind_to_curr_construct();
   stop_count(tok_else) = else_stops;
@@ -471,7 +478,7 @@ il_statement* compound_statement(compound_kind kind) {
     scope->statement = block;
   }
   pop_scope();
-  required_token(tok_rbrace, msg_exp_rbrace);
+  if (kind != cs_declaration) required_token(tok_rbrace, msg_exp_rbrace);
   return block;
 }
 

@@ -75,11 +75,13 @@ struct statement_state {               // of a translation unit
   goto_checks gotos;
   std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
   bool begins_function_try_block = false;        // the next "try" stands for the whole body
+  uint32_t open_guards = 0;            // Microsoft's "__try"
   il_variable* caught_object_address = nullptr;  // of the run-time library: where a handler finds the exception
 };
 extern thread_local statement_state& statements;
 
-enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_expression, cs_try_block, cs_handler };
+enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_expression, cs_try_block, cs_handler,
+                              cs_declaration };          // if (f()) T t; has a scope of its own
 
 // Reads "{ ... }" and gives its block. Of a function's body the "}" stays the current token.
 il_statement* compound_statement(compound_kind kind);

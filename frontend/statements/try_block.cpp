@@ -6,6 +6,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -153,7 +154,8 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
   if (required_token(tok_lparen, msg_exp_lparen)) {
     ++stop_count(tok_rparen);
     source_range range{lex.curr_token_position, lex.curr_token_position};
-    handler->parameter = scan_handler_parameter();
+    if (lex.curr_token == tok_rparen) error_here(msg_missing_exception_declaration);
+    else handler->parameter = scan_handler_parameter();
     if (opt.exceptions) check_masked_handler(supplement.handlers, *handler);
     if (opt.exceptions && handler->parameter) begin_with_exception(handler->parameter, range);
     --stop_count(tok_rparen);
@@ -199,6 +201,33 @@ void try_block_statement() {
   s->object_lifetime = il.curr_object_lifetime;
   pop_object_lifetime();
   close_construct();
+}
+
+// --- What only Microsoft's run-time library can do: it's read, and refused ---
+
+void guarded_statement() {
+  not_supported("__try");
+  get_token();
+  ++statements.open_guards;
+  compound_statement(cs_nested);
+  --statements.open_guards;
+  if (match_token(tok_except)) {
+    if (required_token(tok_lparen, msg_exp_lparen)) {
+      ++stop_count(tok_rparen);
+      scan_integer_expression();
+      --stop_count(tok_rparen);
+      required_token(tok_rparen, msg_exp_rparen);
+    }
+  } else if (!match_token(tok_finally)) {
+    return error_here(msg_exp_except_or_finally);
+  }
+  compound_statement(cs_nested);
+}
+
+void leave_statement() {
+  if (!statements.open_guards) error_here(msg_leave_must_be_in_try);
+  get_token();
+  required_token(tok_semicolon, msg_exp_semicolon);
 }
 
 } // namespace fe

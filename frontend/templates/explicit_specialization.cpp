@@ -6,6 +6,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
@@ -119,6 +120,7 @@ void explicit_specialization(token_cache tokens) {
                  !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
         return;
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
+      check_exception_spec(f.state.declared_type, s, f.name.position, !instance->is_specialized);
       instance->is_specialized = true;
       s->routine->is_specialization = true;
       s->routine->is_template_instance = false;

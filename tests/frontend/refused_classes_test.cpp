@@ -68,7 +68,7 @@ TEST(RefusedClasses, Operators) {
           void g() { new int[3](1); }
           void h() { new int &; })", "2:394 3:811"},
       {"int x; typedef int &R; R r = x;\nR a[3];", "2:254"},
-      {"struct A { };\nA operator+(A, A);\nint operator- = 3;", "3:505"},
+      {"struct A { };\nA operator+(A, A);\nint operator- = 3;", "3:504"},
       {R"(struct A { operator int *(); int x; }; A g(); void f(A a, int (*p)[3], int *q) { delete a; g() = g(); A() = a;
             delete p;
             delete[3] q; }
@@ -190,6 +190,78 @@ TEST(RefusedClasses, DefinitionsOutside) {
        "2:735 3:736 4:991 5:991 6:993 7:992 8:561 9:129"},
       {"static int main() { return 0; }", "1:381"},
       {"inline int main() { return 0; }", "1:407"},
+  });
+}
+
+TEST(RefusedClasses, WordsOfMembers) {
+  check_cplusplus({
+      {R"(struct S { typedef int T; S(); void *operator new(unsigned); friend struct F; }; struct F { int F; };
+          typedef int I; typedef int I; template<class T> struct A { typename T::T x; }; A<S> a;)", ""},
+      {R"(struct S { void S::f();
+            friend static void g();
+            static friend void h();
+            void *operator new(unsigned) const;
+            int operator+;
+            friend struct F { };
+            typedef int T; typedef int T; };
+          struct C { int C;
+            C(); };
+          typename int n;)", "1:430w 2:787 3:787 4:1672 5:504 6:1380 7:1310w 8:283 10:40"},
+      {R"(struct S { S() { return 1; } void f() { return; } };
+          void f() { try { } catch () { } }
+          namespace N { struct S { struct T; }; } namespace M {
+            struct N::S::T { }; })", "1:281 2:534 4:554"},
+  });
+}
+
+TEST(RefusedClasses, ObjectsWithoutValue) {
+  check_cplusplus({
+      {R"(struct A { const int x; }; struct S { S(); int x; }; union U { int a; char b; U() : a(1) { } };
+          const S *f() { new const int(1); new int; return new const S; } struct E { }; const E *g() { return new const E; }
+          struct B { A *a; S s; int i, j; B() : i(1), j(2) { } };)", "",
+       {"--no_warnings"}},
+      {R"(struct A { const int x; }; struct S { int x; };
+          void f() { new const int; }
+          void g() { new const S; }
+          void h() { new A; }
+          struct B { A a; B() { } };
+          union U { int a; char b; U() : a(1), b(2) { } };
+          struct D { int a, b; D() : b(1), a(2) { } };)", "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r", {"--remarks"}},
+      {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })", "1:397", {"--no_warnings"}},
+  });
+}
+
+TEST(RefusedClasses, FunctionModifiers) {
+  check_cplusplus({
+      {R"(struct A { virtual void f(); virtual void g(); virtual void h() abstract; };
+          struct B : A { void f() override; void g() sealed { } void h() override { } }; B b;
+          struct C : B { void g(); };
+          struct D : A { void i() override;
+            void f() sealed sealed; }; char size[sizeof(unsigned __int64) == 8 ? 1 : -1];
+          struct E { virtual void f() abstract sealed; };)", "3:1853 4:1458 5:1537 6:1455", {"--microsoft"}},
+      {R"(void f(int i) { __try { if (i) __leave; i = 1; } __except (i) { i = 2; }
+            __try { } __finally { __leave; }
+            __try { }
+          })", "1:2364 2:2364 2:685 3:2364 4:684", {"--microsoft"}},
+  });
+}
+
+TEST(RefusedClasses, ExceptionSpecifications) {
+  check_cplusplus({
+      {R"(template<class T> void f(T) throw(int); template<> void f(int) throw(int); template<> void f(int) throw(int) { }
+          void (*g() throw(int))() throw(char);
+          template<> void f(char) throw(char);
+          template<> void f(long);)", "3:808 4:809"},
+  });
+}
+
+// Like "{ T t; }".
+TEST(RefusedClasses, DeclarationsAsStatements) {
+  check_cplusplus({
+      {R"(struct D { D(int = 0); ~D(); int x; };
+          int f(int c) { if (c) D d; else D e(1); while (c--) D g; for (; c--;) int i = 3; D h(D(D(1))); return h.x; }
+          int g(int c) { if (c) int i = 1;
+            return i; })", "4:20", {"--no_warnings"}},
   });
 }
 
