@@ -2,8 +2,8 @@
 //
 //     local float4 buf[64]        ->        <2 x float> buf0[64], buf1[64]
 //
-// Lanes that read one component of neighbouring elements then meet at fewer banks. An array stays whole when its elements
-// are always read whole: there, two accesses would take the place of one.
+// Lanes that read one component of neighbouring elements then meet at fewer banks. An array stays whole when its
+// elements are always read whole: there, two accesses would take the place of one.
 #include <llvm/ADT/SmallSet.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Instructions.h>

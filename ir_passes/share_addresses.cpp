@@ -7,8 +7,8 @@
 //     q = p + i;  q[0], q[1], q[2]
 //
 // An index is taken apart into values and a constant. Elements of the same array with the same values are neighbours.
-// What they have in common is computed where the first of them needs it. A narrow sum is only taken apart where it can't
-// overflow: then it is that of its extended parts.
+// What they have in common is computed where the first of them needs it. A narrow sum is only taken apart where it
+// can't overflow: then it is that of its extended parts.
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/Dominators.h>
 #include <llvm/IR/IRBuilder.h>
@@ -26,6 +26,7 @@ using namespace llvm;
 namespace {
 
 constexpr size_t kMostTerms = 8;
+constexpr unsigned kMostSteps = 32;  // operations of a sum that are taken apart: i + 1 + 1 + 1 ... has no end
 
 class ZORShareAddresses : public FunctionPass {
  public:
@@ -42,6 +43,7 @@ class ZORShareAddresses : public FunctionPass {
 struct Sum {
   SmallVector<Value*, kMostTerms> terms;
   uint64_t constant = 0;
+  unsigned steps = 0;
 };
 
 // `isExtended`: the value is narrower than the sum, so that it may only be taken apart where it can't overflow.
@@ -51,7 +53,7 @@ void add(Value* value, bool isExtended, const DataLayout& layout, Sum& sum) {
     return;
   }
   auto* operation = dyn_cast<Instruction>(value);
-  if (operation && sum.terms.size() < kMostTerms) {
+  if (operation && sum.terms.size() < kMostTerms && sum.steps++ < kMostSteps) {
     Value* const first = operation->getOperand(0);
     const auto* number = operation->getNumOperands() == 2 ? dyn_cast<ConstantInt>(operation->getOperand(1)) : nullptr;
     switch (operation->getOpcode()) {
