@@ -10,6 +10,6 @@
 
 namespace fe {
 
-void c_gen_back_end(void* = nullptr);    // run_request::back_end. Writes to the file of option -o, or the standard output
+void c_gen_back_end(void* = nullptr);  // run_request::back_end. Writes to the file of option -o, or the standard output
 
 } // namespace fe

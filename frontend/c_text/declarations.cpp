@@ -51,14 +51,16 @@ void c_gen_state::find_hoisted_types(const il_scope* file_scope) {
   struct place { const il_scope* scope; const il_routine* owner; };
   std::vector<place> rest;
   for (const il_routine* r = file_scope->routines; r; r = r->next) {
-    if (const il_scope* parameters = skip_typerefs(r->type)->routine_supplement->param_scope) rest.push_back({parameters, r});
+    if (const il_scope* parameters = skip_typerefs(r->type)->routine_supplement->param_scope)
+      rest.push_back({parameters, r});
     if (const il_scope* body = function_scope_of_routine(r)) rest.push_back({body, r});
     while (!rest.empty()) {
       const auto [scope, owner] = rest.back();
       rest.pop_back();
       const std::string suffix = "__" + std::string(owner->name) + "__L" + std::to_string(scope->number);
       for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
-      for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) rest.push_back({nested, owner});
+      for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+        rest.push_back({nested, owner});
     }
   }
 }
@@ -89,7 +91,8 @@ void c_gen_state::put_routine_words(const il_routine* routine, bool is_definitio
   if (routine->storage_class == sc_static) put_str("static ");
   else if (!is_definition) put_str("extern ");
   if (routine->is_kernel) put_str("CL_KERNEL_ENTRY ");
-  else if (routine->may_be_repeated && routine->is_defined && routine->storage_class != sc_static) put_str("__declspec( selectany ) ");
+  else if (routine->may_be_repeated && routine->is_defined && routine->storage_class != sc_static)
+    put_str("__declspec( selectany ) ");
   if (routine->is_weak) put_str("__attribute__((weak)) ");
   if (is_definition && routine->is_inline && routine->storage_class == sc_static) put_str("__inline ");
   if (routine->is_noinline) put_str("__declspec(noinline) ");
@@ -100,7 +103,7 @@ void c_gen_state::declare_routine(const il_routine* routine) {
   std::string kernel;
   if (is_builtin_routine(routine)) return;
   const bool is_kernel = isKernelRoutine(routine, kernel);
-  if (is_kernel) begin_extern_c();
+  if (is_kernel) put_guard(true);
   put_entity_pragmas(routine);
   set_output_position(routine->decl_position);
   put_routine_words(routine, false);
@@ -109,7 +112,7 @@ void c_gen_state::declare_routine(const il_routine* routine) {
     put_str(std::string(" __attribute__((") + (routine->is_weakref ? "weakref" : "alias") + "(\"" +
             routine->alias_target->name + "\")))");
   put_char(';');
-  if (is_kernel) end_extern_c();
+  if (is_kernel) put_guard(false);
 }
 
 void c_gen_state::define_routine(il_routine* routine) {
@@ -130,7 +133,8 @@ void c_gen_state::define_routine(il_routine* routine) {
   for (const il_variable* p = body->parameters; p; p = p->next) add_local_name(p);
   put_str(declaration(type->return_type, entity_name(routine) + parameter_list(type, body)));
   if (!type->routine_supplement->is_prototyped)
-    for (const il_variable* p = body->parameters; p; p = p->next) put_str(" " + declaration(p->type, entity_name(p)) + ";");
+    for (const il_variable* p = body->parameters; p; p = p->next)
+      put_str(" " + declaration(p->type, entity_name(p)) + ";");
   put_str(" {");
   declarations_place = text.size();
   put_block_contents(body->statement);
@@ -180,7 +184,8 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   if (variable->may_be_repeated && defines && variable->storage_class != sc_static) put_str("__declspec( selectany ) ");
   if (variable->is_weak) put_str("__attribute__((weak)) ");
   if (variable->section_name) put_str("__attribute__((section(\"" + std::string(variable->section_name) + "\"))) ");
-  if (const il_type* t = skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });
+  if (const il_type* t =
+          skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });
       t->kind == tk_typeref)
     put_str("__declspec(align(" + std::to_string(t->alignment) + ")) ");
   const std::string name = entity_name(variable);
@@ -232,7 +237,8 @@ void c_gen_state::put_scope_pragmas(const il_scope* scope) {
 }
 
 void c_gen_state::put_entity_pragmas(const void* entity) {
-  const il_scope* scope = curr_function_scope && !prefix_of(entity).is_file_scope ? curr_function_scope : il.header.primary_scope;
+  const il_scope* scope =
+      curr_function_scope && !prefix_of(entity).is_file_scope ? curr_function_scope : il.header.primary_scope;
   for (const il_pragma* p = scope->pragmas; p; p = p->next)
     if (p->entity == entity) put_pragma(p);
 }

@@ -28,7 +28,8 @@ const char* infix_symbol(const il_expr_node* node) {
     case eok_comma: return ",";
     case eok_gnu_min: case eok_gnu_max: return nullptr;
     default: {
-      const bool is_infix = (node->op >= eok_add && node->op <= eok_le) || (node->op >= eok_assign && node->op <= eok_lor);
+      const bool is_infix =
+          (node->op >= eok_add && node->op <= eok_le) || (node->op >= eok_assign && node->op <= eok_lor);
       return is_infix ? expr_operator_symbol(node->op) : nullptr;
     }
   }
@@ -48,6 +49,12 @@ const char* prefix_symbol(expr_operator_kind op) {
   }
 }
 
+// What a C compiler does by itself.
+bool is_unwritten(const il_expr_node* node) {
+  return node->kind == enk_operation && (node->op == eok_parens || node->op == eok_lvalue ||
+                                         node->op == eok_class_rvalue_adjust || node->op == eok_array_to_pointer);
+}
+
 bool selects_bit_field(const il_expr_node* node) {
   return node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
          node->operands->next->field->is_bit_field;
@@ -57,13 +64,17 @@ bool selects_bit_field(const il_expr_node* node) {
 
 void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
   nesting_level guard;
+  while (is_unwritten(node)) node = node->operands;
   switch (node->kind) {
     case enk_operation:
       if (parenthesised) put_char('(');
       put_operation(node);
       if (parenthesised) put_char(')');
       return;
-    case enk_constant: return put_str(constant_text(node->constant));
+    case enk_constant:
+      if (is_vector_type(node->type)) return put_vector(skip_typerefs(node->type), node->constant);
+      if (is_class_type(node->type)) return put_constant_object(node);
+      return put_str(constant_text(node->constant));
     case enk_variable: return put_str(variable_text(node->variable));
     case enk_routine: return put_str(routine_text(node->routine));
     case enk_temp_init: case enk_reuse_value: return put_temporary(node);
@@ -93,7 +104,8 @@ void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
 
 std::string c_gen_state::variable_text(const il_variable* variable) {
   const std::string name = entity_name(variable);
-  const bool is_volatile_vector = !is_c && is_vector_type(variable->type) && is_volatile_or_has_volatile_class_type(variable->type);
+  const bool is_volatile_vector =
+      !is_c && is_vector_type(variable->type) && is_volatile_or_has_volatile_class_type(variable->type);
   return is_volatile_vector ? "zor::removeVolatile(" + name + ")" : name;
 }
 
@@ -118,13 +130,12 @@ void c_gen_state::put_operation(const il_expr_node* node) {
     return put_expression(first, true);
   }
   switch (node->op) {
-    case eok_parens: case eok_lvalue: case eok_class_rvalue_adjust: case eok_array_to_pointer:
-      return put_expression(first, true);
     case eok_address_of: return put_address_of(node);
     case eok_cast: return put_cast(node);
     case eok_bool_cast:
-      put_str(is_c ? "(_Bool)" : "(bool)");
-      return put_expression(first, true);
+      if (!is_complex_type(first->type)) put_str(is_c ? "(_Bool)" : "(bool)");
+      put_expression(first, true);
+      return put_str(is_complex_type(first->type) ? " != 0" : "");
     case eok_lvalue_cast: case eok_lvalue_adjust: return put_lvalue_cast(node);
     case eok_assume:
       put_str("__assume(");
@@ -188,7 +199,8 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
                           operation->op == eok_shiftl_assign || operation->op == eok_shiftr_assign;
     if (is_shift && !is_c) {
       const il_type* type = skip_typerefs(operation->operands->type);
-      const uint64_t size = type->kind == tk_vector ? skip_typerefs(type->element_type)->size : std::max<uint64_t>(type->size, 4);
+      const uint64_t size =
+          type->kind == tk_vector ? skip_typerefs(type->element_type)->size : std::max<uint64_t>(type->size, 4);
       put_char('(');
       put_expression(right, true);
       put_str(" & " + std::to_string(size * 8 - 1) + ")");
@@ -203,6 +215,7 @@ void c_gen_state::put_cast(const il_expr_node* node) {
   const il_expr_node* operand = node->operands;
   const il_type *to = skip_typerefs(node->type), *from = skip_typerefs(operand->type);
   put_str(cast_text(node->type));
+  if (from->kind == tk_complex && to->kind != tk_complex) put_str("__real ");        // C++ drops nothing silently
   if (from->kind == tk_pointer && to->kind == tk_integer && to->size < from->size) put_str("(unsigned long)");
   if (to->kind == tk_pointer && from->kind == tk_integer && from->size < to->size && !operand->is_lvalue)
     put_str(int_kind_is_signed(from->integer_kind) ? "(long)" : "(unsigned long)");
@@ -226,6 +239,14 @@ void c_gen_state::put_lvalue_cast(const il_expr_node* node) {
     put_str("*" + pointer_cast_text(node->type) + "&");
   }
   put_expression(node->operands, true);
+}
+
+void c_gen_state::put_constant_object(const il_expr_node* node) {
+  const std::string name = generated_name(node);
+  pending_declarations += declaration(node->type, name, true) + ";";
+  put_char('(');
+  put_assignments(name, node->type, node->constant, ", ");
+  put_str(name + ")");
 }
 
 // A temporary is a variable of the function. Its value is computed where it stands; others can use it again.

@@ -73,6 +73,9 @@ struct c_gen_state {
   std::string address_text(const il_constant* constant);
   std::string wide_string_array(const il_constant* constant);
   void put_initializer(const il_type* type, const il_constant* constant);
+  void put_vector(const il_type* type, const il_constant* constant);
+  void put_elements_in_order(const il_type* type, const il_constant* constant);
+  void put_dynamic_value(const il_dynamic_init* init);
   // Initialises an object by assignments, each followed by `end`.
   void put_assignments(const std::string& object, const il_type* type, const il_dynamic_init* init, const char* end);
   void put_assignments(const std::string& object, const il_type* type, const il_constant* constant, const char* end,
@@ -86,6 +89,7 @@ struct c_gen_state {
   void put_cast(const il_expr_node* node);
   void put_address_of(const il_expr_node* node);
   void put_lvalue_cast(const il_expr_node* node);
+  void put_constant_object(const il_expr_node* node);
   void put_temporary(const il_expr_node* node);
   void put_arguments(const il_expr_node* first);
   std::string variable_text(const il_variable* variable);
@@ -115,11 +119,9 @@ struct c_gen_state {
   // --- Kernels ---
   static bool is_builtin_of_opencl(const il_routine* routine);
   std::string builtin_name(const il_routine* routine);
-  std::string vector_text(const il_constant* constant, const il_type* type);
   std::string swizzle_text(const il_expr_node* projection);
   void add_kernel_metadata(const std::string& name, const il_scope* body);
-  void begin_extern_c();
-  void end_extern_c();
+  void put_guard(bool begins);                            // of C++ functions that C calls
 
   std::string text;                      // not written yet
   FILE* output_file = nullptr;

@@ -5,8 +5,8 @@
 // Structures need the layout that they have here. Where a C compiler would give them another one, members are packed,
 // and unnamed bit-fields fill the gaps:
 //
-//     struct { char c; int b : 3; int d : 30; }      struct __attribute__((packed)) { char c; long long : 24; int b : 3;
-//                                                                                    long long : 29; int d : 30; ...
+//     struct { int b : 3; int d : 30; }
+//     struct __attribute__((packed)) { int b : 3; long long : 29; int d : 30; char __dummy; }
 #include <algorithm>
 
 #include "frontend/base/settings.h"
@@ -67,8 +67,8 @@ std::string c_gen_state::base_type_name(const il_type* type) {
       static constexpr const char* kC[] = {"_Float16", "float", "double", "long double"};
       static constexpr const char* kCplusplus[] = {"cl_half", "cl_float", "cl_double", "cl_ldouble"};
       const bool is_double = type->float_kind == fk_long_double && target.long_double_type.size == 8;
-      return std::string(type->kind == tk_complex ? "_Complex " : "") +
-             (is_c ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
+      const char* name = (is_c || type->kind == tk_complex ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
+      return type->kind == tk_complex ? "_Complex " + std::string(name) : name;
     }
     case tk_class: case tk_struct: return "struct " + entity_name(type);
     case tk_union: return "union " + entity_name(type);
@@ -96,7 +96,8 @@ std::string c_gen_state::declaration(const il_type* type, std::string declarator
         drops_const = false;
         break;
       case tk_array:
-        declarator += type->array_bound || type->bound_was_written ? "[" + std::to_string(type->array_bound) + "]" : "[]";
+        declarator +=
+            type->array_bound || type->bound_was_written ? "[" + std::to_string(type->array_bound) + "]" : "[]";
         type = type->element_type;
         break;
       case tk_routine:
@@ -187,7 +188,8 @@ static uint64_t bit_place(const il_field* field) { return field->offset * 8 + fi
 static uint64_t alignment_in_c(const il_type* type) {
   const il_type* element = skip_typerefs(innermost_array_element_type(type));
   const bool is_scalar = element->kind == tk_integer || element->kind == tk_float;
-  return is_scalar && target.pointer.size == 4 ? std::min<uint64_t>(element->alignment, 4) : std::max(1, int(element->alignment));
+  return is_scalar && target.pointer.size == 4 ? std::min<uint64_t>(element->alignment, 4)
+                                               : std::max(1, int(element->alignment));
 }
 
 // Would a C compiler put every member where it lies?
@@ -242,14 +244,12 @@ void c_gen_state::put_class_definition(const il_type* type) {
     size = std::max(size, end);
     has_member |= field->name || !field->is_bit_field;
   }
-  // The size is a multiple of the alignment, so only what goes beyond that is missing.
+  // The alignment rounds the size up. What goes beyond that is missing.
   const uint64_t bytes = round_up(size, 8) / 8;
-  if (type->kind == tk_union ? bytes < type->size : round_up(bytes, std::max(1, int(type->alignment))) < type->size) {
-    const uint64_t missing = type->kind == tk_union ? type->size : type->size - bytes;
-    put_str(missing > 1 ? "char __dummy[" + std::to_string(missing) + "];" : "char __dummy;");
-  } else if (!has_member && type->size) {
-    put_str("char __dummy;");
-  }
+  uint64_t missing = !has_member ? type->size : 0;
+  if (fills && type->kind == tk_union && bytes < type->size) missing = type->size;
+  if (fills && type->kind != tk_union && round_up(bytes, type->alignment) < type->size) missing = type->size - bytes;
+  if (missing) put_str(missing > 1 ? "char __dummy[" + std::to_string(missing) + "];" : "char __dummy;");
   put_str("};");
 }
 

@@ -4,8 +4,8 @@
 // declaration at the start of a block and that place there can be a label, and values that must be computed.
 //
 //     int a[3] = {1, n};        int a[3]; ... memset((char *)&a, 0, sizeof(a)); a[0] = 1; a[1] = n;
+#include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "frontend/base/printable.h"
 #include "frontend/c_text/state.h"
@@ -59,7 +59,8 @@ struct element_cursor {
 const il_constant* without_wrapping(const il_constant* constant, const il_type* type) {
   while (constant->kind == ck_dynamic_init && constant->dynamic_init->kind == dik_constant)
     constant = constant->dynamic_init->constant;
-  if (constant->kind == ck_aggregate && constant->first_element && !is_array_or_class_type(type) && !is_vector_type(type))
+  if (constant->kind == ck_aggregate && constant->first_element && !is_array_or_class_type(type) &&
+      !is_vector_type(type))
     return without_wrapping(constant->first_element, type);              // {1} for a number
   return constant;
 }
@@ -90,8 +91,9 @@ std::string c_gen_state::float_text(double value, float_kind kind) {
   const char* suffix = kind == fk_float || kind == fk_half ? "F" : "";
   const std::string letter = *suffix ? "f" : "";
   std::string number = std::isnan(value) ? "__builtin_nan" + letter + "(\"\")"
-                       : std::isinf(value) ? "__builtin_inf" + letter + "()"
-                                           : std::string(fp_value_to_text(kind == fk_half ? fk_float : kind, fabs(value))) + suffix;
+                       : std::isinf(value)
+                           ? "__builtin_inf" + letter + "()"
+                           : std::string(fp_value_to_text(kind == fk_half ? fk_float : kind, fabs(value))) + suffix;
   if (std::signbit(value)) number = "(-" + number + ")";
   return kind == fk_half ? (is_c ? "(_Float16)" : "(cl_half)") + number : number;
 }
@@ -117,7 +119,8 @@ std::string c_gen_state::wide_string_array(const il_constant* constant) {
   std::string list;
   for (uint64_t i = 0; i < constant->string_length; i += size)
     list += (i ? "," : "") + std::to_string(bytes_to_target_int(constant->string_text + i, int(size)));
-  pending_declarations += "static " + declaration(character_type(constant->char_kind), name + "[]") + " = {" + list + "};";
+  pending_declarations +=
+      "static " + declaration(character_type(constant->char_kind), name + "[]") + " = {" + list + "};";
   return name;
 }
 
@@ -172,7 +175,6 @@ std::string c_gen_state::constant_text(const il_constant* constant) {
   nesting_level guard;
   const il_type* type = skip_typerefs(constant->type);
   constant = without_wrapping(constant, type);
-  if (type->kind == tk_vector && !is_c) return vector_text(constant, type);
   switch (constant->kind) {
     case ck_integer: return integer_text(constant, type);
     case ck_float:
@@ -196,6 +198,8 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
   nesting_level guard;
   const il_type* type = skip_typerefs(declared_type);
   constant = without_wrapping(constant, type);
+  if (type->kind == tk_vector) return put_vector(type, constant);
+  if (constant->kind == ck_dynamic_init) return put_dynamic_value(constant->dynamic_init);
   if (!is_array_or_class_type(type)) {
     // A number can have the type that it was written with.
     il_constant converted = *constant;
@@ -213,26 +217,75 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
     return put_char('}');
   }
   if (constant->kind != ck_aggregate) return put_str(constant_text(constant));
+  if (!is_c) return put_elements_in_order(type, constant);
   put_char('{');
-  if (!constant->first_element && is_c) put_char('0');
+  if (!constant->first_element) put_char('0');
   bool is_first = true;
   for (element_cursor c(constant, type); c; c.next(), is_first = false) {
     if (!is_first) put_char(',');
     const bool is_class = is_class_kind(type->kind);
     const il_type* part = is_class ? c.field->type : type->element_type;
     if (is_class && c.is_designated) put_str("." + member_name(c.field) + " = ");
-    uint64_t copies = 1;
-    if (!is_class && c.repeat > 1 && is_c)
+    if (!is_class && c.repeat > 1)
       put_str("[" + std::to_string(c.index) + " ... " + std::to_string(c.index + c.repeat - 1) + "] = ");
     else if (!is_class && c.is_designated)
       put_str("[" + std::to_string(c.index) + "] = ");
-    if (!is_c) copies = c.repeat;
-    for (uint64_t i = 0; i < copies; ++i) {
-      if (i) put_char(',');
-      put_initializer(part, c.element);
+    put_initializer(part, c.element);
+  }
+  put_char('}');
+}
+
+// C++ knows no designators but those of members.
+void c_gen_state::put_elements_in_order(const il_type* type, const il_constant* constant) {
+  put_char('{');
+  if (type->kind == tk_array) {
+    std::vector<const il_constant*> elements;
+    for (element_cursor c(constant, type); c; c.next()) {
+      elements.resize(std::max<size_t>(elements.size(), c.index + c.repeat));
+      std::fill_n(elements.begin() + c.index, c.repeat, c.element);
+    }
+    for (const il_constant* element : elements) {
+      element ? put_initializer(type->element_type, element) : put_str("{}");
+      put_char(',');
+    }
+  } else if (type->kind == tk_union) {
+    if (const element_cursor c(constant, type); c) {
+      put_str("." + member_name(c.field) + " = ");
+      put_initializer(c.field->type, c.element);
+    }
+  } else {
+    std::unordered_map<const il_field*, const il_constant*> values;
+    for (element_cursor c(constant, type); c; c.next()) values[c.field] = c.element;
+    for (il_field* field = skip_unnamed_fields(type->first_field); field; field = skip_unnamed_fields(field->next)) {
+      auto value = values.find(field);
+      value != values.end() ? put_initializer(field->type, value->second) : put_str("{}");
+      put_char(',');
     }
   }
   put_char('}');
+}
+
+// Braces keep the order in which elements are computed.
+void c_gen_state::put_vector(const il_type* type, const il_constant* constant) {
+  const il_type* element = skip_typerefs(type->element_type);
+  if (constant->kind == ck_dynamic_init) return put_dynamic_value(constant->dynamic_init);
+  if (constant->kind != ck_aggregate) {                                  // one number for all
+    il_constant number = *constant;
+    number.type = const_cast<il_type*>(element);
+    return put_str(base_type_name(type) + "(" + constant_text(&number) + ")");
+  }
+  put_str(base_type_name(type) + "{");
+  for (element_cursor c(constant, type); c; c.next())
+    for (uint64_t i = 0; i < c.repeat; ++i) {
+      if (c.index + i) put_char(',');
+      put_initializer(element, c.element);
+    }
+  put_char('}');
+}
+
+void c_gen_state::put_dynamic_value(const il_dynamic_init* init) {
+  if (init->kind == dik_expression) return put_expression(init->expr, true);
+  not_supported("this initialization as C text");
 }
 
 // --- Others ---
@@ -284,8 +337,8 @@ void c_gen_state::put_assignments(const std::string& object, const il_type* decl
     put_assignments(element, type->element_type, c.element, end, true);
     if (c.repeat == 1) continue;
     const std::string last = std::to_string(c.index + c.repeat - 1);
-    put_str("({ unsigned long __i; for (__i = " + std::to_string(c.index) + "; __i < " + last + "; ++__i) memcpy((char *)&" +
-            object + "[__i + 1], (char *)&" + element + ", sizeof(" + element + ")); })");
+    put_str("({ unsigned long __i; for (__i = " + std::to_string(c.index) + "; __i < " + last +
+            "; ++__i) memcpy((char *)&" + object + "[__i + 1], (char *)&" + element + ", sizeof(" + element + ")); })");
     put_str(end);
   }
 }

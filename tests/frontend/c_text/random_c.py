@@ -40,7 +40,8 @@ def difference(fe, host, seed, scratch):
     if done.returncode:
         return f"seed {seed}: the front end ends with {done.returncode}: {(done.stdout + done.stderr)[:500]}"
     for compiler in COMPILERS:
-        built = run([compiler, *bits, "-w", "-O1", "-fms-extensions", "-fwrapv", f"-I{OWN_HEADERS}", str(text), "-o", str(program)])
+        built = run([compiler, *bits, "-w", "-O1", "-fms-extensions", "-fwrapv", f"-I{OWN_HEADERS}", str(text), "-o",
+                     str(program)])
         if built.returncode:
             return f"seed {seed}: {compiler} refuses the text: {built.stderr[:500]}"
         found = run([*emulator, str(program)]).stdout

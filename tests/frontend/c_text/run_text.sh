@@ -7,6 +7,7 @@ bits=(); [ "$1" = x86 ] && bits=(-m32)
 scratch=$(mktemp -d); trap 'rm -rf "$scratch"' EXIT
 printf '#include <stdio.h>\n%s\n' "$2" >"$scratch/main.c"
 for compiler in clang-14 gcc; do
-  "$compiler" "${bits[@]}" -w -O1 -fms-extensions -fwrapv -I"$here/../../include" "$scratch/main.c" "${@:3}" -lm -o "$scratch/program"
+  "$compiler" "${bits[@]}" -w -O1 -fms-extensions -fwrapv -I"$here/../../include" "$scratch/main.c" "${@:3}" \
+    -lm -o "$scratch/program"
   ${EMULATOR:-} "$scratch/program"
 done

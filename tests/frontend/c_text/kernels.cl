@@ -1,0 +1,33 @@
+// Kernels as C++ text leave what they leave on the host. Behind them, tables tell what they take.
+// RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s swap 1 f32[]:1,2,3,4 i32:3
+// RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s count 3 i32[9]:0 i32:33
+// RUN: while read file arguments; do $(dirname %s)/run_kernel.sh "%fe" "%run" %host \
+// RUN:   $(dirname %s)/../../run/$file.cl k 1 $arguments || exit 1; done <<<"$(sed -n 's/^LIKE //p' %s)"
+/*
+LIKE operators i32[29]:0
+LIKE initializers i32[24]:0 i32:6
+LIKE casts_to_unions i32[7]:0 f32:1
+LIKE cleanup i32[32]:0
+LIKE complex f32[24]:0 f32:3 i32:2
+LIKE aligned_locals i64[2]:9
+*/
+// RUN: %fe --march=%host --c-text %s | FileCheck %s
+kernel void swap(global float4 *x, int n) {
+  int i = get_global_id(0);
+  x[i] = x[i].wzyx * 2 + n;
+}
+// CHECK: __CL_EXPORT clk::parameter_descriptor __OpenCL_swap_metadata[] = {
+// CHECK-NEXT: {clk::T_POINTER, clk::A_GLOBAL, "x"}, {clk::T_VOID, clk::A_PRIVATE, NULL},
+// CHECK-NEXT: {clk::T_INT, clk::A_GLOBAL, "n"}, {clk::T_VOID, clk::A_PRIVATE, NULL},
+// CHECK-NEXT: {clk::T_VOID, clk::A_PRIVATE, NULL}
+// CHECK-NEXT: };
+
+struct item { int class, new; };         // names that C++ reserves
+kernel void count(global int *x, int n) {
+  bool this = n;
+  struct item item = {this, 5 << n};
+  int i = get_global_id(0) * 3;
+  x[i] = item.new;
+  x[i + 1] = item.class;
+  x[i + 2] = max(i, n) + get_global_size(0);
+}
