@@ -97,6 +97,7 @@
 //   lowering/       linkage.h                   which functions and variables several sources may define
 //                   inlining.h                  rewrites the finished program: calls of small inline functions
 //                   mangling.h                  names with types in them, for SPIR
+//   c_text/         c_gen.h                     the finished program as C text; state.h is its map
 //
 // Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
 // outlives a function call in the struct of its state.h.

@@ -30,7 +30,7 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
   default_line = source ? source->first_line_number : 1;
   write_line_directive(default_line, source);
 
-  find_hoisted_types(scope);
+  find_hoisted(scope);
   claim_file_scope_names(scope);
   put_scope_pragmas(scope);
   declare_types(scope);
@@ -47,7 +47,7 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
 // --- Types ---
 
 // Those of functions, of their blocks and of parameter lists. They move to the file scope.
-void c_gen_state::find_hoisted_types(const il_scope* file_scope) {
+void c_gen_state::find_hoisted(const il_scope* file_scope) {
   struct place { const il_scope* scope; const il_routine* owner; };
   std::vector<place> rest;
   for (const il_routine* r = file_scope->routines; r; r = r->next) {
@@ -59,6 +59,8 @@ void c_gen_state::find_hoisted_types(const il_scope* file_scope) {
       rest.pop_back();
       const std::string suffix = "__" + std::string(owner->name) + "__L" + std::to_string(scope->number);
       for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
+      for (il_variable* v = scope->variables; v; v = v->next)
+        if (is_of_file(v)) hoisted_variables.push_back({v, suffix});
       for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
         rest.push_back({nested, owner});
     }
@@ -112,7 +114,17 @@ void c_gen_state::declare_routine(const il_routine* routine) {
     put_str(std::string(" __attribute__((") + (routine->is_weakref ? "weakref" : "alias") + "(\"" +
             routine->alias_target->name + "\")))");
   put_char(';');
+  if (routine->name && !strncmp(routine->name, "__sti__", 7)) {          // runs before the program
+    put_directive("#pragma section(\".CRT$XCU\",read,write)");
+    put_directive("__declspec(allocate(\".CRT$XCU\"))static void (__cdecl *__dummy_static_init)(void) =" +
+                  entity_name(routine) + ";");
+  }
   if (is_kernel) put_guard(false);
+}
+
+// What changes behind setjmp holds its value only when it is volatile.
+std::string c_gen_state::local_declaration(const il_type* type, const std::string& name) {
+  return declaration(type, calls_setjmp ? "volatile " + name : name, true);
 }
 
 void c_gen_state::define_routine(il_routine* routine) {
@@ -131,17 +143,25 @@ void c_gen_state::define_routine(il_routine* routine) {
   curr_function_scope = body;
   curr_return_type = type->return_type;
   for (const il_variable* p = body->parameters; p; p = p->next) add_local_name(p);
-  put_str(declaration(type->return_type, entity_name(routine) + parameter_list(type, body)));
-  if (!type->routine_supplement->is_prototyped)
-    for (const il_variable* p = body->parameters; p; p = p->next)
-      put_str(" " + declaration(p->type, entity_name(p)) + ";");
+  const size_t head_place = text.size();
   put_str(" {");
   declarations_place = text.size();
   put_block_contents(body->statement);
   set_output_position(body->statement->block ? body->statement->block->end_position : null_source_position);
   put_char('}');
-  text.insert(declarations_place, pending_declarations);
-  pending_declarations.clear();
+
+  // The body has told what stands in front of it.
+  std::string declarations = std::move(string_arrays);
+  for (const auto& [type, name] : function_variables) declarations += local_declaration(type, name) + ";";
+  text.insert(declarations_place, declarations);
+  std::string head = declaration(type->return_type, entity_name(routine) + parameter_list(type, body));
+  if (!type->routine_supplement->is_prototyped)
+    for (const il_variable* p = body->parameters; p; p = p->next)
+      head += " " + local_declaration(p->type, entity_name(p)) + ";";
+  text.insert(head_place, head);
+  string_arrays.clear();
+  function_variables.clear();
+  calls_setjmp = false;
   declared_strings.clear();
   local_names.clear();
   visible_names.clear();
@@ -161,10 +181,12 @@ void c_gen_state::declare_variables(il_scope* scope) {
     declare_variable(v, true, false);
   }
   for (; assembly; assembly = assembly->next) put_asm_entry(assembly);
+  for (const auto& hoisted : hoisted_variables) declare_variable(hoisted.first, true, false);
   for (il_variable* v = scope->variables; v; v = v->next) {
     declare_variable(v, false, true);
     flush_when_large();
   }
+  for (const auto& hoisted : hoisted_variables) declare_variable(hoisted.first, false, true);
 }
 
 void c_gen_state::declare_variable(il_variable* variable, bool declares, bool defines) {
@@ -200,8 +222,9 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   }
   put_char(';');
   if (curr_function_scope) return;
-  text.insert(start, pending_declarations);
-  pending_declarations.clear();
+  text.insert(start, string_arrays);
+  string_arrays.clear();
+  declared_strings.clear();
 }
 
 // --- Assembly and pragmas ---

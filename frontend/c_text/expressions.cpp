@@ -1,6 +1,7 @@
 // Expressions. An operation that is another one's operand stands in parentheses, so nobody has to know precedences.
 // Conversions are operations of the intermediate language, too: the text spells out each one.
 #include <algorithm>
+#include <cstring>
 
 #include "frontend/base/settings.h"
 #include "frontend/c_text/state.h"
@@ -24,7 +25,7 @@ const char* infix_symbol(const il_expr_node* node) {
     case eok_jdivide: return "/";
     case eok_padd_assign: return "+=";
     case eok_psubtract_assign: return "-=";
-    case eok_bassign: return "=";
+    case eok_assign: case eok_bassign: return is_array_type(node->operands->type) ? nullptr : "=";
     case eok_comma: return ",";
     case eok_gnu_min: case eok_gnu_max: return nullptr;
     default: {
@@ -102,14 +103,23 @@ void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
   }
 }
 
+std::string c_gen_state::variable_name(const il_variable* variable) {
+  if (is_of_function(variable) && !local_names.count(variable)) {
+    add_local_name(variable);
+    function_variables.push_back({variable->type, entity_name(variable)});
+  }
+  return entity_name(variable);
+}
+
 std::string c_gen_state::variable_text(const il_variable* variable) {
-  const std::string name = entity_name(variable);
+  const std::string name = variable_name(variable);
   const bool is_volatile_vector =
       !is_c && is_vector_type(variable->type) && is_volatile_or_has_volatile_class_type(variable->type);
   return is_volatile_vector ? "zor::removeVolatile(" + name + ")" : name;
 }
 
 std::string c_gen_state::routine_text(const il_routine* routine) {
+  calls_setjmp |= is_cplusplus() && routine->name && !strcmp(routine->name, "setjmp");
   return is_builtin_of_opencl(routine) ? builtin_name(routine) : entity_name(routine);
 }
 
@@ -122,6 +132,33 @@ void c_gen_state::put_arguments(const il_expr_node* first) {
   put_char(')');
 }
 
+// C leaves the order of arguments open. Objects of C++ begin and end in them, one after the other:
+//
+//     f(a(), b())      (__T1 = a()), (__T2 = b()), f(__T1, __T2)
+void c_gen_state::put_call(const il_expr_node* node) {
+  const il_expr_node *callee = node->operands, *arguments = callee->next;
+  bool has_effects = false;
+  for (const il_expr_node* a = arguments; a && is_cplusplus(); a = a->next)
+    has_effects |= walk_expr_for_side_effects(a);
+  if (!has_effects || !arguments->next) {
+    put_expression(callee, true);
+    return put_arguments(arguments);
+  }
+  for (const il_expr_node* a = arguments; a; a = a->next) {
+    if (a->kind == enk_constant) continue;
+    function_variables.push_back({a->type, generated_name(a)});
+    put_str("(" + generated_name(a) + " = ");
+    put_expression(a, true);
+    put_str("), ");
+  }
+  put_expression(callee, true);
+  for (const il_expr_node* a = arguments; a; a = a->next) {
+    put_str(a == arguments ? "(" : ", ");
+    a->kind == enk_constant ? put_expression(a, true) : put_str(generated_name(a));
+  }
+  put_char(')');
+}
+
 void c_gen_state::put_operation(const il_expr_node* node) {
   const il_expr_node* first = node->operands;
   if (infix_symbol(node)) return put_infix_operation(node);
@@ -130,6 +167,12 @@ void c_gen_state::put_operation(const il_expr_node* node) {
     return put_expression(first, true);
   }
   switch (node->op) {
+    case eok_assign: case eok_bassign:     // of an array
+      put_str("(void)memcpy((char *)");
+      put_expression(first, true);
+      put_str(", (char *)");
+      put_expression(first->next, true);
+      return put_str(", " + std::to_string(skip_typerefs(first->type)->size) + ")");
     case eok_address_of: return put_address_of(node);
     case eok_cast: return put_cast(node);
     case eok_bool_cast:
@@ -155,9 +198,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
       put_expression(first->next, true);
       put_str(" : ");
       return put_expression(first->next->next, true);
-    case eok_call:
-      put_expression(first, true);
-      return put_arguments(first->next);
+    case eok_call: return put_call(node);
     case eok_subscript: case eok_vector_subscript:
       put_expression(first, true);
       put_char('[');
@@ -243,7 +284,7 @@ void c_gen_state::put_lvalue_cast(const il_expr_node* node) {
 
 void c_gen_state::put_constant_object(const il_expr_node* node) {
   const std::string name = generated_name(node);
-  pending_declarations += declaration(node->type, name, true) + ";";
+  function_variables.push_back({node->type, name});
   put_char('(');
   put_assignments(name, node->type, node->constant, ", ");
   put_str(name + ")");
@@ -255,7 +296,7 @@ void c_gen_state::put_temporary(const il_expr_node* node) {
   const std::string name = generated_name(init);
   if (node->kind == enk_reuse_value) return put_str(name);
   const il_type* type = skip_typerefs(node->type);
-  pending_declarations += declaration(type, name, true) + ";";
+  function_variables.push_back({type, name});
   put_char('(');
   if (node->is_lvalue) put_str("*(");
   put_assignments(name, type, init, ", ");

@@ -94,12 +94,17 @@ void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
   };
   for (il_type* type = file_scope->types; type; type = type->next) claim_type(type, "");
   for (const auto& [type, suffix] : hoisted_types) claim_type(type, suffix);
+  for (const auto& [variable, suffix] : hoisted_variables) claim(variable, suffix);
 }
 
 // --- Functions ---
 
 void c_gen_state::add_local_name(const il_variable* variable) {
-  if (!variable->name || variable->storage_class == sc_extern) return;
+  if (variable->storage_class == sc_extern) return;
+  if (!variable->name) {
+    local_names[variable] = generated_name(variable);
+    return;
+  }
   const std::string own = without_keyword(variable->name);
   std::string name = own;
   for (uint32_t n = 1; file_names.count(name) || !visible_names.insert(name).second; ++n)
@@ -107,14 +112,25 @@ void c_gen_state::add_local_name(const il_variable* variable) {
   local_names[variable] = name;
 }
 
+// In programs that were C++, other functions destroy static objects, and handlers set what belongs to their block.
+bool c_gen_state::is_of_function(const il_variable* variable) {
+  return is_cplusplus() && (variable->storage_class == sc_auto || variable->storage_class == sc_register);
+}
+bool c_gen_state::is_of_file(const il_variable* local) {
+  return is_cplusplus() && local->storage_class == sc_static;
+}
+
 void c_gen_state::open_names(const il_scope* scope) {
-  for (const il_variable* v = scope->variables; v; v = v->next) add_local_name(v);
-  for (const il_variable* v = scope->variables_2; v; v = v->next) add_local_name(v);
+  for (const il_variable* v = scope->variables; v; v = v->next)
+    if (!is_of_file(v)) add_local_name(v);
+  for (const il_variable* v = scope->variables_2; v; v = v->next)
+    if (!is_of_function(v)) add_local_name(v);
 }
 
 void c_gen_state::close_names(const il_scope* scope) {
   const auto remove = [&](const il_variable* variable) {
-    if (auto known = local_names.find(variable); known != local_names.end()) visible_names.erase(known->second);
+    auto known = local_names.find(variable);
+    if (known != local_names.end() && !is_of_function(variable)) visible_names.erase(known->second);
   };
   for (const il_variable* v = scope->variables; v; v = v->next) remove(v);
   for (const il_variable* v = scope->variables_2; v; v = v->next) remove(v);

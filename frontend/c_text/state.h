@@ -91,7 +91,11 @@ struct c_gen_state {
   void put_lvalue_cast(const il_expr_node* node);
   void put_constant_object(const il_expr_node* node);
   void put_temporary(const il_expr_node* node);
+  void put_call(const il_expr_node* node);
   void put_arguments(const il_expr_node* first);
+  static bool is_of_function(const il_variable* variable);               // declared at its start, not in a block
+  static bool is_of_file(const il_variable* local);                      // or outside
+  std::string variable_name(const il_variable* variable);
   std::string variable_text(const il_variable* variable);
   std::string routine_text(const il_routine* routine);
 
@@ -107,9 +111,10 @@ struct c_gen_state {
   void put_entity_pragmas(const void* entity);
   void put_pragma(const il_pragma* pragma);
   void put_stdc_pragma(uint8_t kind, uint8_t state);
-  void find_hoisted_types(const il_scope* file_scope);
+  void find_hoisted(const il_scope* file_scope);
   void declare_types(il_scope* scope);
   void declare_routine(const il_routine* routine);
+  std::string local_declaration(const il_type* type, const std::string& name);
   void define_routine(il_routine* routine);
   void put_routine_words(const il_routine* routine, bool is_definition);
   void declare_variables(il_scope* file_scope);
@@ -138,13 +143,17 @@ struct c_gen_state {
   std::unordered_map<const void*, std::string> local_names;            // variables and labels of this function
   std::unordered_set<std::string> label_names;
   std::vector<std::pair<const il_type*, std::string>> hoisted_types;   // of functions, with what their names get
+  std::vector<std::pair<il_variable*, std::string>> hoisted_variables;
   std::unordered_set<const il_type*> declared_types;
   std::unordered_set<const il_constant*> declared_strings;             // wide ones, in this function
 
   const il_scope* curr_function_scope = nullptr;
   const il_type* curr_return_type = nullptr;
-  std::string pending_declarations;      // variables that the function being printed needs
-  size_t declarations_place = 0;         // where they go
+  // Variables of the whole function: temporaries, and in programs that were C++ all others, too.
+  std::vector<std::pair<const il_type*, std::string>> function_variables;
+  std::string string_arrays;             // that the function, or the variable, needs
+  size_t declarations_place = 0;         // where all these go
+  bool calls_setjmp = false;
   std::string metadata;                  // of all kernels so far
   uint8_t stdc_states[4] = {0, 3, 3, 3}; // of the file: FP_CONTRACT, FENV_ACCESS, CX_LIMITED_RANGE
 };

@@ -66,7 +66,7 @@ void c_gen_state::put_statement(const il_statement* s) {
       return;
     }
     case stmk_init:
-      return put_assignments(entity_name(s->dynamic_init->variable), s->dynamic_init->variable->type, s->dynamic_init,
+      return put_assignments(variable_name(s->dynamic_init->variable), s->dynamic_init->variable->type, s->dynamic_init,
                              ";");
     case stmk_asm: return put_asm_entry(s->asm_entry);
     case stmk_empty: return put_char(';');
@@ -97,7 +97,7 @@ void c_gen_state::put_return(const il_statement* s) {
     put_expression(s->expr, true);
   } else if (s->dynamic_init) {              // an aggregate in braces
     const std::string name = generated_name(s->dynamic_init);
-    pending_declarations += declaration(curr_return_type, name, true) + ";";
+    function_variables.push_back({curr_return_type, name});
     put_str(" (");
     put_assignments(name, curr_return_type, s->dynamic_init, ", ");
     put_str(name + ")");
@@ -111,8 +111,10 @@ void c_gen_state::open_scope(const il_scope* scope) {
   for (const il_label* label = scope->labels; label; label = label->next)
     if (label->is_block_local) put_str("__label__ " + label_name(label) + ";");
   if (scope == curr_function_scope) declarations_place = text.size();
-  for (il_variable* v = scope->variables; v; v = v->next) declare_variable(v, true, true);
-  for (il_variable* v = scope->variables_2; v; v = v->next) declare_variable(v, true, true);
+  for (il_variable* v = scope->variables; v; v = v->next)
+    if (!is_of_file(v)) declare_variable(v, true, true);
+  for (il_variable* v = scope->variables_2; v; v = v->next)
+    if (!is_of_function(v)) declare_variable(v, true, true);
 }
 
 void c_gen_state::put_block_contents(const il_statement* block) {

@@ -11,7 +11,7 @@ $fe --no_warnings --march="$host" --c-text -o "$scratch/text.cpp" "$file"
 for compiler in clang++-14 g++; do
   "$compiler" "${bits[@]}" -std=gnu++17 -w -O1 -fms-extensions -fwrapv -ffp-contract=off \
     -I"$here/../../include" -I"$here/../.." -DTEXT="\"$scratch/text.cpp\"" \
-    -DKERNEL="__OpenCL_${kernel}_kernel" "$here/kernel_main.cpp" -o "$scratch/program"
+    -DKERNEL="__OpenCL_${kernel}_kernel" -x c++ "$here/kernel_main.hpp" -o "$scratch/program"
   found=$(${EMULATOR:-} "$scratch/program" "$size" "$@")
   [ "$found" = "$expected" ] || { echo "$file, $compiler: $found, expected $expected"; exit 1; }
 done

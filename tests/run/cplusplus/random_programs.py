@@ -8,11 +8,12 @@ Each class notes in a log when objects of it begin, are copied and end. A progra
 over the log of each must be the same. Where the two compilers differ C++ leaves the order open, and nothing is compared.
 
 plain: C++ on the host, with all it has; exceptions: a kernel on the host with exceptions; kernel: one without them;
-gpus: the same on all GPU families.
+gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc.
 """
 import os
 import pathlib
 import random
+import re
 import subprocess
 import sys
 
@@ -65,8 +66,8 @@ class Class:
 
 class Program:
     def __init__(self, seed, kind):
-        self.random = random.Random(f"{seed}{kind.replace('gpus', 'kernel')}")
-        self.kind = kind
+        kind = {"gpus": "kernel", "text": "plain"}.get(kind, kind)
+        self.random = random.Random(f"{seed}{kind}")
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
         self.lines = [START + (PLAIN if self.is_plain else "")]
         self.classes = []
@@ -451,15 +452,41 @@ def here(run, path, kind, options):
     return (lines[0] if lines and not done.returncode else None), f"ends with {done.returncode}: {errors}"
 
 
+def as_text(run, path, compiler):
+    tests = pathlib.Path(__file__).resolve().parents[2]
+    text, binary = path.with_suffix(".text.c"), path.with_suffix(".text")
+    fe = re.sub(r"run$", "fe", run.strip()).split()
+    options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti"]
+    done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(path)], capture_output=True, text=True)
+    if done.returncode:
+        return None, f"ends with {done.returncode}: {(done.stdout + done.stderr)[:250]}"
+    main = (f'#include <stdio.h>\nvoid test(int *); int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
+            f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
+    library = [f"{tests}/frontend/c_text/cplusplus_runtime.c", f"{tests.parent}/builtins/host/types.c"]
+    command = [compiler, "-w", "-O1", "-fms-extensions", "-fwrapv", f"-I{tests}/include", f"-I{tests.parent}/builtins",
+               str(text), *library, "-x", "c", "-", "-o", str(binary)]
+    built = subprocess.run(command, input=main, capture_output=True, text=True)
+    if built.returncode:
+        return None, f"{text}: {built.stderr[:400]}"
+    try:
+        found = subprocess.run([str(binary)], capture_output=True, text=True, timeout=10)
+    except subprocess.TimeoutExpired:
+        return None, "takes too long"
+    finally:
+        binary.unlink()
+    text.unlink()
+    return None if found.returncode else found.stdout.strip().split(","), f"ends with {found.returncode}"
+
+
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
-    results = [outside(compiler, path, compiler, kind == "plain") for compiler in ("clang++-14", "g++")]
+    results = [outside(compiler, path, compiler, kind in ("plain", "text")) for compiler in ("clang++-14", "g++")]
     if None in (results[0][0], results[1][0]):
         return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
     messages = []
-    for options in ("-O0", "-O3") if kind != "gpus" else ("",):     # there "gpus" stands for both
-        found, text = here(run, path, kind, options)
+    for options in {"gpus": ("",), "text": ("clang-14", "gcc")}.get(kind, ("-O0", "-O3")):   # "gpus" stands for both
+        found, text = as_text(run, path, options) if kind == "text" else here(run, path, kind, options)
         if not found:
             messages.append(f"{path} {options}: {text}")
             continue

@@ -8,6 +8,7 @@
 #define __cl_word_noinline noinline
 #define __cl_word_noreturn noreturn
 #define __cl_word_allocate(section_of_initialisers) section(".init_array"), used
+#define __cdecl
 
 #ifdef __cplusplus
 #include <cmath>
