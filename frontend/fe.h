@@ -99,8 +99,7 @@
 //                   mangling.h                  names with types in them, for SPIR
 //   c_text/         c_gen.h                     the finished program as C text; state.h is its map
 //
-// Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
-// outlives a function call in the struct of its state.h.
+// frontend/CMakeLists.txt says which folder may include which. What outlives a function call is in state.h.
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
 // what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields.

@@ -211,7 +211,8 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
       t->kind == tk_typeref)
     put_str("__declspec(align(" + std::to_string(t->alignment) + ")) ");
   const std::string name = entity_name(variable);
-  put_str(declaration(variable->type, name, is_automatic));
+  // A constant object can have a constructor.
+  put_str(declaration(variable->type, name, is_automatic || (is_cplusplus() && !value)));
   if (variable->register_code) put_str(std::string(" __asm__(\"") + asm_register_name(variable->register_code) + "\")");
   if (variable->alias_target)
     put_str(std::string(" __attribute__((") + (variable->is_weakref ? "weakref" : "alias") + "(\"" +

@@ -192,6 +192,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
       put_expression(first, true);
       return put_str(node->op == eok_post_incr ? "++" : "--");
     case eok_question:
+      if (is_vector_type(first->type)) return not_supported("?: for each element of a vector as C text");
       put_char('(');
       put_expression(first, false);
       put_str(") ? ");
@@ -204,9 +205,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
       put_char('[');
       put_expression(first->next, false);
       return put_char(']');
-    case eok_dot_field: case eok_points_to_field:
-      put_expression(first, true);
-      return put_str((node->op == eok_dot_field ? "." : "->") + member_name(first->next->field));
+    case eok_dot_field: case eok_points_to_field: return put_field_access(node);
     case eok_vector_proj:
       put_expression(first, true);
       return put_str("." + swizzle_text(node));
@@ -270,6 +269,20 @@ void c_gen_state::put_address_of(const il_expr_node* node) {
   if (!f_identical_types(skip_typerefs(pointed), skip_typerefs(operand->type))) put_str(cast_text(node->type));
   put_char('&');
   put_expression(operand, true);
+}
+
+void c_gen_state::put_field_access(const il_expr_node* node) {
+  const il_expr_node* object = node->operands;
+  const il_field* field = object->next->field;
+  const bool is_behind_pointer = node->op == eok_points_to_field;
+  if (field->is_mutable && (is_behind_pointer || object->is_lvalue)) {  // also of an object that is constant
+    const il_type* type = is_behind_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
+    put_str("(" + pointer_cast_text(skip_typerefs(type)) + (is_behind_pointer ? "" : "&"));
+    put_expression(object, true);
+    return put_str(")->" + member_name(field));
+  }
+  put_expression(object, true);
+  put_str((is_behind_pointer ? "->" : ".") + member_name(field));
 }
 
 // An object seen as one of another type.

@@ -88,6 +88,7 @@ struct c_gen_state {
   void put_infix_operation(const il_expr_node* node);
   void put_cast(const il_expr_node* node);
   void put_address_of(const il_expr_node* node);
+  void put_field_access(const il_expr_node* node);
   void put_lvalue_cast(const il_expr_node* node);
   void put_constant_object(const il_expr_node* node);
   void put_temporary(const il_expr_node* node);

@@ -204,6 +204,10 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
     // A number can have the type that it was written with.
     il_constant converted = *constant;
     if (constant->kind == ck_integer && type->kind == tk_integer) converted.type = const_cast<il_type*>(type);
+    // C++ makes no other pointer of a void *.
+    if (!is_c && type->kind == tk_pointer &&
+        !f_identical_types(skip_typerefs(constant->type), const_cast<il_type*>(type)))
+      put_str(cast_text(type));
     return put_str(constant_text(&converted));
   }
   if (constant->kind == ck_string) {

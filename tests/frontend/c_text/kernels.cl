@@ -3,7 +3,13 @@
 // RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s count 3 i32[9]:0 i32:33
 // RUN: while read file arguments; do $(dirname %s)/run_kernel.sh "%fe" "%run" %host \
 // RUN:   $(dirname %s)/../../run/$file.cl k 1 $arguments || exit 1; done <<<"$(sed -n 's/^LIKE //p' %s)"
+// RUN: while read file arguments; do LANGUAGE=c++ $(dirname %s)/run_kernel.sh "%fe" "%run" %host \
+// RUN:   $(dirname %s)/../../run/cplusplus/$file.cl $arguments || exit 1; done <<<"$(sed -n 's/^CPP //p' %s)"
 /*
+CPP objects k 1 i32[1]:0 i32[3]:0
+CPP templates k 1 i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4
+CPP lifetimes k 1 i32[2]:0
+CPP expressions k 1 i32[13]:0 i32:1
 LIKE operators i32[29]:0
 LIKE initializers i32[24]:0 i32:6
 LIKE casts_to_unions i32[7]:0 f32:1

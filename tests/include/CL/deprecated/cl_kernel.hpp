@@ -112,6 +112,8 @@ struct alignas(sizeof(T) * (N == 3 ? 4 : N)) cl_vector : cl_selections<cl_vector
     return r;                                                                                     \
   }
   CL_COMPARISON(==) CL_COMPARISON(!=) CL_COMPARISON(<) CL_COMPARISON(>) CL_COMPARISON(<=) CL_COMPARISON(>=)
+  CL_COMPARISON(&&) CL_COMPARISON(||)
+  auto operator!() const { return *this == cl_vector(T(0)); }
   cl_vector operator-() const { return cl_vector(T(0)) - *this; }
   cl_vector operator~() const { return *this ^ cl_vector(T(-1)); }
   cl_vector& operator++() { return *this += cl_vector(T(1)); }
