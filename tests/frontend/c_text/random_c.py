@@ -17,8 +17,8 @@ WITHOUT_GNU = ["-U__GNUC__", "-D__attribute__(x)=", "-D__asm__(x)=", "-D__extens
 COMPILERS = ["clang-14", "gcc"]
 
 
-def run(command, seconds=60):
-    return subprocess.run(command, capture_output=True, text=True, timeout=seconds)
+def run(command, seconds=60, folder=None):
+    return subprocess.run(command, capture_output=True, text=True, timeout=seconds, cwd=folder)
 
 
 def difference(fe, host, seed, scratch):
@@ -26,8 +26,8 @@ def difference(fe, host, seed, scratch):
     bits = ["-m32"] if host == "x86" else []
     emulator = os.environ.get("EMULATOR", "").split()
     source, plain, text, program = (scratch / f"{seed}{end}" for end in (".c", ".i", ".text.c", ""))
-    os.chdir(scratch)                  # the generator leaves a file where it runs
-    source.write_text(run(["csmith", "--seed", str(seed), "--bitfields", "--packed-struct"]).stdout)
+    generator = ["csmith", "--seed", str(seed), "--bitfields", "--packed-struct"]
+    source.write_text(run(generator, folder=scratch).stdout)             # it leaves a file where it runs
     built = run(["clang-14", *bits, "-w", "-fwrapv", f"-I{HEADERS}", str(source), "-o", str(program)])
     if built.returncode:
         return f"seed {seed}: no program of C: {built.stderr[:500]}"
