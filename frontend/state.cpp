@@ -58,13 +58,15 @@ struct run_state {
   diag_state diag;
   region_state regions;
   target_description target;
-  symbol_state symbols;
   work_group_state work_groups;
   KernelInfoRegistry kernelInfos;
   nesting_state nesting;
 };
 
+} // namespace
+
 struct unit_state {
+  symbol_state symbols;
   lex_state lex;
   scan_state scan;
   input_stack_state input_stack;
@@ -92,7 +94,11 @@ struct unit_state {
   template_state templates;
   lowering_state lowering;
   pch_state pch;
+
+  std::vector<il_scope*> bodies;       // while the unit isn't current: those of its functions, by memory region
 };
+
+namespace {
 
 struct thread_state {
   run_state run;
@@ -134,8 +140,8 @@ thread_local trace_state& trace = state->run.trace;
 thread_local target_description& target = state->run.target;
 thread_local diag_state& diag = state->run.diag;
 thread_local source_position& error_position = state->run.diag.error_position;
-thread_local symbol_state& symbols = state->run.symbols;
 
+thread_local symbol_state& symbols = state->unit.symbols;
 thread_local lex_state& lex = state->unit.lex;
 thread_local scan_state& scan = state->unit.scan;
 thread_local input_stack_state& input_stack = state->unit.input_stack;
@@ -176,6 +182,47 @@ void reset_run_state(const run_request& request) {
   opt.emit_spir = request.emit_kind >= 3;
   if (const char* level = getenv("ZOR_TAV_DEBUG_LEVEL")) opt.initial_debug_level = readInt32(level, nullptr, 10);
   init_memory_management();
+}
+
+// --- Several units ---
+
+idle_unit::idle_unit() : state_(new unit_state) {}
+idle_unit::idle_unit(idle_unit&&) noexcept = default;
+idle_unit::~idle_unit() = default;
+
+// Lines and scopes are numbered over the whole run, and messages show lines of every unit.
+static void exchange_sources(unit_state& a, unit_state& b) {
+  std::swap(a.symbols.next_scope_number, b.symbols.next_scope_number);
+  std::swap(a.scan.seq_number_last_read, b.scan.seq_number_last_read);
+  std::swap(a.source_files, b.source_files);
+  std::swap(a.source_files.primary_source_file, b.source_files.primary_source_file);
+  std::swap(a.input_stack.texts, b.input_stack.texts);
+  std::swap(a.input_stack.last_shown_line, b.input_stack.last_shown_line);
+  std::swap(a.il.header.source_files, b.il.header.source_files);
+  std::swap(a.il.header.seq_number_lookup_entries, b.il.header.seq_number_lookup_entries);
+  std::swap(a.il.header.seq_number_lookup_count, b.il.header.seq_number_lookup_count);
+}
+
+void idle_unit::exchange_with_current() {
+  unit_state& current = state->unit;
+  const auto exchange_bodies = [&](std::vector<il_scope*>& bodies) {
+    bodies.resize(regions.table.size());
+    for (size_t region = 0; region < bodies.size(); ++region) std::swap(bodies[region], regions.table[region].scope);
+  };
+  exchange_bodies(current.bodies);     // they leave the table
+  std::swap(current, *state_);
+  exchange_sources(current, *state_);
+  exchange_bodies(current.bodies);
+}
+
+std::vector<int32_t> idle_unit::give_bodies() {
+  std::vector<int32_t> given;
+  for (size_t region = 0; region < state_->bodies.size(); ++region)
+    if (il_scope* body = std::exchange(state_->bodies[region], nullptr)) {
+      regions.table[region].scope = body;
+      given.push_back(int32_t(region));
+    }
+  return given;
 }
 
 } // namespace fe

@@ -10,6 +10,9 @@
 // loads while it runs. So there is one for a module, not one for a variable.
 #pragma once
 #include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "frontend/fe.h"
 
@@ -32,9 +35,29 @@ struct run_request {
   // With no_code_gen: sees the program as it was read, without what nobody needs.
   void (*parsed)(void* client) = nullptr;
   void* client = nullptr;
+  // Further sources, which lend the program what it needs of them (il/join.h).
+  std::vector<std::string> other_sources;
 };
 
 // The start of a run: every member of the run and of the unit gets its default value, then the request's.
 void reset_run_state(const run_request& request = {});
+
+// All that a translation unit owns, while it isn't the current one. A run's first unit is current from the start;
+// another one becomes current by changing places with it:
+//     idle_unit other;                  // fresh
+//     other.exchange_with_current();    // now `lex`, `il` and their like are those of the other unit
+//     ...
+//     other.exchange_with_current();
+class idle_unit {
+ public:
+  idle_unit();
+  idle_unit(idle_unit&&) noexcept;
+  ~idle_unit();
+  void exchange_with_current();
+  std::vector<int32_t> give_bodies();  // to the current unit: the regions of its functions
+
+ private:
+  std::unique_ptr<struct unit_state> state_;
+};
 
 } // namespace fe

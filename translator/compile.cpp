@@ -56,8 +56,9 @@ std::vector<std::string> splitCommandLine(const std::string& text) {
   return words;
 }
 
-int tav2llvmCompile(const std::string& optionText, std::string& module, const std::string& sourceName,
-                    const std::function<void(llvm::Module&)>& loadSpir) {
+int tav2llvmCompile(const std::string& optionText, std::string& module, std::string* types,
+                    const std::string& sourceName, const std::function<void(llvm::Module&)>& loadSpir,
+                    const std::vector<std::string>& otherSources) {
   const tav2llvm::OclOption options(optionText);
   const std::vector<std::string> words = splitCommandLine(options.frontEndCommandLine);
   std::vector<const char*> arguments;
@@ -66,7 +67,8 @@ int tav2llvmCompile(const std::string& optionText, std::string& module, const st
   fe::run_request request;
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
   request.source_is_temporary = !sourceName.empty();     // what has another name has no place that counts
-  ModuleRequest wanted{module, sourceName, options, loadSpir};
+  request.other_sources = otherSources;
+  ModuleRequest wanted{module, types, sourceName, options, loadSpir};
   request.back_end = [](void* data) { tav2llvmGenerateModule(*static_cast<const ModuleRequest*>(data)); };
   request.client = &wanted;
   return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);

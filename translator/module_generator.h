@@ -4,6 +4,7 @@
 
 struct ModuleRequest {  // see tav2llvmCompile
   std::string& output;  // the module's text or bitcode is appended
+  std::string* types = nullptr;
   std::string sourceName;
   tav2llvm::OclOption options = tav2llvm::OclOption("");
   std::function<void(llvm::Module&)> loadSpir;

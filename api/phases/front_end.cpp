@@ -63,7 +63,7 @@ int OCLFrontend::compile(std::string_view source) {
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     return tav2llvmCompile(
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output,
-        keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
+        nullptr, keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
   };
   host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);

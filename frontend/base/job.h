@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <string>
 #include <vector>
-#include "frontend/fe.h"
+#include "frontend/state.h"
 
 namespace fe {
 
@@ -13,6 +13,8 @@ struct run_job {
   std::vector<macro> macros;           // in the order given
   std::vector<const char*> preincludes, macro_preincludes;
   bool source_is_temporary = false;    // written for this run alone
+
+  std::vector<idle_unit> other_units;  // read behind the first one
 
   // Open while the run lasts; null: not asked for.
   FILE* raw_listing_file = nullptr;

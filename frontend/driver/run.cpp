@@ -47,6 +47,7 @@ void fe_init_modules() {
   time_stamp front_end_start;
   job.display_address_spaces = true;
   process_translation_unit(opt.primary_source_file_name);
+  for (const std::string& name : request.other_sources) process_other_translation_unit(name.c_str());
   fe_wrapup(request);
   if (opt.timing) print_timing_line("Front end time", front_end_start);
 

@@ -11,6 +11,7 @@
 #include "frontend/driver/version.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/join.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
@@ -137,14 +138,48 @@ void process_translation_unit(const char* file_name) {
   if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
 }
 
-static void finish_il(il_scope* file_scope, const run_request& request) {
+void process_other_translation_unit(const char* file_name) {
+  idle_unit& unit = job.other_units.emplace_back();
+  unit.exchange_with_current();
+  new_trans_unit_file_scope_region();
+  set_curr_il_region(il.file_scope_region_number);
+  il.is_primary_trans_unit = false;
+  ++scan.seq_number_last_read;         // the end of the file before counts as a line of it
+  process_translation_unit(file_name);
+  unit.exchange_with_current();
+}
+
+static void wrapup_unit() {
+  resolve_aliases();
+  if (!opt.preprocessing_only) wrapup_file_scope();
+}
+
+// Afterwards it is plain C.
+static void lower_unit(il_scope* file_scope) {
   check_il(il_form::parsed);
+  if (!is_cplusplus() || opt.no_code_gen) return;
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
-  if (is_cplusplus() && !opt.no_code_gen) {
-    check_class_linkage(file_scope);
-    lower_cplusplus(file_scope);
-    if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
+  check_class_linkage(file_scope);
+  lower_cplusplus(file_scope);
+}
+
+static void join_other_units() {
+  if (job.other_units.empty()) return;
+  unit_joiner joiner;
+  for (idle_unit& unit : job.other_units) {
+    unit.exchange_with_current();
+    lower_unit(il.header.primary_scope);
+    const il_state other = il;
+    unit.exchange_with_current();
+    if (!diag.error_count) joiner.join(other, unit.give_bodies());
   }
+}
+
+static void finish_il(il_scope* file_scope, const run_request& request) {
+  lower_unit(file_scope);
+  join_other_units();
+  if (diag.error_count) return;
+  if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
   check_il(is_cplusplus() && opt.no_code_gen ? il_form::parsed : il_form::lowered);
@@ -155,8 +190,12 @@ void fe_wrapup(const run_request& request) {
   traced t(1, "fe_wrapup");
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
-  resolve_aliases();
-  if (!opt.preprocessing_only) wrapup_file_scope();
+  for (idle_unit& unit : job.other_units) {
+    unit.exchange_with_current();
+    wrapup_unit();
+    unit.exchange_with_current();
+  }
+  wrapup_unit();
   if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope, request);
   if (is_traced("source_file_for_seq_info")) db_seq_number_lookup_entries();
   flush_preprocessed_text();

@@ -24,6 +24,7 @@ struct il_entry_prefix {
   bool is_secondary : 1;             // belongs to a secondary translation unit
   bool walk_mark : 1;                // visited, when equal to the IL walker's current toggle
   bool made_while_lowering : 1;
+  bool merging : 1;                  // while units are joined: has another unit's pointers
   uint8_t needed_by : 2;             // the last marking that found it needed (il/needed.h)
 };
 static_assert(sizeof(il_entry_prefix) == 2 * sizeof(void*));
@@ -39,7 +40,6 @@ struct source_corresp {
   fe::symbol* symbol;                // declares the entity; null when it has no symbol
   const char* name;                  // null when unnamed
   const char* alt_name;              // the name as written, when `name` was replaced (a given external name)
-  void* trans_unit_corresp;          // correspondence across translation units
   il_scope* parent_scope;            // where the entity is declared
   il_routine* enclosing_routine;     // of a local entity
   source_position decl_position;
@@ -58,6 +58,7 @@ struct source_corresp {
   bool prints_as_unnamed : 1;
   bool function_body_finished : 1;   // local to a routine whose body is done
   bool is_deprecated : 1;
+  bool copied_from_secondary : 1;    // another unit defines it: needed only where the primary one uses it
 };
 
 // A list of records linked by their `next`, in order of appending. Reads as its first record.

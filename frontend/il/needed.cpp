@@ -244,6 +244,7 @@ class marker {
 bool is_needed_by_others(const il_routine* routine) {
   if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr)
     return true;
+  if (routine->copied_from_secondary) return false;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
   if (is_cplusplus() && routine->is_inline) return routine->symbol && routine->symbol->is_explicit_instance;
   // In C99, an inline definition is for this unit alone.
@@ -254,6 +255,7 @@ namespace {
 
 bool is_needed_by_others(const il_variable* variable) {
   if (variable->is_needed || variable->is_used || variable->section_name) return true;
+  if (variable->copied_from_secondary) return false;
   if (variable->alias_target) return variable->storage_class != sc_static;
   return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
 }

@@ -59,7 +59,6 @@ struct pointer_appender {
   void header(source_corresp* e) {
     name(e->name);
     name(e->alt_name);
-    clear(e->trans_unit_corresp);
     ref(e->parent_scope);
     ref(e->enclosing_routine);
     clear(e->symbol);

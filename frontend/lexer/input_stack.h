@@ -69,7 +69,8 @@ struct input_stack_state {
   const char* end_of_current_text() { return files.empty() ? nullptr : top().text->end(); }
 
   input_stack_state() = default;
-  input_stack_state(const input_stack_state&) = delete;
+  input_stack_state(input_stack_state&&) = default;
+  input_stack_state& operator=(input_stack_state&&) = default;
 };
 extern thread_local input_stack_state& input_stack;
 

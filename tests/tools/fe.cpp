@@ -9,6 +9,8 @@
 // fe --il-read, --il-read-tree    ... as it was read: with classes, references and lifetimes
 // fe --c-text [options] file  prints the program as C text, or as C++ when it is one of OpenCL; -o names a file for it
 //
+// --with OTHER                also reads another source, and takes from it what the first one needs; may be repeated
+//
 // A program whose intermediate language isn't sound is an internal error: the result is 4.
 #include <cstdlib>
 #include <cstring>
@@ -55,6 +57,8 @@ int main(int argc, char** argv) {
       if (argv[i][9]) request.parsed = [](void*) { print_il(true); };
       else request.parsed = [](void*) { print_il(false); };
       arguments.push_back("--no_code_gen");
+    } else if (i + 1 < argc && !strcmp(argv[i], "--with")) {
+      request.other_sources.push_back(argv[++i]);
     } else if (i < argc && strcmp(argv[i], "--then") != 0) {
       arguments.push_back(argv[i]);
     } else {
