@@ -23,6 +23,7 @@ void T2lFunctionTranslator::translateRoutineBody() {
 
   beginBody();
   translator.debugInfo.beginFunction(routine, function, body->position, builder.irBuilder);
+  if (isKernel) reflectParameters(kernelName);
   translateParameters(isKernel);
   if (isKernel && !opt.cpu_target && !opt.emit_spir)
     writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
@@ -44,6 +45,12 @@ void T2lFunctionTranslator::translateRoutineBody() {
     writeCpuKernelMetadata(translator, routine, kernelName, info, bodyScope->parameters);
     writeKernelStub(translator, routine, function, bodyScope->parameters);
   }
+}
+
+void T2lFunctionTranslator::reflectParameters(const std::string& kernelName) {
+  translator.typeReflection.openKernel(kernelName);
+  for (const il_variable* parameter = bodyScope->parameters; parameter; parameter = parameter->next)
+    translator.typeReflection.addKernelArgument(kernelName, parameter->type);
 }
 
 void T2lFunctionTranslator::beginBody() {

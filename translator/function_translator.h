@@ -41,6 +41,7 @@ class T2lFunctionTranslator {
   llvm::DenseMap<const fe::il_dynamic_init*, ExprValue> firstPlaces;
 
  private:
+  void reflectParameters(const std::string& kernelName);
   void beginBody();
   void translateParameters(bool isKernel);
   void translateParameter(fe::il_variable* parameter, llvm::Argument* argument, unsigned number, bool isKernel);

@@ -83,6 +83,7 @@ void Generation::write(const ModuleRequest& request) {
   const bool isText = opt.emit_kind == 1 || opt.emit_kind == 3;
   const ValueNames names(context, isText);  // only people read them, and they take a third of the time
   translator.emplace(module).translateScope(il.header.primary_scope);
+  if (opt.type_reflection && request.types) *request.types += translator->typeReflection.finish().write();
   if (opt.emit_spir) writeSpirMetadata(*translator, request.options);
   if (opt.spir_loader_wanted && request.loadSpir) {
     aimAtTarget();

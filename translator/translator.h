@@ -29,6 +29,7 @@
 #include "frontend/il/stmt.h"
 #include "translator/debug_info.h"
 #include "translator/type_converter.h"
+#include "translator/type_reflection.h"
 
 // Thrown by refuse and caught by the module generator. No frame of LLVM lies between them.
 struct TranslationStopped {};
@@ -55,6 +56,7 @@ struct T2lTranslator {
   llvm::LLVMContext& context;
   T2lTypeConverter typeConverter;
   T2lDebugInfo debugInfo;
+  T2lTypeReflection typeReflection;
   fe::il_scope* currentScope = nullptr;        // the file scope, while it is walked
   fe::source_position position{};              // what is being translated
   std::vector<llvm::Constant*> globalAnnotations, coarseAnnotations;  // of the kernels, in their order

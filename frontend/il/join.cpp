@@ -1,8 +1,8 @@
 // Joining goes in four steps:
 //   types       each structure, enumeration and typedef of the other unit is paired with the primary's of that name, in
 //               the hope that they are alike. Where their members tell them apart, all pairs that counted on it go, too
-//   functions,  of two records with one name the better one stays: a definition rather than a declaration. It lies where
-//   variables   the primary had its own, so the primary's pointers stay right
+//   functions,  of two records with one name the better one stays: a definition rather than a declaration. It lies
+//   variables   where the primary had its own, so the primary's pointers stay right
 //   lists       what has no partner goes to the primary's file scope
 //   pointers    of all that came: to the partner, where there is one
 #include "frontend/il/join.h"

@@ -23,8 +23,8 @@ class unit_joiner {
  public:
   unit_joiner();                       // the current unit is the primary
   ~unit_joiner();
-  // Takes over another unit's program, whose function bodies lie in the given regions. What can't be true of one program
-  // is reported as an error.
+  // Takes over another unit's program, whose function bodies lie in the given regions. What can't be true of one
+  // program is reported as an error.
   void join(const il_state& other, const std::vector<int32_t>& bodies);
 
  private:

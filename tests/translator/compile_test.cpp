@@ -16,7 +16,7 @@ static std::string moduleOf(const std::string& source, const std::string& option
   std::string text;
   const int status =
       tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text,
-                      sourceName);
+                      nullptr, sourceName);
   unlink(path.c_str());
   unlink((path + ".log").c_str());
   return status ? "failed" : text;

@@ -50,7 +50,7 @@ def differs(ir, seed):
     sums = []
     for files in names[:1], names[1:]:
         others = [word for name in files[1:] for word in ("--with", name)]
-        module = output(ir, "--opencl=0", "--march=x86-64", "-w", *others, files[0])
+        module = output(*ir.split(), "--opencl=0", "--march=x86-64", "-w", *others, files[0])
         try:
             sums.append(output("timeout", "5", "lli-14", "-", input=module))
         except subprocess.CalledProcessError as error:
