@@ -123,7 +123,8 @@ void process_translation_unit(const char* file_name) {
   open_preprocessing_output();
   trans_unit_init();
   push_primary_source(file_name);
-  const bool pch_wanted = !opt.preprocessing_only && (opt.create_pch || opt.use_pch || opt.automatic_pch);
+  const bool pch_wanted = !opt.preprocessing_only && il.is_primary_trans_unit &&
+                          (opt.create_pch || opt.use_pch || opt.automatic_pch);
   if (!pch_wanted || !precompiled_header_processing()) {
     preinclude_macros();
     open_next_preinclude_file();

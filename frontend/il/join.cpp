@@ -224,7 +224,16 @@ template <class Entity> void merge_copy(Entity* from, Entity* to) {
   if (to->symbol) move_symbol(to->symbol, to);
 }
 
-bool is_external(const source_corresp* entity) { return entity->linkage == lk_c || entity->linkage == lk_cplusplus; }
+bool is_external(const source_corresp* entity, storage_class storage) {
+  return storage != sc_static && (entity->linkage == lk_c || entity->linkage == lk_cplusplus);
+}
+bool is_external(const il_routine* routine) { return is_external(routine, routine->storage_class); }
+bool is_external(const il_variable* variable) { return is_external(variable, variable->storage_class); }
+bool is_external(const source_corresp* entity, il_entry_kind kind) {
+  return kind == iek_routine    ? is_external(static_cast<const il_routine*>(entity))
+         : kind == iek_variable ? is_external(static_cast<const il_variable*>(entity))
+                                : false;
+}
 
 } // namespace
 
@@ -277,10 +286,11 @@ class joined_names {
     entity->name = copy_string_to_il(true, name.c_str());
     entity->has_external_name = true;
   }
-  void make_name_unique(source_corresp* entity, name_table& taken) {
+  void make_name_unique(source_corresp* entity, il_entry_kind kind, name_table& taken) {
     const auto found = entity->name ? taken.find(entity->name) : taken.end();
     if (found == taken.end()) return;
-    if (!is_external(entity) || is_external(found->second.entity)) return give_name(entity, taken);
+    if (!is_external(entity, kind) || is_external(found->second.entity, found->second.kind))
+      return give_name(entity, taken);
     const named other = found->second;                   // only this one can have another name
     taken.erase(found);
     give_name(other.entity, taken);
@@ -346,10 +356,10 @@ void joined_names::take_types(il_scope* scope, il_scope* into) {
     if (partner && prefix_of(partner).merging) {
       taken.append(partner);
     } else if (!partner) {
-      if (type->kind == tk_typeref) make_name_unique(type, ordinary_);
-      else if (is_tag(type)) make_name_unique(type, tags_);
+      if (type->kind == tk_typeref) make_name_unique(type, iek_type, ordinary_);
+      else if (is_tag(type)) make_name_unique(type, iek_type, tags_);
       for (il_constant* e = is_enumeration(type) ? type->enumerators : nullptr; e; e = e->next)
-        make_name_unique(e, ordinary_);
+        make_name_unique(e, iek_constant, ordinary_);
       enter_type(type);
       taken.append(type);
     }
@@ -384,12 +394,12 @@ void joined_names::take(il_list<Entity>& list, il_list<Entity>& into, il_entry_k
   for (Entity *entity = list, *next; entity; entity = next) {
     next = entity->next;
     const named* known = is_external(entity) ? find(ordinary_, entity->name) : nullptr;
-    if (known && is_external(known->entity) && known->kind != iek_type) {
+    if (known && is_external(known->entity, known->kind)) {
       if (known->kind == kind) merge(entity, static_cast<Entity*>(known->entity));
       else report_incompatible_decl(declaration(entity), declaration(known->entity));
       continue;
     }
-    make_name_unique(entity, ordinary_);
+    make_name_unique(entity, kind, ordinary_);
     enter(entity, kind);
     entity->copied_from_secondary = true;
     into.append(entity);
