@@ -43,7 +43,6 @@ template <class Sink> struct pointer_visitor {
     ref(e->symbol);
     text(e->name);
     text(e->alt_name);
-    left(e->trans_unit_corresp);
     ref(e->parent_scope);
     ref(e->enclosing_routine);
     ref(e->decl_position_supplement);
