@@ -58,7 +58,7 @@ class ZORSelectValues final : public FunctionPass {
 };
 char ZORSelectValues::ID;
 
-constexpr unsigned kMostValues = 21;
+constexpr int kMostValues = 21;
 
 // Where the way through `block` to `end` begins: one block earlier when nothing happens in this one.
 BasicBlock* startOf(BasicBlock* block, const BasicBlock& end) {

@@ -24,7 +24,7 @@ using namespace llvm;
 namespace {
 
 constexpr unsigned kScanLimit = 100;  // instructions between the two of a pair
-constexpr unsigned kMostRuns = 32;    // of neighbours that an access is compared with
+constexpr int kMostRuns = 32;         // of neighbours that an access is compared with
 constexpr unsigned kMostSteps = 64;   // that compute an address
 
 // A load or a store.

@@ -197,9 +197,9 @@ bool ExpansionInfo::ExpandImageAccess() {
       VRegInfo* layer = extended & ExtClamp && arraySlice_ ? arraySlice_ : place;
       arraySlice_ = nullptr;
       Emit(IrRoundNearestEven, layer, kWriteW, {IRSource(layer, kSwizzleW)});
-      constexpr uint32_t kPlainArithmetic = 4;
+      constexpr uint32_t kPlainArithmetic = 1 << 4;   // of the client's ways to save registers
       const IRSource w(layer, kSwizzleW), z(place, kSwizzleZ);
-      if (compiler->shaderInfo->GetMinVgprStrategyBit(kPlainArithmetic)) {
+      if (compiler->description()->minVgprStrategy & kPlainArithmetic) {
         Emit(IrMulIEEE, layer, kWriteW, {w, IRSource::Float(8)});
         Emit(IrAddFloat, place, kWriteZ, {z, w});
       } else {

@@ -21,6 +21,7 @@ dcl_resource_id(4)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
 dcl_raw_srv_id(5)
 dcl_struct_srv_id(6) 16
 dcl_resource_id(7)_type(2dmsaa)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(8)_type(cubemaparray)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
 dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(9)_type(buffer)_fmtx(uint)
 dcl_typed_uav_id(10)_type(cubemaparray)_fmt(uint)
@@ -39,6 +40,7 @@ const struct {
     {"sample_resource(0)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(1)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(2)_sampler(1) r1, r0", "image_sample"},
+    {"sample_resource(8)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(0)_sampler(1)_aoffimmi(1,-1,0) r1, r0", "image_sample_o"},
     {"sample_po_resource(0)_sampler(1) r1, r0, l0", "image_sample_o"},
     {"sample_b_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_b"},
