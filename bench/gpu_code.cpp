@@ -5,9 +5,9 @@
 //     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
 //     bench_gpu_code -p PASS,...                   what passes over LLVM IR gain, named by their arguments
 //
-// Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run on
-// Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents, always the
-// same. Figures are those of all waves, times those of one wave. For passes, kernels are compiled from
+// Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run
+// on Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents, always
+// the same. Figures are those of all waves, times those of one wave. For passes, kernels are compiled from
 // bench/kernels/ten.cl, with pointers of 64 bits.
 #include <math.h>
 #include <time.h>

@@ -1,13 +1,13 @@
-// IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the program.
-// Kernels, then pixel, geometry and hull programs with all optimisation.
+// IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the
+// program. Kernels, then pixel, geometry and hull programs with all optimisation.
 #include <cstring>
 
 #include "shader_compiler.h"
 
 namespace {
 
-// Sums and products of two registers; every tenth instruction is an if's, or every hundredth a loop's, whose lanes part.
-// `alive` values are made in the beginning and read in the end: with 500, they have no room in registers.
+// Sums and products of two registers; every tenth instruction is an if's, or every hundredth a loop's, whose lanes
+// part. `alive` values are made in the beginning and read in the end: with 500, they have no room in registers.
 std::string program(uint32_t count, const char* shape, uint32_t alive) {
   const bool ifs = !strcmp(shape, "ifs"), loops = !strcmp(shape, "loops");
   std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"

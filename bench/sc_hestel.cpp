@@ -1,5 +1,5 @@
-// What Hestel adds to compiles: a vertex program in front of a geometry program, compiled as one; pixels that take turns;
-// batches of vertices. Time and memory an IL instruction, which must not grow with the program.
+// What Hestel adds to compiles: a vertex program in front of a geometry program, compiled as one; pixels that take
+// turns; batches of vertices. Time and memory an IL instruction, which must not grow with the program.
 #include <cstring>
 
 #include "shader_compiler.h"

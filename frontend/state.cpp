@@ -105,8 +105,8 @@ struct thread_state {
   unit_state unit;
 };
 
-// On the heap: with so much static thread-local memory a program couldn't load the library while it runs. Where there is
-// no room for it, the thread's next run tries again; all other names of this file are set once, when it is there.
+// On the heap: with so much static thread-local memory a program couldn't load the library while it runs. Where there
+// is no room for it, the thread's next run tries again; all other names of this file are set once, when it is there.
 thread_local thread_state* made = nullptr;
 thread_local const std::unique_ptr<thread_state> state(made);
 

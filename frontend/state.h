@@ -6,8 +6,8 @@
 //     struct unit_state { lex_state lex; ... };                      thread_local lex_state& lex = state->unit.lex;
 // Each thread has a state of its own, from its first reset_run_state() until it ends; before that, the names lead
 // nowhere.
-// Each name takes 8 of the 1,600 or so bytes that the C library keeps for such variables of all libraries that a program
-// loads while it runs. So there is one for a module, not one for a variable.
+// Each name takes 8 of the 1,600 or so bytes that the C library keeps for such variables of all libraries that a
+// program loads while it runs. So there is one for a module, not one for a variable.
 #pragma once
 #include <atomic>
 #include <memory>

@@ -1,5 +1,5 @@
-// What LLVM does to control flow, as GPUs want it: where lanes go both ways, a call that stands at two places runs twice,
-// and a few choices cost less than the branch that saves them.
+// What LLVM does to control flow, as GPUs want it: where lanes go both ways, a call that stands at two places runs
+// twice, and a few choices cost less than the branch that saves them.
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>

@@ -88,8 +88,8 @@ void ZORLibCalls::setUseNativeList(StringRef list) {
   for (const StringRef name : names) nativeNames.insert(name);
 }
 
-// A function that the library is still to bring. One that is already there may be made of the very function that we would
-// replace: native_sqrt calls sqrt, and would call itself.
+// A function that the library is still to bring. One that is already there may be made of the very function that we
+// would replace: native_sqrt calls sqrt, and would call itself.
 Function* ZORLibCalls::getFunction(Module& module, const Descriptor& function) const {
   const bool mayDeclare =
       function.prefix == LibFuncPrefix::Hsail || (options && options->mayCallLibrary);

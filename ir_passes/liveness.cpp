@@ -1,8 +1,8 @@
 // Prints which values are alive where, and the place with the most of them, the fat point: what a function is likely to
 // need in registers.
 //
-// A value is alive from where it is computed to its last use. What a phi gets from one predecessor is alive at the end of
-// that one alone. Small functions aren't worth a report.
+// A value is alive from where it is computed to its last use. What a phi gets from one predecessor is alive at the end
+// of that one alone. Small functions aren't worth a report.
 #include <llvm/ADT/BitVector.h>
 #include <llvm/ADT/PostOrderIterator.h>
 #include <llvm/IR/CFG.h>

@@ -53,7 +53,8 @@ namespace {
 
 constexpr uint64_t kCharBits = 8;
 
-// The members of an anonymous union. They are found in the scope around it, where they can't have an access or functions of their own.
+// The members of an anonymous union. They are found in the scope around it, where they can't have an access or
+// functions of their own.
 void check_anonymous_members(const il_type* type) {
   bool has_nonpublic = false, has_function = false;
   for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {

@@ -65,7 +65,8 @@ bool qualifiers_fit(type_qualifier_set own, type_qualifier_set overridden) {
   return !(own & kDropped & ~overridden) && address_space_of(own) == address_space_of(overridden);
 }
 
-// The same, or a pointer or reference to a class derived from the other's. `covariant`: the base that it's converted to.
+// The same, or a pointer or reference to a class derived from the other's. `covariant`: the base that it's converted
+// to.
 bool return_types_fit(const il_type* class_type, il_type* own, il_routine* overridden, const source_position& at,
                       il_base_class*& covariant) {
   il_type* other = skip_typerefs(overridden->type)->return_type;

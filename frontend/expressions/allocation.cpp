@@ -158,7 +158,8 @@ il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source
   return init;
 }
 
-// What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has chosen.
+// What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has
+// chosen.
 il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const source_position& at) {
   symbol* set = allocation_functions(kind == alk_new ? alk_delete : alk_delete_array, type, is_global);
   il_type* wanted = make_routine_type(void_type(), {make_pointer_type(void_type())});

@@ -88,7 +88,8 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
   return node;
 }
 
-// In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement ends.
+// In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement
+// ends.
 static il_condition_supplement* scan_condition_declaration() {
   if (!is_cplusplus() || !token_starts_declaration(true)) return nullptr;
   il_condition_supplement* condition = alloc_condition_supplement();

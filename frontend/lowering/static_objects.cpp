@@ -3,8 +3,8 @@
 //     S s(1);                            void __sti__ID(void) { __ct__1SFi(&s, 1); r.next = last; last = &r; }
 //     void f() { static S t(2); }        void f__Fv(void) { if (!guard) { ...  guard = 1; } }
 //
-// `_main` runs the first kind of all sources, once (ir_passes/static_objects.cpp); the program's main function begins with
-// it, and other hosts call it by name. What has a destructor is noted in a list, the last object first;
+// `_main` runs the first kind of all sources, once (ir_passes/static_objects.cpp); the program's main function begins
+// with it, and other hosts call it by name. What has a destructor is noted in a list, the last object first;
 // `__destroy_static_objects` goes through it.
 #include <cstring>
 #include <string>
@@ -129,8 +129,8 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
   out.append(s);
 }
 
-// What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So the
-// expression has to lie there, too. Temporaries stay where their lifetime knows them.
+// What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So
+// the expression has to lie there, too. Temporaries stay where their lifetime knows them.
 static void copy_to_body(il_dynamic_init* init) {
   expr_walk_control walk;
   walk.pre_expr_callback = [](il_expr_node* node, expr_walk_control& w) {

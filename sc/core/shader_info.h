@@ -122,8 +122,8 @@ class SCShaderInfo {
                       uint32_t mask, bool fetchManaged);
   void MarkUavUse(uint32_t view, bool written);
   void MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar);
-  // The client's buffer for machine code. Having none ends the compile. Behind the first half of a merged stage stands the
-  // second one, if it was compiled with it; its own buffer goes back.
+  // The client's buffer for machine code. Having none ends the compile. Behind the first half of a merged stage stands
+  // the second one, if it was compiled with it; its own buffer goes back.
   uint32_t* RequestCode(uint32_t bytes);
   void AddUserElement(const UserDataElement& element, bool flag, bool emit);
 

@@ -1,4 +1,5 @@
-// Kernels have vertices transformed by a vertex program, which is then a function. It takes a batch of so many at a time:
+// Kernels have vertices transformed by a vertex program, which is then a function. It takes a batch of so many at a
+// time:
 //
 //     a kernel                                            the vertex program, for batches of two
 //     transform_vertices_num(2) (r1, r2), (r3, r4, a)       left = 2

@@ -1,7 +1,7 @@
 // Ifs, loops, switches and functions: from IL's brackets to blocks and edges.
 //
-// The layout grows at prevBlock. A construct's record waits on its stack until it is closed. Switches are ifs: each case
-// tests the selector, and the rest of the switch stands in its else part.
+// The layout grows at prevBlock. A construct's record waits on its stack until it is closed. Switches are ifs: each
+// case tests the selector, and the rest of the switch stands in its else part.
 #include "sc/decode/expansion.h"
 
 namespace sc {
@@ -66,8 +66,8 @@ Block* ExpansionInfo::TakeJump(Block* jump) {
 }
 
 // When both parts end by leaving the loop, one jump behind the if is enough. When one breaks and the other continues,
-// one of them moves there as well: so what follows an if is always reached from it. What leaves a switch comes there, too,
-// and mustn't meet a jump.
+// one of them moves there as well: so what follows an if is always reached from it. What leaves a switch comes there,
+// too, and mustn't meet a jump.
 void ExpansionInfo::CloseIf() {
   IfHeader* header = ifStack_.back();
   if (!header->elseBlock) ExpandElse();

@@ -1,8 +1,8 @@
 // Reading images: samples, gathers and loads (images.def), and questions about them.
 //
-// An IL instruction names an image and a sampler by number, or by registers that hold them. Its sources are copied, since
-// coordinates are often rewritten: those of cubes to a face and a place on it, layers of arrays to whole numbers. Then one
-// instruction of the old IR does the work:
+// An IL instruction names an image and a sampler by number, or by registers that hold them. Its sources are copied,
+// since coordinates are often rewritten: those of cubes to a face and a place on it, layers of arrays to whole numbers.
+// Then one instruction of the old IR does the work:
 //
 //     sample_resource(3)_sampler(1) r0, r1     D = descriptor 3; S = descriptor 1; r0 = IrFetchTextureMap r1, D, S
 #include "sc/core/shader_info.h"

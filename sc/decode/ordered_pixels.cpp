@@ -8,8 +8,8 @@
 //                                 endloop
 //                                 tell the waves behind
 //
-// Where the section begins and ends in constructs that the other end isn't in, it takes them whole; so it does with a loop
-// that is left from inside.
+// Where the section begins and ends in constructs that the other end isn't in, it takes them whole; so it does with a
+// loop that is left from inside.
 #include <algorithm>
 
 #include "sc/decode/expansion.h"

@@ -5,8 +5,9 @@
 //                                               O0 = IrAddFloat T, O0                 outputs are temporaries
 //     end                                       IrExportFloat O0                      in the exit block
 //
-// Lanes without a pixel, or whose pixel was discarded, must not be seen outside: they export nothing, and store nothing.
-// But their neighbours may need what they compute, so they run on. A temporary tells who is who (IRCFG::liveLanes).
+// Lanes without a pixel, or whose pixel was discarded, must not be seen outside: they export nothing, and store
+// nothing. But their neighbours may need what they compute, so they run on. A temporary tells who is who
+// (IRCFG::liveLanes).
 #include <algorithm>
 #include <string_view>
 

@@ -135,8 +135,8 @@ void SCAssembler::MarkLongRuns(SCBlock* block) {
 
 // ---- Encoding
 
-// Short loops begin with a fetched line, long ones not at its very end. As if all branches so far were short. Of loops in
-// each other, only the innermost counts.
+// Short loops begin with a fetched line, long ones not at its very end. As if all branches so far were short. Of loops
+// in each other, only the innermost counts.
 void SCAssembler::AlignLoop(SCBlock* header) {
   constexpr uint32_t kLine = 8;
   for (SCBlock* block = header->GetNextBlock(); block && block != header->region->exit; block = block->GetNextBlock())

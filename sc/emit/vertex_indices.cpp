@@ -1,6 +1,6 @@
 // Which vertex each lane has, where a group reads that itself: s[0:1] or user data tell where the client's indices lie,
-// of 1, 2 or 4 bytes. Without any, vertices are numbered in a row. This stands in front of the client's code that fetches
-// vertices, when nobody else has registers yet:
+// of 1, 2 or 4 bytes. Without any, vertices are numbered in a row. This stands in front of the client's code that
+// fetches vertices, when nobody else has registers yet:
 //
 //     v5   where the group's indices begin     →     the lane's vertex
 //     v9, v10, s[0:1] and VCC are free

@@ -142,8 +142,8 @@ class WaitPass {
 
 // ---- Blocks
 
-// On chips with VcczWorkaround, a branch on VCC may go wrong when scalar loads come back between the write of VCC and the
-// branch. So none may be under way at the write …
+// On chips with VcczWorkaround, a branch on VCC may go wrong when scalar loads come back between the write of VCC and
+// the branch. So none may be under way at the write …
 void WaitPass::MarkBranchConditions() {
   for (SCBlock* block : cfg_->blocks) {
     SCInst* branch = block->GetBranchInst();

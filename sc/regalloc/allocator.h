@@ -10,8 +10,8 @@
 //
 // When there are too many values, some go to memory (spill.cpp), and a class is done again.
 //
-// Functions come one after the other, called ones first (calls.cpp). So a caller knows which registers a call overwrites,
-// and where the function wants its parameters.
+// Functions come one after the other, called ones first (calls.cpp). So a caller knows which registers a call
+// overwrites, and where the function wants its parameters.
 //
 // Code is in single-assignment form, so two values are alive at once only where one of them is defined: what is free
 // there is free for its whole life. The walk never has to go back. Scalar and vector registers are two classes, each
@@ -19,8 +19,8 @@
 // load that nobody reads any more are free again.
 //
 // A scalar register belongs to the whole wave. It runs through both sides of an if, one after the other, when its lanes
-// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold. What is
-// read there, too, stays alive until all lanes are together again.
+// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold.
+// What is read there, too, stays alive until all lanes are together again.
 #pragma once
 
 #include "sc/core/bitset.h"

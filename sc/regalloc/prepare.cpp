@@ -175,8 +175,8 @@ void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches)
   }
 }
 
-// A branch whose target may be out of reach computes its address in a pair of registers. Nobody reads them behind it, so
-// one pair serves all branches; with many instructions, all of them, since spilling makes the program longer.
+// A branch whose target may be out of reach computes its address in a pair of registers. Nobody reads them behind it,
+// so one pair serves all branches; with many instructions, all of them, since spilling makes the program longer.
 void SCRegisterAllocator::KeepBranchPair(const Vector<SCInst*>& branches) {
   constexpr uint32_t kShort = 1000;  // so few instructions stay in reach, whatever is spilled
   for (SCInst* branch : branches) {

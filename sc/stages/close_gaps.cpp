@@ -83,8 +83,8 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
 
 }  // namespace
 
-// When kernels call the program, numbers of vertices stand in front only if it reads any. Behind the first vertex's data
-// are those of the others in its batch, in the same order.
+// When kernels call the program, numbers of vertices stand in front only if it reads any. Behind the first vertex's
+// data are those of the others in its batch, in the same order.
 void CloseGapsInRegisters(Compiler* compiler) {
   if (compiler->stage() != SCStageVS) return;
   constexpr uint32_t kFetched = 47;

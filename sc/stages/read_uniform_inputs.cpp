@@ -1,5 +1,5 @@
-// Vertices of one patch read the same control points. When all lanes of a wave belong to one patch, scalar loads read them
-// for all:
+// Vertices of one patch read the same control points. When all lanes of a wave belong to one patch, scalar loads read
+// them for all:
 //
 //     v[4:7] = BUFFER_LOAD_DWORDX4 v1        if the wave has 64 lanes of one patch
 //     …                                        s2 = V_READFIRSTLANE v1
@@ -8,8 +8,8 @@
 //                                              v[4:7] = BUFFER_LOAD_DWORDX4 v1, …
 //                                            v[4:7], v[8:11] = what was read
 //
-// The loads of a block share one branch. They gather behind the first one, and what their addresses need goes in front of it.
-// Loads whose address doesn't follow from the patch stay as they are: lanes read different points.
+// The loads of a block share one branch. They gather behind the first one, and what their addresses need goes in front
+// of it. Loads whose address doesn't follow from the patch stay as they are: lanes read different points.
 #include <algorithm>
 
 #include "sc/analysis/movement.h"

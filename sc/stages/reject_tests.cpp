@@ -1,6 +1,6 @@
 // Which triangles can be seen, and where. No test may drop one that covers a pixel: where rounding could matter, it
-// stays, or is looked at again. Corners are as the program gives them: x, y, z and w. One at or behind the eye means that
-// divided positions tell nothing, so such a triangle passes all tests.
+// stays, or is looked at again. Corners are as the program gives them: x, y, z and w. One at or behind the eye means
+// that divided positions tell nothing, so such a triangle passes all tests.
 #include "sc/stages/merged_stage.h"
 
 namespace sc {

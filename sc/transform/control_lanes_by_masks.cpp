@@ -19,9 +19,9 @@
 //     latch:            EXEC    := inside                             and back to the header
 //     exit:             EXEC    := entered
 //
-// Where a loop is left from its own level, not from inside of an if, EXEC has been `inside` before and is it again behind
-// the break: there is nothing to save. And when that holds of all breaks, and none has something to do on its way, EXEC
-// alone is enough:
+// Where a loop is left from its own level, not from inside of an if, EXEC has been `inside` before and is it again
+// behind the break: there is nothing to save. And when that holds of all breaks, and none has something to do on its
+// way, EXEC alone is enough:
 //
 //     a break:          EXEC    &= ~c                                 nobody left: go to the exit
 //
@@ -326,8 +326,8 @@ class LaneControl {
     if (function->isMain && !compiler_->shaderInfo->GetBatchSize()) block->Append(Build(compiler_, op::S_ENDPGM, 0));
   }
 
-  // EXEC := those of `lanes` in which the branch's condition is as wanted. A compare for this branch alone then tests the
-  // opposite, if need be: an AND has shorter forms.
+  // EXEC := those of `lanes` in which the branch's condition is as wanted. A compare for this branch alone then tests
+  // the opposite, if need be: an AND has shorter forms.
   SCInst* Narrow(const SCInst* branch, SCOperand* lanes, bool wanted) {
     SCInst* compare = branch->GetSrcDefInst(0);
     const bool isOwn = compare && compare->As<SCInstVectorOpc>() && compare->row().srcType != SCTypeNone &&
@@ -383,8 +383,8 @@ class LaneControl {
     FallInto(block);
     block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
     if (!open.isLoopsLevel || loops_.back().running) KeepToLoopsLanes(open.region, block, block->GetLastInst());
-    // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch. Those of
-    // scalars would act without any lane; they stand in a block of their own.
+    // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch. Those
+    // of scalars would act without any lane; they stand in a block of their own.
     if (!SCBlock::HasEdge(block, open.region->exit)) SkipIfEmpty(block, open.region->exit);
   }
 

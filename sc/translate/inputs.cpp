@@ -166,8 +166,8 @@ void IRTranslator::DefineScratch() {
   compiler->targetInfo->PrepareScratchSetup();
 }
 
-// Behind the user data, the hardware fills what the program asks for. It writes all these registers, read or not, and ids
-// into three vector registers: they must be the program's own.
+// Behind the user data, the hardware fills what the program asks for. It writes all these registers, read or not, and
+// ids into three vector registers: they must be the program's own.
 void IRTranslator::NumberLiveIns() {
   constexpr uint32_t kIdVgprs = 3;
   SCLiveInList liveIns(firstLiveIn_);

@@ -1,7 +1,7 @@
 // Memory: constants, UAVs, local memory, private arrays, and the fences between them.
 //
-// A store defines a state of the memory that it changes, and whoever comes later names the state that it must see. So the
-// order of accesses is a matter of values like all else. States take no registers.
+// A store defines a state of the memory that it changes, and whoever comes later names the state that it must see. So
+// the order of accesses is a matter of values like all else. States take no registers.
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
 #include "sc/oldir/images.h"

@@ -315,8 +315,8 @@ void IRTranslator::Export(IRInst* inst) {
   Place(made);
 }
 
-// The hardware numbers the waves that write the same pixels, and counts those that are done: in one of two counters, which
-// the mode register chooses.
+// The hardware numbers the waves that write the same pixels, and counts those that are done: in one of two counters,
+// which the mode register chooses.
 //
 //     the wave's word   bits 0 to 9 its number · 16 to 25 that of the last wave which it overlaps · 28 the counter
 //                       31 whether it overlaps any
@@ -355,8 +355,8 @@ SCInst* IRTranslator::HardwareInput(uint32_t which) {
   return input;
 }
 
-// Each vertex has an element of its own in the client's buffers. Those for which there is no room get a place behind all
-// buffers, where nothing is stored.
+// Each vertex has an element of its own in the client's buffers. Those for which there is no room get a place behind
+// all buffers, where nothing is stored.
 void IRTranslator::StreamOut(IRInst* inst) {
   const SCShaderDescription* stage = compiler->description();
   const SCVertexCopy* copied = compiler->copied;

@@ -1,4 +1,5 @@
-// Templates. What a program computes from types shows in the sizes of arrays: char [(C) ? 1 : -1] is 94 when C is false.
+// Templates. What a program computes from types shows in the sizes of arrays: char [(C) ? 1 : -1] is 94 when C is
+// false.
 #include "frontend/compiled.h"
 
 namespace {

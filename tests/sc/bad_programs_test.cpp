@@ -1,4 +1,5 @@
-// Damaged IL, instructions that no compute program has, and memory that runs out: an error, and everything is given back.
+// Damaged IL, instructions that no compute program has, and memory that runs out: an error, and everything is given
+// back.
 #include <random>
 
 #include "random_cases.h"

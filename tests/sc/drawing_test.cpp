@@ -1,5 +1,5 @@
-// Vertex and pixel programs: what the client learns about them, and programs that no one has thought of. Pictures are text
-// cases, in drawings/.
+// Vertex and pixel programs: what the client learns about them, and programs that no one has thought of. Pictures are
+// text cases, in drawings/.
 #include <random>
 
 #include "random_cases.h"
@@ -151,7 +151,8 @@ TEST(Drawing, HalvesAndScaledTexels) {
     }
 }
 
-// Colours of 16 bits are brought into the client's format behind the last instruction. Two targets may have the same ones.
+// Colours of 16 bits are brought into the client's format behind the last instruction. Two targets may have the same
+// ones.
 TEST(Drawing, OneValueForTwoTargets) {
   const std::string program =
       "il_vs_2_0\ndcl_global_flags enableDoubleOps\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"
@@ -215,7 +216,8 @@ TEST(Drawing, WhatVerticesLoad) {
   }
 }
 
-// The last family has one channel for layer and viewport. A client may want viewports that aren't there to be the first.
+// The last family has one channel for layer and viewport. A client may want viewports that aren't there to be the
+// first.
 TEST(Drawing, ViewportInOneChannel) {
   const struct {
     const char *viewport, *option;
@@ -352,7 +354,8 @@ TEST(Drawing, ControlPointsAsTheyCame) {
   }
 }
 
-// A client may leave it to the program whether a group's patches leave the chip: when their factors are more than its limit.
+// A client may leave it to the program whether a group's patches leave the chip: when their factors are more than its
+// limit.
 TEST(Drawing, PatchesThatLeaveTheChip) {
   for (uint32_t family : {1, 4, 6})
     for (const auto& [limit, groups] : {std::pair{11.9f, 1u}, {12.0f, 0u}}) {
@@ -427,8 +430,8 @@ TEST(Drawing, UserDataInMemory) {
   EXPECT_NE(std::string::npos, code.find("s_load_dwordx2  s[24:25], s[0:1], 0x40"));
 }
 
-// Waves with 64 lanes of one patch read its points by scalar loads; but not those that each lane chooses itself, and others
-// only once their number is read.
+// Waves with 64 lanes of one patch read its points by scalar loads; but not those that each lane chooses itself, and
+// others only once their number is read.
 TEST(Drawing, PatchesReadAtOnce) {
   const std::string begin = "il_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 2.0, 0, 0\n"
                             "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[1][0], vDomain.yyyy, r0\n"
@@ -477,7 +480,8 @@ TEST(Drawing, NumbersBesideData) {
     }
 }
 
-// Of eight patches with 32 points each, the hull program hands on one point: three of the four waves have no lane for it.
+// Of eight patches with 32 points each, the hull program hands on one point: three of the four waves have no lane for
+// it.
 TEST(Drawing, WavesWithoutASecondHalf) {
   std::string points = "f32[1024]:";
   for (int patch = 0; patch < 8; ++patch)

@@ -1327,8 +1327,8 @@ ImageModel::Texel FromHalves(const ImageModel& format, const ImageModel::Texel& 
   return texel;
 }
 
-// An element is a texel with as many channels. Nothing: channels of 32 bits, which are moved as they are, unless registers
-// have `halves` of them.
+// An element is a texel with as many channels. Nothing: channels of 32 bits, which are moved as they are, unless
+// registers have `halves` of them.
 std::optional<ImageModel> BufferFormat(uint32_t data, uint32_t numbers, bool halves) {
   constexpr uint32_t kR = 0x10B0, kRg = kR + 2, kRgb = kR + 4, kRgba = kR + 5, kTypes = 0x10D0;
   constexpr uint32_t kOrders[] = {0, kR, kR, kRg, kR, kRg, 0, 0, 0, 0, kRgba, kRg, kRgba, kRgb, kRgba};

@@ -123,15 +123,16 @@ class Executor {
     uint32_t wave;
   };
   std::vector<Export> exports;                         // of all waves, in order
-  // To the hardware that puts vertices together: what happens to a lane's stream. 0 at the end, 1 a cut, 2 a vertex, 3 both.
+  // To the hardware that puts vertices together: what happens to a lane's stream. 0 at the end, 1 a cut, 2 a vertex, 3
+  // both.
   struct Message {
     uint32_t operation, stream, wave;
     uint64_t lanes;
   };
   std::vector<Message> messages;
   uint32_t messageWord = 0;                            // that M0 must hold
-  // A group that rejects triangles itself tells how much is left: message 8 in EXEC, 9 in M0. Its ordered counts have its
-  // place among all groups in M0.
+  // A group that rejects triangles itself tells how much is left: message 8 in EXEC, 9 in M0. Its ordered counts have
+  // its place among all groups in M0.
   std::vector<std::pair<uint32_t, uint64_t>> groupMessages;
   uint32_t turn = 0;
   // A wave of pixels: lanes that read their neighbours need all of the quad. Attributes have three values for each

@@ -1,5 +1,5 @@
-// Image accesses of IL as machine code, and other instructions that the executor doesn't have: the listing tells what became
-// of them.
+// Image accesses of IL as machine code, and other instructions that the executor doesn't have: the listing tells what
+// became of them.
 #include <gtest/gtest.h>
 
 #include "sc/isa_asm/tk4.h"

@@ -6,8 +6,8 @@
 //     color0
 //     1,0,0,1 1,0,0,1 …
 //
-// It prints each target that was written, the top row first. Channels have commas between them, pixels blanks; `-` stands
-// where nobody wrote.
+// It prints each target that was written, the top row first. Channels have commas between them, pixels blanks; `-`
+// stands where nobody wrote.
 #include <unistd.h>
 
 #include <cstring>
