@@ -2,8 +2,9 @@
 //
 // Prints the LLVM module of an OpenCL C source: ir --march=gpu-64 k.cl. The module is checked first.
 //
-// --types FILE    writes the table of the types that kernels take to a file, reads it back and prints it, not the
-// module --read-types    prints such a file
+// --types FILE    writes the table of the types that kernels take to a file, reads it back and prints it in place of the
+//                 module
+// --read-types    prints such a file
 // --with OTHER    also reads another source, and takes from it what the first one needs; may be repeated
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
