@@ -1,6 +1,6 @@
 // Multiplications take the place of divisions: by constants on GPUs, which divide no more exactly, and where the program
 // allows reciprocals.
-// RUN: %ir --march=gpu %s > gpu.ll; %ir --march=x86-64 %s > host.ll
+// RUN: %ir --march=gpu %s > gpu.ll; %ir --march=%host %s > host.ll
 // RUN: %opt -t Deverel gpu.ll | FileCheck --check-prefix=GPU %s
 // RUN: %opt -t Deverel -o -fdiv2fmul=0 gpu.ll | FileCheck --check-prefix=EXACT %s
 // RUN: %opt -t Deverel -o -cl-fp32-correctly-rounded-divide-sqrt gpu.ll | FileCheck --check-prefix=EXACT %s
