@@ -107,7 +107,6 @@ bool schedulesAgain(Compiler* c) {
 // ---- Steps whose pass isn't built yet
 
 constexpr void (*leftOut)(Compiler*) = nullptr;          // code is right without it, if slower: the step is skipped
-void missing(Compiler* c) { c->MissingStep(c->step); }   // code would be wrong: the compile ends with the step's name
 
 // ---- Small steps
 
@@ -310,7 +309,7 @@ static const PipelineStep* FindStepIn(const PipelineStep* steps, const char* nam
 }
 const PipelineStep* FindStep(const char* name) { return FindStepIn(kPipeline, name); }
 
-bool IsBuilt(const PipelineStep& step) { return step.run && step.run != missing; }
+bool IsBuilt(const PipelineStep& step) { return step.run; }
 
 // What others see of a program's work. Steps may split it into more; only some let it disappear, and say so.
 static uint32_t CountEffects(const SCCFG* cfg) {
