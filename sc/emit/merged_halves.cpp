@@ -76,13 +76,10 @@ void BeginHalf(Compiler* compiler) {
   start.Append(op::S_CSELECT_B64, exec, ~uint64_t(0), some, isAll);
   if (half == SCTargetInfo::Half::Second) {
     LoadUserData(compiler, start);
-    // The wave still has the float modes of the first half.
-    const SC_SRCSHADER* first = compiler->groupCompile ? compiler->shaderInfo->GetMergedPartnerInput() : nullptr;
-    const SC_SRCSHADER* own = compiler->GetStageInput();
-    if (first && !std::equal(std::begin(own->u32SCOptions), std::end(own->u32SCOptions), std::begin(first->u32SCOptions)))
-      start.Append(op::S_SETREG_IMM32_B32,
-                   Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
-                   compiler->targetInfo->EncodeModeField(10, 0), compiler->shaderInfo->floatMode & 0x3FF);
+    // The wave still has the float modes that the first half ended with.
+    start.Append(op::S_SETREG_IMM32_B32,
+                 Register{kind::HwRegister, 4, int32_t(compiler->targetInfo->GetModeRegisterId())},
+                 compiler->targetInfo->EncodeModeField(10, 0), compiler->shaderInfo->floatMode & 0x3FF);
   }
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   for (uint32_t i = start.size(); i--;) entry->Prepend(start[i]);

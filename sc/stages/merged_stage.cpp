@@ -42,9 +42,10 @@ void SCMergedStageSetup::Run() {
 }
 
 void SCMergedStageSetup::CheckDescription() const {
+  constexpr uint32_t kMost = kWaves * kLanes;    // vertices and triangles of a group
   const uint32_t ring = Word(3701), triangleRing = Word(3702);
-  const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && ring >= 16 &&
-                       ring % 16 == 0 && triangleRing >= 4 && triangleRing % 4 == 0 && Word(3699) < 1 << 16 &&
+  const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && ring >= 16 * kMost &&
+                       ring % 16 == 0 && triangleRing >= 4 * kMost && triangleRing % 4 == 0 && Word(3699) < 1 << 16 &&
                        Word(3700) < 1 << 16 && Word(3699) + Word(3700) < 1 << 16;
   const bool runsThere = info_->GetHwStageMode() == 2 || info_->GetHwStageMode() == 7;
   if (!isRight || !runsThere || !info_->IsVertexOrDomainStage() || info_->HasStreamOut())

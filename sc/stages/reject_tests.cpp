@@ -44,7 +44,8 @@ bool SCMergedStageSetup::LooksAtTriangles() const {
 SCInst* SCMergedStageSetup::FindStreams() {
   if (positions_.empty()) return Emit(op::V_MOV_B32, VectorTemp(), 0);
   const uint32_t all = (1 << streams_) - 1;
-  const bool findsPixels = Word(3691) || streams_ > 1;
+  const bool hasOneView = !info_->writesViewportIndex;   // the constants describe the first viewport alone
+  const bool testsFacing = !Word(3695) && hasOneView, findsPixels = (Word(3691) || streams_ > 1) && hasOneView;
   if (!LooksAtTriangles()) return Emit(op::V_MOV_B32, VectorTemp(), all);
   Triangle t = {};
   for (uint32_t i = 0; i < 3; ++i) {
@@ -53,7 +54,7 @@ SCInst* SCMergedStageSetup::FindStreams() {
   }
   SCInst* least = Emit(op::V_MIN3_F32, VectorTemp(), t.corner[3][0], t.corner[3][1], t.corner[3][2]);
   SCInst* isInFront = Emit(op::V_CMP_F32, MaskTemp(), least, 0, CondGreater);
-  if (findsPixels || Word(3694) || !Word(3695))
+  if (findsPixels || Word(3694) || testsFacing)
     for (uint32_t i = 0; i < 3; ++i) {
       SCInst* inverse = Emit(op::V_RCP_F32, VectorTemp(), t.corner[3][i]);
       for (uint32_t c = 0; c < 3; ++c) t.divided[c][i] = Emit(op::V_MUL_F32, VectorTemp(), t.corner[c][i], inverse);
@@ -62,7 +63,7 @@ SCInst* SCMergedStageSetup::FindStreams() {
   SCInst* rejected = nullptr;
   auto drop = [&](SCInst* lanes) { rejected = rejected ? Emit(op::LANEMASK_OR, MaskTemp(), rejected, lanes) : lanes; };
   if (Word(3692) || Word(3693)) drop(TestBounds(t));   // both ask whether all corners lie beyond one side
-  if (!Word(3695)) drop(TestFacing(t));
+  if (testsFacing) drop(TestFacing(t));
   if (Word(3694)) drop(TestClosestPoint(t));
   SCInst* streams = Emit(op::V_MOV_B32, VectorTemp(), all);
   if (findsPixels) {

@@ -91,7 +91,8 @@ class FloatModes {
 
   void Follow(SCInst* inst, State& now, bool write) {
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    const bool leaves = inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT;
+    const bool leaves =
+        inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT || inst->opcode == op::RETURN;
     if (!leaves && (!alu || !IsSensitive(alu))) return;
     Mode mode = leaves ? program_ : now.mode;
     if (!leaves) Apply(alu, mode);
