@@ -79,11 +79,8 @@ TEST(Rejection, RingsGoRound) {
 }
 
 TEST(Rejection, Damaged) {
-  const Words kWrong[] = {{{1, 3}},      {{1, 0}},
-                          {{0, 32}},     {{3701, 8}},
-                          {{3701, 16}},  {{3702, 6}},
-                          {{3702, 512}}, {{3699, ~0u}, {3700, 1}},
-                          {{9, 4}},      {{3696, 1}, {3689, 2}}};
+  const Words kWrong[] = {{{1, 3}}, {{1, 0}}, {{0, 32}}, {{3701, 8}}, {{3701, 16}}, {{3702, 6}}, {{3702, 512}}, {{9, 4}},
+                          {{3699, ~0u}, {3700, 1}}, {{3696, 1}, {3689, 2}}};
   for (const Words& wrong : kWrong) {
     Drawing::Settings settings;
     settings.words = wrong;
