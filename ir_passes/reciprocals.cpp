@@ -78,9 +78,10 @@ bool ZORReciprocals::runOnFunction(Function& function) {
       if (group != own.end()) group->push_back(division);
       else own.push_back({division});
     }
-  for (auto& [divisor, own] : groups)
+  for (const auto& [ignored, own] : groups)
     for (const Group& group : own) {
       if (group.size() == 1) continue;
+      Value* const divisor = group[0]->getOperand(1);   // one that was a division itself may be a product by now
       IRBuilder<> builder(group[0]);
       builder.setFastMathFlags(group[0]->getFastMathFlags());
       Value* const reciprocal = builder.CreateFDiv(ConstantFP::get(divisor->getType(), 1), divisor);

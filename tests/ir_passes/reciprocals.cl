@@ -6,6 +6,7 @@
 // RUN: %opt -t Deverel -o -cl-fp32-correctly-rounded-divide-sqrt gpu.ll | FileCheck --check-prefix=EXACT %s
 // RUN: %opt host.ll | FileCheck --check-prefix=EXACT %s
 // RUN: %opt -o -cl-unsafe-math-optimizations host.ll | FileCheck --check-prefix=UNSAFE %s
+// RUN: %run -k chain -o -cl-unsafe-math-optimizations %s f32[3]:0 f32:8 f32:2 | FileCheck --check-prefix=CHAIN %s
 
 // GPU-LABEL: define {{.*}}@__OpenCL_constants_kernel
 // GPU: fmul float %x, 0x3FD5555560000000
@@ -34,3 +35,13 @@ kernel void loop(global float *o, global const float *x, float s, int n) {
 }
 
 kernel void two(global float *o, float a, float b, float y) { o[0] = a / y + b / y; }
+
+// A divisor that is such a division itself.
+// UNSAFE-LABEL: define {{.*}}@__OpenCL_chain_stub
+// CHAIN: f32[]:1.5,1.25,1.75
+kernel void chain(global float *o, float a, float b) {
+  const float y = a / b;
+  o[0] = 3 / b;
+  o[1] = 5 / y;
+  o[2] = 7 / y;
+}
