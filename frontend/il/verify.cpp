@@ -167,15 +167,8 @@ template <class Record> constexpr record_shape shape_of(...) { return {sizeof(Re
 struct record_shapes {
   record_shape of_kind[iek_last];
   constexpr record_shapes() : of_kind() {
-#define FE_PLAIN(name) of_kind[iek_##name] = shape_of<il_##name>(nullptr);
-#define FE_OWN(name) FE_PLAIN(name)
-#define FE_TEXT(name)
-#define FE_RECORD(name, region, allocator, title) FE_##allocator(name)
-#include "frontend/il/records.def"
-#undef FE_RECORD
-#undef FE_PLAIN
-#undef FE_OWN
-#undef FE_TEXT
+#define FE_EACH(name) of_kind[iek_##name] = shape_of<il_##name>(nullptr);
+#include "frontend/il/each_record.def"
   }
 };
 constexpr record_shapes kRecordShapes;

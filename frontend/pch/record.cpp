@@ -7,15 +7,8 @@ constexpr size_t kPrefix = sizeof(il_entry_prefix);
 
 record_layout layout_of(uint8_t kind) {
   switch (kind) {
-#define FE_PLAIN(name) case iek_##name: return {sizeof(il_##name), kPrefix};
-#define FE_OWN(name) FE_PLAIN(name)
-#define FE_TEXT(name)
-#define FE_RECORD(name, region, allocator, title) FE_##allocator(name)
-#include "frontend/il/records.def"
-#undef FE_RECORD
-#undef FE_PLAIN
-#undef FE_OWN
-#undef FE_TEXT
+#define FE_EACH(name) case iek_##name: return {sizeof(il_##name), kPrefix};
+#include "frontend/il/each_record.def"
 #define FE_FIELDS(record) case rk_##record: return {sizeof(record), 0};
 #include "frontend/pch/fields.def"
     default: return {};

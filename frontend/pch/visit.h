@@ -69,15 +69,8 @@ template <class Record, class Visitor> void visit_links_of(void* record, Visitor
 template <class Sink> void visit_pointers_of(void* record, uint8_t kind, Sink&& sink) {
   pointer_visitor<std::remove_reference_t<Sink>> add{sink};
   switch (kind) {
-#define FE_PLAIN(name) case iek_##name: visit_links_of<il_##name>(record, add); break;
-#define FE_OWN(name) FE_PLAIN(name)
-#define FE_TEXT(name)
-#define FE_RECORD(name, region, allocator, title) FE_##allocator(name)
-#include "frontend/il/records.def"
-#undef FE_RECORD
-#undef FE_PLAIN
-#undef FE_OWN
-#undef FE_TEXT
+#define FE_EACH(name) case iek_##name: visit_links_of<il_##name>(record, add); break;
+#include "frontend/il/each_record.def"
 #define FE_FIELDS(name) case rk_##name: { auto* e = static_cast<name*>(record);
 #define FE_REF(...) add.ref(e->__VA_ARGS__);
 #define FE_REF_AS(...) add.ref_as(e->__VA_ARGS__);
