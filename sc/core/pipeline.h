@@ -15,6 +15,7 @@ enum StepTrait : uint8_t {
   RemovesStores = 1,         // or merges them, also atomics, exports and fences: a checked compile lets it
   DenseNumbers = 2,          // it keeps tables by instruction or block, so these have no gaps in their numbers
   ForgetsFacts = 4,          // it is the last one that reads what steps before it have found (Compiler::facts)
+  OfOldIrValues = 8,         // the direct route goes past it: there the old IR has no values
 };
 
 struct PipelineStep {

@@ -29,4 +29,9 @@ class CompileRetryState {
   uint32_t changeCount = 0;
 };
 
+// Whether this attempt goes from IL to machine-level code without the old IR's values and passes.
+inline bool TakesDirectRoute(const Compiler* compiler) {
+  return compiler->IsSwitchOn(Switch::DirectRoute) && !compiler->retry->Has(CompileRetryState::OldIrRoute);
+}
+
 }  // namespace sc

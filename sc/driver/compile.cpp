@@ -106,7 +106,6 @@ void Compiler::CompileFunctions() {
     AdjustStageDescription();
     if (!description()->waveSize) FatalError(SCFatalProgram);   // much is counted in waves
     limits->ResetForCompile();
-    if (!retry->Has(CompileRetryState::OldIrRoute)) MissingStep("direct route");   // no switch leads there
     RunSteps(this, pipeline);
     if (stage() == SCStageGS && shaderInfo) CompileCopyProgram();
     compileArena()->ReleaseAll();

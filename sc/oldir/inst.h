@@ -38,6 +38,9 @@ class IRInstOperand {
   uint32_t regType() const { return regType_; }          // regtype::…, sc/oldir/vreg.h; of a register
   int32_t regNum() const { return names_ == Number ? number_ : names_ == Register ? reg_->regNum : -1; }
 
+  // Of a source in value form: the temporary that it reads, should these be variables (IRCFG::Variables); 0: none.
+  int32_t variable() const { return names_ == Number && regType_ == regtype::R ? number_ : 0; }
+
   void SetReg(VRegInfo* reg) { names_ = Register, reg_ = reg, regType_ = reg->regType; }
   void SetParm(IRInst* definition) { names_ = Definition, parm_ = definition, regType_ = kUnsetRegType; }
   void SetRegNumType(int32_t number, uint32_t type) { names_ = Number, number_ = number, regType_ = type; }

@@ -52,6 +52,7 @@ class IRCFG {
     NoPositions = 1 << 0,            // new instructions take no source position
     ValueForm = 1 << 2,              // sources name definitions
     HasCalls = 1 << 3,
+    Variables = 1 << 4,              // … but those that read temporaries: these stay variables, named by tempNum
   };
   uint32_t flags = 0;
   bool IsValueForm() const { return flags & ValueForm; }

@@ -22,6 +22,7 @@
 //   func f
 //     R1 = IrAdd R1, 1       %11 = IrPhi %4, …               one source a call
 //                            %12 = IrAdd %11, 1
+#include "sc/core/retry.h"
 #include "sc/oldir/passes.h"
 #include "sc/oldir/shared_registers.h"
 
@@ -36,7 +37,8 @@ class ValueBuilder {
         isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
-    DefineUnwritten();
+    if (hasVariables_) cfg_->flags |= IRCFG::Variables;
+    else DefineUnwritten();
     phis_.Resize(cfg_->nextBlockId);
     if (cfg_->subroutines.empty()) {
       CompleteSources();
@@ -67,6 +69,9 @@ class ValueBuilder {
     IRInst* previous;
   };
 
+  // On the direct route, machine-level code makes values of the temporaries: see sc/translate/variables.cpp.
+  bool IsVariable(const VRegInfo* reg) const { return hasVariables_ && reg->IsTempValue(); }
+
   // ---- Sources that the instructions leave unsaid
 
   static bool Reads(const IRInst* inst, const VRegInfo* reg) {
@@ -83,9 +88,9 @@ class ValueBuilder {
         VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
         if (dst) AddPreviousValue(inst, dst);
         for (int32_t i = 1; i <= inst->srcCount; ++i)
-          if (const VRegInfo* reg = inst->GetOperand(i)->reg())
+          if (const VRegInfo* reg = inst->GetOperand(i)->reg(); reg && !IsVariable(reg))
             if (!Writes(block, reg) && !HasOneSource(reg, block)) isGlobal_.At(reg->serial) = 1;
-        if (dst && !Writes(block, dst)) AddWrite(block, dst);
+        if (dst && !IsVariable(dst) && !Writes(block, dst)) AddWrite(block, dst);
       }
     isGlobal_.Resize(cfg_->vregs->all().size());
     lastWrite_.Resize(cfg_->vregs->all().size());
@@ -119,7 +124,7 @@ class ValueBuilder {
       VRegInfo* memory = cfg_->vregs->FindOrCreate(info->isLds() ? regtype::LDS : regtype::GDS, 0);
       if (!Reads(inst, memory)) inst->AppendSrcOperand(memory);
     }
-    if (dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
+    if (!hasVariables_ && dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
       const uint32_t others = SelectWhereUnwritten(inst->GetDstMask(), kAllChannels);
       uint32_t read = 0;
       for (uint32_t c = 0; c < 4; ++c) read |= (dst->readMask >> c & 1) << 8 * c;
@@ -308,10 +313,18 @@ class ValueBuilder {
         for (int32_t i = 1; i <= inst->srcCount; ++i) {
           IRInstOperand& source = inst->operand(i);
           if (!source.reg()) continue;
+          if (IsVariable(source.reg())) {
+            source.SetRegNumType(source.reg()->tempNum, regtype::R);
+            continue;
+          }
           source.SetParm(GetCurrent(source.reg()));
           MarkRead(source.parm());
         }
       if (!dst) continue;
+      if (IsVariable(dst)) {
+        inst->SetOperandRegNumType(0, dst->tempNum, regtype::R);
+        continue;
+      }
       SetCurrent(dst, inst);
       if (dst->IsTempValue()) {
         inst->SetOperandRegNumType(0, inst->id, regtype::R);
@@ -354,6 +367,7 @@ class ValueBuilder {
   }
 
   IRCFG* cfg_;
+  const bool hasVariables_ = TakesDirectRoute(cfg_->compiler);
   Arena* arena_;
   Vector<Function*> functions_;
   Vector<Function*> functionAt_;     // by its entry's id

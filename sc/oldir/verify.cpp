@@ -131,6 +131,7 @@ class Verifier {
              const std::unordered_set<const IRInst*>& seen) {
     const std::string name = "source " + std::to_string(i) + " ";
     if (!definition) {
+      if (cfg_->flags & IRCFG::Variables && inst->GetOperand(i)->variable()) return;
       if (inst->GetOperand(i)->regType() != kUnsetRegType) Report(block, name + "has no definition", inst);
       return;
     }

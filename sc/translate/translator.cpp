@@ -110,11 +110,16 @@ IRTranslator::IRTranslator(Compiler* c)
       resultOf_(c->passArena(), 16),
       attributes_(c->passArena()),
       attributeOf_(c->passArena()),
+      temporaries_(c->passArena()),
+      written_(c->passArena()),
+      writes_(c->passArena()),
       privateUavs_(c->passArena()) {
   c->shaderInterface = interface;
 }
 
 void IRTranslator::Run() {
+  const bool hasVariables = ir->flags & IRCFG::Variables;
+  if (hasVariables) temporaries_.Resize(ir->tempCount + 1);
   MakeBlocks();
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();
@@ -128,12 +133,15 @@ void IRTranslator::Run() {
       const Handler handler = HandlerOf(inst);
       if (!handler) compiler->MissingStep(inst->opInfo->name());
       (this->*handler)(inst);
+      if (hasVariables) NoteWrite(inst);
     }
+    if (hasVariables) KeepWrites();
     if (IfHeader* header = old->As<IfHeader>()) Branch(header);
     if (const SubrExitBlock* exit = old->As<SubrExitBlock>()) EndFunction(exit);
   }
   for (IRInst* phi : loopPhis_) FinishPhi(phi);
   DropFakeExits();
+  if (hasVariables) MakeValues();
   if (compiler->stage() != SCStageCS) FinishStage();
   NumberLiveIns();
 }

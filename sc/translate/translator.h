@@ -18,6 +18,7 @@
 //     parameters.cpp  the same through memory
 //     rings.cpp       to and from geometry programs
 //     transforms.cpp  vertex programs that kernels call
+//     variables.cpp   temporaries that have no values yet
 #pragma once
 
 #include "sc/core/build.h"
@@ -59,8 +60,9 @@ class IRTranslator {
 
   // ---- Sources. i counts from 1, c is the place in its swizzle.
   struct Definition {
-    IRInst* inst;                    // null: undefined
+    IRInst* inst;                    // null: undefined, unless …
     uint32_t channel;
+    SCOperand* variable = nullptr;   // … another block has written it
   };
   Definition FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const;
   // Whether source i is a literal in x, also one that was moved there: not every program was simplified.
@@ -238,6 +240,17 @@ class IRTranslator {
   void MarkNullResource(SCInst* load, const IRInst* inst);
   void ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind);
 
+  // ---- variables.cpp: on the direct route, temporaries are variables.
+  struct Temporary {
+    uint32_t block;                  // that wrote it last: its id + 1
+    IRInst* definitions[4];          // by channel: there
+    SCOperand* variables[4];         // what other blocks read
+  };
+  Definition CurrentValue(uint32_t temporary, uint32_t channel) const;
+  void NoteWrite(IRInst* inst);
+  void KeepWrites();
+  void MakeValues();
+
   SCBlock* BlockOf(const Block* old) const { return blocks_[old->id]; }
 
   Vector<SCSource*> results_;        // by the old instruction's id: four channels
@@ -258,6 +271,14 @@ class IRTranslator {
   SCInst* ownVertices_ = nullptr;    // where they go in local memory
   SCInst* parameterPlace_ = nullptr; // where a vertex stores its own, if they go through memory
   SCInst *return_ = nullptr, *ownAddress_ = nullptr;   // of a vertex program that kernels call
+  mutable Vector<Temporary> temporaries_;  // by their numbers in the old IR
+  Vector<uint32_t> written_;         // by this block
+  struct Write {
+    SCBlock* block;
+    IRInst* inst;
+    uint32_t temporary, channel;
+  };
+  Vector<Write> writes_;             // the last one of each block
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 

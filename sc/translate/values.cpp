@@ -104,6 +104,8 @@ IRTranslator::Definition IRTranslator::FindDefinition(const IRInst* inst, uint32
     constexpr uint32_t kPlaces[] = {3, 0, 2, 1};
     if (const uint32_t fixed = ChannelOf(swizzle, kPlaces[(i - 1) & 3]); fixed < 4) channel = fixed;
   }
+  if (const int32_t temporary = inst->GetOperand(i)->variable())
+    return channel < 4 ? CurrentValue(temporary, channel) : Definition();
   // Whoever writes a part of a register names the rest as its last source.
   IRInst* definition = inst->GetParm(i);
   while (definition && channel < 4) {
@@ -126,6 +128,7 @@ bool IRTranslator::GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* val
 }
 
 SCSource IRTranslator::ResultOf(const Definition& definition) {
+  if (definition.variable) return {definition.variable, 4, 0};
   SCSource* channels = definition.inst ? results_.At(definition.inst->id) : nullptr;
   if (!channels || !channels[definition.channel].opnd) return {UndefinedValue(), 4, 0};
   return channels[definition.channel];
