@@ -291,7 +291,9 @@ SCOperand* SCRegisterAllocator::Spiller::Move(SCBlock* block, SCInst* before, co
 }
 
 SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, uint32_t reg) {
-  if (ValueOf(c_.values[reg].value).isConstant) return Move(block, before, ConstantIn(reg));
+  SCOperand* value = c_.values[reg].value;
+  if (ValueOf(value).isConstant) return Move(block, before, ConstantIn(reg));
+  if (ValueOf(value).isLoad) return LoadAgain({value, 4, uint16_t(4 * (reg - value->reg))}, block, before).opnd;
   isLoaded_[reg] = true;
   accesses_.PushBack({allocator_->LoadSpilled(c_, block, before), reg});
   return accesses_.back().inst->GetDst();
@@ -313,6 +315,7 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
     together = next && next->value == copy->value && next->subloc == copy->subloc + 4 * d;
   }
   if (together) return {copy->value, source.size, uint16_t(copy->subloc + source.subloc % 4)};
+  if (ValueOf(source.opnd).isLoad) return LoadAgain(source, block, before);
 
   SCInst* merge = Build(compiler_, MERGE, c_.vector ? VectorTemp(count) : ScalarTemp(count));
   for (uint32_t d = 0; d < count; ++d)
@@ -408,7 +411,12 @@ void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
     Copy* copy = Find(read.reg);
     if (copy && copy->loop) continue;
     if (!copy && read.readAt >= loop.end) continue;  // it had to go
-    if (!copy) {
+    if (const SCOperand* value = c_.values[read.reg].value; !copy && ValueOf(value).isLoad) {
+      if (room < int32_t(Dwords(value))) continue;
+      MakeRoomForCopies(steps_.back().room - Dwords(value), true);
+      LoadAgain({c_.values[read.reg].value, value->size, 0}, block, nullptr);
+      copy = Find(read.reg);
+    } else if (!copy) {
       MakeRoomForCopies(steps_.back().room - 1, true);
       Keep(read.reg, Load(block, nullptr, read.reg), 0, read.readAt);
       copy = Find(read.reg);

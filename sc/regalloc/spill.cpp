@@ -71,6 +71,7 @@ void SCRegisterAllocator::Spiller::Run() {
   for (uint32_t i = order.size(); i-- > 0;) Rewrite(order[i]);
   for (SCBlock* block : allocator_->function_->blocks)
     if (!copiesBehind_[block->id]) Rewrite(block);  // it never runs
+  DropLoads();
   StoreSpilledValues();
   ChoosePlaces();
   for (SCBlock* join : allocator_->function_->joins)
@@ -117,6 +118,7 @@ void SCRegisterAllocator::Spiller::CountCosts() {
     }
   }
   for (Value& v : values_) v.isConstant &= !v.changes;
+  FindLoads();
   for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
     for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.
@@ -159,7 +161,7 @@ void SCRegisterAllocator::Spiller::MakeRoom(uint32_t more) {
       const Value& v = ValueOf(value);
       if (v.stays || v.usedAt == now_) return;
       const uint32_t size = Dwords(value), alive = size == 1 ? 1 : alive_.CountIn(value->reg, value->reg + size);
-      const float cost = v.cost / alive * (v.isConstant ? 0.25f : 1);
+      const float cost = v.cost / alive * (v.isConstant || v.isLoad ? 0.25f : 1);
       if (!best || cost < bestCost || (cost == bestCost && value->reg < best->reg)) best = value, bestCost = cost;
     });
     if (!best) {  // the next attempt will say whether that was too much. When it is by far, none will do

@@ -15,7 +15,7 @@
 //
 // Vector values go to private memory. Scalar ones go to lanes of vector registers that nothing else uses; those lanes
 // are written and read whichever lanes run. Values that don't live at the same time share their places. Constants are
-// made anew.
+// made anew, and descriptors loaded again (scalar_loads.cpp).
 #pragma once
 
 #include "sc/regalloc/allocator.h"
@@ -35,6 +35,8 @@ class SCRegisterAllocator::Spiller {
     bool stays;       // in its registers
     bool isConstant;  // or several
     bool changes;     // a loop's mask, that lanes leave
+    bool isLoad;      // can be loaded again from where it came from …
+    bool isBase;      // … which such loads find by this one
   };
 
   Arena* arena() const { return allocator_->workArena(); }
@@ -57,6 +59,12 @@ class SCRegisterAllocator::Spiller {
   void Drop(uint32_t reg);
   void MakeRoom(uint32_t more);
   void VisitBackward(const SCBlock* block);
+
+  // ---- Scalars that are loaded again (scalar_loads.cpp)
+  bool MayLoadAgain(const SCInst* inst);
+  void FindLoads();
+  SCSource LoadAgain(const SCSource& source, SCBlock* block, SCInst* before);
+  void DropLoads();
 
   // ---- What is left for spilled values (reload.cpp)
   static constexpr uint32_t kNever = ~0u;

@@ -20,6 +20,7 @@ class RandomGraph {
   struct Options {
     uint32_t constructs = 6;  // ifs and loops
     bool readsOtherLanes = true;
+    uint32_t rows = 0;  // wide scalars that the program loads when it begins, and reads anywhere
   };
   RandomGraph(sc::Compiler* compiler, uint32_t seed, Options options)
       : random_(seed), c_(compiler), options_(options), constructs_(options.constructs) {
@@ -36,7 +37,10 @@ class RandomGraph {
       Place(entry, op::S_AND_B32, Scalar(i), Place(entry, op::S_BUFFER_LOAD_DWORD, ScalarTemp(), memory_, 4 * i, 0), 7);
     for (uint32_t i = 0; i < kMasks; ++i) Compare(entry, Mask(i));
     for (uint32_t i = 0; i < kWideVectors; ++i) Merge(entry, i, false);
+    for (uint32_t i = 0; i < options_.rows; ++i) LoadRow(entry, i);
     Fill(body, {nullptr, true});
+    for (Operand row : rows_)  // they are needed until the end
+      Place(exit, op::V_XOR_B32, Vector(0), Read(Vector(0)), PartOf(exit, row));
     uint32_t place = 0;
     auto store = [&](const auto& value) { Store(exit, 4 * place++, value); };
     for (uint32_t i = 0; i < kVectors; ++i) store(Read(Vector(i)));
@@ -84,6 +88,21 @@ class RandomGraph {
     return Dword(i, Below(wide_[i]));
   }
 
+  // ---- Rows lie where no lane stores anything
+
+  void LoadRow(sc::SCBlock* block, uint32_t i) {
+    using namespace sc;
+    const uint32_t place = kLaneBytes * (i % 64) + kSlots + 16;
+    const Register row = ScalarTemp(4 << Below(2));
+    if (Below(4)) rows_.push_back(Place(block, op::S_BUFFER_LOAD_DWORD, row, memory_, place, 0));
+    else rows_.push_back(Place(block, op::S_BUFFER_LOAD_DWORD, row, memory_, Place(block, op::S_MOV_B32, ScalarTemp(), place), 0));
+  }
+  Operand PartOf(sc::SCBlock* block, Operand row) {
+    const uint32_t dwords = 1 << Below(3), first = dwords * Below(row->size / 4 / dwords);
+    Operand part = Place(block, sc::op::MERGE, sc::ScalarTemp(dwords), sc::Part(row, 4 * first, 4 * dwords));
+    return Place(block, sc::op::V_MOV_B32, sc::VectorTemp(), sc::Part(part, 4 * Below(dwords), 4));
+  }
+
   // ---- Instructions
 
   template <class... Parts>
@@ -114,6 +133,7 @@ class RandomGraph {
   void Change(sc::SCBlock* block, Where where) {
     using namespace sc;
     const Register to = Vector(Below(kVectors));
+    if (!rows_.empty() && Below(2)) Place(block, op::V_XOR_B32, to, PartOf(block, rows_[Below(rows_.size())]), AnyVector());
     switch (Below(options_.readsOtherLanes ? 18 : 13)) {
       case 0: Merge(block, Below(kWideVectors), true); break;
       case 1: Place(block, op::V_XOR_B32, to, AnyDword(), AnyVector()); break;
@@ -316,6 +336,7 @@ class RandomGraph {
   Options options_;
   uint32_t constructs_;  // still to make
   Operand memory_, address_;
+  std::vector<Operand> rows_;
   uint32_t wide_[kWideVectors];                                // dwords
   int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;  // those behind count rounds
 };

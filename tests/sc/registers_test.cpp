@@ -94,6 +94,28 @@ TEST(Registers, RandomProgramsFindTheirValues) {
   EXPECT_LE(restarts, 1 + cases.count() / 100);
 }
 
+// Wide scalars that wait for their readers are loaded again in place of being saved in lanes.
+TEST(Registers, RandomProgramsLoadScalarsAgain) {
+  size_t savesAgain = 0, saves = 0;
+  for (uint32_t seed : RandomCases(150)) {
+    sctest::Outcome outcomes[2];
+    for (const uint32_t level : {0, 2}) {
+      auto make = [&](Compiler* c) {
+        sctest::RandomGraph(c, seed, {1 + seed % 8, true, 10 + seed % 40});
+        while (c->targetInfo->GetSgprBudget() > 40 + seed % 40) --c->description()->numSGPRsAvailable;
+      };
+      const sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}), level);
+      outcomes[level / 2] = code.Run();
+      ASSERT_EQ("", outcomes[level / 2].problem) << seed;
+      const std::string text = PrintCFG(code.shader.compiler.cfg);
+      for (size_t at = 0; (at = text.find("V_WRITELANE", at)) != text.npos; ++at) ++(level ? savesAgain : saves);
+    }
+
+    ASSERT_EQ("", outcomes[1].DifferenceTo(outcomes[0])) << seed;
+  }
+  EXPECT_GT(saves, 4 * savesAgain);
+}
+
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.
 TEST(Registers, WideScalarsBeginWhereTheyMay) {
   for (const auto& [dwords, first] : {std::pair(1, 1), {2, 2}, {3, 1}, {4, 4}, {8, 4}, {16, 4}}) {

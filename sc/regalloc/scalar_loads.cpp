@@ -1,0 +1,108 @@
+// Scalars that can be loaded again needn't be saved.
+//
+//     s4:16 = S_LOAD_DWORD s2, 48                     s4:16 = S_LOAD_DWORD s2, 48
+//     … s4                                            … s4
+//     …                                          →    …
+//                                                     s9:16 = S_LOAD_DWORD s2, 48
+//     BUFFER_STORE_DWORD v1, 0, v2, s4                BUFFER_STORE_DWORD v1, 0, v2, s9
+//
+// Scalar loads read memory that no one writes while the program runs. So a descriptor takes one instruction in front of
+// a reader, not four reads of lanes, and four writes before. What such loads find their memory by stays in registers for
+// it: one table serves many.
+#include "sc/core/build.h"
+#include "sc/regalloc/spiller.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+// Of wide values only: lanes keep single ones for less.
+bool SCRegisterAllocator::Spiller::MayLoadAgain(const SCInst* inst) {
+  constexpr uint32_t kFewest = 4, kMost = 16;  // dwords
+  if ((inst->opcode != S_LOAD_DWORD && inst->opcode != S_BUFFER_LOAD_DWORD) || inst->GetSrcCount() != 3) return false;
+  const SCOperand *base = inst->GetSrc(0), *offset = inst->GetSrc(1);
+  return inst->As<SCInstScalarMem>()->glc == 0 && Dwords(inst->GetDst()) >= kFewest && Dwords(inst->GetDst()) <= kMost &&
+         IsValue(base) && !ValueOf(base).changes && inst->GetSrc(2)->IsImm() &&
+         (offset->IsImm() || (IsValue(offset) && ValueOf(offset).isConstant && Dwords(offset) == 1));
+}
+
+void SCRegisterAllocator::Spiller::FindLoads() {
+  if (c_.vector || !compiler_->IsSwitchOn(Switch::RematerialiseScalarLoads)) return;
+  constexpr uint32_t kGain = 4;  // for each register that stays, so many are free while a value waits
+  Vector<uint32_t> loaded(arena());  // by the first register of what loads begin with: dwords
+  loaded.Resize(c_.values.size());
+  auto forEachLoad = [this](auto visit) {
+    for (uint32_t reg = 0; reg < c_.values.size(); reg += c_.values[reg].count)
+      if (const SCInst* load = c_.values[reg].value->def; MayLoadAgain(load)) visit(reg, load->GetSrc(0));
+  };
+  forEachLoad([&](uint32_t reg, const SCOperand* base) { loaded[base->reg] += c_.values[reg].count; });
+  int32_t room = limit_ / 4;
+  forEachLoad([&](uint32_t reg, const SCOperand* base) {
+    if (!ValueOf(base).isBase) {
+      const int32_t count = Dwords(base);
+      if (loaded[base->reg] < kGain * count || room < count) return;
+      ValueOf(base).isBase = true;
+      room -= count;
+      for (int32_t d = 0; d < count; ++d) c_.kept.PushBack(base->reg + d);
+    }
+    values_[reg].isLoad = true;
+  });
+}
+
+namespace {
+
+// The load takes a while: in front of vector instructions that have nothing to do with scalar registers, there are as
+// many free.
+SCInst* FindEarlierPlace(SCInst* reader) {
+  constexpr uint32_t kEnough = 8;
+  auto isScalar = [](const SCOperand* operand) {
+    return operand && !operand->IsConstant() && operand->kind != kind::VectorTemp && operand->kind != kind::FixedVector;
+  };
+  for (uint32_t i = 0; i < kEnough; ++i) {
+    const SCInst* before = reader->GetPrevInst();
+    if (!before || !before->IsVector() || before->IsInternal()) break;
+    bool isFree = true;
+    for (uint32_t d = 0; d < before->GetNumDsts(); ++d) isFree &= !isScalar(before->GetDst(d));
+    for (const SCSource& source : before->srcs()) isFree &= !isScalar(source.opnd);
+    if (!isFree) break;
+    reader = reader->GetPrevInst();
+  }
+  return reader;
+}
+
+}  // namespace
+
+// What is read, and no more than that.
+SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock* block, SCInst* before) {
+  const SCOperand* value = source.opnd;
+  const SCInst* old = value->def;
+  const uint32_t whole = Dwords(value), first = source.subloc / 4, count = Dwords(source);
+  uint32_t size = 1;
+  while (size < count) size *= 2;
+  const uint32_t begin = std::min(first, whole - std::min(size, whole));
+
+  SCInst* load = old->Clone(compiler_->compileArena());
+  build::Add(load, ScalarTemp(std::min(size, whole)));
+  for (uint32_t i = 0; i < 3; ++i) load->CopySrcFrom(i, i, old);
+  const SCOperand* offset = old->GetSrc(1)->IsImm() ? old->GetSrc(1) : old->GetSrcDefInst(1)->GetSrc(0);
+  const uint32_t bytes = offset->immLow + 4 * begin;
+  if (before) before = FindEarlierPlace(before);
+  if (compiler_->targetInfo->ScalarLoadHasFeature(1) || compiler_->targetInfo->IsLegalScalarMemOffset(bytes))
+    load->SetSrcImm(1, bytes);
+  else load->SetSrc(1, allocator_->InsertSpillCode(block, before, Build(compiler_, S_MOV_B32, ScalarTemp(), bytes))->GetDst());
+  allocator_->InsertSpillCode(block, before, load);
+  for (uint32_t d = first; d < first + count; ++d)
+    if (const Copy* copy = Find(value->reg + d); !copy || !copy->loop)
+      Keep(value->reg + d, load->GetDst(), 4 * (d - begin), NextRead(value->reg + d));
+  return {load->GetDst(), source.size, uint16_t(source.subloc - 4 * begin)};
+}
+
+// Loads whose readers all have their own now.
+void SCRegisterAllocator::Spiller::DropLoads() {
+  for (uint32_t reg = 0; reg < c_.values.size(); reg += c_.values[reg].count)
+    if (SCInst* load = c_.values[reg].value->def; values_[reg].isLoad && !load->HasReaders() && !load->MustStay())
+      load->Remove();
+}
+
+}  // namespace sc
