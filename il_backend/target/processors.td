@@ -8,6 +8,7 @@ def FeatureBarrierDetect : Feature<"barrier_detect", "BarrierDetect",
 def FeatureByteStore : Feature<"byte_addressable_store", "ByteStore", "Enable byte addressable stores">;
 def FeatureDebug : Feature<"debug", "Debug",
     "Debug mode is enabled, so disable hardware accelerated address spaces.">;
+def FeatureEBB : Feature<"ebb", "EnableEBB", "Read the sources of copies behind register allocation">;
 def FeatureFp64 : Feature<"fp64", "Fp64", "Enable 64bit double precision operations">;
 def FeatureFlatAS : Feature<"flatas", "FlatAS",
     "Enable flat address space override for global/local/scratch/constant memory.">;

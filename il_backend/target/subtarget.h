@@ -44,10 +44,10 @@ class ZORILSubtarget final : public ZORILGenSubtargetInfo {
   static constexpr uint32_t waveSize = 64, localSize = 32768, regionSize = 32768;  // work-items; bytes
 
   // Features.
-  bool Is64BitPtr = false, BarrierDetect = false, ByteStore = false, Debug = false, Fp64 = false, FlatAS = false,
-       HalfOps = false, Images = false, MacroDB = false, Metadata30 = false, MultiUAV = false, NoAlias = false,
-       NoInline = false, ShortOps = false, SmallGlobalObjects = false, StackUAV = false, MacroCall = false,
-       GroupSizeGiven = false;
+  bool Is64BitPtr = false, BarrierDetect = false, ByteStore = false, Debug = false, EnableEBB = false, Fp64 = false,
+       FlatAS = false, HalfOps = false, Images = false, MacroDB = false, Metadata30 = false, MultiUAV = false,
+       NoAlias = false, NoInline = false, ShortOps = false, SmallGlobalObjects = false, StackUAV = false,
+       MacroCall = false, GroupSizeGiven = false;
 
  private:
   void ParseSubtargetFeatures(StringRef processor, StringRef tuneFor, StringRef features);

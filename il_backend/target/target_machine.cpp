@@ -9,6 +9,7 @@
 #include <llvm/MC/TargetRegistry.h>
 
 #include "il_backend/cfg/structurizer.h"
+#include "il_backend/ebb/optimizer.h"
 #include "il_backend/passes/passes.h"
 #include "il_backend/printer/asm_printer.h"
 #include "il_backend/selection/selector.h"
@@ -52,8 +53,9 @@ class ZORILTargetMachine final : public LLVMTargetMachine {
   }
   TargetPassConfig* createPassConfig(PassManagerBase&) override;
 
- private:
   const ZORILSubtarget subtarget;
+
+ private:
   const ZORILIntrinsicInfo intrinsics;
   mutable TargetLoweringObjectFileELF objectFile;
 };
@@ -95,6 +97,8 @@ class ZORILPassConfig final : public TargetPassConfig {
     return isOptimized ? createBasicRegisterAllocator() : createFastRegisterAllocator();
   }
   void addPreEmitPass() override {
+    if (getOptLevel() != CodeGenOpt::None && getTM<ZORILTargetMachine>().subtarget.EnableEBB)
+      addPass(createZORILMachineEBB());
     addPass(createZORILCFGPerform());
   }
 };

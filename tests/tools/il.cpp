@@ -1,4 +1,4 @@
-// il [-c PROCESSOR] [-f FEATURES] [-O LEVEL] FILE
+// il [-c PROCESSOR] [-f FEATURES]... [-O LEVEL] FILE
 //
 // Prints the IL text of a module in LLVM IR, kernels and functions as they stand: il -c deverel -f +macro-call k.ll
 // The triple, zoril or zoril64, tells how wide pointers are.
@@ -21,12 +21,12 @@ int main(int argc, char** argv) {
   int level = 2;
   for (int option; (option = getopt(argc, argv, "c:f:O:")) != -1;) switch (option) {
       case 'c': processor = optarg; break;
-      case 'f': features = optarg; break;
+      case 'f': features += (features.empty() ? "" : ",") + std::string(optarg); break;
       case 'O': level = atoi(optarg); break;
       default: return 2;
     }
   if (optind + 1 != argc) {
-    llvm::errs() << "usage: il [-c PROCESSOR] [-f FEATURES] [-O LEVEL] FILE\n";
+    llvm::errs() << "usage: il [-c PROCESSOR] [-f FEATURES]... [-O LEVEL] FILE\n";
     return 2;
   }
 
