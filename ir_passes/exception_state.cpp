@@ -75,7 +75,8 @@ void lowerExceptionState(Module& program) {
   bool hasExceptions = false;
   for (unsigned field = 0; field < std::size(kFields); ++field)
     if (GlobalVariable* variable = program.getNamedGlobal(kFields[field]);
-        variable && variable->isDeclaration() && all_of(variable->users(), [](auto* u) { return isa<Instruction>(u); })) {
+        variable && variable->isDeclaration() &&
+        all_of(variable->users(), [](auto* u) { return isa<Instruction>(u); })) {
       replaceByField(*variable, record, field,
                      program.getOrInsertFunction("__zor_exception_state", record->getPointerTo()));
       hasExceptions = true;

@@ -63,7 +63,8 @@ bool isFixed(const Function& function) {
 
 // Whether it belongs to a function's code. Annotations name kernels, too, but don't call them.
 bool isCode(const User& user) {
-  return isa<Instruction>(user) || (!isa<GlobalValue>(user) && any_of(user.users(), [](auto* u) { return isCode(*u); }));
+  return isa<Instruction>(user) ||
+         (!isa<GlobalValue>(user) && any_of(user.users(), [](auto* u) { return isCode(*u); }));
 }
 
 // What stands in front of `body` was read by the stub. Most of it is needed only when the host has told which work-item
@@ -172,7 +173,8 @@ void KernelBodies::callStub(const Kernel& kernel) {
       builder.CreateMemCpy(place, alignment, &parameter, parameter.getParamAlign(),
                            layout.getTypeAllocSize(typeOf(parameter)));
     else
-      builder.CreateAlignedStore(&parameter, builder.CreateBitCast(place, parameter.getType()->getPointerTo()), alignment);
+      builder.CreateAlignedStore(&parameter, builder.CreateBitCast(place, parameter.getType()->getPointerTo()),
+                                 alignment);
   }
   CallInst* call = builder.CreateCall(kernel.stub, builder.CreateBitCast(block, kernel.stub->getArg(0)->getType()));
   call->setCallingConv(kernel.stub->getCallingConv());

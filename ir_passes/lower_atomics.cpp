@@ -198,7 +198,10 @@ Value* AtomicBuilder::build(StringRef name) {
     if (!name.startswith(fetchName)) continue;
     const bool isFlag = fetchName == "atomic_flag_test_and_set";
     if (isFlag) return readOrder(1) ? fetch(operation, builder.getInt32(1)) : nullptr;
-    const Op op = !isUnsigned ? operation : operation == Op::Max ? Op::UMax : operation == Op::Min ? Op::UMin : operation;
+    const Op op = !isUnsigned            ? operation
+                  : operation == Op::Max ? Op::UMax
+                  : operation == Op::Min ? Op::UMin
+                                         : operation;
     return hasValue(1) && readOrder(2) ? fetch(op, argument(1)) : nullptr;
   }
   return nullptr;

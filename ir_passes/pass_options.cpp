@@ -37,6 +37,8 @@ opt<bool> vectorizeStores("vectorize-stores", init(true), value_desc("true/false
                           desc("controls vectorization of stores in ZORMemCombine"));
 opt<bool> int32to64Promotion("int32to64-promotion", init(true),
                              desc("Enable optimization that may promote 32-bit integers to 64 bit integers"));
+opt<bool> ignoreOverflow("ignore-signed-overflow", init(true),
+                         desc("Enable optimizations that may ignore signed int overflow"));
 opt<unsigned> kernelArgAlignment("kernel-arg-alignment", init(1), value_desc("bytes"),
                                  desc("Opencl kernel function arguments' minimal alignments"));
 
@@ -45,6 +47,7 @@ opt<int> halfWavefront("half-wavefront", init(32), value_desc("work-items"),
                        desc("# of work-items in a half-wavefront"));
 opt<int> elementThreshold("SRAE-threshold", init(1024), value_desc("bytes"),
                           desc("Maximum size of the local array element aggregrates that will be scalar replaced."));
+opt<bool> stressElements("stress-SRAE", init(false));
 
 namespace {
 
@@ -62,9 +65,6 @@ opt<unsigned> unrollScratchThreshold(
     desc("The cut-off point for automatic loop unrolling of loops using alloca arrays"));
 opt<unsigned> unrollThreshold("vrk-unroll-threshold", init(800), Hidden,
                               desc("The cut-off point for automatic loop unrolling"));
-opt<bool> stressElements("stress-SRAE", init(false));
-opt<bool> ignoreOverflow("ignore-signed-overflow", init(true),
-                         desc("Enable optimizations that may ignore signed int overflow"));
 
 }  // namespace
 

@@ -18,10 +18,11 @@ extern opt<float> limitWaveThresh, zorMemboundThresh;
 
 extern opt<int> memcombineMaxVecGen, memcombineMinAlign;
 extern opt<bool> vectorizeLoads, vectorizeStores;
-extern opt<bool> int32to64Promotion;
+extern opt<bool> int32to64Promotion, ignoreOverflow;
 extern opt<unsigned> kernelArgAlignment;
 
 extern opt<int> bankWidth, halfWavefront, elementThreshold;
+extern opt<bool> stressElements;
 
 extern opt<unsigned> zorOcl1xAtomicOrder;
 

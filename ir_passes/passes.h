@@ -57,3 +57,4 @@ llvm::ModulePass* createZORSimplifyCallPass();
 llvm::FunctionPass* createZORSimplifyLibCallsPass();
 llvm::ModulePass* createZORSymbolLinkagePass(bool linkedProgram, const std::set<std::string>* keepNames);
 llvm::FunctionPass* createZORUseNativeCallsPass(llvm::StringRef list);  // "all", or names with commas
+llvm::FunctionPass* createZORWrapAroundPass();

@@ -106,6 +106,7 @@ bool inlinesAndMem2reg(const Request& r) { return r.inlines && r.options->mem2re
 bool inlinesAll(const Request& r) { return r.inlines && !pass_options::disableZorInlineAll; }
 bool dividesExactly(const Request& r) { return !r.options->unsafeMath && !r.options->fastRelaxedMath; }
 bool combinesMemory(const Request& r) { return r.options->targetFamilyId >= 3 && r.options->memCombineMaxVecGen > 1; }
+bool wrapsAround(const Request&) { return !pass_options::ignoreOverflow; }
 bool printsLiveness(const Request& r) { return r.options->printLiveness; }
 
 struct Step {
@@ -126,6 +127,7 @@ const Step kPreparation[] = {
     {add<createZORPrepareCallsPass>,               0, 5, Any, always},
     {add<createZORRemoveNoaliasPass>,              0, 5, Any, always},
     {add<createZORMarkDivisionsPass>,              1, 5, Gpu, dividesExactly},
+    {add<createZORWrapAroundPass>,                 1, 5, Any, wrapsAround},
 };
 
 // Each function by itself

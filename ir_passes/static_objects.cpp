@@ -9,7 +9,8 @@ using namespace llvm;
 void defineMain(Module& program) {
   std::vector<Function*> starts;
   for (Function& function : program)
-    if (function.getName().startswith("__sti__") && !function.isDeclaration() && function.arg_empty()) starts.push_back(&function);
+    if (function.getName().startswith("__sti__") && !function.isDeclaration() && function.arg_empty())
+      starts.push_back(&function);
   LLVMContext& context = program.getContext();
   auto* type = FunctionType::get(Type::getVoidTy(context), false);
   Function* all = program.getFunction("_main");
@@ -23,14 +24,15 @@ void defineMain(Module& program) {
   IRBuilder<> builder(BasicBlock::Create(context, "entry", all));
   if (!starts.empty()) {
     Type* truth = builder.getInt1Ty();
-    auto* isDone = new GlobalVariable(program, truth, false, GlobalValue::InternalLinkage, builder.getFalse(), "_main.isDone");
+    auto* isDone =
+        new GlobalVariable(program, truth, false, GlobalValue::InternalLinkage, builder.getFalse(), "_main.isDone");
     Value* isFirst = builder.CreateNot(builder.CreateLoad(truth, isDone));
     Instruction* end = builder.CreateRetVoid();
     builder.SetInsertPoint(SplitBlockAndInsertIfThen(isFirst, end, /*Unreachable=*/false));
     builder.CreateStore(builder.getTrue(), isDone);
     for (Function* start : starts) {
       start->setLinkage(GlobalValue::InternalLinkage);
-      start->setName("__sti__");       // it had the name of a temporary file in it: the same source gives the same bytes
+      start->setName("__sti__");  // it had the name of a temporary file in it: the same source gives the same bytes
       builder.CreateCall(start);
     }
   } else {

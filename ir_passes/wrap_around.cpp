@@ -1,0 +1,28 @@
+// -ignore-signed-overflow=false: signed sums may wrap around, so nothing follows from their sign.
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Operator.h>
+
+#include "ir_passes/passes.h"
+
+using namespace llvm;
+
+namespace {
+
+class ZORWrapAround : public FunctionPass {
+ public:
+  static char ID;
+  ZORWrapAround() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Signed sums wrap around"; }
+  bool runOnFunction(Function& function) override {
+    bool changed = false;
+    for (Instruction& instruction : instructions(function))
+      if (isa<OverflowingBinaryOperator>(instruction) && instruction.hasNoSignedWrap())
+        instruction.setHasNoSignedWrap(false), changed = true;
+    return changed;
+  }
+};
+char ZORWrapAround::ID = 0;
+
+}  // namespace
+
+FunctionPass* createZORWrapAroundPass() { return new ZORWrapAround; }
