@@ -12,15 +12,19 @@ constexpr uint32_t DsElementSizeLog2(uint32_t opcode) {
     case op::DS_READ_B32:
     case op::DS_READ2_B32:
     case op::DS_WRITE_B32:
-    case op::DS_WRITE2_B32: return 2;
+    case op::DS_WRITE2_B32:
+    case op::DS_WRXCHG2_RTN_B32: return 2;
     case op::DS_READ_B64:
     case op::DS_READ2_B64:
     case op::DS_WRITE_B64:
-    case op::DS_WRITE2_B64: return 3;
+    case op::DS_WRITE2_B64:
+    case op::DS_WRXCHG2_RTN_B64: return 3;
     case op::DS_READ2ST64_B32:
-    case op::DS_WRITE2ST64_B32: return 8;
+    case op::DS_WRITE2ST64_B32:
+    case op::DS_WRXCHG2ST64_RTN_B32: return 8;
     case op::DS_READ2ST64_B64:
-    case op::DS_WRITE2ST64_B64: return 9;
+    case op::DS_WRITE2ST64_B64:
+    case op::DS_WRXCHG2ST64_RTN_B64: return 9;
     case op::DS_READ_I16:
     case op::DS_READ_U16:
     case op::DS_WRITE_B16: return 1;

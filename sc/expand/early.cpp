@@ -11,8 +11,9 @@ namespace {
 
 // A comparison and the choice by it.
 void ExpandCompareSelect(Expander& e, SCInst* inst) {
-  SCInst* compare = e.list.Append(op::V_CMP_F32, MaskTemp(), SrcOf(inst, 0), SrcOf(inst, 1), SCCondition(inst->GetCondition()),
-                                  Set(&SCInstVectorAlu::denormMode, inst->AsVectorAlu()->denormMode));
+  SCInst* compare =
+      e.list.Append(op::V_CMP_F32, MaskTemp(), SrcOf(inst, 0), SrcOf(inst, 1), SCCondition(inst->GetCondition()),
+                    Set(&SCInstVectorAlu::denormMode, inst->AsVectorAlu()->denormMode));
   e.list.Append(op::V_CNDMASK_B32, To(inst), SrcOf(inst, 2), SrcOf(inst, 3), compare);
   e.Replace(inst);
 }
@@ -28,6 +29,14 @@ void ExpandPackedConversion(Expander& e, SCInst* inst) {
   }
   inst->AsVectorAlu()->clamp = 0;
   e.Insert(inst);
+}
+
+// Without a clamp a signed sum is the same as an unsigned one, by whose names the peephole rules know it.
+void ExpandSignedSum(Expander& e, SCInst* inst) {
+  if (inst->AsVectorAlu()->clamp) return;
+  e.list.Append(inst->opcode == op::V_ADD_I32 ? op::V_ADD_U32 : op::V_SUB_U32, To(inst), SrcOf(inst, 0), SrcOf(inst, 1),
+                FlagsFrom{inst});
+  e.Replace(inst);
 }
 
 void ExpandWaveSize(Expander& e, SCInst* inst) {
@@ -95,6 +104,7 @@ constexpr ExpansionRow kRows[] = {
     {op::S_WAVESIZE, ExpandWaveSize},
     {op::TBUFFER_LOAD_FORMAT_D16_X, op::TBUFFER_STORE_FORMAT_XYZW, ExpandBufferForm},
     {op::V_ACOS_F32, ExpandFunction},
+    {op::V_ADD_I32, ExpandSignedSum},
     {op::V_ASIN_F32, ExpandFunction},
     {op::V_ATAN2_F32, ExpandFunction},
     {op::V_ATAN_F32, ExpandFunction},
@@ -123,6 +133,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_MUL_U32_U24, ExpandWideClamp},
     {op::V_RNDNE_F64, ExpandDoubleRounding},
     {op::V_SINH_F32, ExpandFunction},
+    {op::V_SUB_I32, ExpandSignedSum},
     {op::V_SIN_RAD_F16, op::V_SIN_RAD_F32, ExpandFunction},
     {op::V_TANH_F32, ExpandFunction},
     {op::V_TRUNC_F64, ExpandDoubleRounding},

@@ -45,6 +45,13 @@ bool ComputesWithWholeMasks(uint32_t opcode) {
   return row.dstType == SCTypeMask && (row.kind == SCInstKind::ScalarOp1 || row.kind == SCInstKind::ScalarOp2);
 }
 
+// Carries that nobody reads don't count.
+uint32_t CountResults(const SCInst* inst) {
+  uint32_t count = inst->GetNumDsts();
+  while (count > 1 && inst->IsVectorAlu() && inst->GetDst(count - 1)->uses.empty()) --count;
+  return count;
+}
+
 // Within a block, only near ones are looked for.
 bool StandsBefore(const SCInst* inst, const SCInst* place) {
   if (inst->block != place->block) return inst->block->Dominates(place->block);
@@ -56,7 +63,8 @@ bool StandsBefore(const SCInst* inst, const SCInst* place) {
 
 bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
   if (!operand) return rule.optional;
-  if (rule.what == PeepholeOperand::Immediate) return operand->IsImm() && operand->imm == kPeepholeImmediates[rule.value];
+  if (rule.what == PeepholeOperand::Immediate)
+    return operand->IsImm() && operand->imm == kPeepholeImmediates[rule.value];
   if (rule.what == PeepholeOperand::AnyImmediate) return operand->IsImm();
   return !rule.kinds[0] || operand->kind == rule.kinds[0] || operand->kind == rule.kinds[1];
 }
@@ -151,13 +159,14 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
 bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source) {
   const PeepholePattern& pattern = *match->pattern;
   const PeepholeInst& rule = pattern.source(source);
-  if (inst->GetSrcCount() > rule.operandCount || inst->GetNumDsts() > rule.resultCount) return false;
+  if (inst->GetSrcCount() > rule.operandCount || CountResults(inst) > rule.resultCount) return false;
   if (pattern.inexact && compiler_->shaderInfo->AllowsInstInCurrentMode(inst)) return false;
   if ((inst->flags & SCFlagExactRulesOnly) && !rule.exact) return false;
   if (inst->GetTiedSrcIndex() >= 0 || inst->GetLaneMaskSrcIndex() >= 0) return false;   // no rule knows of these
 
   const bool isChosen = rule.opcodeCount > 1 && match->alternative >= 0;
-  for (uint32_t i = isChosen ? match->alternative : 0; i < (isChosen ? match->alternative + 1u : rule.opcodeCount); ++i) {
+  for (uint32_t i = isChosen ? match->alternative : 0; i < (isChosen ? match->alternative + 1u : rule.opcodeCount);
+       ++i) {
     const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + i];
     const bool isTwin = !rule.exact && inst->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent;
     if (inst->opcode != opcode && !isTwin) continue;
@@ -201,7 +210,8 @@ bool PeepholeMatcher::MatchSources(PeepholeMatchContext* match, uint32_t source,
 // A vector instruction behind a loop has in each lane what a scalar of the loop was when that lane left. A scalar one would
 // have the last value in all of them.
 static bool ReadsScalarOfLoop(const SCInst* inst, const SCOperand* operand) {
-  if (!operand || operand->kind != kind::ScalarTemp || !operand->def || operand->def->block == inst->block) return false;
+  if (!operand || operand->kind != kind::ScalarTemp || !operand->def || operand->def->block == inst->block)
+    return false;
   const WhileLoop* loop = inst->IsVector() ? operand->def->block->GetInnermostLoop() : nullptr;
   return loop && (inst->block == loop->exit || !inst->block->IsInRegion(loop));
 }
@@ -219,7 +229,8 @@ bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* ins
   if (wanted.exactPart && (source.subloc != wanted.subloc || source.size != size)) return false;
   if (inst->IsVectorAlu()) {
     if (inst->GetSrcNeg(i) != bool(wanted.negate) && !rule.free.IgnoresSource(r, SCMatchMasks::Negate)) return false;
-    if (inst->GetSrcAbs(i) != bool(wanted.absolute) && !rule.free.IgnoresSource(r, SCMatchMasks::Absolute)) return false;
+    if (inst->GetSrcAbs(i) != bool(wanted.absolute) && !rule.free.IgnoresSource(r, SCMatchMasks::Absolute))
+      return false;
     if (!rule.free.IgnoresSource(r, SCMatchMasks::Extend)) {
       const uint32_t limit = inst->GetSrcSizeLimit(i);
       const uint32_t extend = wanted.extend == 2             ? 2
@@ -306,7 +317,8 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
   if (pattern.fix) pattern.fix(*match);
 }
 
-void PeepholeMatcher::SetTargetSource(PeepholeMatchContext* match, SCInst* inst, uint32_t j, const PeepholeOperand& operand) {
+void PeepholeMatcher::SetTargetSource(PeepholeMatchContext* match, SCInst* inst, uint32_t j,
+                                      const PeepholeOperand& operand) {
   if (operand.what == PeepholeOperand::Immediate) {
     const uint64_t value = kPeepholeImmediates[operand.value];
     if (inst->IsSrcLaneMask(j) || inst->GetSrcSizeLimit(j) == 8) inst->SetSrcImm64(j, value);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "sc/analysis/data_share.h"
+#include "sc/core/inst_fields.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
@@ -341,26 +341,17 @@ bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access
   return address->GetDefInst() && ProducesUnsignedBits(address->GetDefInst(), 31);
 }
 
-void CopyBufferModifiers(const SCInst* from, SCInst* to) {
-  const SCInstMemBuf* old = from->As<SCInstMemBuf>();
-  SCInstMemBuf* now = to->As<SCInstMemBuf>();
-  now->memoryOrder = old->memoryOrder, now->memoryScope = old->memoryScope, now->secondScope = old->secondScope;
-  now->atomicKind = old->atomicKind;
-  now->immOffset = old->immOffset, now->knownStride = old->knownStride;
-  now->glc = old->glc, now->slc = old->slc, now->tfe = old->tfe;
-  now->addTid = old->addTid, now->rangeCheck = old->rangeCheck;
-  now->flags |= old->flags & SCFlagMaySkip;
-}
-
-void CopyImageModifiers(const SCInst* from, SCInst* to) {
-  const SCInstImage* old = from->As<SCInstImage>();
-  SCInstImage* now = to->As<SCInstImage>();
-  std::copy(std::begin(old->channels), std::end(old->channels), now->channels);
-  now->dimension = old->dimension, now->atomicKind = old->atomicKind, now->samplerWord3Code = old->samplerWord3Code;
-  now->addressCount = old->addressCount, now->imageFlags = old->imageFlags, now->unnormalized = old->unnormalized;
-  now->hasOffsets = old->hasOffsets, now->extraDword1 = old->extraDword1, now->extraDword2 = old->extraDword2;
-  now->extraValue = old->extraValue, now->highBank = old->highBank, now->singleLane = old->singleLane;
-  now->flags |= old->flags & SCFlagMaySkip;
+void CopyAccess(const SCInst* from, SCInst* to) {
+  SCInstMemBuf* buffer = to->As<SCInstMemBuf>();
+  const uint8_t address[3] = {buffer ? buffer->idxen : uint8_t(0), buffer ? buffer->offen : uint8_t(0),
+                              buffer ? buffer->addr64 : uint8_t(0)};
+  for (uint32_t f = 0; f < kInstFieldCount; ++f) {
+    const SCInstField& field = kInstFields[f];
+    for (uint32_t k = 0; field.IsOf(from) && field.IsOf(to) && k < field.count; ++k)
+      field.Set(to, field.Get(from, k), k);
+  }
+  if (buffer) buffer->idxen = address[0], buffer->offen = address[1], buffer->addr64 = address[2];
+  to->flags |= from->flags & SCFlagMaySkip;
 }
 
 // ---- Sources of new instructions

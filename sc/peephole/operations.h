@@ -56,8 +56,7 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer);
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend);
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address);
-void CopyBufferModifiers(const SCInst* from, SCInst* to);    // all but how the address is made
-void CopyImageModifiers(const SCInst* from, SCInst* to);
+void CopyAccess(const SCInst* from, SCInst* to);   // all fields but those that say how a buffer's address is made
 
 // ---- Sources of new instructions
 

@@ -1405,7 +1405,7 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
     const uint32_t word3 = w.scalar[srsrc + 3];
     work->format = typed ? BufferFormat(Field(inst, fld::MTBUF_dfmt), Field(inst, fld::MTBUF_nfmt), row.part)
                          : BufferFormat(word3 >> 15 & 15, word3 >> 12 & 7, row.part);
-    if (row.part && (!work->format || row.upperHalf)) Fail("isn't executed");
+    if (row.part && (!work->format || (row.upperHalf && !row.store))) Fail("isn't executed");
   }
 
   const uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
@@ -1578,7 +1578,8 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
     } else if (work->format) {
       ImageModel::Texel texel = {};
       if (at && !row.store) texel = work->format->Decode(at);
-      for (uint32_t i = 0; i < dwords && row.store; ++i) texel[i] = w.vector[data + i][lane];
+      for (uint32_t i = 0; i < dwords && row.store; ++i)
+        texel[i] = w.vector[data + i][lane] >> (row.upperHalf ? 16 : 0);
       if (row.part && row.store) texel = FromHalves(*work->format, texel, target_->HasPackedD16ImageData());
       if (at && row.store) work->format->Encode(texel, at);
       if (row.part) texel = ToHalves(*work->format, texel, target_->HasPackedD16ImageData());

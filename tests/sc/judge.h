@@ -136,7 +136,7 @@ inline std::string FindBreakingStep(const std::function<bool(const Steps&)>& isR
 
 // ---- What code does
 
-constexpr uint32_t kJudgedAddress = 0x1000, kJudgedBytes = 64 * 256;
+constexpr uint32_t kJudgedAddress = 0x1000, kJudgedBytes = 64 * 256, kLocalCopy = 0x100000;
 
 struct Outcome {
   std::string problem;                                  // why it couldn't run
@@ -192,12 +192,20 @@ class Judged {
     run.memory.Map(kJudgedAddress, kJudgedBytes);
     for (uint32_t i = 0; i < kJudgedBytes; i += 4) run.memory.Word(kJudgedAddress + i) = fill(i);
     Executor::Wave& wave = run.waves[0];
-    const uint32_t buffer[4] = {kJudgedAddress, 0, kJudgedBytes, 0};
+    const uint32_t buffer[4] = {kJudgedAddress, 0, kJudgedBytes, sc::SCTargetInfo::GetRawBufferFormatWord(true)};
     std::copy(std::begin(buffer), std::end(buffer), wave.scalar + 8);
     wave.scalar[126] = uint32_t(lanes), wave.scalar[127] = lanes >> 32;  // EXEC
     for (uint32_t lane = 0; lane < Executor::kLanes; ++lane) wave.vector[0][lane] = lane;
     outcome.problem = run.Prepare(shader.compiler.shaderInfo);
+    if (fillsLocalMemory) {
+      for (uint32_t i = 0; i < run.lds.size(); i += 4) *reinterpret_cast<uint32_t*>(&run.lds[i]) = fill(i);
+      run.AllowUnwrittenLocalMemory();
+    }
     if (outcome.problem.empty()) outcome.problem = run.Run();
+    if (fillsLocalMemory && !run.lds.empty()) {
+      run.memory.Map(kLocalCopy, run.lds.size());
+      memcpy(run.memory.At(kLocalCopy, run.lds.size()), run.lds.data(), run.lds.size());
+    }
     for (uint32_t reg : written_) {
       if (reg < 256) outcome.registers[reg].assign(wave.vector[reg], wave.vector[reg] + Executor::kLanes);
       else outcome.registers[reg] = {wave.scalar[reg - 256]};
@@ -208,6 +216,7 @@ class Judged {
 
   ComputeShader shader;
   std::function<uint32_t(uint32_t)> fill = [](uint32_t i) { return i * 0x9E3779B1; };   // the buffer's word at byte i
+  bool fillsLocalMemory = false;   // with the same words; it then counts, too, and is seen from kLocalCopy on
 
  private:
   // What the code writes there is a result, whoever reads it.

@@ -9,15 +9,35 @@ using namespace sctest;
 
 namespace {
 
+// Only some chips have addresses of 64 bits in accesses to buffers.
+bool HasFields(const sc::PeepholeInst& inst, uint32_t family) {
+  for (uint32_t f = 0; f < inst.fieldCount; ++f) {
+    const sc::PeepholeField& field = sc::kPeepholeFields[inst.fields + f];
+    if (!strcmp(sc::kInstFields[field.row].name, "addr64") && !sc::HwFits(family, sc::fld::MUBUF_addr64, field.value))
+      return false;
+  }
+  return true;
+}
+
 bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t family) {
   const ComputeShader shader(family);
   for (uint32_t i = 0; i < rule.sourceCount + rule.targetCount; ++i) {
     const sc::PeepholeInst& inst = rule.source(i);
     const uint32_t opcode = sc::kPeepholeOpcodes[inst.opcodes + (inst.opcodeCount > 1 ? alternative : 0)];
-    if (!shader.compiler.targetInfo->IsOpcodeAvailable(opcode)) return false;
+    const sc::SCTargetInfo* target = shader.compiler.targetInfo;
+    const sc::SCOpcodeTable::Row& row = sc::SCOpcodeTable::Get(opcode);
+    const bool isAccess = sc::SCTrait::ofKind[uint32_t(row.kind)] & (sc::SCTrait::DataShare | sc::SCTrait::Memory);
+    if (!target->IsOpcodeAvailable(opcode)) return false;
+    if (!HasFields(inst, family)) return false;
+    const sc::hw::Inst access =
+        row.hwInst != sc::hw::none ? sc::hw::Inst(row.hwInst) : sc::SelectHwInst(opcode, sc::form::Max);
+    if (isAccess && access != sc::hw::none && sc::kHwInsts[access].Number(family) < 0) return false;
   }
   return true;
 }
+
+// No chip has addresses of 32 bits where these rules look for them.
+const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270};
 
 }  // namespace
 
@@ -25,7 +45,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.todo) continue;
+    if (rule.todo || kWithoutChips.count(id)) continue;
     NamedSwitches one;
     one.rule = id;
     if (rule.inexact) one.TurnOn("NonIeee");
@@ -40,6 +60,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
         const auto run = [&](const StepNames& names) {
           Judged judged(family, std::ref(program), StepsWith(names), 2, one);
           judged.fill = [&](uint32_t at) { return program.Word(at); };
+          judged.fillsLocalMemory = true;
           return judged.Run();
         };
         const Outcome without = run({});
@@ -55,7 +76,8 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
           break;
         }
       }
-      const std::string name = std::string("rule ") + std::to_string(id) + " " + rule.name + ", alternative " + std::to_string(alternative);
+      const std::string name =
+          std::string("rule ") + std::to_string(id) + " " + rule.name + ", alternative " + std::to_string(alternative);
       EXPECT_EQ("", difference) << name;
       if (difference.empty() && exists) {
         EXPECT_TRUE(applied) << name << " never applied";

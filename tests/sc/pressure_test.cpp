@@ -28,9 +28,12 @@ std::string Target(uint32_t i) {
 std::string Program(const std::string& body, const std::string& functions = "") {
   return "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_cb cb1[1]\n"
          "dcl_literal l0, 0, 1, 3, 5\nmov r0.x, vAbsTidFlat.x\n" +
-         body + "imad r0.x, r0.x, l9.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r0.y\nendmain\n" + functions + "end\n";
+         body + "imad r0.x, r0.x, l9.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r0.y\nendmain\n" + functions +
+         "end\n";
 }
-std::string Literal(int64_t value) { return "dcl_literal l" + Number(100 + value) + ", " + Number(value) + ", 0, 0, 0\n"; }
+std::string Literal(int64_t value) {
+  return "dcl_literal l" + Number(100 + value) + ", " + Number(value) + ", 0, 0, 0\n";
+}
 std::string UseLiteral(int64_t value) { return "l" + Number(100 + value) + ".x"; }
 
 struct Result {
@@ -73,7 +76,8 @@ std::string InReverse(uint32_t count) {
 }
 
 std::string Listing(uint32_t family, const std::vector<uint32_t>& code) {
-  return tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+  return tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr,
+                    tk4_linear_sweep);
 }
 
 uint32_t Count(uint32_t family, const std::vector<uint32_t>& code, const std::string& name) {
@@ -137,7 +141,8 @@ TEST(Pressure, FunctionOfManyValues) {
   }
   function += "ret\nendfunc\n";
   for (uint32_t family = 1; family <= 7; ++family)
-    for (const char* options : {"-O0", "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls", "-O2 -fsc-keep-calls -limit-vector-registers=24"}) {
+    for (const char* options :
+         {"-O0", "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls", "-O2 -fsc-keep-calls -limit-vector-registers=24"}) {
       const Result result = RunOn(family, body, function, options);
       ASSERT_EQ("", result.problem) << kFamilies[family] << options;
       EXPECT_EQ(179405, result.values[0]) << kFamilies[family] << options;
@@ -148,7 +153,8 @@ TEST(Pressure, FunctionOfManyValues) {
 TEST(Pressure, ValuesMoveRoundInALoop) {
   constexpr uint32_t kCount = 100;
   std::string body;
-  for (uint32_t i = 0; i < kCount; ++i) body += Literal(i * i % 91) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i * i % 91) + "\n";
+  for (uint32_t i = 0; i < kCount; ++i)
+    body += Literal(i * i % 91) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i * i % 91) + "\n";
   body += "mov r0.__z_, l0.x\nwhileloop\n" + Literal(7) + "ige r0.___w, r0.z, " + UseLiteral(7) +
           "\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\nmov r90.x, " + Value(0) + "\n";
   for (uint32_t i = 0; i + 1 < kCount; ++i) body += "mov " + Target(i) + ", " + Value(i + 1) + "\n";
@@ -170,10 +176,13 @@ TEST(Pressure, ValuesMoveRoundInALoop) {
 TEST(Pressure, LoopsFindTheirValuesInRegisters) {
   constexpr uint32_t kLoops = 5, kEach = 8;
   std::string body;
-  for (uint32_t i = 0; i < kLoops * kEach; ++i) body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
+  for (uint32_t i = 0; i < kLoops * kEach; ++i)
+    body += Literal(1001 + 2 * i) + "imul " + Target(i) + ", r0.x, " + UseLiteral(1001 + 2 * i) + "\n";
   body += "mov r0._y, l0.x\n";
   for (uint32_t loop = 0; loop < kLoops; ++loop) {
-    body += "mov r0.__z_, l0.x\nwhileloop_unroll(0)\nige r0.___w, r0.z, l0.w\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\n";
+    body +=
+        "mov r0.__z_, l0.x\nwhileloop_unroll(0)\nige r0.___w, r0.z, l0.w\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, "
+        "l0.y\n";
     for (uint32_t i = 0; i < kEach; ++i) body += "imad r0._y, r0.y, l0.z, " + Value(loop * kEach + i) + "\n";
     body += "endloop\n";
   }
@@ -188,7 +197,8 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
       const std::string label = text.substr(text.find("label", end), 10);
       if ((begin = text.find(label + ":")) > end) continue;
       ++loops;
-      EXPECT_EQ(text.npos, text.substr(begin, end - begin).find("buffer_load")) << kFamilies[family] << text.substr(begin, end - begin);
+      EXPECT_EQ(text.npos, text.substr(begin, end - begin).find("buffer_load"))
+          << kFamilies[family] << text.substr(begin, end - begin);
     }
     EXPECT_EQ(kLoops, loops);
   }
@@ -207,7 +217,8 @@ TEST(Pressure, NestedIfs) {
       const Result result = RunOn(family, body + ends, "", options, 128, 128);
       ASSERT_EQ("", result.problem) << kFamilies[family] << options;
       EXPECT_EQ(0u, result.scratch);
-      for (int32_t t = 0; t < 128; ++t) EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family] << options;
+      for (int32_t t = 0; t < 128; ++t)
+        EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family] << options;
     }
 }
 
@@ -216,7 +227,8 @@ TEST(Pressure, WideScalarsAreAligned) {
   std::string body = "dcl_cb cb2[64]\nmov r0._y, l0.x\n", ends;
   for (uint32_t i = 0; i < 40; ++i) {
     const std::string constant = "cb2[" + Number(i) + "]";
-    body += "ilt r0.__z_, " + constant + ".y, r0.x\nif_logicalnz r0.z\niadd r0._y, r0.y, " + constant + "." + "xyzw"[i % 4] + "\n";
+    body += "ilt r0.__z_, " + constant + ".y, r0.x\nif_logicalnz r0.z\niadd r0._y, r0.y, " + constant + "." +
+            "xyzw"[i % 4] + "\n";
     ends += "iadd r0._y, r0.y, " + constant + ".w\nendif\n";
   }
   for (uint32_t family = 1; family <= 7; ++family) {
@@ -255,14 +267,16 @@ TEST(Pressure, NestedLoops) {
 }
 
 TEST(Pressure, CodeOfFunctionsIsThereOnce) {
-  std::string small = "func 1\nimad r0._y, r0.y, r0.y, l0.y\nif_logicalnz r0.y\niadd r0._y, r0.y, r0.x\nendif\nret\nendfunc\n";
+  std::string small =
+      "func 1\nimad r0._y, r0.y, r0.y, l0.y\nif_logicalnz r0.y\niadd r0._y, r0.y, r0.x\nendif\nret\nendfunc\n";
   std::string large = "func 1\n", start = "mov r0._y, r0.x\n", calls = start;
   for (uint32_t i = 0; i < 1000; ++i) large += "imad r0._y, r0.y, r0.y, l0." + std::string(1, "xyzw"[i % 4]) + "\n";
   large += "ret\nendfunc\n";
   for (uint32_t i = 0; i < 10; ++i) calls += "call 1\n";
   for (uint32_t family = 1; family <= 7; ++family) {
     const char* name = family == 7 ? "s_call_b64" : "s_swappc_b64";
-    for (const auto& c : {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
+    for (const auto& c :
+         {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
       const Result result = RunOn(family, start + "call 1\ncall 1\n", small, c.first);
       ASSERT_EQ("", result.problem) << kFamilies[family];
       EXPECT_EQ(0u, result.scratch);
@@ -284,7 +298,7 @@ TEST(Pressure, OneMoreStartAtMost) {
   std::string body, rest = "mov r0._y, l0.x\n";   // in another block, so that all values are there at once
   const std::string store = "if_logicalnz r0.x\nuav_raw_store_id(0) mem0.x, cb1[0].x, r0.x\nendif\n";
   for (uint32_t i = 0; i < 300; ++i) {
-    body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
+    body += Literal(1001 + 2 * i) + "imul " + Target(i) + ", r0.x, " + UseLiteral(1001 + 2 * i) + "\n";
     rest += "imad r0._y, r0.y, l0.z, " + Value(i) + "\n";
   }
   const std::string function = "func 1\nif_logicalnz r0.x\niadd r0.x, r0.x, l0.y\nendif\nret\nendfunc\n";
@@ -297,7 +311,8 @@ TEST(Pressure, OneMoreStartAtMost) {
 TEST(Pressure, TooFewRegisters) {
   // Results are right down to some limit; from there on, no program comes out.
   std::string body = "mov r0._y, r0.x\n";
-  for (uint32_t i = 0; i < 40; ++i) body += "imad " + Target(i) + ", r0.x, r0.y, l0.z\niadd r0._y, r0.y, " + Value(i) + "\n";
+  for (uint32_t i = 0; i < 40; ++i)
+    body += "imad " + Target(i) + ", r0.x, r0.y, l0.z\niadd r0._y, r0.y, " + Value(i) + "\n";
   for (uint32_t i = 0; i < 40; ++i) body += "iadd r0._y, r0.y, " + Value(i) + "\n";
   body += "uav_raw_store_id(0) mem0, cb1[0].x, r3\n";
   for (uint32_t family = 1; family <= 7; ++family) {

@@ -10,6 +10,7 @@
 #include "sc/core/text.h"
 #include "sc/judge.h"
 #include "sc/peephole/match.h"
+#include "sc/target/hw_tables.h"
 
 namespace sctest {
 
@@ -24,13 +25,18 @@ class RuleProgram {
     c_ = compiler;
     random_.seed(seed_);
     std::string error;
-    SCCFG* cfg = ReadCFG(c_, "func main b0 b0\n\nb0 in main:\n  v0 = INPUT_REGISTER\n  s0:16 = INPUT_REGISTER\n  S_ENDPGM\n", &error);
+    SCCFG* cfg = ReadCFG(c_, "func main b0 b0\n\nb0 in main:\n  v0 = INPUT_REGISTER\n  s0:16 = INPUT_REGISTER\n"
+                             "  %19.0 = INPUT_VALUE\n  %21.0 = INPUT_VALUE\n  S_ENDPGM\n", &error);
     block_ = cfg->GetMainEntryBlock();
     SCInst *lane = block_->GetFirstInst(), *memory = lane->GetNextInst();
     lane->GetDst()->kind = kind::Vgpr, lane->GetDst()->reg = 0;
     memory->GetDst()->kind = kind::Sgpr, memory->GetDst()->reg = 8;
     memory_ = memory->GetDst();
+    localState_ = memory->GetNextInst()->GetDst();
     end_ = block_->GetLastInst();
+    globalState_ = end_->GetPrevInst()->GetDst();
+    c_->shaderInfo->ldsByteSize = kJudgedBytes;
+    FindAddresses();
     if (IsBranch(kPeepholeOpcodes[rule_.root().opcodes])) AddSides(cfg);
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
     cfg->RebuildDominatorsAndLoops();
@@ -62,9 +68,10 @@ class RuleProgram {
       return x ^ x >> 16;
     };
     if (rule_.inexact) return Bits(float(random() % 15 + 1));
-    static constexpr uint32_t kExtremes[] = {0,          1,          0xFFFFFFFF, 0x7FFFFFFF, 0x80000000, 0x3F800000, 0xBF800000,
-                                             0x7F800000, 0xFF800000, 0x7FC00000, 0x00000001, 0x80000001, 31,         32,
-                                             0x3C003C00, 0x80008000, 0x0000FFFF, 0xFFFF0000, 5,          0xFFFFFFFB};
+    static constexpr uint32_t kExtremes[] = {0,          1,          0xFFFFFFFF, 0x7FFFFFFF, 0x80000000,
+                                             0x3F800000, 0xBF800000, 0x7F800000, 0xFF800000, 0x7FC00000,
+                                             0x00000001, 0x80000001, 31,         32,         0x3C003C00,
+                                             0x80008000, 0x0000FFFF, 0xFFFF0000, 5,          0xFFFFFFFB};
     const uint32_t kind = random() % 4;
     if (kind == 0) return kExtremes[random() % std::size(kExtremes)];
     if (kind == 1) return random() % 64;
@@ -93,6 +100,7 @@ class RuleProgram {
     constants_.assign(1, 0);
     results_.clear();
     words_ = 0;
+    hasPointer_ = false;
     isAlike_ = Below(4) == 0;
     for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
     uint32_t reg = 40;
@@ -132,7 +140,8 @@ class RuleProgram {
   sc::SCOperand* Load(uint32_t kind, uint32_t size) {
     using namespace sc;
     if (kind == kind::MaskTemp || kind == kind::Mask64) {
-      SCInst* value = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 1));
+      SCInst* value =
+          Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 1));
       return Place(Build(c_, op::V_CMP_U32, MaskTemp(), 0, value, CondNotEqual))->GetDst();
     }
     const uint32_t dwords = size <= 4 ? 1 : size <= 8 ? 2 : 4, offset = 4 * words_;
@@ -141,7 +150,8 @@ class RuleProgram {
     constexpr uint32_t kScalar[] = {0, op::S_BUFFER_LOAD_DWORD, op::S_BUFFER_LOAD_DWORD, 0, op::S_BUFFER_LOAD_DWORD};
     if (kind == kind::ScalarTemp || kind == kind::Sgpr)
       return Place(Build(c_, kScalar[dwords], ScalarTemp(dwords), memory_, offset, 0))->GetDst();
-    return Place(Build(c_, kVector[dwords], VectorTemp(dwords), address_, 0, memory_, Set(&SCInstMemBuf::immOffset, offset)))
+    return Place(Build(c_, kVector[dwords], VectorTemp(dwords), address_, 0, memory_,
+                       Set(&SCInstMemBuf::immOffset, offset)))
         ->GetDst();
   }
 
@@ -153,8 +163,10 @@ class RuleProgram {
       const PeepholeField& field = kPeepholeFields[wanted.fields + f];
       kInstFields[field.row].Set(inst, field.value);
     }
-    if (inst->IsCompare() && wanted.free.fields & 1) SetCondition(inst, 1 + Below(inst->row().srcType == SCTypeFloat ? 12 : 6));
-    for (uint32_t d = 0; d < wanted.resultCount && !IsBranch(opcode); ++d) {
+    if (inst->IsCompare() && wanted.free.fields & 1)
+      SetCondition(inst, 1 + Below(inst->row().srcType == SCTypeFloat ? 12 : 6));
+    if (IsAccess(inst)) AddAccessResults(inst, wanted);
+    else for (uint32_t d = 0; d < wanted.resultCount && !IsBranch(opcode); ++d) {
       const bool isMask = d ? true : inst->HasMaskDst() || inst->row().dstSize == SCOpcodeTable::kMaskSize;
       const bool isVector = opcode == op::MERGE   ? !HasScalarReader(results_.size())
                             : opcode == op::LANE_ID ? true
@@ -162,7 +174,8 @@ class RuleProgram {
       const uint32_t k = isMask ? kind::MaskTemp : isVector ? kind::VectorTemp : kind::ScalarTemp;
       inst->SetDstRegSized(d, k, c_->NewRegister(k), isMask ? 8 : std::max(inst->GetDstSize(d), 4u));
     }
-    for (uint32_t i = 0; i < wanted.operandCount; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
+    for (uint32_t i = 0; i < wanted.operandCount; ++i)
+      SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
     if (opcode == op::MERGE) {
       uint32_t size = 0;
       for (uint32_t i = 0; i < wanted.operandCount; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
@@ -200,21 +213,25 @@ class RuleProgram {
       case PeepholeOperand::Immediate: Immediate(inst, i, kPeepholeImmediates[operand.value], size); break;
       case PeepholeOperand::SourceResult:
         inst->SetSrcFull(i, results_[operand.index]->GetDst(operand.position), operand.subloc,
-                         operand.size ? operand.size : size == 2 ? 2 : results_[operand.index]->GetDst(operand.position)->size);
+                         operand.size ? operand.size
+                         : size == 2  ? 2
+                                      : results_[operand.index]->GetDst(operand.position)->size);
         break;
       default: {
         Value& value = variables_[operand.index];
         if (!value.operand) {
-          if (inst->IsLoad()) {
-            inst->SetSrc(i, Address(inst, i));
-            value.operand = inst->GetSrc(i);
+          if (IsAccess(inst) || makesAddress_[results_.size()]) {
+            value.operand = IsAccess(inst) ? AccessSource(inst, i, operand) : AddressPart(size, operand);
+            if (value.operand) inst->SetSrc(i, value.operand);
             return;
           }
           if (operand.what == PeepholeOperand::AnyImmediate) {
             value.operand = new (c_->compileArena()) SCOperand();
             value.operand->kind = kind::Imm, value.operand->size = size, value.operand->imm = Constant(size);
           } else {
-            uint32_t kind = isMask ? kind::MaskTemp : inst->IsScalar() || isAlike_ ? kind::ScalarTemp : kind::VectorTemp;
+            uint32_t kind = isMask                         ? kind::MaskTemp
+                            : inst->IsScalar() || isAlike_ ? kind::ScalarTemp
+                                                           : kind::VectorTemp;
             if (operand.kinds[0]) kind = operand.kinds[0];
             value = Variable(kind, size, inst->row().srcType != SCTypeFloat && !rule_.inexact);
           }
@@ -234,7 +251,8 @@ class RuleProgram {
   }
 
   // All of the variable, or bytes of it where the rule doesn't mind how they are extended.
-  void SetPart(sc::SCInst* inst, uint32_t i, const Value& value, uint32_t size, const sc::PeepholeOperand& operand, bool isFree) {
+  void SetPart(sc::SCInst* inst, uint32_t i, const Value& value, uint32_t size, const sc::PeepholeOperand& operand,
+               bool isFree) {
     uint32_t subloc = value.subloc + operand.subloc, extend = 0;
     if (isFree && inst->IsVectorAlu() && inst->row().srcType != sc::SCTypeFloat) {
       if (!operand.size && size == 4 && Below(2)) size = 1 + Below(2), subloc += size * Below(4 / size);
@@ -243,18 +261,115 @@ class RuleProgram {
     inst->SetSrcFull(i, value.operand, subloc, std::min<uint32_t>(size, value.operand->size), extend);
   }
 
-  // Of a load: its buffer, or an offset or a pointer that stays inside.
-  sc::SCOperand* Address(sc::SCInst* inst, uint32_t i) {
+  // ---- Accesses to memory
+
+  static bool IsAccess(const sc::SCInst* inst) {
+    return inst->IsBuffer() || inst->IsFlatBase() || (inst->IsDataShare() && inst->opcode != sc::op::DS_SWIZZLE_B32);
+  }
+
+  // What makes an address computes with numbers so small that it lies in memory.
+  void FindAddresses() {
+    using namespace sc;
+    makesAddress_.assign(rule_.sourceCount, false);
+    for (uint32_t k = rule_.sourceCount; k--;) {
+      const PeepholeInst& inst = rule_.source(k);
+      const SCInst* access =
+          SCInst::Create(c_, kPeepholeOpcodes[inst.opcodes + (inst.opcodeCount > 1 ? alternative_ : 0)]);
+      for (uint32_t i = 0; i < inst.operandCount; ++i) {
+        const PeepholeOperand& operand = kPeepholeOperands[inst.operands + i];
+        if (operand.what != PeepholeOperand::SourceResult || !(makesAddress_[k] || (IsAccess(access) && !i))) continue;
+        makesAddress_[operand.index] = true;
+        if (!makesAddress_[k]) access_ = access->IsBuffer() ? Buffer : access->IsDataShare() ? Local : Pointer;
+      }
+    }
+  }
+
+  // A value, if any, stands before the new state of the memory.
+  void AddAccessResults(sc::SCInst* inst, const sc::PeepholeInst& wanted) {
+    using namespace sc;
+    uint32_t d = 0;
+    const bool mayHaveValue = inst->row().hwInst == hw::none || kHwInsts[inst->row().hwInst].result;
+    const bool mustHaveValue = inst->IsLoad() || (inst->row().hwInst != hw::none && mayHaveValue);
+    if (mustHaveValue || (mayHaveValue && inst->IsAtomic() && Below(4)))
+      inst->SetDstRegSized(d++, kind::VectorTemp, c_->NewRegister(kind::VectorTemp), std::max(inst->GetDstSize(0), 4u));
+    if (!inst->IsLoad()) inst->SetDstRegSized(d, inst->IsDataShare() ? kind::LdsState : kind::UavState, 0, 4);
+    for (uint32_t f = 0; f < kInstFieldCount; ++f) {
+      const SCInstField& field = kInstFields[f];
+      if (!field.IsOf(inst) || field.matchBit < 0 || !(wanted.free.fields >> field.matchBit & 1)) continue;
+      if (!strcmp(field.name, "atomicKind") && inst->row().hwInst == hw::none) field.Set(inst, AtomicKind(inst));
+      if (!strcmp(field.name, "immOffset")) field.Set(inst, 4 * Below(Below(2) ? 8 : 1024));
+      if (!strncmp(field.name, "offset", 6))
+        field.Set(inst, inst->HasTwoOffsets() ? Below(Below(2) ? 4 : 8) : 4 * Below(Below(2) ? 8 : 1024));
+    }
+  }
+
+  // Floats have a minimum and a maximum only, and no chip subtracts the other way round in a buffer.
+  uint32_t AtomicKind(const sc::SCInst* inst) {
+    constexpr uint32_t kKinds[] = {1, 2, 3, 4, 5, 7, 8, 9, 10, 11};
+    const bool isFloat = inst->row().srcType == sc::SCTypeFloat || inst->opcode == sc::op::BUFFER_ATOMIC_F32 ||
+                         inst->opcode == sc::op::BUFFER_ATOMIC_F64;
+    return kKinds[Below(isFloat ? 2 : std::size(kKinds))];
+  }
+
+  // The address; for buffers a scalar offset; data; the buffer; the memory's state; on some chips the limit of local memory.
+  sc::SCOperand* AccessSource(sc::SCInst* inst, uint32_t i, const sc::PeepholeOperand& operand) {
     using namespace sc;
     const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
-    if (buffer && i == 2) return memory_;
-    if (buffer && i == 1) return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
-    SCInst* offset = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 0xFC));
-    if (buffer && !buffer->addr64 && !(buffer->idxen && buffer->offen)) return offset->GetDst();
-    SCInst* low = buffer ? offset : Place(Build(c_, op::V_ADD_U32, VectorTemp(), offset, kJudgedAddress));
-    SCInst* high = Place(Build(c_, op::V_MOV_B32, VectorTemp(), 0));
-    return Place(Build(c_, op::MERGE, VectorTemp(2), low, high))->GetDst();
+    const uint32_t count = inst->row().sizedSources;
+    if (i == 0) {
+      access_ = buffer ? Buffer : inst->IsDataShare() ? Local : Pointer;
+      return AddressPart(buffer ? std::max(inst->GetSrcSizeLimit(0), 4u) : inst->IsDataShare() ? 4 : 8, operand);
+    }
+    if (i < count && (buffer || inst->IsFlatBase()) && i == 1) {
+      if (!buffer || Below(2)) return Constant(0, 4);
+      return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
+    }
+    if (i < count) return Load(kind::VectorTemp, std::max(inst->GetSrcSizeLimit(i), 4u));
+    if (buffer && i == count) return memory_;
+    const uint32_t extra = i - count - (buffer != nullptr);
+    if (extra == 0 && !(operand.optional && Below(2))) return inst->IsDataShare() ? localState_ : globalState_;
+    if (extra == 1 && inst->IsDataShare() && c_->targetInfo->NeedsLdsLimitInit()) {
+      SCInst* limit = Place(Build(c_, op::S_MOV_B32, Register{kind::M0Temp}, c_->targetInfo->GetLdsBytesPerCU()));
+      return limit->GetDst();
+    }
+    return nullptr;
   }
+
+  sc::SCOperand* AddressPart(uint32_t size, const sc::PeepholeOperand& operand) {
+    using namespace sc;
+    if (operand.what == PeepholeOperand::AnyImmediate) {
+      const auto number = [&]() -> int64_t {
+        if (size == 1) return Below(3);
+        switch (Below(access_ == Buffer ? 6 : 4)) {
+          case 0: case 1: return 4 * Below(8);
+          case 2: return 4 << Below(10);
+          case 3: return 4 * Below(1024);
+          case 4: return -4 * int32_t(Below(8));
+          default: return int32_t(Word(0x20000 + 4 * Below(1000)));
+        }
+      };
+      const bool isPair =
+          size == 8 && access_ == Buffer && results_.size() + 1 == rule_.sourceCount;  // index and offset
+      return Constant(isPair ? uint32_t(number()) | uint64_t(number()) << 32 : uint64_t(number()), size);
+    }
+    const bool isPointer = access_ == Pointer && size == 8 && !hasPointer_;
+    hasPointer_ |= isPointer;
+    const bool isScalar = operand.kinds[0] == kind::ScalarTemp;
+    SCInst* offset =
+        Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 0xFFC));
+    if (isPointer) offset = Place(Build(c_, op::V_ADD_U32, VectorTemp(), offset, kJudgedAddress));
+    if (isScalar) offset = Place(Build(c_, op::V_READFIRSTLANE_B32, ScalarTemp(), offset));
+    if (size <= 4) return offset->GetDst();
+    return Place(Build(c_, op::MERGE, isScalar ? ScalarTemp(2) : VectorTemp(2), offset, 0))->GetDst();
+  }
+
+  sc::SCOperand* Constant(uint64_t value, uint32_t size) {
+    sc::SCOperand* operand = new (c_->compileArena()) sc::SCOperand();
+    operand->kind = sc::kind::Imm, operand->size = size, operand->imm = value & ~uint64_t(0) >> (64 - 8 * size);
+    return operand;
+  }
+
+  // ---- Constants and variables
 
   void Immediate(sc::SCInst* inst, uint32_t i, uint64_t value, uint32_t size) {
     if (size == 8) inst->SetSrcImm64(i, value);
@@ -311,15 +426,25 @@ class RuleProgram {
 
   void Observe(sc::SCOperand* result, uint32_t bytes, uint32_t* reg) {
     using namespace sc;
-    if (!result) return;
+    if (!result || result->IsSpecialRegKind()) return;
     if (result->kind == kind::VectorTemp && result->size == 8 && bytes > 4 && Below(2))
       result = Place(Build(c_, op::V_ADD_CO_U64, VectorTemp(2), result, result))->GetDst();
     if (result->kind == kind::MaskTemp) {
       Place(Build(c_, op::V_CNDMASK_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, 0, 1, result));
       return;
     }
-    for (uint32_t d = 0; d < (std::min<uint32_t>(result->size, bytes) + 3) / 4; ++d)
-      Place(Build(c_, op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, Part(result, 4 * d, 4)));
+    // Loads of halves leave the rest as it is.
+    const SCInst* load = result->def;
+    const bool isHalf = load && load->IsLoad() && load->row().dstSize == 2;
+    const uint32_t first = isHalf && kHwInsts[load->row().hwInst].upperHalf ? 2 : 0;
+    if (isHalf) bytes = 2;
+    bytes = std::min<uint32_t>(result->size, bytes);
+    for (uint32_t d = 0; d < bytes; d += 4) {
+      const uint32_t size = std::min(bytes - d, 4u);
+      SCInst* copy =
+          Place(Build(c_, op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, Part(result, first + d, size)));
+      if (size < 4) copy->SetSrcExtend(0, 1);
+    }
   }
 
   const sc::PeepholePattern& rule_;
@@ -329,7 +454,10 @@ class RuleProgram {
   sc::SCBlock* block_ = nullptr;
   sc::SCInst* end_ = nullptr;         // of the block, or of the program behind a branch
   bool isAlike_ = false;              // all operands are the same in all lanes
-  sc::SCOperand *memory_ = nullptr, *address_ = nullptr;
+  sc::SCOperand *memory_ = nullptr, *address_ = nullptr, *localState_ = nullptr, *globalState_ = nullptr;
+  enum Access { None, Buffer, Local, Pointer } access_ = None;   // what an address is for
+  std::vector<bool> makesAddress_;    // by the rule's source instructions
+  bool hasPointer_ = false;           // one part of an address already is more than an offset
   std::vector<Value> variables_;
   std::vector<uint64_t> constants_;
   std::vector<sc::SCInst*> results_;
