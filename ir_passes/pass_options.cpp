@@ -51,7 +51,7 @@ opt<bool> stressElements("stress-SRAE", init(false));
 
 namespace {
 
-// Accepted, and read by nothing: there is one way to inline and to unroll.
+// Accepted, and read by nothing: there is one way to inline, to unroll and to fold branches.
 opt<bool> disableInlining("disable-inlining", init(false), desc("Do not run the inliner pass"));
 opt<bool> forceAlwaysInliner("force-always-inliner-pass", init(false), Hidden,
                              desc("Force AlwaysInline pass instead of SimpleInline"));
@@ -65,6 +65,11 @@ opt<unsigned> unrollScratchThreshold(
     desc("The cut-off point for automatic loop unrolling of loops using alloca arrays"));
 opt<unsigned> unrollThreshold("vrk-unroll-threshold", init(800), Hidden,
                               desc("The cut-off point for automatic loop unrolling"));
+opt<cl::boolOrDefault> tailMerge(
+    "do-not-tail-merge-across-loop", Hidden,
+    desc("Do not tail merge blocks across loop boundaries as it could introduce multiple entry into loops"));
+opt<cl::boolOrDefault> returnToEnd("enable-ret-to-end", Hidden,
+                                   desc("Make block with return instruction to be the last block in the function"));
 
 }  // namespace
 
