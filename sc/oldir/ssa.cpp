@@ -52,8 +52,10 @@ class ValueBuilder {
     WalkDominatorTree(cfg_->entryBlock);
     for (Function* f : functions_) {
       WalkDominatorTree(f->entry);
-      for (Shared& shared : f->shared)
+      for (Shared& shared : f->shared) {
+        if (IsVariable(shared.reg)) continue;
         for (IRInst* result : *shared.results) result->SetParm(1, shared.last ? shared.last : shared.phi);
+      }
     }
     cfg_->flags |= IRCFG::ValueForm;
     RemoveUnreadPhis();
@@ -71,6 +73,9 @@ class ValueBuilder {
 
   // On the direct route, machine-level code makes values of the temporaries: see sc/translate/variables.cpp.
   bool IsVariable(const VRegInfo* reg) const { return hasVariables_ && reg->IsTempValue(); }
+  static void NameVariable(IRInst* inst, uint32_t i, const VRegInfo* reg) {
+    inst->SetOperandRegNumType(i, reg->tempNum, regtype::R);
+  }
 
   // ---- Sources that the instructions leave unsaid
 
@@ -166,7 +171,7 @@ class ValueBuilder {
     }
     for (Function* f : functions_)
       for (Shared& shared : f->shared) {
-        isGlobal_[shared.reg->serial] = 1;
+        isGlobal_[shared.reg->serial] = !IsVariable(shared.reg);
         shared.phi = AddPhi(f->entry, shared.reg);
         AddWrite(f->entry, shared.reg);
         for (CallBlock* call : f->entry->callSites) {
@@ -176,6 +181,7 @@ class ValueBuilder {
           result->SetDstMask(shared.phi->GetDstMask());
           result->srcCount = 1;
           result->operand(1);
+          if (IsVariable(shared.reg)) NameVariable(result, 1, shared.reg), result->opData[0] = shared.phi->id;
           result->line = -2;
           call->Append(result);
           AddWrite(call, shared.reg);
@@ -305,8 +311,11 @@ class ValueBuilder {
   void Number(Block* block) {
     if (CallBlock* call = block->As<CallBlock>())
       if (const Vector<Phi>* parameters = phis_[call->callee->id])
-        for (const Phi& phi : *parameters)
-          phi.inst->SetParm(siteOf_[call->id] + 1, GetCurrent(phi.reg));
+        for (const Phi& phi : *parameters) {
+          const uint32_t i = siteOf_[call->id] + 1;
+          if (IsVariable(phi.reg)) NameVariable(phi.inst, i, phi.reg);
+          else phi.inst->SetParm(i, GetCurrent(phi.reg));
+        }
     for (IRInst* inst : block->insts) {
       VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
       if (inst->opcode() != IrPhi)
@@ -314,7 +323,7 @@ class ValueBuilder {
           IRInstOperand& source = inst->operand(i);
           if (!source.reg()) continue;
           if (IsVariable(source.reg())) {
-            source.SetRegNumType(source.reg()->tempNum, regtype::R);
+            NameVariable(inst, i, source.reg());
             continue;
           }
           source.SetParm(GetCurrent(source.reg()));
@@ -322,7 +331,7 @@ class ValueBuilder {
         }
       if (!dst) continue;
       if (IsVariable(dst)) {
-        inst->SetOperandRegNumType(0, dst->tempNum, regtype::R);
+        NameVariable(inst, 0, dst);
         continue;
       }
       SetCurrent(dst, inst);
@@ -337,7 +346,8 @@ class ValueBuilder {
       if (const Vector<Phi>* phis = phis_[succ->id])
         for (const Phi& phi : *phis) phi.inst->SetParm(succ->GetPredIndex(block) + 1, GetCurrent(phi.reg));
     if (const SubrExitBlock* exit = block->As<SubrExitBlock>())
-      for (Shared& shared : functionAt_[exit->entry->id]->shared) shared.last = GetCurrent(shared.reg);
+      for (Shared& shared : functionAt_[exit->entry->id]->shared)
+        if (!IsVariable(shared.reg)) shared.last = GetCurrent(shared.reg);
   }
 
   // ---- Phis and results of calls that nobody reads. These only hand values on.
@@ -355,15 +365,15 @@ class ValueBuilder {
       const IRInst* inst = readPhis_.PopBack();
       for (int32_t i = 1; i <= inst->srcCount; ++i) MarkRead(inst->GetParm(i));
     }
-    auto removeUnread = [&](IRInst* inst) {
-      if (!isRead_.At(inst->id)) inst->Remove();
+    auto removeUnread = [&](IRInst* inst, const VRegInfo* reg) {
+      if (!isRead_.At(inst->id) && !IsVariable(reg)) inst->Remove();
     };
     for (const Vector<Phi>* phis : phis_)
       if (phis)
-        for (const Phi& phi : *phis) removeUnread(phi.inst);
+        for (const Phi& phi : *phis) removeUnread(phi.inst, phi.reg);
     for (const Function* f : functions_)
       for (const Shared& shared : f->shared)
-        for (IRInst* result : *shared.results) removeUnread(result);
+        for (IRInst* result : *shared.results) removeUnread(result, shared.reg);
   }
 
   IRCFG* cfg_;

@@ -100,8 +100,7 @@ void IRTranslator::DropFakeExits() {
 
 namespace {
 
-bool IsUniform(const IRInst* inst, uint32_t i) {
-  const IRInst* definition = inst->GetParm(i);
+bool IsUniform(const IRInst* definition) {
   if (!definition) return false;
   if (definition->IsLiteralDefinition()) return true;
   uint32_t row;
@@ -117,7 +116,7 @@ void IRTranslator::Branch(IfHeader* header) {
   const uint32_t code = condition->GetCompareCode();
   if (condition->opcode() != IrCmp1D || (code != kZero && code != kNotZero)) compiler->MissingStep("conditions of ifs");
   const SCCondition relation = code == kZero ? CondEqual : CondNotEqual;
-  if (IsUniform(condition, 1) && !header->ilFlags[0]) {
+  if (IsUniform(WriterOf(condition, 1)) && !header->ilFlags[0]) {
     SCInst* branch = New(op::SIF_CMP_U32, condition);
     SetSource(branch, 0, condition, 1, 0);
     branch->SetSrcImm(1, 0);

@@ -38,11 +38,15 @@ void ForEachParameter(const SubrEntryBlock* function, F visit) {
 
 }  // namespace
 
-// Constants and what a function hands back unchanged need no result.
-bool IRTranslator::IsResult(const IRInst* result, const Definition& value) const {
-  if (!value.inst || value.inst->IsLiteralDefinition()) return false;
+// The same for the same value at the function's end. 0: it needs no result, since it is a constant, or what the function
+// got.
+uint32_t IRTranslator::KeyOfResult(const IRInst* result, uint32_t c) const {
+  if (result->GetOperand(1)->variable()) return 4 * result->opData[0] + c + 1;   // the parameter's
+  const Definition value = FindDefinition(result, 1, c);
+  if (!value.inst || value.inst->IsLiteralDefinition()) return 0;
   const SubrEntryBlock* function = result->block->As<CallBlock>()->callee;
-  return value.inst->block != function || value.inst->opcode() != IrPhi;
+  if (value.inst->block == function && value.inst->opcode() == IrPhi) return 0;
+  return 4 * value.inst->id + value.channel + 1;
 }
 
 void IRTranslator::FindCalls() {
@@ -66,9 +70,9 @@ void IRTranslator::FindCalls() {
       BlockOf(call)->SetCalleeRegion(region, -1);
       for (IRInst* result : call->insts)
         ForEachChannel(result, [&](uint32_t c) {
-          const Definition value = FindDefinition(result, 1, c);
-          if (!IsResult(result, value) || resultOf_.Contains(KeyOf(value))) return;
-          resultOf_.SetPair(KeyOf(value), frame->results.size());
+          const uint32_t key = KeyOfResult(result, c);
+          if (!key || resultOf_.Contains(key)) return;
+          resultOf_.SetPair(key, frame->results.size());
           frame->results.PushBack(newValue(4));
         });
     }
@@ -99,9 +103,8 @@ void IRTranslator::Call(CallBlock* old) {
   });
   for (IRInst* result : old->insts)
     ForEachChannel(result, [&](uint32_t c) {
-      const Definition value = FindDefinition(result, 1, c);
-      if (IsResult(result, value)) {
-        const uint32_t i = 1 + resultOf_.Lookup(KeyOf(value));
+      if (const uint32_t key = KeyOfResult(result, c)) {
+        const uint32_t i = 1 + resultOf_.Lookup(key);
         if (!result->HasValueDst()) {
           NewState(call, result, i);
         } else if (call->GetDst(i)) {
@@ -112,6 +115,7 @@ void IRTranslator::Call(CallBlock* old) {
         return;
       }
       // What the caller has itself.
+      const Definition value = FindDefinition(result, 1, c);
       const bool isArgument = value.inst && !value.inst->IsLiteralDefinition();
       if (!result->HasValueDst()) return SetResult(result, 0, ResultOf({value.inst->GetParm(site + 1), 0}).opnd);
       SCInst* copy = Build(compiler, op::V_MOV_B32, VectorTemp());
@@ -127,12 +131,12 @@ void IRTranslator::EndFunction(const SubrExitBlock* old) {
   for (const CallBlock* call : old->entry->callSites)
     for (IRInst* result : call->insts)
       ForEachChannel(result, [&](uint32_t c) {
-        const Definition value = FindDefinition(result, 1, c);
-        if (!IsResult(result, value)) return;
-        const uint32_t i = resultOf_.Lookup(KeyOf(value));
+        const uint32_t key = KeyOfResult(result, c);
+        if (!key) return;
+        const uint32_t i = resultOf_.Lookup(key);
         if (i < exit->GetSrcCount() && exit->GetSrc(i)) return;
         if (result->HasValueDst()) SetSource(exit, i, result, 1, c);
-        else exit->SetSrc(i, ResultOf(value).opnd);
+        else exit->SetSrc(i, ResultOf(FindDefinition(result, 1, c)).opnd);
       });
   Place(exit);
   Emit(op::RETURN, block->GetFuncRegion()->FindMarkers().returnAddress);

@@ -70,7 +70,7 @@ class IRTranslator::AddressVector {
 void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind,
                                  uint32_t dwords) {
   const uint32_t flag = kind == SCElementKind::Sampler ? IrResultSamplerDescriptor : IrResultDescriptor;
-  IRInst* definition = inst->GetParm(i);
+  IRInst* definition = WriterOf(inst, i);
   SCOperand* descriptor;
   if (definition && definition->opcode() == IrCbLoad && definition->GetParm(1) &&
       definition->GetParm(1)->dst().regNum() >= kResourceTable) {

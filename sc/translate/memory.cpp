@@ -550,8 +550,8 @@ void IRTranslator::Fence(IRInst* inst) {
 // A further result of the instruction that source 1 names: a memory's state behind a fence, or what an atomic operation
 // found in memory.
 void IRTranslator::Projection(IRInst* inst) {
-  const IRInst* from = inst->GetParm(1);
-  SCOperand* operand = ResultOf({from ? const_cast<IRInst*>(from) : nullptr, 0}).opnd;
+  IRInst* from = WriterOf(inst, 1);
+  SCOperand* operand = ResultOf({from, 0}).opnd;
   SCInst* made = operand->def;
   if (from->opcode() == IrTransformVertices) {           // another vertex
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(1 + 4 * inst->opData[0] + c));

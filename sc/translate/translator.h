@@ -65,6 +65,7 @@ class IRTranslator {
     SCOperand* variable = nullptr;   // … another block has written it
   };
   Definition FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const;
+  IRInst* WriterOf(const IRInst* inst, uint32_t i) const;   // for some of its channels; null: it isn't known
   // Whether source i is a literal in x, also one that was moved there: not every program was simplified.
   bool GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value) const;
   SCSource ResultOf(const Definition& definition);      // of one that is no literal
@@ -133,8 +134,7 @@ class IRTranslator {
   void FinishPhi(IRInst* inst);
 
   // ---- calls.cpp
-  bool IsResult(const IRInst* result, const Definition& value) const;
-  static uint32_t KeyOf(const Definition& value) { return 4 * value.inst->id + value.channel; }
+  uint32_t KeyOfResult(const IRInst* result, uint32_t c) const;
   void FindCalls();
   void BeginFunction(const SubrEntryBlock* function);
   void Call(CallBlock* old);
@@ -244,6 +244,7 @@ class IRTranslator {
   struct Temporary {
     uint32_t block;                  // that wrote it last: its id + 1
     IRInst* definitions[4];          // by channel: there
+    IRInst* last;
     SCOperand* variables[4];         // what other blocks read
   };
   Definition CurrentValue(uint32_t temporary, uint32_t channel) const;
