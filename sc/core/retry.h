@@ -22,6 +22,9 @@ class CompileRetryState {
   // Does nothing when the flag has that value. Otherwise it doesn't return: the next attempt has it.
   void SetFlagAndRestart(uint32_t flag, bool value);
 
+  // For what only the way by the old IR can build: says so to the client, and takes that way.
+  [[noreturn]] static void LeaveDirectRoute(Compiler* compiler, const char* instruction);
+
   bool Has(uint32_t flag) const { return flags >> flag & 1; }
 
   bool requested = false;      // the attempt ended for another one

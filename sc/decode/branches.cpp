@@ -18,6 +18,7 @@
 #include <algorithm>
 
 #include "sc/core/hash_table.h"
+#include "sc/core/retry.h"
 #include "sc/decode/instruction.h"
 
 namespace sc {
@@ -667,7 +668,10 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   const uint32_t *at = il + 2, *end = il + count;
   while (at && at != end) {
     const uint32_t opcode = OpcodeOf(*at);
-    branches |= opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
+    if (opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz) {
+      if (TakesDirectRoute(compiler)) CompileRetryState::LeaveDirectRoute(compiler, GetOpcodeRow(opcode).name.data());
+      branches = true;
+    }
     callsByTable |= opcode == IL_fcall;
     function += opcode == IL_func;
     at = SkipInstruction(at, end);

@@ -149,6 +149,12 @@ void CompileRetryState::Init(Compiler* compiler) {
   if (!compiler->IsSwitchOn(Switch::DirectRoute)) flags |= 1u << OldIrRoute;
 }
 
+void CompileRetryState::LeaveDirectRoute(Compiler* compiler, const char* instruction) {
+  compiler->Print("The direct route ends at %s\n", instruction);
+  compiler->retry->SetFlagAndRestart(OldIrRoute, true);
+  throw CompileAborted();
+}
+
 void CompileRetryState::SetFlagAndRestart(uint32_t flag, bool value) {
   if (Has(flag) == value) return;
   flags ^= 1u << flag;

@@ -6,6 +6,8 @@
 //
 // The last value that a block gives to V stands for V if nobody else reads it directly; else a copy does. At the end
 // SCSSABuilder makes values of the variables, with phis where several of their writes meet.
+#include "sc/core/bitset.h"
+#include "sc/core/object_descriptor.h"
 #include "sc/core/ssa.h"
 #include "sc/translate/translator.h"
 
@@ -69,6 +71,118 @@ bool Exchanges(const IRInst* inst, uint32_t channel) {
   return false;
 }
 
+// Phis, parameters and results of functions that only hand each other values which nobody reads.
+class HandedOn {
+ public:
+  explicit HandedOn(SCCFG* cfg)
+      : cfg_(cfg), read_(BitVector::Create(cfg->compiler->nextRegister[kind::VectorTemp], cfg->compiler->passArena())),
+        placeOf_(cfg->compiler->passArena()), queue_(cfg->compiler->passArena()) {}
+
+  void DropUnread() {
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (!inst->IsPhi()) break;
+        MarkIfRead(inst);
+      }
+    for (FuncRegion* function : cfg_->functions) {
+      if (!function->frame) continue;
+      MarkIfRead(function->FindMarkers().entry);
+      for (SCBlock* block : function->callingBlocks) MarkIfRead(block->GetLastInst());
+    }
+    while (!queue_.empty()) MarkSources(queue_.PopBack());
+
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (!inst->IsPhi()) break;
+        if (IsUnread(inst->GetDst())) inst->Remove();
+      }
+    for (FuncRegion* function : cfg_->functions)
+      if (function->frame) Shorten(function);
+  }
+
+ private:
+  static bool HandsOn(const SCInst* inst) {
+    return inst->IsPhi() || inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT;
+  }
+  static bool IsPlain(const SCOperand* value) { return value && value->kind == kind::VectorTemp; }
+  bool IsUnread(const SCOperand* value) const { return IsPlain(value) && !read_->TestBit(value->reg); }
+
+  void MarkIfRead(const SCInst* inst) {
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      SCOperand* value = inst->GetDst(i);
+      if (!IsUnread(value)) continue;
+      if (i) placeOf_.At(value->reg) = i;
+      for (const SCUse& use : value->uses)
+        if (!HandsOn(use.inst)) {
+          Mark(value);
+          break;
+        }
+    }
+  }
+  void Mark(SCOperand* value) {
+    if (!IsUnread(value)) return;
+    read_->SetBit(value->reg);
+    queue_.PushBack(value);
+  }
+
+  void MarkSources(const SCOperand* value) {
+    const SCInst* inst = value->def;
+    const uint32_t i = uint32_t(value->reg) < placeOf_.size() ? placeOf_[value->reg] : 0;
+    if (inst->IsPhi())
+      for (const SCSource& source : inst->srcs()) Mark(source.opnd);
+    if (inst->opcode == op::CALL) Mark(inst->block->callee->FindMarkers().exit->GetSrc(i - 1));
+    if (inst->opcode == op::FUNCTION_ENTRY)
+      for (const SCBlock* block : inst->block->GetFuncRegion()->callingBlocks)
+        Mark(block->GetLastInst()->GetSrc(kFirstArgument + i));
+  }
+
+  // The function then passes only what is read.
+  void Shorten(FuncRegion* function) {
+    SCCallFrame* frame = function->frame;
+    const CFRegion::Markers markers = function->FindMarkers();
+    Vector<uint8_t> takes(queue_.arena()), gives(queue_.arena());
+    takes.Resize(frame->parameters.size()), gives.Resize(frame->results.size());
+    for (uint32_t i = 0; i < takes.size(); ++i) takes[i] = !IsUnread(markers.entry->GetDst(i));
+    for (const SCBlock* block : function->callingBlocks)
+      for (uint32_t i = 0; i < gives.size(); ++i)
+        if (const SCOperand* result = block->GetLastInst()->GetDst(i + 1)) gives[i] |= !IsUnread(result);
+    Shorten(markers.entry, takes, 0, gives, 0);
+    Shorten(markers.exit, gives, 0, gives, 0);
+    for (const SCBlock* block : function->callingBlocks)
+      Shorten(block->GetLastInst(), gives, 1, takes, kFirstArgument);
+    Shorten(frame->parameters, takes);
+    Shorten(frame->results, gives);
+  }
+  static void Shorten(Vector<SCCallValue*>& values, const Vector<uint8_t>& stays) {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < stays.size(); ++i)
+      if (stays[i]) values[count++] = values[i];
+    values.Resize(count);
+  }
+  // Another one takes its place, with those of its operands from the given ones on that stay.
+  void Shorten(SCInst* old, const Vector<uint8_t>& results, uint32_t firstResult, const Vector<uint8_t>& sources,
+               uint32_t firstSource) {
+    SCInst* fresh = SCInst::Create(cfg_->compiler, old->opcode);
+    for (uint32_t i = 0, count = old->GetNumDsts(), n = 0; i < count; ++i) {
+      if (i >= firstResult && !results[i - firstResult]) continue;
+      if (SCOperand* dst = old->GetDst(i)) fresh->SetDst(n, dst);
+      ++n;
+    }
+    for (uint32_t i = 0; i < old->GetSrcCount(); ++i)
+      if (i < firstSource || sources[i - firstSource]) fresh->CopySrcFrom(fresh->GetSrcCount(), i, old);
+    fresh->flags = old->flags;
+    old->block->InsertAfter(old, fresh);
+    old->Remove();
+  }
+
+  static constexpr uint32_t kFirstArgument = 2;   // of a call: function and frame come first
+
+  SCCFG* cfg_;
+  BitVector* read_;                  // by the number of the register
+  Vector<uint32_t> placeOf_;         // likewise: which destination it is, should it be one of several
+  Vector<SCOperand*> queue_;
+};
+
 }  // namespace
 
 void IRTranslator::MakeValues() {
@@ -98,6 +212,7 @@ void IRTranslator::MakeValues() {
     table.Name(copy->GetDst(), table.SymbolOf(variable));
   }
   SCSSABuilder(cfg).RunForSymbols(&table);
+  HandedOn(cfg).DropUnread();
 }
 
 }  // namespace sc

@@ -66,13 +66,21 @@ TEST(IlPrograms, Random) {
 
 namespace {
 
+// A third of the programs goes from IL to machine-level code directly; DIRECT=1 in the environment sends all that way.
+sctest::NamedSwitches RouteOf(uint32_t seed) {
+  sctest::NamedSwitches switches;
+  if (seed % 3 == 2 || getenv("DIRECT")) switches.switches.Set(Switch::DirectRoute);
+  return switches;
+}
+
 // Compiled for a GPU and run by one group or two: nothing, or what is wrong first.
 std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::string& options, uint32_t workItems,
-                         const std::vector<uint32_t>& expected, const sctest::Steps& steps) {
+                         const std::vector<uint32_t>& expected, const sctest::Steps& steps,
+                         const sctest::NamedSwitches& route = {}) {
   std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
                                      Argument("u32x4:16,5,2654435769,64")};
   try {
-    GpuKernel kernel(family, text, options, {}, steps.data());
+    GpuKernel kernel(family, text, options, route, steps.data());
     kernel.run(arguments, {workItems, 1, 1}, {(workItems + 1) / 2, 1, 1});
   } catch (const std::exception& problem) {
     return problem.what();
@@ -86,14 +94,15 @@ std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::st
 }
 
 // Fails with the name of the step that is to blame.
-void ExpectOnGpu(const std::string& name, uint32_t family, const std::string& text, const std::string& options,
-                 uint32_t workItems, const std::vector<uint32_t>& expected) {
+void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& options, uint32_t workItems,
+                 const std::vector<uint32_t>& expected) {
+  const sctest::NamedSwitches route = RouteOf(seed);
   auto problemWith = [&](const sctest::Steps& steps) {
-    return ProblemOnGpu(family, text, options, workItems, expected, steps);
+    return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route);
   };
   const std::string problem = problemWith(sctest::StepsWithout({}));
   if (problem.empty()) return;
-  ADD_FAILURE() << name << " " << options << ": " << problem << "\nbroken by "
+  ADD_FAILURE() << "seed " << seed << " " << options << ": " << problem << "\nbroken by "
                 << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return problemWith(steps).empty(); });
 }
 
@@ -110,7 +119,7 @@ TEST(IlPrograms, RandomOnGpus) {
                               "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
                               "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48",
                               "-O2 -sc-xnack-iommu", "-O2 -sc-xnack-iommu -limit-vector-registers=24"})
-      ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level, 1, expected);
+      ExpectOnGpu(seed, program.Text(seed / 7 % 2, kFirstBuffer), level, 1, expected);
   }
 }
 
@@ -161,7 +170,7 @@ TEST(IlPrograms, RandomOnManyLanes) {
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] +
                                 kLimits[mix / 6 % (program.asksLanes ? 2 : 4)] +  // what all lanes do takes registers, too
                                 kOrders[mix / 24 % 3];
-    ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.text, options, program.workItems, program.expected);
+    ExpectOnGpu(seed, program.text, options, program.workItems, program.expected);
   }
 }
 

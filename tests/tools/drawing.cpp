@@ -153,7 +153,7 @@ struct Drawing::Program {
     const uint32_t internal = compiler->errorCode;
     table.SCDestroy(handle);
     if (client.live) throw std::runtime_error("memory isn't returned");
-    if (getenv("PRINT_AFTER")) fputs(client.printed.c_str(), stderr);
+    if (getenv("PRINT_AFTER") || !error) fputs(client.printed.c_str(), stderr);
     if (error)
       throw std::runtime_error(client.printed + "the " + kStages[mode] +
                                " program doesn't compile: " + table.SCGetErrorString(error) + " (" +

@@ -84,7 +84,8 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
-  if (compile.printAfter) fputs(printed.c_str(), stderr), printed.clear();
+  if (compile.printAfter || !error) fputs(printed.c_str(), stderr);
+  if (compile.printAfter) printed.clear();
   if (error)
     throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
                              compile.step + "\"");

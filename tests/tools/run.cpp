@@ -16,7 +16,8 @@
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
 //     build/run -t deverel -g 3 square.cl f32[]:1,2,3
 //
-// -t gpus stands for all families, without and with optimisation: they must give the same.
+// -t gpus stands for all families, without and with optimisation, some of them also by the direct route: they must give
+// the same.
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -269,13 +270,15 @@ std::string buffersOf(const Request& request) {
 
 std::string runOnAllGpus(int argc, char** argv) {
   std::string expected;
-  for (uint32_t i = 0; i < 14; ++i) {
-    const uint32_t family = 1 + i / 2;
+  constexpr uint32_t kDirectly[] = {0, 7, 13};         // these by the direct route, too
+  for (uint32_t run = 0; run < 14 + std::size(kDirectly); ++run) {
+    const uint32_t i = run < 14 ? run : kDirectly[run - 14], family = 1 + i / 2;
     const char* level = i % 2 ? " -O2" : " -O0";
-    const std::string where = "family " + std::to_string(family) + level + ": ";
+    const std::string where = "family " + std::to_string(family) + level + (run < 14 ? ": " : ", directly: ");
     optind = 1;
     Request request = readCommandLine(argc, argv);     // fresh buffers
     request.options += level;
+    if (run >= 14) request.switches.TurnOn("DirectRoute");
     std::string result;
     try {
       result = runOnGpu(family, request);
@@ -283,7 +286,7 @@ std::string runOnAllGpus(int argc, char** argv) {
       throw std::runtime_error(where + problem.what());
     }
     result += buffersOf(request);
-    if (!i) expected = result;
+    if (!run) expected = result;
     if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
   }
   return expected;
