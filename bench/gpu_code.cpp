@@ -184,6 +184,13 @@ std::string program(const std::string& shape, uint32_t count) {
     for (uint32_t i = 0; i < kDepth; ++i) text += "whileloop\nbreak_logicalz r0.x\n", work(count / kDepth - 3);
     for (uint32_t i = 0; i < kDepth; ++i) text += "endloop\n";
   }
+  for (uint32_t i = 0; shape == "loops in a row" && i < count / 10; ++i) {   // of unknown rounds
+    text += "whileloop\nbreak_logicalz r0.x\n";
+    work(6);
+    text += "iadd r0.x___, r0.x, l0.y\nendloop\n";
+  }
+  for (uint32_t i = 0; shape == "loads" && i < count / 3; ++i)               // each from an address of its own
+    text += "imul r0.x___, r0.x, l0.w\nuav_raw_load_id(0) r3.x___, r0.x\nixor r1.x___, r1.x, r3.x\n";
   if (shape == "delay line") {                 // values that start alike, and each round get the next one's
     const uint32_t values = count / 3;
     const auto value = [](uint32_t i) { return "r" + std::to_string(10 + i) + ".x"; };
@@ -205,7 +212,8 @@ std::string program(const std::string& shape, uint32_t count) {
   if (shape.substr(0, 15) == "private element") {   // each is written and read, one after the other
     constexpr uint32_t kElements = 4000, kFirst = 100;
     text += "dcl_typeless_uav_id(8)_stride(4)_length(" + std::to_string(4 * kElements) + ")_access(private)\n";
-    if (shape != "private elements") text += "uav_raw_store_id(8) mem0.x, r0.x, r0.x\n";   // to a place of the lane's own
+    if (shape != "private elements")
+      text += "uav_raw_store_id(8) mem0.x, r0.x, r0.x\n";  // to a place of the lane's own
     for (uint32_t i = 0; i < count / 3; ++i) {
       const std::string place = "l" + std::to_string(kFirst + i % kElements);
       if (i < kElements) text += "dcl_literal " + place + ", " + std::to_string(4 * i) + ", 0, 0, 0\n";
@@ -215,6 +223,7 @@ std::string program(const std::string& shape, uint32_t count) {
       text += "uav_raw_load_id(8) r2.x___, " + place + ".x\nixor r0.x___, r0.x, r2.x\n";
     }
   }
+  if (shape == "loads") text += "ixor r0.x___, r0.x, r1.x\n";
   if (shape == "halves" || shape == "halves in ifs") text += "ixor r0.x___, r4.x, r4.y\n";
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
@@ -267,9 +276,9 @@ std::vector<Cost> measureSteps(const sctest::Steps& steps, const std::string& sh
 
 void measureSteps() {
   const sctest::Steps steps = sctest::StepsWithout({});
-  for (const char* shape : {"one block", "ifs", "nested loops", "delay line", "one value read", "halves",
-                            "halves in ifs", "halves of one kind", "private elements", "private elements of an array",
-                            "private elements in ifs"}) {
+  for (const char* shape : {"one block", "ifs", "loops in a row", "nested loops", "delay line", "loads",
+                            "one value read", "halves", "halves in ifs", "halves of one kind", "private elements",
+                            "private elements of an array", "private elements in ifs"}) {
     std::vector<std::vector<Cost>> all;
     for (uint32_t count : {1000, 10000, 100000}) all.push_back(measureSteps(steps, shape, count));
     printf("%-42s %18s %18s %18s\n", shape, "1,000 instructions", "10,000", "100,000");

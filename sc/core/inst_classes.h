@@ -16,6 +16,12 @@ enum SCCondition : uint32_t {
 };
 
 uint32_t InvertCompareCondition(const SCInst* compare);   // of the opposite; right for NaNs, too
+constexpr uint32_t MirrorCondition(uint32_t condition) {  // for exchanged sources
+  constexpr uint8_t kMirrored[] = {
+      CondNone, CondEqual, CondNotEqual, CondLess, CondLessEqual, CondGreater, CondGreaterEqual,
+      CondLessGreater, CondNotLess, CondNotLessEqual, CondNotGreater, CondNotGreaterEqual, CondNotLessGreater};
+  return kMirrored[condition];
+}
 
 // ---- Vector ALU ---------------------------------------------------------------------------------------
 

@@ -221,7 +221,7 @@ class LaneControl {
       SCOperand* value = input->GetDst();
       const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
       if (!value || (value->kind != kind::Sgpr && !isVector) || compiler_->shaderInfo->IsSharedInput(input)) continue;
-      if (uint32_t(value->reg) < compiler_->targetInfo->GetKeptRegisterCount(false)) continue;   // they stay as they are
+      if (uint32_t(value->reg) < compiler_->targetInfo->GetKeptRegisterCount(false)) continue;  // they stay as they are
       const Register place = {value->kind, value->size, value->reg};
       SCInst* copy = Build(compiler_, op::MERGE, To(value));
       value->kind = isVector ? kind::VectorTemp : kind::ScalarTemp;
@@ -362,7 +362,8 @@ class LaneControl {
       saved->origin = branch->origin;
       header->InsertBefore(branch, saved);
     }
-    header->InsertBefore(branch, Narrow(branch, isLoopsLevel ? exec() : saved->GetDst(), branch->opcode == op::IF_TRUE));
+    header->InsertBefore(branch,
+                         Narrow(branch, isLoopsLevel ? exec() : saved->GetDst(), branch->opcode == op::IF_TRUE));
     branch->Remove();
     SCBlock* elseBlock = other == region->exit ? WayTo(header, other, region) : other;
     if (elseBlock == region->exit) {
@@ -467,7 +468,8 @@ class LaneControl {
   static SCBlock* GetWayOut(const WhileLoop* loop, const CFRegion* region) {
     if (!region->IsIfWithBreak() || region->parent != loop) return nullptr;
     for (SCBlock* way : region->entry->succs)
-      if (!way->HasInsts() && way->preds.size() == 1 && way->succs.size() == 1 && way->succs[0] == loop->exit) return way;
+      if (!way->HasInsts() && way->preds.size() == 1 && way->succs.size() == 1 && way->succs[0] == loop->exit)
+        return way;
     return nullptr;
   }
 
@@ -553,6 +555,9 @@ class LaneControl {
     const bool isVector = (branch->GetSrc(0) && branch->GetSrc(0)->IsVectorRegister()) ||
                           (branch->GetSrc(1) && branch->GetSrc(1)->IsVectorRegister());
     auto compareVector = [&](uint32_t opcode, uint32_t size) {
+      if (size == 4 && branch->GetSrc(0)->IsVectorRegister() && !branch->GetSrc(1)->IsVectorRegister())
+        return place(Build(compiler_, opcode, vcc, SrcOf(branch, 1), SrcOf(branch, 0),
+                           SCCondition(MirrorCondition(condition))));
       SCInst* compare = Build(compiler_, opcode, vcc, SrcOf(branch, 0), SrcOf(branch, 1), condition);
       if (!branch->GetSrc(1)->IsVectorRegister()) {
         SCInst* value = place(size > 4 ? Build(compiler_, op::V_MOV_B64, VectorTemp(2), SrcOf(branch, 1))

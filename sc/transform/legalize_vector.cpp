@@ -130,12 +130,8 @@ void SCLegalizer::WriteWholeResult(SCInstVectorAlu* inst) {
 bool SCLegalizer::ExchangeSources(SCInstVectorAlu* inst) const {
   SCInstVectorOpc* compare = inst->As<SCInstVectorOpc>();
   if (compare) {
-    constexpr uint8_t kReversedCondition[] = {
-        CondNone,       CondEqual,           CondNotEqual,      CondLess,    CondLessEqual,
-        CondGreater,    CondGreaterEqual,    CondLessGreater,   CondNotLess, CondNotLessEqual,
-        CondNotGreater, CondNotGreaterEqual, CondNotLessGreater};
     if (target->GetSwappedCompare(target->GetCompareInst(inst->opcode, compare->condition)) == hw::none) return false;
-    compare->condition = kReversedCondition[compare->condition];
+    compare->condition = MirrorCondition(compare->condition);
   } else {
     const uint32_t reversed = ReversedOpcode(inst);
     if (reversed == op::Absent || SCOpcodeTable::Get(reversed).kind != inst->kind ||

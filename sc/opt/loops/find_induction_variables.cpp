@@ -179,11 +179,15 @@ bool FindExit(WhileLoop* loop, SCIDVLoopAttr* attr) {
   return true;
 }
 
-int32_t CountBehindTest(const SCIDVLoopAttr& attr) {
-  int32_t count = 0;
-  for (const SCBlock* block = attr.exitBranch->block->region->exit;; block = block->GetNextBlock()) {
-    count += block->insts.Count();
-    if (block == attr.loop->latch) return count;
+// Whether most of a round's work stands behind the test: all but phis and the test itself.
+bool TestsFirst(const SCIDVLoopAttr& attr) {
+  const SCInst* condition = attr.exitBranch->GetSrcDefInst(0);
+  const SCBlock* join = attr.exitBranch->block->region->exit;
+  int32_t before = 0, behind = 0;
+  for (const SCBlock* block = attr.loop->entry;; block = block->GetNextBlock()) {
+    if (block == join) before = behind, behind = 0;
+    for (const SCInst* inst : block->insts) behind += !inst->IsPhi() && !inst->IsControlFlow() && inst != condition;
+    if (block == attr.loop->latch) return behind > before;
   }
 }
 
@@ -233,7 +237,7 @@ void FindInductionVariables(Compiler* compiler) {
     attr.instCount = sizes[block->id].insts;
     attr.vectorAluCount = sizes[block->id].vectorAlu;
     attr.hasCalls = sizes[block->id].hasCalls;
-    attr.testsFirst = 2 * CountBehindTest(attr) > attr.instCount;
+    attr.testsFirst = TestsFirst(attr);
     facts->loops.PushBack(new (compiler->factsArena()) SCIDVLoopAttr(attr));
   }
 }

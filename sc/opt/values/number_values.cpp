@@ -63,7 +63,11 @@ class OneWay : public SCKnownValues {
 class Simplifier {
  public:
   explicit Simplifier(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), facts_(cfg), path_(compiler_->passArena()), before_(compiler_->passArena()),
+      : cfg_(cfg),
+        compiler_(cfg->compiler),
+        facts_(cfg),
+        path_(compiler_->passArena()),
+        before_(compiler_->passArena()),
         choices_(compiler_->passArena()) {
     choices_.Resize(compiler_->nextInstId);
   }
@@ -102,12 +106,12 @@ class Simplifier {
     if (block->preds.size() != 1 || block->IsFuncEntry()) return;
     const SCValueFacts::Test test = SCValueFacts::TestOf(block->preds[0]);
     if (!test.inst) return;
-    constexpr uint8_t kOpposite[] = {0, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater},
-                      kMirrored[] = {0, CondEqual, CondNotEqual, CondLess, CondLessEqual, CondGreater, CondGreaterEqual};
+    constexpr uint8_t kOpposite[] = {0,        CondNotEqual,     CondEqual,  CondLessEqual,
+                                     CondLess, CondGreaterEqual, CondGreater};
     const uint32_t condition = block->preds[0]->succs[0] == block ? test.condition : kOpposite[test.condition];
     const Value a = facts_.RangeOf(test.inst, 0), b = facts_.RangeOf(test.inst, 1);
     Learn(test, 0, a, condition, b);
-    Learn(test, 1, b, kMirrored[condition], a);
+    Learn(test, 1, b, MirrorCondition(condition), a);
   }
 
   // A branch that always goes one way says so.
