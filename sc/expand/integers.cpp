@@ -30,6 +30,21 @@ uint32_t OtherOf(const Row (&rows)[count], uint32_t opcode) {
   return Absent;
 }
 
+// Whether the upper half of what it reads is 0, by the instruction that computes it.
+bool IsLowHalf(const SCSource& source) {
+  const SCInst* def = source.opnd->GetDefInst();
+  if (!def || source.subloc || source.size != 4 || def->dstWidth != 4) return false;
+  const auto constant = [def](uint32_t i) { return def->GetSrc(i)->IsImm() ? int64_t(def->GetSrc(i)->immLow) : -1; };
+  switch (def->opcode) {
+    case BUFFER_LOAD_UBYTE: case BUFFER_LOAD_USHORT: return true;
+    case V_AND_B32: case S_AND_B32: return uint64_t(constant(0)) <= 0xFFFF || uint64_t(constant(1)) <= 0xFFFF;
+    case V_BFE_U32: return uint64_t(constant(2)) <= 16;
+    case V_LSHR_B32: case S_LSHR_B32: return constant(1) >= 16 && constant(1) < 32;
+    case V_LSHRREV_B32: return constant(0) >= 16 && constant(0) < 32;
+  }
+  return false;
+}
+
 Part Half(const SCInst* inst, uint32_t i, uint32_t half) {
   const SCSource& source = inst->src(i);
   return Part(source.opnd, source.subloc + 4 * half, 4);
@@ -51,6 +66,7 @@ void ExpandNarrowProduct(Expander& e, SCInst* inst) {
   if (inst->GetSrcCount() > 2) product->CopySrcFrom(2, 2, inst);
   const bool isSigned = inst->row().srcType == SCTypeSigned;
   for (uint32_t i : {0, 1}) {
+    if (!isSigned && IsLowHalf(product->src(i))) continue;
     if (!product->GetSrc(i)->IsImm()) {
       if (product->src(i).size > 2) product->SetSrcSize(i, 2);
       product->SetSrcExtend(i, isSigned ? 2 : 1);
@@ -114,7 +130,8 @@ void ExpandProduct64(Expander& e, SCInst* inst) {
   const uint32_t multiply = scalar ? S_MUL_I32 : V_MUL_LO_U32, add = scalar ? S_ADD_U32 : V_ADD_U32;
   const SCOperand* factor = inst->GetSrc(1);
   if (factor->IsImm() && !(factor->imm & (factor->imm - 1))) {
-    if (factor->imm) e.list.Append(scalar ? S_LSHL_B64 : V_LSHL_B64, To(inst), SrcOf(inst, 0), __builtin_ctzll(factor->imm));
+    if (factor->imm)
+      e.list.Append(scalar ? S_LSHL_B64 : V_LSHL_B64, To(inst), SrcOf(inst, 0), __builtin_ctzll(factor->imm));
     else e.list.Append(scalar ? S_MOV_B64 : V_MOV_B64, To(inst), uint64_t(0));
     return e.Replace(inst);
   }
@@ -163,7 +180,8 @@ void ExpandWideClamp(Expander& e, SCInst* inst) {
     low = e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), low, addend);
     high = make(V_ADDC_CO_U32, high, sign, low->GetDst(1));
   }
-  SCInst* fits = e.list.Append(V_CMP_I32, MaskTemp(), high, isSigned ? make(V_ASHR_I32, low, 31) : make(V_MOV_B32, 0), CondEqual);
+  SCInst* fits =
+      e.list.Append(V_CMP_I32, MaskTemp(), high, isSigned ? make(V_ASHR_I32, low, 31) : make(V_MOV_B32, 0), CondEqual);
   SCInst* nearest = isSigned ? make(V_XOR_B32, 0x7FFFFFFF, make(V_ASHR_I32, high, 31)) : make(V_MOV_B32, -1);
   e.list.Append(V_CNDMASK_B32, To(inst), nearest, low, fits);
   e.Replace(inst);

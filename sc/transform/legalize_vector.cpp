@@ -28,6 +28,7 @@ constexpr uint16_t kReplacements[][2] = {
     {V_ADD_U32, V_ADD_CO_U32}, {V_SUB_U32, V_SUB_CO_U32}, {V_SUBREV_U32, V_SUBREV_CO_U32}, {V_ADD_I32, V_ADD_U32},
     {V_ADD_I32, V_ADD_CO_U32}, {V_SUB_I32, V_SUB_U32},    {V_SUB_I32, V_SUB_CO_U32},       {V_ADD_I16, V_ADD_U16},
     {V_SUB_I16, V_SUB_U16},    {V_MUL_LO_I16, V_MUL_LO_U16}, {V_MUL_LO_I32, V_MUL_LO_U32},
+    {V_MUL_U32_U16, V_MUL_U32_U24},  // those left by now have factors that fit
 };
 
 uint32_t ReplacementOf(uint32_t opcode, const SCTargetInfo* target) {

@@ -17,9 +17,9 @@ using namespace sc;
 namespace {
 
 constexpr uint32_t kRegisters = 5, kWords = 4 * kRegisters;
-constexpr uint32_t kSpecial[] = {0,          0x80000000, 0x3F800000, 0xBF800000, 0x3F000000, 0x40000000, 0xC0800000, 0x3E800000,
-                                 0x00000001, 0x807FFFFF, 0x00800000, 0x80800000, 0x7F7FFFFF, 0x7F800000, 0xFF800000, 0x7FC00001,
-                                 0xFFC00002, 0x40490FDB, 0xBEAAAAAB, 0x4B000001};
+constexpr uint32_t kSpecial[] = {0,          0x80000000, 0x3F800000, 0xBF800000, 0x3F000000, 0x40000000, 0xC0800000,
+                                 0x3E800000, 0x00000001, 0x807FFFFF, 0x00800000, 0x80800000, 0x7F7FFFFF, 0x7F800000,
+                                 0xFF800000, 0x7FC00001, 0xFFC00002, 0x40490FDB, 0xBEAAAAAB, 0x4B000001};
 
 std::string Hex(uint32_t value) {
   char text[12];
@@ -43,7 +43,9 @@ struct Program {
       for (uint32_t c = 0; c < 4; ++c) text += ", " + Hex(kSpecial[i < 2 ? 4 * i + c : pick(std::size(kSpecial))]);
       text += "\n";
     }
-    auto place = [&](uint32_t i) { return "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(address + 16 * i) + ", 0, 0, 0\n"; };
+    auto place = [&](uint32_t i) {
+      return "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(address + 16 * i) + ", 0, 0, 0\n";
+    };
     for (uint32_t i = 0; i < kRegisters; ++i) text += place(i);
     for (uint32_t i = 0; i < kRegisters; ++i)
       text += "uav_raw_load_id(0) r" + std::to_string(i) + ", l" + std::to_string(10 + i) + ".x\n";
@@ -60,20 +62,32 @@ struct Program {
     const struct {
       const char* name;
       int sources;
-    } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3}, {"fma", 3}, {"max", 2}, {"min", 2},
-                {"max_ieee", 2}, {"min_ieee", 2}, {"itof", 1}, {"utof", 1}, {"flr", 1}, {"ge", 2}, {"lt", 2}, {"eq", 2}, {"ne", 2},
-                {"cmov_logical", 3}, {"mov", 1}};
+    } kOps[] = {{"add", 2},      {"mul", 2},  {"mul_ieee", 2}, {"mul_ieee", 2},     {"mad", 3},
+                {"mad_ieee", 3}, {"fma", 3},  {"max", 2},      {"min", 2},          {"max_ieee", 2},
+                {"min_ieee", 2}, {"itof", 1}, {"utof", 1},     {"flr", 1},          {"ge", 2},
+                {"lt", 2},       {"eq", 2},   {"ne", 2},       {"cmov_logical", 3}, {"mov", 1}};
     uint32_t open = 0;
     for (uint32_t left = 30; left; --left) {
       if (!pick(8)) {
-        text += "if_logicalnz r" + std::to_string(pick(kRegisters)) + "." + channels[pick(4)] + "\n", ++open;
+        std::string condition = "r" + std::to_string(pick(kRegisters)) + "." + channels[pick(4)];
+        if (pick(2)) {                                       // of two floats, which are read behind the test
+          const char* const kTests[] = {"eq", "ne", "lt", "ge"};
+          text += kTests[pick(4)] + std::string(" r9.x, ") + condition + ", " + (pick(2) ? "l0.x" : source()) + "\n";
+          condition = "r9.x";
+        }
+        text += "if_logicalnz " + condition + "\n", ++open;
       } else if (open && !pick(4)) {
         text += "endif\n", --open;
       }
       const auto& op = kOps[pick(std::size(kOps))];
-      const bool isFloat = op.sources > 1 && op.name[1] != 'e' && op.name[1] != 't' && op.name[0] != 'c' && op.name[0] != 'e' && op.name[0] != 'n';
+      const bool isFloat = op.sources > 1 && op.name[1] != 'e' && op.name[1] != 't' && op.name[0] != 'c' &&
+                           op.name[0] != 'e' && op.name[0] != 'n';
       const std::string same = source();
-      text += op.name + std::string(isFloat && !pick(6) ? "_sat" : isFloat && !pick(8) ? "_x2" : "") + " r" + std::to_string(pick(kRegisters)) + ".";
+      text += op.name +
+              std::string(isFloat && !pick(6)   ? "_sat"
+                          : isFloat && !pick(8) ? "_x2"
+                                                : "") +
+              " r" + std::to_string(pick(kRegisters)) + ".";
       const uint32_t mask = 1 + pick(15);
       for (uint32_t c = 0; c < 4; ++c) text += mask >> c & 1 ? channels[c] : '_';
       for (int i = 0; i < op.sources; ++i) text += ", " + (pick(3) ? source() : same);
@@ -112,8 +126,9 @@ TEST(IlPrograms, RandomFloats) {
       const std::string before = PrintOldIr(ir.cfg);
       step.run(&ir.compiler);
       ASSERT_EQ("", VerifyOldIr(ir.cfg)) << seed << " " << step.name;
-      ASSERT_EQ(expected, Execute(ir.cfg, program.memory, &error)) << "seed " << seed << " " << step.name << " " << error << "\n"
-                                                               << before << PrintOldIr(ir.cfg);
+      ASSERT_EQ(expected, Execute(ir.cfg, program.memory, &error))
+          << "seed " << seed << " " << step.name << " " << error << "\n"
+          << before << PrintOldIr(ir.cfg);
     }
   }
 }
@@ -143,10 +158,19 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
     const sctest::Steps all = sctest::StepsWithout({});
     const std::vector<uint32_t> expected = run("-O0", all);
     ASSERT_EQ("", problem) << "seed " << seed;
+    // Each of the steps alone that know values.
+    static const char* const kSteps[] = {"number values in loops", "cut blocks that never run",
+                                         "move code to where it runs least", "reuse values of dominators"};
+    const std::vector<std::string> optional = sctest::OptionalSteps();
+    sctest::StepNames others(optional.begin(), optional.end());
+    others.erase(kSteps[seed / 7 % 4]);
+    EXPECT_EQ(expected, run("-O2", sctest::StepsWithout(others)))
+        << "seed " << seed << ", " << kSteps[seed / 7 % 4] << problem;
     const std::vector<uint32_t> results = run("-O2", all);
     if (results == expected) continue;
     for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
-      if (results[i] != expected[i]) problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
+      if (results[i] != expected[i])
+        problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
     ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
                   << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return run("-O2", steps) == expected; })
                   << "\n" << program.text;
@@ -157,13 +181,15 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
 TEST(IlPrograms, FloatModesChangeOnce) {
   const auto program = [](const char* modifier) {
     const std::string multiply = std::string("mul_ieee") + modifier;
-    return "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb1[1]\ndcl_literal l0, 0x3F000000, 0x3F000000, 0, 0\n"
-           "uav_raw_load_id(0) r0.x, cb1[0].x\nadd r0._y, r0.x, r0.x\n" + multiply + " r1.x, r0.x, l0.x\n" + multiply +
+    return "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb1[1]\ndcl_literal l0, 0x3F000000, "
+           "0x3F000000, 0, 0\n"
+           "uav_raw_load_id(0) r0.x, cb1[0].x\nadd r0._y, r0.x, r0.x\n" +
+           multiply + " r1.x, r0.x, l0.x\n" + multiply +
            " r1._y, r0.y, l0.y\nuav_raw_store_id(0) mem0.xy, cb1[0].x, r1\nendmain\nend\n";
   };
   const auto expectOneChange = [](uint32_t family, const std::vector<uint32_t>& code) {
-    const std::string text =
-        tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+    const std::string text = tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main",
+                                        tk4_no_type, nullptr, tk4_linear_sweep);
     const size_t change = text.find("s_setreg");
     EXPECT_NE(text.npos, change) << text;
     EXPECT_EQ(change, text.rfind("s_setreg")) << text;

@@ -32,9 +32,11 @@ class Text {
     return "v" + std::to_string(last_);
   }
   std::string Number() {
-    constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 5, 24, 31, 32, 255, 256, 0xFFFF, 0x10000, 0xFFFFFF, 0x1000000, 0x7FFFFFFE, 0x7FFFFFFF,
-                                     0x80000000, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF};
-    const uint32_t number = random_() % 4 ? kNumbers[random_() % std::size(kNumbers)] : uint32_t(random_()) >> random_() % 32;
+    constexpr uint32_t kNumbers[] = {0,          1,          2,          3,          5,          24,        31,
+                                     32,         255,        256,        0xFFFF,     0x10000,    0xFFFFFF,  0x1000000,
+                                     0x7FFFFFFE, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF};
+    const uint32_t number =
+        random_() % 4 ? kNumbers[random_() % std::size(kNumbers)] : uint32_t(random_()) >> random_() % 32;
     return std::to_string(number);
   }
   std::string Load(const char* opcode = "BUFFER_LOAD_DWORD") {
@@ -44,7 +46,7 @@ class Text {
     switch (random_() % 8) {
       case 0: case 1: return Number();
       case 2: return Load();
-      case 3: return Load("BUFFER_LOAD_UBYTE");
+      case 3: return Load(random_() % 2 ? "BUFFER_LOAD_UBYTE" : "BUFFER_LOAD_SSHORT");
       case 4: return Add("V_AND_B32 " + Load() + ", " + Number());
       case 5: return Add("V_LSHR_B32 " + Load() + ", " + std::to_string(random_() % 32));
       case 6: return Add("V_ADD_U32 " + Load("BUFFER_LOAD_USHORT") + ", " + Number());
@@ -53,21 +55,27 @@ class Text {
   }
   std::string Operation(std::string first = "") {
     constexpr const char* kOperations[] = {
-        "V_ADD_U32",  "V_ADD_I32",  "V_SUB_U32",  "V_SUB_I32",    "V_MUL_LO_U32", "V_MUL_LO_I32", "V_MUL_HI_U32", "V_MUL_U32_U24",
-        "V_AND_B32",  "V_OR_B32",   "V_XOR_B32",  "V_LSHL_B32",   "V_LSHR_B32",   "V_ASHR_I32",   "V_MIN_U32",    "V_MAX_U32",
-        "V_MIN_I32",  "V_MAX_I32",  "V_BFE_U32"};
+        "V_ADD_U32",    "V_ADD_I32",     "V_SUB_U32",    "V_SUB_I32",     "V_MUL_LO_U32", "V_MUL_LO_I32",
+        "V_MUL_HI_U32", "V_MUL_U32_U24", "V_AND_B32",    "V_OR_B32",      "V_XOR_B32",    "V_LSHL_B32",
+        "V_LSHR_B32",   "V_ASHR_I32",    "V_MIN_U32",    "V_MAX_U32",     "V_MIN_I32",    "V_MAX_I32",
+        "V_BFE_U32",    "V_BFE_I32",     "V_MUL_HI_I32", "V_MAD_U32_U24", "V_MAD_I32_I24"};
     const char* opcode = kOperations[random_() % std::size(kOperations)];
     if (first.empty()) first = Value();
-    const std::string second = Value(), third = strcmp(opcode, "V_BFE_U32") ? "" : ", " + std::to_string(random_() % 33);
-    return Add(std::string(opcode) + " " + (random_() % 2 || !third.empty() ? first + ", " + second : second + ", " + first) + third);
+    const std::string second = Value(), third = strstr(opcode, "V_BFE")   ? ", " + std::to_string(random_() % 33)
+                                               : strstr(opcode, "V_MAD") ? ", " + Value()
+                                                                         : "";
+    return Add(std::string(opcode) + " " +
+               (random_() % 2 || !third.empty() ? first + ", " + second : second + ", " + first) + third);
   }
   std::string Compare(const std::string& a, const std::string& b) {
     const std::string mask = "p" + std::to_string(++last_);
-    text_ += "  " + mask + " = V_CMP_" + (random_() % 2 ? "U32 " : "I32 ") + (random_() % 2 ? a + ", " + b : b + ", " + a) +
-             " {condition=" + std::to_string(1 + random_() % 6) + "}\n";
+    text_ += "  " + mask + " = V_CMP_" + (random_() % 2 ? "U32 " : "I32 ") +
+             (random_() % 2 ? a + ", " + b : b + ", " + a) + " {condition=" + std::to_string(1 + random_() % 6) + "}\n";
     return mask;
   }
-  std::string Select(const std::string& mask) { return Add("V_CNDMASK_B32 " + Number() + ", " + Number() + ", " + mask); }
+  std::string Select(const std::string& mask) {
+    return Add("V_CNDMASK_B32 " + Number() + ", " + Number() + ", " + mask);
+  }
 
   std::mt19937 random_;
   std::string text_;
@@ -79,16 +87,21 @@ std::string Loop(uint32_t seed) {
   std::mt19937 random(seed);
   constexpr uint32_t kCount = 5;
   constexpr const char* kStarts[] = {"0", "0", "0", "1", "200", "v0"};
-  constexpr const char* kOperations[] = {"V_ADD_U32", "V_MUL_LO_U32", "V_XOR_B32", "V_AND_B32", "V_MIN_U32", "V_LSHR_B32"};
+  constexpr const char* kOperations[] = {"V_ADD_U32", "V_MUL_LO_U32", "V_XOR_B32",
+                                         "V_AND_B32", "V_MIN_U32",    "V_LSHR_B32"};
   constexpr const char* kNumbers[] = {"1", "1", "7", "31", "255", "4294967295"};
   const auto pick = [&random](const auto& all) { return std::string(all[random() % std::size(all)]); };
   const auto value = [](char kind, uint32_t i) { return "v" + std::to_string(10 * (kind - 'a' + 1) + i); };
   std::string text =
-      "func main b0 b7\nloop r1 b1 b7 latch b6 in main\nbreak r2 b2 b4 in r1\n\nb0 in main:\n  v[0]:4 = INPUT_REGISTER\n"
-      "  s[8]:16 = INPUT_REGISTER\n  s[12] = INPUT_REGISTER\n  %21.0 = INPUT_VALUE\n  v0 = V_LSHL_B32 v[0], 5\n  -> b1\n\nb1 in r1 from b0, b6:\n";
-  for (uint32_t i = 0; i < kCount; ++i) text += "  " + value('a', i) + " = PHI " + pick(kStarts) + ", " + value('b', i) + "\n";
+      "func main b0 b7\nloop r1 b1 b7 latch b6 in main\nbreak r2 b2 b4 in r1\n\nb0 in main:\n  v[0]:4 = "
+      "INPUT_REGISTER\n"
+      "  s[8]:16 = INPUT_REGISTER\n  s[12] = INPUT_REGISTER\n  %21.0 = INPUT_VALUE\n  v0 = V_LSHL_B32 v[0], 5\n  -> "
+      "b1\n\nb1 in r1 from b0, b6:\n";
+  for (uint32_t i = 0; i < kCount; ++i)
+    text += "  " + value('a', i) + " = PHI " + pick(kStarts) + ", " + value('b', i) + "\n";
   text += "  v1 = PHI 0, v2\n  -> b2\n\nb2 in r2 from b1:\n  p0 = V_CMP_U32 v1, " + std::to_string(1 + random() % 9) +
-          " {condition=4}\n  IF_TRUE p0\n  -> b3, b4\n\nb3 in r2 from b2:\n  -> b7\n\nb4 in r2 from b2:\n  v2 = V_ADD_U32 v1, 1\n";
+          " {condition=4}\n  IF_TRUE p0\n  -> b3, b4\n\nb3 in r2 from b2:\n  -> b7\n\nb4 in r2 from b2:\n  v2 = "
+          "V_ADD_U32 v1, 1\n";
   const std::string common = pick(kOperations), number = pick(kNumbers);
   for (uint32_t i = 0; i < kCount; ++i) {
     const bool own = random() % 3 == 0;

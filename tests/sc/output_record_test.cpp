@@ -1,6 +1,8 @@
 // What the driver learns about a compute shader.
+#include "sc/compile_il.h"
 #include "sc/compute_shader.h"
 #include "sc/core/pipeline.h"
+#include "sc/il_translation.h"
 #include "sc/target/target_info.h"
 
 using namespace sc;
@@ -40,3 +42,27 @@ TEST(OutputRecord, ComputeShaders) {
 }
 
 }  // namespace
+
+// Who knows the word that ends a loop can tell it to the next compile, which then counts the rounds.
+TEST(OutputRecord, NamesConstantsThatEndLoops) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 4, 0
+mov r1, l0.x
+whileloop
+  ige r1.z, r1.x, cb1[2].y
+  break_logicalnz r1.z
+  ixor r1.y, r1.y, cb1[3].x
+  iadd r1.x, r1.x, l0.y
+endloop
+uav_raw_store_id(0) mem0.x, l0.x, r1.y
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  sctest::IlCompile compile;
+  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
+  ASSERT_EQ(1u, compile.output.userDataRequestCount);
+  EXPECT_EQ(1u | 2 << 8 | 1 << 22, compile.output.userDataRequests[0]);
+}

@@ -132,8 +132,16 @@ class SCMergeMemOpPass {
       CloseStores();
     }
     // Where no state of memory is named, only the order tells what a load sees. Scalar loads read what nobody writes.
-    if (inst->IsStore() || inst->IsAtomic() || inst->opcode == op::FENCE || inst->opcode == op::CALL)
-      CloseLoads(loads_);
+    const bool writes = (inst->IsStore() || inst->IsAtomic()) && !WritesOwnMemory(inst);
+    if (writes || inst->opcode == op::FENCE || inst->opcode == op::CALL) CloseLoads(loads_);
+  }
+
+  // Local or private memory: no buffer is there.
+  static bool WritesOwnMemory(const SCInst* inst) {
+    if (const SCInstDataShare* share = inst->As<SCInstDataShare>()) return !share->gds;
+    for (const SCSource& source : inst->srcs())
+      if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return true;
+    return false;
   }
 
   bool CanMerge(const SCInst* inst) const {
@@ -233,6 +241,15 @@ class SCMergeMemOpPass {
     return -1;
   }
 
+  // What comes behind it in the order of memory comes behind the one before it.
+  static void HandOnState(const SCInst* store) {
+    const int32_t state = StateIndex(store);
+    while (state >= 0 && !store->GetDst()->uses.empty()) {
+      const SCUse use = store->GetDst()->uses[0];
+      use.inst->ReplaceSrcOperand(use.srcIndex, store->GetSrc(state));
+    }
+  }
+
   // Whether it comes directly behind the other one in the order of memory.
   static bool Follows(const SCInst* inst, const SCInst* last) {
     const int32_t i = StateIndex(inst);
@@ -244,6 +261,14 @@ class SCMergeMemOpPass {
   void AddStore(SCInst* inst, Access access) {
     const int32_t offset = inst->As<SCInstMemBuf>()->immOffset;
     bool fits = stores_ && Fits(stores_, inst, access.family, nullptr) && Follows(inst, stores_->elements.back().inst);
+    if (fits)
+      for (const SCMergeMemOpElement& other : stores_->elements)
+        if (other.offset == offset && other.access.bytes == access.bytes &&
+            IsSameSource(other.inst->src(2), inst->src(2))) {
+          HandOnState(inst);  // memory has that already
+          inst->Remove();
+          return;
+        }
     if (fits)
       for (const SCMergeMemOpElement& other : stores_->elements)
         fits &= offset + int32_t(access.bytes) <= other.offset || other.offset + int32_t(other.access.bytes) <= offset;
@@ -352,19 +377,11 @@ class SCMergeMemOpPass {
     SCInst* wide = MakeWide(family, run[0].inst, bytes);
     wide->SetSrc(2, data->GetDst());
     wide->origin = data->origin = latest->origin;
-    // In the order of memory, each of the others hands on the state that it got.
     const int32_t state = StateIndex(latest);
     latest->block->InsertAfter(latest, data);
     latest->block->InsertAfter(data, wide);
-    for (uint32_t i = 0; i < count && state >= 0; ++i) {
-      SCInst* old = run[i].inst;
-      if (old == latest) continue;
-      SCOperand* before = old->GetSrc(state);
-      while (!old->GetDst()->uses.empty()) {
-        const SCUse use = old->GetDst()->uses[0];
-        use.inst->ReplaceSrcOperand(use.srcIndex, before);
-      }
-    }
+    for (uint32_t i = 0; i < count; ++i)
+      if (run[i].inst != latest) HandOnState(run[i].inst);
     if (state >= 0) {
       wide->ReplaceSrcOperand(state, latest->GetSrc(state));
       wide->SetDst(0, latest->GetDst());

@@ -15,23 +15,27 @@ uint32_t DwordsOf(const SCSource& source) {
 }
 
 void Narrow(SCInstImage* image) {
-  constexpr uint32_t kOther = SCInstImage::Tfe | SCInstImage::Lwe | SCInstImage::D16;  // a status, or two in a dword
   SCOperand* result = image->GetDst();
-  if (image->imageFlags & kOther || !result || result->kind != kind::VectorTemp) return;
-  uint32_t count = 0, used = 0;
+  if (image->imageFlags & SCInstImage::D16 || !result || result->kind != kind::VectorTemp) return;  // two in a dword
+  const uint32_t status = bool(image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe));  // a last dword
+  uint32_t count = status, used = 0;
   for (uint8_t channel : image->channels) count += channel;
-  if (result->size != 4 * count) return;
+  if (result->size != 4 * count || count == status) return;
   for (const SCUse& use : result->uses) used |= DwordsOf(use.inst->src(use.srcIndex));
-  if (!used || used == (1u << count) - 1) return;
+  if (!used) return;
+  const uint32_t last = 1u << (count - 1);
+  if (status) used |= used == last ? last | 1 : last;  // with a channel at least
+  if (used == (1u << count) - 1) return;
 
-  uint32_t dword = 0, kept = 0, place[4];  // by old dword
+  uint32_t dword = 0, kept = 0, place[5];  // by old dword
   for (uint8_t& channel : image->channels) {
     if (!channel) continue;
     place[dword] = kept;
     if (used >> dword++ & 1) ++kept;
     else channel = 0;
   }
-  result->size = 4 * kept;
+  place[dword] = kept;
+  result->size = 4 * (kept + status);
   for (const SCUse& use : result->uses) {
     const uint32_t subloc = use.inst->src(use.srcIndex).subloc;
     use.inst->SetSrcSublocField(use.srcIndex, 4 * place[subloc / 4] + subloc % 4);

@@ -62,19 +62,42 @@ class SCOperandFolding {
     }
   }
 
+  // Where an instruction that puts two halves together has one of them from. Size 0: it is none.
+  static SCSource HalfOf(const SCInst* pack, uint32_t half) {
+    uint32_t i = half, byte = 0;
+    switch (pack->opcode) {
+      case op::V_PACK_B32_F16: break;
+      case op::S_PACK_LL_B32_B16: break;
+      case op::S_PACK_LH_B32_B16: byte = 2 * half; break;
+      case op::S_PACK_HH_B32_B16: byte = 2; break;
+      case op::V_PERM_B32: {                     // bytes 0 to 3 are those of source 1, 4 to 7 those of source 0
+        if (!pack->GetSrc(2)->IsImm()) return {};
+        const uint32_t chosen = pack->GetSrc(2)->immLow >> 16 * half & 0xFFFF, first = chosen & 0xFF;
+        if (first > 7 || first % 2 || chosen >> 8 != first + 1) return {};
+        i = first < 4, byte = first % 4;
+        break;
+      }
+      default: return {};
+    }
+    SCSource source = pack->src(i);
+    if (source.opnd->IsConstant() || source.subloc % 4u + source.size < byte + 2) return {};
+    source.subloc += byte, source.size = 2;
+    return source;
+  }
+
   // Each source is one half of a register.
   static void FoldPackedSources(SCInst* inst) {
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       const SCInst* pack = inst->GetSrcDefInst(i);
       const SCSource& source = inst->src(i);
-      if (!pack || pack->opcode != op::V_PACK_B32_F16 || source.size != 2 || inst->GetSrcAbs(i)) continue;
       const uint32_t half = source.subloc / 2;
+      if (!pack || source.size != 2 || half > 1 || inst->GetSrcAbs(i)) continue;
       const SCInstVectorAlu* alu = pack->AsVectorAlu();
-      if (half > 1 || alu->srcAbs || alu->clamp || alu->resultExtend || alu->dstWidth != 4 || alu->GetSrcExtend(half))
+      if (alu && (alu->srcAbs || alu->clamp || alu->resultExtend || alu->dstWidth != 4 || alu->GetSrcExtend(half)))
         continue;
-      const SCSource& from = pack->src(half);
-      if (!from.opnd->IsVectorRegister() || from.size != 2) continue;
-      const bool negates = inst->GetSrcNeg(i) != pack->GetSrcNeg(half);
+      const SCSource from = HalfOf(pack, half);
+      if (!from.size) continue;
+      const bool negates = inst->GetSrcNeg(i) != (pack->opcode == op::V_PACK_B32_F16 && pack->GetSrcNeg(half));
       inst->SetSrcFull(i, from.opnd, from.subloc, 2);
       inst->SetSrcNeg(i, negates);
     }

@@ -6,7 +6,7 @@
 //     v3 = V_MAD_I16 v1, v2, v0                    v3 = V_MAD_I16 v2[0:2], v2[2:2], v0
 //
 // That costs nothing where all readers of the second value can choose a half of a source: instructions of 16 bits with
-// three sources. Readers of the first one take the lower half anyway.
+// three sources, and stores. Readers of the first one take the lower half anyway.
 #include "sc/core/inst_classes.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/opt/halves/passes.h"
@@ -41,14 +41,23 @@ class SCRegPacking {
   }
 
  private:
-  static bool ReadsHalf(const SCUse& use) {
+  // A store of 16 bits that has a twin for upper halves.
+  bool StoresHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
+    const uint32_t form = inst->IsStore() ? UpperHalfForm(inst->opcode) : op::NONE;
+    return form != op::NONE && compiler_->targetInfo->IsOpcodeAvailable(form) && !inst->src(use.srcIndex).subloc &&
+           use.srcIndex == (inst->IsDataShare() ? 1 : 2);
+  }
+  bool ReadsHalf(const SCUse& use) const {
+    const SCInst* inst = use.inst;
+    if (StoresHalf(use)) return true;
     return inst->IsVectorAlu() && !inst->IsDpp() && inst->GetSrcSizeLimit(use.srcIndex) == 2 &&
            int32_t(use.srcIndex) != inst->GetTiedSrcIndex() && !inst->src(use.srcIndex).subloc &&
            inst->GetSrcExtend(use.srcIndex) != 2;
   }
-  static bool CanChooseHalf(const SCUse& use) {
+  bool CanChooseHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
+    if (StoresHalf(use)) return true;
     return ReadsHalf(use) && inst->Is<SCInstVectorOp3>() && !inst->IsMix() && !inst->Is<SCInstVectorOp3Packed>() &&
            inst->GetNumSrcOperands() == 3 && !inst->row().accumulates;
   }
@@ -84,7 +93,7 @@ class SCRegPacking {
   }
 
   // Where nobody reads the upper half of a result, it needn't keep what it was given.
-  static void FreeUpperHalf(SCInst* inst) {
+  void FreeUpperHalf(SCInst* inst) const {
     const int32_t kept = inst->GetTiedSrcIndex();
     if (kept < 0 || inst->dstByte || inst->dstWidth != 2 || !inst->row().keepsHalf || inst->GetNumDsts() != 1) return;
     for (const SCUse& use : inst->GetDst()->uses)
@@ -103,8 +112,14 @@ class SCRegPacking {
 
   void Share(SCInst* lower, SCInst* upper, uint32_t form) {
     SCOperand *both = upper->GetDst(), *old = lower->GetDst();
-    for (const SCUse& use : both->uses)
-      use.inst->SetSrcSublocField(use.srcIndex, 2), use.inst->SetSrcSize(use.srcIndex, 2);
+    for (const SCUse& use : both->uses) {
+      if (use.inst->IsStore()) {
+        use.inst->SetOpcode(UpperHalfForm(use.inst->opcode));
+        use.inst->SetSrcSize(use.srcIndex, 4);
+      } else {
+        use.inst->SetSrcSublocField(use.srcIndex, 2), use.inst->SetSrcSize(use.srcIndex, 2);
+      }
+    }
     for (uint32_t i = 0; i < old->uses.size();) {
       const SCUse use = old->uses[i];
       if (places_[use.inst->id] > places_[upper->id]) use.inst->ReplaceSrcOperand(use.srcIndex, both);

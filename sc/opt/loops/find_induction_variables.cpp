@@ -4,6 +4,9 @@
 //     p0 = V_CMP_I32 v9, 8     three instructions are all that decides, and the compiler runs them, round by round, as
 //     v13 = V_ADD_I32 v9, 1    the chip would: whatever steps, shifts, masks and widths the program counts by.
 //
+// A counter may also begin with any number that the loop leaves as it is, such as a pointer, if it ends at that number
+// and a constant. For the compiler it then begins at 0.
+//
 // That takes a share of the program's budget, so that the time is in proportion to its size.
 #include "sc/eval/constant_evaluator.h"
 #include "sc/opt/loops/loops.h"
@@ -20,12 +23,20 @@ class Test : public SCKnownValues {
   Test(const SCIDVLoopAttr& attr, Arena* arena)
       : attr_(attr), header_(attr.loop->entry), back_(header_->GetPredIndex(attr.loop->latch)), steps_(arena) {}
 
-  // All of them, or false: they read something else than constants and counters.
+  // All of them, or false: they read something else than constants and counters. If that is a word of a constant buffer,
+  // the client is told: where it knows the word, the next compile can count.
   bool Collect() {
     const SCInst* branch = attr_.exitBranch;
     for (uint32_t i = 0; i < branch->GetSrcCount(); ++i)
-      if (!Need(branch->GetSrc(i), 0)) return false;
-    return true;
+      if (!Need(branch->src(i), branch->GetSrcCount() > 1 ? Compared : Computed, 0)) return false;
+    if (!ComparesAlike(branch)) return false;
+    for (const Step& step : steps_) {
+      if (step.inst->IsPhi() ? IsFromOrigin(step.inst->GetSrc(back_)) != step.isFromOrigin : !ComparesAlike(step.inst))
+        return false;
+    }
+    if (!bound_.opnd) return true;
+    AskForBound();
+    return false;
   }
 
   // -1: too many rounds, or something that isn't known.
@@ -48,9 +59,10 @@ class Test : public SCKnownValues {
   }
 
   bool GetValue(const SCOperand* value, uint32_t (&words)[4]) const override {
-    for (const Step& step : steps_)
-      if (step.inst == value->def) return memcpy(words, step.words, sizeof words), true;
-    return false;
+    memset(words, 0, sizeof words);
+    const Step* step = StepOf(value->def);
+    if (step) memcpy(words, step->words, sizeof words);
+    return step || value == origin_;
   }
 
  private:
@@ -58,34 +70,102 @@ class Test : public SCKnownValues {
 
   struct Step {
     const SCInst* inst;
+    bool isFromOrigin;
     uint32_t words[4];  // of its result in this round
     uint32_t next[4];   // of a phi: in the next one
   };
 
+  void AskForBound() const {
+    const SCInst *load = bound_.opnd->def, *buffer = load->GetSrcDefInst(0);
+    if (!buffer) return;
+    constexpr uint32_t kConstantBuffer = 3;
+    const SCInstInternalOp0* input = buffer->As<SCInstInternalOp0>();
+    uint32_t id;
+    if (input && input->markerKind == kConstantBuffer) id = input->markerValue;
+    else if (buffer->opcode == op::S_LOAD_DWORD && buffer->GetSrc(1)->IsImm()) id = buffer->GetSrc(1)->immLow / 16;
+    else return;
+    Compiler* compiler = load->compiler();
+    const uint32_t byte = load->GetSrc(1)->immLow + bound_.subloc;
+    if (id != compiler->description()->constantsBufferId)
+      compiler->AddStageUserDataRequest(id, byte / 16, byte % 16 / 4, 0);
+  }
+
+  enum Use { Compared, Added, Computed };  // of a value: by what asks for it
+
   // What computes the value comes first; a counter's own sources follow it.
-  bool Need(const SCOperand* value, uint32_t depth) {
+  bool Need(const SCSource& source, Use use, uint32_t depth) {
+    const SCOperand* value = source.opnd;
     if (!value) return false;
     if (value->IsConstant()) return value->IsImm();
     const SCInst* inst = value->def;
     if (!inst || inst->GetNumDsts() != 1 || value->size > 16) return false;
-    if (Has(inst)) return true;
+    if (Has(inst) || value == origin_) return true;
     if (steps_.size() == kMostSteps || depth == kMostDepth) return false;
-    if (inst->IsPhi()) {
-      if (inst->block != header_ || !Need(inst->GetSrc(1 - back_), depth + 1)) return false;
-      steps_.PushBack({inst, {}, {}});
-      return Need(inst->GetSrc(back_), depth + 1);
+    if (inst->IsPhi() && inst->block == header_) {
+      if (!Need(inst->src(1 - back_), use == Compared ? Added : use, depth + 1)) return false;
+      steps_.PushBack({inst, IsFromOrigin(inst->GetSrc(1 - back_)), {}, {}});
+      return Need(inst->src(back_), use == Compared ? Added : use, depth + 1);
     }
-    if (!inst->IsAluOrCopy()) return false;
-    const uint32_t count = inst->GetSrcCount();
-    for (uint32_t i = 0; i < count; ++i)
-      if (!Need(inst->GetSrc(i), depth + 1)) return false;
-    if (!Has(inst)) steps_.PushBack({inst, {}, {}});  // a counter among the sources may have come here, too
+    const uint32_t before = steps_.size();
+    const SCOperand* const origin = origin_;
+    const SCSource bound = bound_;
+    if (NeedSources(inst, use, depth)) return true;
+    if (source.subloc % 4 || source.size != 4) return false;
+    steps_.Resize(before), origin_ = origin, bound_ = bound;
+    if (inst->opcode == op::S_BUFFER_LOAD_DWORD && inst->GetSrc(1)->IsImm() && use == Compared && !bound_.opnd) {
+      bound_ = source;
+      return true;
+    }
+    if (inst->block->IsInRegion(attr_.loop) || value->size != 4) return false;
+    if (use == Computed || origin_) return false;
+    origin_ = value;
     return true;
   }
-  bool Has(const SCInst* inst) const {
+  bool NeedSources(const SCInst* inst, Use use, uint32_t depth) {
+    if (!inst->IsAluOrCopy()) return false;
+    if (inst->IsCompare()) use = Compared;
+    else if (!IsSum(inst)) use = Computed;
+    else if (use == Compared && inst->GetSrcCount() > 1) use = Added;
+    bool isFromOrigin = false;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      if (!Need(inst->src(i), use, depth + 1)) return false;
+      isFromOrigin |= IsFromOrigin(inst->GetSrc(i));
+    }
+    // A counter among the sources may have come here, too.
+    if (!Has(inst)) steps_.PushBack({inst, isFromOrigin && !inst->IsCompare(), {}, {}});
+    return true;
+  }
+  bool Has(const SCInst* inst) const { return StepOf(inst); }
+  const Step* StepOf(const SCInst* inst) const {
     for (const Step& step : steps_)
-      if (step.inst == inst) return true;
+      if (step.inst == inst) return &step;
+    return nullptr;
+  }
+
+  // ---- Numbers that count from the origin
+
+  static bool IsSum(const SCInst* inst) {
+    switch (inst->opcode) {
+      case op::V_ADD_U32:
+      case op::V_ADD_I32:
+      case op::S_ADD_U32:
+      case op::S_ADD_I32:
+      case op::V_MOV_B32:
+      case op::S_MOV_B32: return !inst->ModifiesResult() && !inst->ModifiesSources() && inst->dstWidth == 4;
+    }
     return false;
+  }
+  bool IsFromOrigin(const SCOperand* value) const {
+    if (!value || value->IsConstant()) return false;
+    const Step* step = StepOf(value->def);
+    return value == origin_ || (step && step->isFromOrigin);
+  }
+  // Two such numbers are equal wherever the origin is; no more is known of them, and nothing of their sum.
+  bool ComparesAlike(const SCInst* inst) const {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) count += IsFromOrigin(inst->GetSrc(i));
+    if (!inst->IsCompare() && !inst->IsControlFlow()) return count <= IsSum(inst);
+    return !count || (count == 2 && (inst->GetCondition() == CondEqual || inst->GetCondition() == CondNotEqual));
   }
 
   bool ReadWords(const SCInst* inst, uint32_t i, uint32_t (&words)[4]) const {
@@ -157,6 +237,8 @@ class Test : public SCKnownValues {
   SCBlock* header_;
   uint32_t back_;  // which of its ways in comes from the latch
   Vector<Step> steps_;
+  const SCOperand* origin_ = nullptr;  // what the counter begins with
+  SCSource bound_ = {};                // a word of a constant buffer
 };
 
 // The loop's only way out, as the record has it. False: it has others, or parts of a round may be skipped.

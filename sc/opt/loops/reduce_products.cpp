@@ -5,8 +5,8 @@
 //     j = V_ADD_I32 i, 1                      q = V_ADD_I32 p, 12          x is p
 //                                             j = V_ADD_I32 i, 1
 //
-// Sums wrap as products do, so this holds for all counters of 32 bits and whole steps. Factors are constants, or
-// computed outside of the loop. Products of 16 and 24 bits stay: they cut the counter.
+// Sums wrap as products do, so this holds for all counters of 32 bits. What they grow by, and the factors, are constants
+// or computed outside of the loop. Products of 16 and 24 bits stay: they cut the counter, and take no longer than a sum.
 #include <initializer_list>
 
 #include "sc/core/build.h"
@@ -31,8 +31,7 @@ class SCOSR {
       reductions_.Clear();
       for (SCInst *phi = block->GetFirstInst(), *next; phi && phi->IsPhi(); phi = next) {
         next = phi->GetNextInst();
-        const SCIDVPhiAttr counter = FindStep(phi, phi->src(back_));
-        if (counter.elementSize && counter.step) Reduce(phi, phi->GetDst(), 0, counter.step, 0);
+        if (FindStepOf(phi)) Reduce(phi, phi->GetDst(), 0, 0);
       }
     }
   }
@@ -49,64 +48,80 @@ class SCOSR {
     return !inst->ModifiesResult() && !inst->ModifiesSources() && inst->dstWidth == 4;
   }
   static bool IsProduct(const SCInst* inst) {
-    if (inst->opcode == op::S_MUL_I32) return true;
-    if (inst->opcode != op::V_MUL_LO_I32 && inst->opcode != op::V_MUL_LO_U32) return false;
-    return IsPlain(inst);
+    return (inst->opcode == op::V_MUL_LO_I32 || inst->opcode == op::V_MUL_LO_U32) && IsPlain(inst);
+  }
+  static bool IsSum(const SCInst* inst) {
+    return (inst->opcode == op::V_ADD_I32 || inst->opcode == op::V_ADD_U32) && IsPlain(inst);
+  }
+  // A whole register that the loop doesn't change.
+  bool IsFixed(const SCSource& source) const {
+    const SCInst* def = source.opnd->GetDefInst();
+    return IsWhole(source) && def && !def->block->IsInRegion(loop_);
+  }
+  static bool IsWhole(const SCSource& source) { return !source.subloc && source.size == 4 && source.opnd->size == 4; }
+
+  // What a round adds to it. False: it is no counter.
+  bool FindStepOf(const SCInst* phi) {
+    const SCSource back = phi->src(back_);
+    const SCIDVPhiAttr counter = FindStep(phi, back);
+    step_ = {Number(counter.step), 4, 0, 0};
+    if (counter.elementSize) return counter.step;
+    const SCInst* sum = back.opnd->GetDefInst();
+    if (phi->GetDst()->size != 4 || !sum || back.subloc || !IsSum(sum)) return false;
+    for (uint32_t i : {0, 1}) {
+      step_ = sum->src(1 - i);
+      if (sum->GetSrcDefInst(i) == phi && IsFixed(step_)) return true;
+    }
+    return false;
   }
 
   // Products of `value`, which is the counter and a constant; and of sums of it and others.
-  void Reduce(SCInst* counter, SCOperand* value, uint32_t sum, int64_t step, uint32_t depth) {
+  void Reduce(SCInst* counter, SCOperand* value, uint32_t sum, uint32_t depth) {
     Vector<SCUse> uses(compiler_->passArena());  // those that change leave the list
     for (const SCUse& use : value->uses) uses.PushBack(use);
     for (const SCUse& use : uses) {
       SCInst* inst = use.inst;
       if (!inst->IsLive() || inst->GetNumDsts() != 1 || inst->GetSrcCount() != 2 || inst->IsPhi()) continue;
-      if (inst->block->GetInnermostLoop() != loop_ || inst->src(use.srcIndex).subloc ||
-          inst->src(use.srcIndex).size != 4)
-        continue;
+      if (inst->block->GetInnermostLoop() != loop_ || !IsWhole(inst->src(use.srcIndex))) continue;
       const SCSource& other = inst->src(1 - use.srcIndex);
+      const bool isConstant = other.opnd->IsImm();
       if (IsProduct(inst)) {
-        const bool isConstant = other.opnd->IsImm();
-        if (!isConstant && (sum || other.subloc || other.size != 4 || !other.opnd->def || !IsOutside(other.opnd->def)))
-          continue;
-        Replace(inst, Find(counter, step, other), isConstant ? sum * other.opnd->immLow : 0);
-      } else if (depth < 8 && other.opnd->IsImm() && (inst->opcode == op::V_ADD_I32 || inst->opcode == op::V_ADD_U32)) {
-        if (IsPlain(inst)) Reduce(counter, inst->GetDst(), sum + other.opnd->immLow, step, depth + 1);
+        if (isConstant || (!sum && IsFixed(other)))
+          Replace(inst, Find(counter, other), isConstant ? sum * other.opnd->immLow : 0);
+      } else if (depth < 8 && isConstant && IsSum(inst)) {
+        Reduce(counter, inst->GetDst(), sum + other.opnd->immLow, depth + 1);
       }
     }
   }
 
-  bool IsOutside(const SCInst* definition) const { return !definition->block->IsInRegion(loop_); }
+  SCOperand* Number(uint32_t value) const {
+    SCOperand* number = new (compiler_->passArena()) SCOperand();
+    number->kind = kind::Imm, number->size = 4, number->imm = value;
+    return number;
+  }
+
+  // Computed in front of the loop, unless it is known now.
+  SCOperand* Multiply(const SCSource& a, const SCSource& b) {
+    if (a.opnd->IsImm() && b.opnd->IsImm()) return Number(a.opnd->immLow * b.opnd->immLow);
+    const bool isFirst = a.opnd->IsImm();
+    const SCSource &constant = isFirst ? a : b, &other = isFirst ? b : a;
+    if (constant.opnd->IsImm() && !constant.opnd->immLow) return constant.opnd;
+    if (constant.opnd->IsImm() && constant.opnd->immLow == 1 && IsWhole(other)) return other.opnd;
+    SCInst* product = Build(compiler_, op::V_MUL_LO_I32, VectorTemp(), Part(a), Part(b));
+    before_->InsertBeforeBranch(product);
+    return product->GetDst();
+  }
 
   // The counter's product, as a value of the header.
-  SCOperand* Find(SCInst* counter, int64_t step, const SCSource& factor) {
+  SCOperand* Find(SCInst* counter, const SCSource& factor) {
     const bool isConstant = factor.opnd->IsImm();
     const uint32_t constant = isConstant ? factor.opnd->immLow : 0;
     const SCOperand* variable = isConstant ? nullptr : factor.opnd;
     for (const Reduction& known : reductions_)
       if (known.counter == counter && known.factor == variable && known.constant == constant) return known.value;
 
-    const SCSource start = counter->src(1 - back_);
-    SCInst* product = Build(compiler_, op::PHI, VectorTemp());
-    if (isConstant && start.opnd->IsImm()) {
-      product->SetSrcImm(0, constant * start.opnd->immLow);
-    } else if (start.opnd->IsImm() && !start.opnd->immLow) {
-      product->SetSrcImm(0, 0);
-    } else {
-      SCInst* first = Build(compiler_, op::V_MUL_LO_I32, VectorTemp(), Part(start), Part(factor));
-      before_->InsertBeforeBranch(first);
-      product->SetSrc(0, first->GetDst());
-    }
-    SCInst* next;
-    if (isConstant) {
-      next = Build(compiler_, op::V_ADD_I32, VectorTemp(), product, uint32_t(constant * step));
-    } else if (step == 1) {
-      next = Build(compiler_, op::V_ADD_I32, VectorTemp(), product, Part(factor));
-    } else {
-      SCInst* width = Build(compiler_, op::V_MUL_LO_I32, VectorTemp(), Part(factor), uint32_t(step));
-      before_->InsertBeforeBranch(width);
-      next = Build(compiler_, op::V_ADD_I32, VectorTemp(), product, width);
-    }
+    SCInst* product = Build(compiler_, op::PHI, VectorTemp(), Multiply(counter->src(1 - back_), factor));
+    SCInst* next = Build(compiler_, op::V_ADD_I32, VectorTemp(), product, Multiply(factor, step_));
     product->SetSrc(1, next->GetDst());
     if (back_ == 0) product->SwapSrcs(0, 1);
     header_->InsertAfterPhis(product);
@@ -127,6 +142,7 @@ class SCOSR {
   WhileLoop* loop_ = nullptr;
   SCBlock *header_ = nullptr, *before_ = nullptr;
   int32_t back_ = 0;              // the header's way in from the latch
+  SCSource step_ = {};            // of the counter at hand
   Vector<Reduction> reductions_;  // of the loop at hand
 };
 

@@ -15,6 +15,7 @@
 //     a = V_CNDMASK_B32 0, -1, p        -1 where p is set, 0 elsewhere
 //     b = V_XOR_B32 a, -1               0, -1
 //     q = V_CMP_U32 b, 0 (≠)            no, yes: who asks for q asks for not p
+#include <algorithm>
 #include <initializer_list>
 
 #include "sc/analysis/movement.h"
@@ -173,7 +174,7 @@ class Simplifier {
     NoteChoice(inst);
     const int32_t same = SourceThatStays(inst);
     if (same >= 0) ReplaceByMove(inst, same);
-    else if (!SubtractInstead(inst)) NarrowMultiply(inst);
+    else if (!SubtractInstead(inst) && !SimplifyMultiplyAdd(inst)) NarrowMultiply(inst);
   }
 
   bool BecomeConstant(SCInst* inst) {
@@ -328,12 +329,112 @@ class Simplifier {
     return false;
   }
 
+  // A factor is 0 or 1, both are known, or there is nothing to add.
+  bool SimplifyMultiplyAdd(SCInst* inst) {
+    const bool isSigned = inst->opcode == V_MAD_I32_I24;
+    if (inst->opcode == V_MAD_F32 || inst->opcode == V_FMA_F32) return AddProductOfOne(inst);
+    if ((!isSigned && inst->opcode != V_MAD_U32_U24) || inst->ModifiesSources()) return false;
+    const uint32_t sum = isSigned ? V_ADD_I32 : V_ADD_U32;
+    const auto cut = [isSigned](uint32_t x) { return isSigned ? uint32_t(int32_t(x << 8) >> 8) : x & 0xFFFFFF; };
+    uint32_t factors[2];
+    bool isKnown[2];
+    for (uint32_t i : {0, 1}) {
+      const Value factor = facts_.RangeOf(inst, i);
+      isKnown[i] = factor.state == Value::Constant;
+      factors[i] = cut(factor.low);
+      if (isKnown[i] && !factors[i]) return ReplaceByMove(inst, 2), true;
+    }
+    const Value added = facts_.RangeOf(inst, 2);
+    if (added.state == Value::Constant && !added.low) {
+      Put(inst, Build(compiler_, isSigned ? V_MUL_I32_I24 : V_MUL_U32_U24, To(inst), SrcOf(inst, 0), SrcOf(inst, 1)));
+      return true;
+    }
+    if (isKnown[0] && isKnown[1]) {
+      Put(inst, Build(compiler_, sum, To(inst), factors[0] * factors[1], SrcOf(inst, 2)));
+      return true;
+    }
+    for (uint32_t i : {0, 1}) {
+      if (!isKnown[i] || factors[i] != 1 || inst->src(1 - i).size != 4) continue;
+      if (isSigned ? SignedBitsOf(inst, 1 - i) > 24 : facts_.RangeOf(inst, 1 - i).high >> 24) continue;
+      Put(inst, Build(compiler_, sum, To(inst), SrcOf(inst, 1 - i), SrcOf(inst, 2)));
+      return true;
+    }
+    return false;
+  }
+
+  // x * 1.0 + y is x + y to the last bit, where both forms treat denormals alike.
+  bool AddProductOfOne(SCInst* inst) {
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    if (inst->opcode == V_MAD_F32 && (alu->denormMode != 1 || compiler_->IsSwitchOn(Switch::KeepF32Denorms)))
+      return false;
+    for (uint32_t i : {0, 1}) {
+      const SCOperand* one = inst->GetSrc(i);
+      if (!one->IsImm() || (one->immLow & kTop) != 0x3F800000) continue;
+      const bool negates = bool(one->immLow >> 31 && !inst->GetSrcAbs(i)) != bool(inst->GetSrcNeg(i));
+      SCInst* sum = Build(compiler_, V_ADD_F32, To(inst), SrcOf(inst, 1 - i), SrcOf(inst, 2));
+      SCInstVectorAlu* to = sum->AsVectorAlu();
+      to->denormMode = alu->denormMode, to->roundMode = alu->roundMode, to->precise = alu->precise;
+      if (negates) sum->SetSrcNeg(0, !sum->GetSrcNeg(0));
+      Put(inst, sum);
+      return true;
+    }
+    return false;
+  }
+
+  // So many bits hold the source as a signed number; 32: nothing is known.
+  uint32_t SignedBitsOf(const SCInst* inst, uint32_t i, uint32_t depth = 0) const {
+    constexpr uint32_t kAll = 32, kDeepest = 4;
+    const auto bitsOf = [](uint32_t number) { return number ? 33 - __builtin_clz(number) : 1; };
+    const SCSource& source = inst->src(i);
+    const Value range = facts_.RangeOf(inst, i);
+    if (range.high <= kTop) return bitsOf(range.high);
+    if (range.low > kTop) return bitsOf(~range.low);
+    if (!source.opnd || inst->GetSrcNeg(i) || inst->GetSrcAbs(i)) return kAll;
+    if (source.size < 4) return inst->GetSrcExtend(i) == 2 ? 8 * source.size : kAll;
+    const SCInst* def = source.opnd->def;
+    if (!def || source.subloc || source.opnd != def->GetDst() || source.opnd->size != 4 || depth == kDeepest)
+      return kAll;
+    if (def->opcode == BUFFER_LOAD_SBYTE) return 8;
+    if (def->opcode == BUFFER_LOAD_SSHORT) return 16;
+    if (!def->IsAlu() || def->dstWidth != 4 || def->ModifiesResult()) return kAll;
+    const auto own = [&](uint32_t s) { return SignedBitsOf(def, s, depth + 1); };
+    switch (def->opcode) {
+      case V_MOV_B32: case S_MOV_B32: case V_READFIRSTLANE_B32: return own(0);
+      case V_ADD_U32:
+      case V_ADD_I32:
+      case V_SUB_U32:
+      case V_SUB_I32: return std::min(kAll, std::max(own(0), own(1)) + 1);
+      case V_MIN_I32: case V_MAX_I32: case V_AND_B32: case V_OR_B32: case V_XOR_B32: case V_CNDMASK_B32:
+        return std::max(own(0), own(1));
+      case V_ASHR_I32: case S_ASHR_I32: {
+        const Value amount = facts_.RangeOf(def, 1);
+        return amount.high > 31 ? kAll : uint32_t(std::max<int32_t>(own(0) - amount.low, 1));
+      }
+      case S_BFE_I32: {                          // source 1 holds the place and, from bit 16 on, the width
+        const Value field = facts_.RangeOf(def, 1);
+        return field.state == Value::Constant ? std::clamp(field.low >> 16 & 0x7F, 1u, kAll) : kAll;
+      }
+      case V_BFE_I32: {
+        const Value width = facts_.RangeOf(def, 2);
+        return width.high > 31 ? kAll : std::max(width.high, 1u);
+      }
+    }
+    return kAll;
+  }
+
   // A product of 24-bit factors takes a quarter of the time.
   void NarrowMultiply(SCInst* inst) {
-    const bool isHigh = inst->opcode == V_MUL_HI_U32;
+    const bool isHigh = inst->opcode == V_MUL_HI_U32 || inst->opcode == V_MUL_HI_I32;
     if (!isHigh && inst->opcode != V_MUL_LO_U32 && inst->opcode != V_MUL_LO_I32) return;
-    if ((facts_.RangeOf(inst, 0).high | facts_.RangeOf(inst, 1).high) >> 24) return;
-    Put(inst, Build(compiler_, isHigh ? V_MUL_HI_U32_U24 : V_MUL_U32_U24, To(inst), SrcOf(inst, 0), SrcOf(inst, 1)));
+    const uint32_t highest = facts_.RangeOf(inst, 0).high | facts_.RangeOf(inst, 1).high;
+    uint32_t opcode = isHigh ? V_MUL_HI_U32_U24 : V_MUL_U32_U24;
+    if (highest >> 24) {
+      if (inst->opcode == V_MUL_HI_U32 || SignedBitsOf(inst, 0) > 24 || SignedBitsOf(inst, 1) > 24) return;
+      opcode = isHigh ? V_MUL_HI_I32_I24 : V_MUL_I32_I24;
+    } else if (!isHigh && !(highest >> 16) && compiler_->targetInfo->IsOpcodeAvailable(V_MUL_U32_U16)) {
+      opcode = V_MUL_U32_U16;
+    }
+    Put(inst, Build(compiler_, opcode, To(inst), SrcOf(inst, 0), SrcOf(inst, 1)));
   }
 
   void Put(SCInst* inst, SCInst* instead) {

@@ -9,19 +9,21 @@
 // The walk goes along stretches of code that are entered at their start alone, and knows for each register what it is a
 // copy of. At their end, every register counts as read.
 //
-// Stores of undefined values go, too.
+// Stores of undefined values go, too. A product that is added to what its own register holds takes the form for that,
+// which is half as long.
 //
 // Lanes that are off keep what a vector register held, so all that is known of these ends with a change of EXEC.
 #include <initializer_list>
 
 #include "sc/analysis/movement.h"
-#include "sc/core/inst_classes.h"
+#include "sc/core/build.h"
 #include "sc/opt/values/passes.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
 
-constexpr uint32_t kVectors = 256, kScalars = 128, kSlots = kVectors + kScalars;
+constexpr uint32_t kVectors = 256, kScalars = 128, kM0 = kVectors + kScalars, kSlots = kM0 + 1;
 
 class SCRegisterTracking {
  public:
@@ -61,6 +63,7 @@ class SCRegisterTracking {
     if (!operand) return -1;
     const uint32_t reg = operand->reg + subloc / 4;
     if (operand->kind == kind::Vgpr) return reg < kVectors ? int32_t(reg) : -1;
+    if (operand->kind == kind::M0) return kM0;
     return operand->kind == kind::Sgpr && reg < kScalars ? int32_t(kVectors + reg) : -1;
   }
   static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
@@ -160,6 +163,28 @@ class SCRegisterTracking {
       }
     }
     if (changesLanes) ForgetVectors();
+    AccumulateInPlace(inst);
+  }
+
+  void AccumulateInPlace(SCInst* inst) const {
+    uint32_t form;
+    switch (inst->opcode) {
+      case op::V_MAD_F32: form = op::V_MAC_F32; break;
+      case op::V_MAD_LEGACY_F32: form = op::V_MAC_LEGACY_F32; break;
+      default: return;
+    }
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    if (!compiler_->targetInfo->HasHardwareOpcode(form, false) || compiler_->IsSwitchOn(Switch::FmaForMad)) return;
+    if (alu->ModifiesResult() || alu->ModifiesSources() || inst->dstWidth != 4 || inst->flags & SCFlagKeep) return;
+    if (inst->GetSrcCount() != 3 || inst->src(2).subloc || SlotOf(inst->GetDst()) != SlotOf(inst->GetSrc(2))) return;
+    const bool exchange = !inst->GetSrc(1)->IsVectorRegister();
+    if (exchange && !inst->GetSrc(0)->IsVectorRegister()) return;
+    SCInst* sum = Build(compiler_, form, To(inst), SrcOf(inst, exchange), SrcOf(inst, !exchange), SrcOf(inst, 2));
+    SCInstVectorAlu* to = sum->AsVectorAlu();
+    to->denormMode = alu->denormMode, to->roundMode = alu->roundMode, to->precise = alu->precise;
+    sum->origin = inst->origin;
+    inst->block->InsertAfter(inst, sum);
+    inst->Remove();
   }
 
   static bool IsIndexed(const SCInst* inst) {
@@ -184,13 +209,15 @@ class SCRegisterTracking {
     }
     Read(move, 0);
     Write(to);
-    slot.move = slot.unread = move;
+    slot.move = move;
+    if (to != kM0) slot.unread = move;           // not all that read M0 say so
     if (from >= 0) {
       slot.from = source.opnd, slot.subloc = source.subloc, slot.held = At(from).value;
     } else if (isConstant) {
+      slot.isConstant = true, slot.constant = constant;
+      if (to == kM0) return;
       uint32_t& holder = holders_[to >= kVectors][constant % 64];  // a register that may have it
       const RegisterSlot& other = At(holder);
-      slot.isConstant = true, slot.constant = constant;
       if (holder != to && other.isConstant && other.constant == constant && (holder >= kVectors) == (to >= kVectors))
         slot.from = other.move->GetDst(), slot.held = other.value;
       else holder = to;
@@ -209,7 +236,7 @@ class SCRegisterTracking {
   }
 
   Compiler* compiler_;
-  RegisterSlot slots_[kSlots];    // vector registers, then scalar ones
+  RegisterSlot slots_[kSlots];    // vector registers, then scalar ones and M0
   uint32_t holders_[2][64] = {};  // by file and constant: the last register that got it
   uint32_t eras_[2] = {1, 1};     // of vector and of scalar registers
   uint32_t values_ = 0;
