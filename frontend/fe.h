@@ -94,6 +94,7 @@
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
+//   joining/        join.h                      several translation units as one program
 //   lowering/       linkage.h                   which functions and variables several sources may define
 //                   inlining.h                  rewrites the finished program: calls of small inline functions
 //                   mangling.h                  names with types in them, for SPIR

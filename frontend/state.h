@@ -35,7 +35,7 @@ struct run_request {
   // With no_code_gen: sees the program as it was read, without what nobody needs.
   void (*parsed)(void* client) = nullptr;
   void* client = nullptr;
-  // Further sources, which lend the program what it needs of them (il/join.h).
+  // Further sources, which lend the program what it needs of them (joining/join.h).
   std::vector<std::string> other_sources;
 };
 

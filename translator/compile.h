@@ -17,7 +17,7 @@ class Module;
 // gives the same bytes wherever it lies.
 // `loadSpir`: what takes SPIR for the target. --spir without a wish for SPIR itself, and ZOR_OPENCL_SPIR in the
 // environment, make SPIR of the source and that of it.
-// `otherSources`: files that the program takes from what it needs (frontend/il/join.h).
+// `otherSources`: files that the program takes from what it needs (frontend/joining/join.h).
 int tav2llvmCompile(const std::string& optionText, std::string& module, std::string* types = nullptr,
                     const std::string& sourceName = "", const std::function<void(llvm::Module&)>& loadSpir = nullptr,
                     const std::vector<std::string>& otherSources = {});

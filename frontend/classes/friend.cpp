@@ -6,6 +6,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
@@ -70,8 +71,12 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     in.class_type->class_supplement->friend_routines = entry;
   }
   if (!has_body) return false;
-  if (!s || name.is_qualified) skip_declaration();
-  else keep_function_body(in, s->routine, name.position, params);
+  if (!s || name.is_qualified) {
+    skip_declaration();
+  } else {
+    set_routine_inline_flag(s->routine, true);           // as all that is defined in a class
+    keep_function_body(in, s->routine, name.position, params);
+  }
   return true;
 }
 

@@ -11,12 +11,12 @@
 #include "frontend/driver/version.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
-#include "frontend/il/join.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
 #include "frontend/il/verify.h"
+#include "frontend/joining/join.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
@@ -155,13 +155,9 @@ static void wrapup_unit() {
   if (!opt.preprocessing_only) wrapup_file_scope();
 }
 
-// Afterwards it is plain C.
-static void lower_unit(il_scope* file_scope) {
+static void finish_unit(il_scope* file_scope) {
   check_il(il_form::parsed);
-  if (!is_cplusplus() || opt.no_code_gen) return;
-  if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
-  check_class_linkage(file_scope);
-  lower_cplusplus(file_scope);
+  if (is_cplusplus() && (!opt.no_code_gen || !job.other_units.empty())) check_class_linkage(file_scope);
 }
 
 static void join_other_units() {
@@ -169,17 +165,22 @@ static void join_other_units() {
   unit_joiner joiner;
   for (idle_unit& unit : job.other_units) {
     unit.exchange_with_current();
-    lower_unit(il.header.primary_scope);
+    finish_unit(il.header.primary_scope);
     const il_state other = il;
     unit.exchange_with_current();
-    if (!diag.error_count) joiner.join(other, unit.give_bodies());
+    joiner.join(other, unit.give_bodies());
   }
+  if (!diag.error_count) check_il(il_form::parsed);
 }
 
 static void finish_il(il_scope* file_scope, const run_request& request) {
-  lower_unit(file_scope);
+  finish_unit(file_scope);
   join_other_units();
   if (diag.error_count) return;
+  if (is_cplusplus() && !opt.no_code_gen) {                // afterwards it is plain C
+    if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
+    lower_cplusplus(file_scope);
+  }
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);

@@ -66,6 +66,7 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
     il_routine* routine = s->routine = alloc_routine();
     routine->type = type;
     routine->storage_class = sc_extern;
+    routine->linkage = lk_cplusplus;
     set_routine_special_kind(routine, sfk_operator);
     routine->operator_kind = kind;
     link_entity_to_symbol(routine, s);

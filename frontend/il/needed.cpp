@@ -255,9 +255,10 @@ namespace {
 
 bool is_needed_by_others(const il_variable* variable) {
   if (variable->is_needed || variable->is_used || variable->section_name) return true;
+  if (variable->init_kind == initk_dynamic) return true;   // its constructor may do anything
   if (variable->copied_from_secondary) return false;
   if (variable->alias_target) return variable->storage_class != sc_static;
-  return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
+  return variable->storage_class == sc_unspecified;
 }
 
 // Of the file, and in C++ of its namespaces and classes, those inside functions, too. Further in comes first.

@@ -6,10 +6,15 @@
 //     struct S { int h() { ... } };         and functions that are defined in their class
 //     namespace { int i(); }                of this source alone, as is all of a class that has no name
 #pragma once
-#include "frontend/fe.h"
+#include <string>
+#include "frontend/il/entry.h"
 
 namespace fe {
 
 void check_class_linkage(il_scope* file_scope);
+
+// What tells a named entity from all others, in every source that declares it: "f__Fi" for int f(int). For functions
+// and variables, it is the name that linkers see.
+std::string linker_name(const source_corresp* entity, il_entry_kind kind);
 
 }  // namespace fe

@@ -18,6 +18,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/lowering/cplusplus.h"
+#include "frontend/lowering/linkage.h"
 #include "frontend/lowering/state.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
@@ -29,7 +30,7 @@ namespace {
 
 const char* source_name(const source_corresp* entity) {
   const char* name = entity->alt_name ? entity->alt_name : entity->name;
-  return name ? name : "";
+  return name && *name != '<' ? name : "";              // "<unnamed>"
 }
 
 std::string with_length(const std::string& text) { return std::to_string(text.size()) + text; }
@@ -279,6 +280,16 @@ std::string compressed(const std::string& name) {
   return text.size() < name.size() ? text : name;
 }
 
+bool keeps_its_name(const il_routine* r) {
+  const bool is_main = r->name && !strcmp(r->name, "main") && (!r->parent_scope || r->parent_scope->kind == sck_file);
+  return r->has_external_name || r->linkage == lk_c || r->is_kernel || is_main || is_builtin_routine(r);
+}
+
+std::string qualified_name(const source_corresp* entity) {
+  const std::string outer = qualification(entity);
+  return outer.empty() ? source_name(entity) : source_name(entity) + ("__" + outer);
+}
+
 // --- The names of a whole program. All are made before the first is set: one can hold another ---
 
 struct renaming { source_corresp* entity; std::string name; };
@@ -287,14 +298,11 @@ class naming {
  public:
   void scope(il_scope* scope) {
     const bool is_outermost = scope->kind == sck_file;
-    for (il_routine* r = scope->routines; r; r = r->next) {
-      const bool is_main = is_outermost && r->name && !strcmp(r->name, "main");
-      if (r->has_external_name || r->linkage == lk_c || r->is_kernel || is_main || is_builtin_routine(r)) continue;
-      renamings_.push_back({r, routine_code(r)});
-    }
+    for (il_routine* r = scope->routines; r; r = r->next)
+      if (!keeps_its_name(r)) renamings_.push_back({r, routine_code(r)});
     for (il_variable* v = scope->variables; v && !is_outermost; v = v->next)
       if (v->name && v->linkage != lk_c && !v->has_external_name)
-        renamings_.push_back({v, source_name(v) + ("__" + qualification(v))});
+        renamings_.push_back({v, qualified_name(v)});
     types(scope->types);
     for (il_namespace* space = scope->namespaces; space; space = space->next)
       if (!space->is_alias) this->scope(space->scope);
@@ -330,6 +338,16 @@ class naming {
 };
 
 } // namespace
+
+std::string linker_name(const source_corresp* entity, il_entry_kind kind) {
+  if (kind == iek_routine) {
+    const auto* routine = static_cast<const il_routine*>(entity);
+    return keeps_its_name(routine) ? routine->name : routine_code(routine);
+  }
+  if (kind == iek_variable && (entity->linkage == lk_c || entity->has_external_name)) return entity->name;
+  const auto* type = kind == iek_type ? static_cast<const il_type*>(entity) : nullptr;
+  return type && type->kind != tk_typeref ? class_code(type) : qualified_name(entity);
+}
 
 void name_entities(il_scope* file_scope) {
   naming names;

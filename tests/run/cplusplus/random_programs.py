@@ -1,14 +1,15 @@
 #!/usr/bin/env python3
 """Random C++ programs: do objects begin and end, and functions compute, as with clang++ and g++?
 
-    random_programs.py BUILD/run 1-100 [plain|exceptions|kernel|gpus]...     those that differ stay in /tmp
+    random_programs.py BUILD/run 1-100 [plain|exceptions|kernel|gpus|text|joined]...    what differs stays in /tmp
     random_programs.py SEED plain                                       prints one
 
 Each class notes in a log when objects of it begin, are copied and end. A program is a list of small functions; the sum
 over the log of each must be the same. Where the two compilers differ C++ leaves the order open, and nothing is compared.
 
 plain: C++ on the host, with all it has; exceptions: a kernel on the host with exceptions; kernel: one without them;
-gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc.
+gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc; joined: the same, from
+three files that share the classes.
 """
 import os
 import pathlib
@@ -66,7 +67,7 @@ class Class:
 
 class Program:
     def __init__(self, seed, kind):
-        kind = {"gpus": "kernel", "text": "plain"}.get(kind, kind)
+        kind = {"gpus": "kernel", "text": "plain", "joined": "plain"}.get(kind, kind)
         self.random = random.Random(f"{seed}{kind}")
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
         self.lines = [START + (PLAIN if self.is_plain else "")]
@@ -452,12 +453,32 @@ def here(run, path, kind, options):
     return (lines[0] if lines and not done.returncode else None), f"ends with {done.returncode}: {errors}"
 
 
-def as_text(run, path, compiler):
+def deal_out(path, count):
+    """The same program as several files. Each function is in one of them, the first has what there can be once."""
+    text = path.read_text()
+    text = re.sub(r"^static (?=Log all;|char heap)|(?<=; )static (?=size_t heap_used|int in_use)", "", text, flags=re.M)
+    text = re.sub(r"^static (?=C\d+ &?\w+\(|int (take|look)\d)", "inline ", text, flags=re.M)
+    others = re.sub(r"^(?=Log all;)|^char heap.*(?=int in_use)", "extern ", text, flags=re.M)
+    others = re.sub(r"^void \*?operator.*\n", "", others, flags=re.M)
+    others = re.sub(r"^[^\n]*void test\(.*", "", others, flags=re.M | re.S)
+    files = []
+    for i in range(count):
+        part = re.sub(r"^static (int t(\d+)\(Log \*l, int n\)) (\{.*?^\}\n)",
+                      lambda f: f"{f[1]} {f[3]}" if int(f[2]) % count == i else f"{f[1]};\n",
+                      others if i else text, flags=re.M | re.S)
+        files.append(path.with_suffix(f".{i}.cl"))
+        files[-1].write_text(part)
+    return files
+
+
+def as_text(run, path, compiler, file_count):
     tests = pathlib.Path(__file__).resolve().parents[2]
     text, binary = path.with_suffix(".text.c"), path.with_suffix(".text")
     fe = re.sub(r"run$", "fe", run.strip()).split()
     options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti"]
-    done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(path)], capture_output=True, text=True)
+    files = deal_out(path, file_count) if file_count > 1 else [path]
+    options += [word for other in files[1:] for word in ("--with", str(other))]
+    done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(files[0])], capture_output=True, text=True)
     if done.returncode:
         return None, f"ends with {done.returncode}: {(done.stdout + done.stderr)[:250]}"
     main = (f'#include <stdio.h>\nvoid test(int *); int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
@@ -474,19 +495,23 @@ def as_text(run, path, compiler):
         return None, "takes too long"
     finally:
         binary.unlink()
-    text.unlink()
+    for file in [text, *files]:
+        if file != path:
+            file.unlink()
     return None if found.returncode else found.stdout.strip().split(","), f"ends with {found.returncode}"
 
 
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
-    results = [outside(compiler, path, compiler, kind in ("plain", "text")) for compiler in ("clang++-14", "g++")]
+    results = [outside(compiler, path, compiler, kind in ("plain", "text", "joined")) for compiler in ("clang++-14", "g++")]
     if None in (results[0][0], results[1][0]):
         return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
     messages = []
-    for options in {"gpus": ("",), "text": ("clang-14", "gcc")}.get(kind, ("-O0", "-O3")):   # "gpus" stands for both
-        found, text = as_text(run, path, options) if kind == "text" else here(run, path, kind, options)
+    file_count = {"text": 1, "joined": 3}.get(kind)
+    ways = ("clang-14", "gcc") if file_count else ("",) if kind == "gpus" else ("-O0", "-O3")  # "gpus" stands for both
+    for options in ways:
+        found, text = as_text(run, path, options, file_count) if file_count else here(run, path, kind, options)
         if not found:
             messages.append(f"{path} {options}: {text}")
             continue

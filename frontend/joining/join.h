@@ -11,6 +11,7 @@
 //
 //     functions, variables      those that linkers know by the same name
 //     structures, enumerations  those of one name and with the same members; likewise typedefs
+//     namespaces, classes       of C++: those of one name, and what they hold follows these rules, too
 //     anything else             stays apart, under a generated name when its own is taken
 #pragma once
 #include <memory>
