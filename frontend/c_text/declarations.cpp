@@ -8,6 +8,7 @@
 #include "frontend/il/assembly.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
 #include "frontend/opencl/kernel_info.h"
@@ -24,6 +25,12 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
   il_scope* scope = il.header.primary_scope;
   text = std::string("/* Translated by the Tav C++/C front end (version ") + il.header.il_version + ") */\n/* " +
          std::string(il.header.compile_time).substr(0, 24) + " */\n";
+  if (annotates) {
+    text += "/* Source file information:\n";
+    put_source_files(il.header.source_files);
+    text += "*/\n";
+  }
+  if (!opt.remove_unneeded_entities) mark_needed_entities(scope);        // else the rest is gone
   text += "#include <CL/deprecated/cl_kernel.hpp>\nvoid *memcpy(); void *memset();\n";
   const il_source_file* source = primary_source_file();
   default_file = source;
@@ -104,7 +111,8 @@ void c_gen_state::put_routine_words(const il_routine* routine, bool is_definitio
 void c_gen_state::declare_routine(const il_routine* routine) {
   std::string kernel;
   if (is_builtin_routine(routine)) return;
-  const bool is_kernel = isKernelRoutine(routine, kernel);
+  const bool is_needed = keeps(routine), is_kernel = isKernelRoutine(routine, kernel);
+  if (!begin_entity(is_needed)) return;
   if (is_kernel) put_guard(true);
   put_entity_pragmas(routine);
   set_output_position(routine->decl_position);
@@ -120,6 +128,7 @@ void c_gen_state::declare_routine(const il_routine* routine) {
                   entity_name(routine) + ";");
   }
   if (is_kernel) put_guard(false);
+  end_entity(is_needed);
 }
 
 // What changes behind setjmp holds its value only when it is volatile.
@@ -130,6 +139,8 @@ std::string c_gen_state::local_declaration(const il_type* type, const std::strin
 void c_gen_state::define_routine(il_routine* routine) {
   const il_scope* body = function_scope_of_routine(routine);
   const il_type* type = skip_typerefs(routine->type);
+  const bool is_needed = keeps(routine);
+  if (!begin_entity(is_needed)) return;
   std::string kernel;
   if (isKernelRoutine(routine, kernel)) add_kernel_metadata(kernel, body);
   const uint8_t states[] = {0, routine->fp_contract_state, routine->fenv_access_state, routine->cx_limited_range_state};
@@ -149,6 +160,7 @@ void c_gen_state::define_routine(il_routine* routine) {
   put_block_contents(body->statement);
   set_output_position(body->statement->block ? body->statement->block->end_position : null_source_position);
   put_char('}');
+  end_entity(is_needed);
 
   // The body has told what stands in front of it.
   std::string declarations = std::move(string_arrays);
@@ -197,6 +209,8 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   if (!declares && !value) return;
   // C++ has no second declaration of a static variable.
   if (!defines && value && !is_c && variable->storage_class == sc_static) return;
+  const bool is_needed = curr_function_scope || keeps(variable);
+  if (!begin_entity(is_needed)) return;
   if (declares) put_entity_pragmas(variable);
   set_output_position(variable->decl_position);
   const size_t start = text.size();
@@ -222,6 +236,7 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
     put_initializer(variable->type, value);
   }
   put_char(';');
+  end_entity(is_needed);
   if (curr_function_scope) return;
   text.insert(start, string_arrays);
   string_arrays.clear();

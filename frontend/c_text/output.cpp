@@ -6,6 +6,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/c_text/state.h"
 #include "frontend/diagnostics/file_errors.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/source_file.h"
 
 namespace fe {
@@ -54,6 +55,7 @@ void c_gen_state::put_directive(std::string_view line) {
 
 void c_gen_state::set_output_position(const source_position& at) {
   error_position = at;
+  if (annotates && column) end_output_line();
   if (at.seq) {
     const source_line source = source_file_for_seq(at.seq);
     const uint32_t line = source.line ? source.line : 1;
@@ -69,6 +71,43 @@ void c_gen_state::set_output_position(const source_position& at) {
     break_output_line();
   }
   if (column) put_char(' ');
+  if (annotates) put_str(std::string(indent, ' '));
+}
+
+void c_gen_state::put_note(const std::string& note) {
+  if (!annotates) return;
+  ++no_break_depth;
+  put_str(" /* " + note + " */ ");
+  --no_break_depth;
+}
+
+// What nobody needs is there only when the front end was told to leave it.
+bool c_gen_state::keeps(const void* entity) const { return opt.remove_unneeded_entities || is_marked_as_needed(entity); }
+
+bool c_gen_state::begin_entity(bool is_needed) {
+  if (is_needed || !annotates) return is_needed;
+  put_directive("#if 0");
+  line_directive_active = false;
+  directive_file = nullptr;
+  return true;
+}
+
+void c_gen_state::end_entity(bool is_needed) {
+  if (is_needed) return;
+  put_directive("#endif");
+  line_directive_active = false;
+  directive_file = nullptr;
+}
+
+void c_gen_state::put_source_files(const il_source_file* first) {
+  for (const il_source_file* file = first; file; file = file->next) {
+    text += std::string(indent, ' ') + printable_string(file->file_name, escape_unprintable) + " (from line number " +
+            std::to_string(file->first_line_number) + ", sequence numbers " + std::to_string(file->first_seq) + "-" +
+            std::to_string(file->last_seq) + ")\n";
+    indent += 2;
+    put_source_files(file->included_files);
+    indent -= 2;
+  }
 }
 
 void c_gen_state::flush() {

@@ -14,6 +14,7 @@
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
+#include "frontend/base/trace.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/stmt.h"
@@ -35,6 +36,11 @@ struct c_gen_state {
   void end_output_line();
   void write_line_directive(uint32_t line, const il_source_file* file);
   void set_output_position(const source_position& at);    // what follows stands there in the source
+  void put_note(const std::string& note);                 // for readers alone: " /* offset = 4 bytes */ "
+  bool keeps(const void* entity) const;
+  bool begin_entity(bool is_needed);                      // false: it isn't written
+  void end_entity(bool is_needed);
+  void put_source_files(const il_source_file* first);
   void flush();
   void flush_when_large();
 
@@ -131,6 +137,9 @@ struct c_gen_state {
 
   std::string text;                      // not written yet
   FILE* output_file = nullptr;
+  // While the front end is traced: each thing on a line of its own, with notes, and what nobody needs, too.
+  const bool annotates = trace.debug_tracing;
+  uint32_t indent = 0;
   uint32_t column = 0, no_break_depth = 0;
   bool line_directive_active = false;
   uint32_t directive_line = 0, default_line = 0;

@@ -13,7 +13,11 @@ void c_gen_state::put_statement(const il_statement* s) {
     put_expression(s->expr, false);
     put_char(')');
   };
-  const auto put_body = [&](const il_statement* body) { body ? put_statement(body) : put_char(';'); };
+  const auto put_body = [&](const il_statement* body) {
+    indent += 2;
+    body ? put_statement(body) : put_char(';');
+    indent -= 2;
+  };
   switch (s->kind) {
     case stmk_expr:
       put_expression(s->expr, false);
@@ -47,7 +51,9 @@ void c_gen_state::put_statement(const il_statement* s) {
     case stmk_return: return put_return(s);
     case stmk_block:
       put_char('{');
+      indent += 2;
       put_block_contents(s);
+      indent -= 2;
       set_output_position(s->block ? s->block->end_position : null_source_position);
       return put_char('}');
     case stmk_switch:

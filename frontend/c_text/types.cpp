@@ -158,11 +158,14 @@ void c_gen_state::declare_type(const il_type* type, bool must_be_complete) {
 }
 
 void c_gen_state::put_typedef(const il_type* type) {
+  const bool is_needed = keeps(type);
+  if (!begin_entity(is_needed)) return;
   put_entity_pragmas(type);
   set_output_position(type->decl_position);
   put_str("typedef ");
   if (type->has_explicit_alignment) put_str("__declspec(align(" + std::to_string(type->alignment) + ")) ");
   put_str(declaration(type->referenced_type, entity_name(type)) + ";");
+  end_entity(is_needed);
 }
 
 void c_gen_state::put_enum_definition(const il_type* type) {
@@ -213,7 +216,15 @@ static bool has_layout_of_c(const il_type* type) {
   return alignment <= type->alignment && round_up(size, 8 * std::max<uint64_t>(type->alignment, 1)) == type->size * 8;
 }
 
+static std::string layout_text(const il_field* field) {
+  std::string text = "offset = " + std::to_string(field->offset) + (field->offset == 1 ? " byte" : " bytes");
+  if (field->bit_offset) text += ", " + std::to_string(field->bit_offset) + (field->bit_offset == 1 ? " bit" : " bits");
+  return text + ", type alignment = " + std::to_string(skip_typerefs(field->type)->alignment);
+}
+
 void c_gen_state::put_class_definition(const il_type* type) {
+  const bool is_needed = keeps(type) && (opt.remove_unneeded_entities || type->definition_needed_by == il.marking);
+  if (!begin_entity(is_needed)) return;
   put_entity_pragmas(type);
   set_output_position(type->decl_position);
   const bool fills = !has_layout_of_c(type);
@@ -224,6 +235,8 @@ void c_gen_state::put_class_definition(const il_type* type) {
   if (fills) put_str("__attribute__((packed)) ");
   if (type->alignment > (fills ? 1 : natural)) put_str("__declspec(align(" + std::to_string(type->alignment) + ")) ");
   put_str(entity_name(type) + " {");
+  put_note("alignment = " + std::to_string(type->alignment));
+  indent += 2;
   const auto fill_to = [&](uint64_t place) {
     for (; end < place; end += std::min<uint64_t>(64, place - end))
       put_str("long long : " + std::to_string(std::min<uint64_t>(64, place - end)) + "; ");
@@ -240,6 +253,7 @@ void c_gen_state::put_class_definition(const il_type* type) {
               std::to_string(field->bit_size) + ";");
     else
       put_str(declaration(field->type, member_name(field), true) + ";");
+    put_note(layout_text(field));
     end += field->is_bit_field ? field->bit_size : skip_typerefs(field->type)->size * 8;
     size = std::max(size, end);
     has_member |= field->name || !field->is_bit_field;
@@ -250,7 +264,9 @@ void c_gen_state::put_class_definition(const il_type* type) {
   if (fills && type->kind == tk_union && bytes < type->size) missing = type->size;
   if (fills && type->kind != tk_union && round_up(bytes, type->alignment) < type->size) missing = type->size - bytes;
   if (missing) put_str(missing > 1 ? "char __dummy[" + std::to_string(missing) + "];" : "char __dummy;");
+  indent -= 2;
   put_str("};");
+  end_entity(is_needed);
 }
 
 } // namespace fe

@@ -2,8 +2,15 @@
 
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/expr.h"
 #include "frontend/il/source_file.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 
@@ -26,6 +33,69 @@ void report_incompatible_decl(const declaration& one, const declaration& other) 
 
 void report_already_defined(const declaration& one, const declaration& other) {
   report_trans_unit_conflict(one, other, msg_already_defined_in_unit, msg_already_defined_in_other_unit);
+}
+
+// --- What the types don't tell ---
+
+// Only values that name nothing: both units have their own records of everything.
+static bool have_different_values(const il_constant* a, const il_constant* b) {
+  const auto is_plain = [](const il_constant* c) {
+    return c->kind == ck_integer || c->kind == ck_float || c->kind == ck_string;
+  };
+  return is_plain(a) && is_plain(b) && !constants_are_equal(a, b);
+}
+
+// Two attributes name the same thing to other programs, and so have to agree: __declspec(uuid("...")), for one.
+static void check_attributes(const il_attribute* one, const il_attribute* others) {
+  for (; one; one = one->next) {
+    if (strcmp(one->name, "uuid") && strcmp(one->name, "implementation_key")) continue;
+    for (const il_attribute* other = others; other; other = other->next) {
+      if (other->kind != one->kind || !one->kind || !one->args || !other->args) continue;
+      if (!have_different_values(one->args->constant, other->args->constant)) continue;
+      diag_first_line(sev_error, msg_attribute_differs_between_units, one->position, one->name);
+      diag_supplement(msg_other_decl_position, other->position);
+      end_diagnostic();
+    }
+  }
+}
+
+void check_class_declarations(const il_type* one, const il_type* other) {
+  check_attributes(one->attributes, other->attributes);
+  if (!one->symbol || !other->symbol) return;
+  const auto next_template = [](const symbol* s) {
+    while (s && s->kind != sk_class_template && s->kind != sk_function_template) s = s->next_in_scope;
+    return s;
+  };
+  const symbol *a = next_template(one->symbol->class_supplement->members.first),
+               *b = next_template(other->symbol->class_supplement->members.first);
+  for (; a && b; a = next_template(a->next_in_scope), b = next_template(b->next_in_scope))
+    if (a->kind != b->kind)
+      return report_trans_unit_conflict({a, a->position}, {b, b->position}, msg_decl_meaning_differs_in_unit,
+                                        msg_member_template_kind_differs_in_unit);
+}
+
+// Each unit may give a function default arguments of its own, unless it has the function's body, too.
+void check_declarations(const il_routine* one, const il_routine* other) {
+  const bool has_same_body = (one->is_inline && other->is_inline) || one->is_template_instance;
+  if (!is_cplusplus() || !(has_same_body || one->is_class_member)) return;
+  const il_param_type *p = skip_typerefs(one->type)->routine_supplement->param_types,
+                      *q = skip_typerefs(other->type)->routine_supplement->param_types;
+  for (; p && q; p = p->next, q = q->next) {
+    const il_expr_node *a = p->default_arg, *b = q->default_arg;
+    const bool differs = a && b ? a->kind == enk_constant && b->kind == enk_constant &&
+                                      have_different_values(a->constant, b->constant)
+                                : has_same_body && p->has_default_arg != q->has_default_arg;
+    if (differs)
+      return report_trans_unit_conflict(declaration(one), declaration(other), msg_default_args_differed_in_unit,
+                                        msg_default_args_differ_between_units);
+  }
+}
+
+void check_declarations(const il_variable* one, const il_variable* other) {
+  if (one->is_class_member && one->init_kind == initk_static && other->init_kind == initk_static &&
+      have_different_values(one->initializer, other->initializer))
+    report_trans_unit_conflict(declaration(one), declaration(other), msg_initializer_differed_in_unit,
+                               msg_initializer_differs_between_units);
 }
 
 } // namespace fe

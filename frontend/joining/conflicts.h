@@ -7,6 +7,7 @@ namespace fe {
 
 struct declaration {                   // records change hands, and then say something else
   explicit declaration(const source_corresp* entity) : entity(entity->symbol), at(entity->decl_position) {}
+  declaration(const symbol* entity, const source_position& at) : entity(entity), at(at) {}
   const symbol* entity;
   source_position at;
 };
@@ -16,5 +17,10 @@ void report_trans_unit_conflict(const declaration& one, const declaration& other
                                 message_id other_file);
 void report_incompatible_decl(const declaration& one, const declaration& other);
 void report_already_defined(const declaration& one, const declaration& other);
+
+// What the types don't tell. Headers that depend on macros make such differences.
+void check_class_declarations(const il_type* one, const il_type* other);       // attributes, templates among the members
+void check_declarations(const il_routine* one, const il_routine* other);       // default arguments
+void check_declarations(const il_variable* one, const il_variable* other);     // initial values
 
 } // namespace fe

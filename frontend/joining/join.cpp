@@ -60,6 +60,7 @@ definition_rank rank_of(const il_routine* routine) {
 }
 
 definition_rank rank_of(const il_variable* variable) {
+  if (variable->is_member_constant && variable->storage_class == sc_extern) return declared;  // with its value
   if (variable->init_kind == initk_none) {
     if (variable->storage_class != sc_unspecified) return declared;
     if (!is_cplusplus()) return defined_for_this_unit;   // a tentative definition
@@ -184,6 +185,15 @@ class joined_names {
     if (!key.empty()) table_of(entity, kind).emplace(key, named{entity, kind, enumeration});
   }
   void enter(source_corresp* entity, il_entry_kind kind) { enter(key_of(entity, kind), entity, kind); }
+  void enter_function(il_routine* routine) {             // of C++: they have keys with their parameters in them
+    if (is_cplusplus() && !routine->is_class_member && is_external(routine))
+      functions_.emplace(keys_.emplace_back(qualified_name(routine)), named{routine, iek_routine, nullptr});
+  }
+  void enter_function(il_variable*) {}
+  const named* of_other_kind(const source_corresp* entity, il_entry_kind kind) {
+    const named* found = find(kind == iek_routine ? ordinary_ : functions_, keys_.emplace_back(qualified_name(entity)));
+    return found && found->kind != kind ? found : nullptr;
+  }
   void enter_type(il_type* type) {
     if (type->kind == tk_typeref || is_tag(type)) enter(type, iek_type);
     if (!is_enumeration(type)) return;
@@ -217,7 +227,7 @@ class joined_names {
     return key;
   }
 
-  name_table tags_, ordinary_, namespaces_;
+  name_table tags_, ordinary_, namespaces_, functions_;
   std::deque<std::string> keys_;
   uint32_t generated_ = 0, units_ = 0;
   std::unordered_set<const il_type*> completed_;         // by the unit at hand
@@ -238,7 +248,10 @@ void joined_names::enter_scope(il_scope* scope) {
     if (il_scope* members = class_scope_of(type)) enter_scope(members);
   }
   for (il_variable* variable = scope->variables; variable; variable = variable->next) enter(variable, iek_variable);
-  for (il_routine* routine = scope->routines; routine; routine = routine->next) enter(routine, iek_routine);
+  for (il_routine* routine = scope->routines; routine; routine = routine->next) {
+    enter(routine, iek_routine);
+    enter_function(routine);
+  }
   for (il_namespace* space = scope->namespaces; space; space = space->next) {
     enter(space, iek_namespace);
     if (!space->is_alias) enter_scope(space->scope);
@@ -297,6 +310,7 @@ void joined_names::join_types(il_type* type, il_type* partner) {
     il_scope *members = class_scope_of(type), *others = class_scope_of(partner);
     if (!members || !others) return;
     set_canonical_entity(members, others);
+    check_class_declarations(type, partner);
     for (il_constant *d = members->constants, *e = others->constants; d && e; d = d->next, e = e->next)
       set_canonical_entity(d, e);
   } else if (is_enumeration(type)) {
@@ -383,6 +397,7 @@ template <class Entity> void joined_names::merge(Entity* entity, Entity* partner
   declarations_.push_back({declaration(entity), declaration(partner), entity->type, partner->type});
   const definition_rank rank = rank_of(entity), partner_rank = rank_of(partner);
   if (rank == defined && partner_rank == defined) report_already_defined(declaration(entity), declaration(partner));
+  else check_declarations(entity, partner);
   const bool is_address_taken = entity->is_address_taken || partner->is_address_taken;
   if (rank > partner_rank) {
     remove_body(partner);
@@ -401,12 +416,14 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
   for (Entity *entity = list, *next; entity; entity = next) {
     next = entity->next;
     const named* known = is_external(entity) ? find(ordinary_, key_of(entity, kind)) : nullptr;
+    if (!known && is_cplusplus() && is_external(entity) && !entity->is_class_member) known = of_other_kind(entity, kind);
     if (known && is_external(known->entity, known->kind)) {
       if (known->kind == kind) merge(entity, static_cast<Entity*>(known->entity));
       else report_incompatible_decl(declaration(entity), declaration(known->entity));
       continue;
     }
     enter(make_name_unique(entity, kind), entity, kind);
+    enter_function(entity);
     entity->copied_from_secondary = true;
     into.append(entity);
   }

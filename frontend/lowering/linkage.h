@@ -16,5 +16,6 @@ void check_class_linkage(il_scope* file_scope);
 // What tells a named entity from all others, in every source that declares it: "f__Fi" for int f(int). For functions
 // and variables, it is the name that linkers see.
 std::string linker_name(const source_corresp* entity, il_entry_kind kind);
+std::string qualified_name(const source_corresp* entity);              // without types: "f__1N"
 
 }  // namespace fe

@@ -285,10 +285,14 @@ bool keeps_its_name(const il_routine* r) {
   return r->has_external_name || r->linkage == lk_c || r->is_kernel || is_main || is_builtin_routine(r);
 }
 
+} // namespace
+
 std::string qualified_name(const source_corresp* entity) {
   const std::string outer = qualification(entity);
   return outer.empty() ? source_name(entity) : source_name(entity) + ("__" + outer);
 }
+
+namespace {
 
 // --- The names of a whole program. All are made before the first is set: one can hold another ---
 
