@@ -6,6 +6,7 @@
 #include "sc/core/cfg.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/shader_info.h"
+#include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -23,6 +24,17 @@ void SetFields(SCInst* inst, const PeepholeInst& rule) {
     const PeepholeField& field = kPeepholeFields[rule.fields + f];
     kInstFields[field.row].Set(inst, field.value);
   }
+}
+
+// What a rule leaves open in an instruction, or never compares, goes on to the one that takes its result over.
+void CopyOpenFields(const SCInst* from, const PeepholeInst& rule, SCInst* to) {
+  for (uint32_t f = 0; f < kInstFieldCount; ++f) {
+    const SCInstField& field = kInstFields[f];
+    if (!field.IsOf(from) || !field.IsOf(to) || (field.matchBit >= 0 && !(rule.free.fields >> field.matchBit & 1)))
+      continue;
+    memcpy(const_cast<void*>(field.In(to)), field.In(from), field.elementSize * field.count);
+  }
+  to->flags |= from->flags & SCFlagMaySkip;
 }
 
 bool IsTakenOver(const PeepholePattern& pattern, uint32_t source, uint32_t result) {
@@ -152,7 +164,34 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
     if (!HasSourcesInPlace(*match, t)) return false;
     if (root->opcode == op::MERGE && !CanTakeOver(FreshInst(pattern.target(t)), pattern.target(t), root)) return false;
   }
-  return !pattern.check || pattern.check(*match);
+  return FindSharedModes(match) && (!pattern.check || pattern.check(*match));
+}
+
+// Floats of one size that a rule leaves in any mode are computed in one that suits them all. Conversions have two sizes:
+// what they need is up to the rule.
+bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
+  const PeepholePattern& pattern = *match->pattern;
+  uint32_t size = 0;
+  for (uint32_t k = 0; k < pattern.sourceCount; ++k) {
+    const SCInst* inst = match->matched_[k];
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    const uint64_t open = pattern.source(k).free.fields;
+    if (alu && open >> 6 & 1 && inst->row().usesRoundMode) {
+      if (match->roundMode && match->roundMode != alu->roundMode) return false;
+      match->roundMode = alu->roundMode;
+    }
+    if (!alu || !(open >> 5 & 1) || !compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode)) continue;
+    const uint32_t itsSize = SCOpcodeTable::GetSrcElementSize(inst->opcode);
+    const bool isConversion = !inst->IsCompare() && itsSize != SCOpcodeTable::GetElementSize(inst->opcode);
+    if (isConversion || (size && size != itsSize)) {
+      match->denormMode = 0;
+      return true;
+    }
+    const int32_t both = size ? DenormModeMeet(match->denormMode, alu->denormMode) : alu->denormMode;
+    if (both < 0) return false;
+    match->denormMode = both, size = itsSize;
+  }
+  return true;
 }
 
 // On success the instruction waits on the stack for its sources to be matched.
@@ -251,9 +290,14 @@ bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* ins
   return MatchOpcode(match, definition, wanted.index);
 }
 
-// The first place of a variable binds it, all others must have the same.
+// The first place of a variable binds it, all others must have the same. Where the rule says which part is read, another
+// place tells how much the variable is.
 bool PeepholeMatcher::Bind(PeepholeMatchContext::Value* value, const SCSource& source, bool exactPart) {
   if (!value->operand) {
+    *value = {source.opnd, source.subloc, exactPart ? uint16_t(0) : source.size};
+    return true;
+  }
+  if (value->operand == source.opnd && !value->size && !exactPart) {
     *value = {source.opnd, source.subloc, source.size};
     return true;
   }
@@ -293,7 +337,6 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
   for (uint32_t t = 0; t < pattern.targetCount; ++t) {
     const PeepholeInst& rule = pattern.target(t);
     SCInst* inst = SCInst::Create(root->arena, Opcode(rule, match->alternative));
-    SetFields(inst, rule);
     match->replacements_[t] = inst;
     SCInst* replaced = nullptr;
     for (uint32_t d = 0; d < rule.resultCount; ++d) {
@@ -302,11 +345,20 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
         const uint32_t size = result.size ? result.size : std::max(inst->GetDstSize(d), 4u);
         inst->SetDstRegSized(d, result.kind, compiler_->NewRegister(result.kind), size);
       } else {
-        if (!replaced) replaced = match->matched_[result.index];
+        if (!replaced) {
+          replaced = match->matched_[result.index];
+          CopyOpenFields(replaced, pattern.source(result.index), inst);
+        }
         match->replaced_ |= 1u << result.index;
         if (SCOperand* taken = match->results_[result.index][result.position].operand) inst->SetDst(d, taken);
       }
     }
+    if (SCInstVectorAlu* alu = inst->AsVectorAlu()) {
+      if (match->denormMode && compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode))
+        alu->denormMode = match->denormMode;
+      if (match->roundMode) alu->roundMode = match->roundMode;
+    }
+    SetFields(inst, rule);
     for (uint32_t j = 0; j < rule.operandCount; ++j) SetTargetSource(match, inst, j, Operand(rule, j));
     if (!replaced) continue;
     inst->flags |= replaced->flags & (SCFlagExactRulesOnly | SCFlagKeep);

@@ -22,6 +22,8 @@ class PeepholeMatchContext {
   const PeepholePattern* pattern = nullptr;
   int32_t benefit = 0;         // less the latencies of instructions that stay for other readers
   int32_t alternative = -1;    // the position in the lists of opcodes; -1: not chosen yet
+  uint8_t denormMode = 0;      // that all instructions share in which the rule leaves it open; 0: there is none
+  uint8_t roundMode = 0;       // likewise
 
   SCInst* GetMatchedInst(uint32_t i) const { return matched_[i]; }
   SCInst* GetReplacementInst(uint32_t i) const { return replacements_[i]; }
@@ -62,6 +64,7 @@ class PeepholeMatcher {
   bool MatchInOrder(PeepholeMatchContext* match, SCInst* root, uint32_t order, uint32_t* commutative);
   bool HasSourcesInPlace(const PeepholeMatchContext& match, uint32_t target) const;
   bool TakesCountedMask(const PeepholeMatchContext& match, uint32_t target) const;
+  bool FindSharedModes(PeepholeMatchContext* match) const;
   bool MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source);
   bool MatchResults(PeepholeMatchContext* match, uint32_t source);
   bool MatchSources(PeepholeMatchContext* match, uint32_t source, bool swapped);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "sc/core/inst_fields.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
@@ -239,6 +238,7 @@ void SetCompareCondition(SCInst* compare, uint32_t condition) {
 // ---- Denormal modes
 
 int32_t DenormModeMeet(uint32_t a, uint32_t b) {
+  if (a == b) return a;
   for (int32_t mode = 0; mode < 10; ++mode) {
     // The weakest mode that both allow: all that allow it are allowed by both.
     if (!DenormModeAllows(mode, a) || !DenormModeAllows(mode, b)) continue;
@@ -289,7 +289,8 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer) {
   for (uint32_t i = 0; i < 2; ++i)
     if (inner->GetSrc(i)->IsScalarRegister()) return false;
   const auto same = [](const SCSource& a, const SCSource& b) {
-    return a.opnd == b.opnd && a.size == b.size && a.subloc == b.subloc;
+    const bool sameConstant = a.opnd->IsImm() && b.opnd->IsImm() && a.opnd->imm == b.opnd->imm;
+    return (a.opnd == b.opnd || sameConstant) && a.size == b.size && a.subloc == b.subloc;
   };
   for (uint32_t i = 0; i < 2; ++i) {
     const SCOperand* value = inner->GetSrc(i);
@@ -339,19 +340,6 @@ bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access
     if (use.inst->HasTwoOffsets() || use.inst->As<SCInstDataShare>()->offset0) return true;
   }
   return address->GetDefInst() && ProducesUnsignedBits(address->GetDefInst(), 31);
-}
-
-void CopyAccess(const SCInst* from, SCInst* to) {
-  SCInstMemBuf* buffer = to->As<SCInstMemBuf>();
-  const uint8_t address[3] = {buffer ? buffer->idxen : uint8_t(0), buffer ? buffer->offen : uint8_t(0),
-                              buffer ? buffer->addr64 : uint8_t(0)};
-  for (uint32_t f = 0; f < kInstFieldCount; ++f) {
-    const SCInstField& field = kInstFields[f];
-    for (uint32_t k = 0; field.IsOf(from) && field.IsOf(to) && k < field.count; ++k)
-      field.Set(to, field.Get(from, k), k);
-  }
-  if (buffer) buffer->idxen = address[0], buffer->offen = address[1], buffer->addr64 = address[2];
-  to->flags |= from->flags & SCFlagMaySkip;
 }
 
 // ---- Sources of new instructions

@@ -56,7 +56,6 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer);
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend);
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address);
-void CopyAccess(const SCInst* from, SCInst* to);   // all fields but those that say how a buffer's address is made
 
 // ---- Sources of new instructions
 

@@ -12,6 +12,8 @@ using namespace op;
 
 namespace {
 
+using Match = PeepholeMatchContext;
+
 // 0 to 3: that byte of source 1; 4 to 7: of source 0; 8 to 11: the sign of bytes 1, 3, 5, 7 in all bits.
 constexpr uint8_t kZeros = 12, kOnes = 13, kUnknown = 255;
 
@@ -27,10 +29,12 @@ uint8_t SignOf(uint8_t byte) {
 
 class ByteTracer {
  public:
-  explicit ByteTracer(const PeepholeMatchContext& match) : match_(match) {
+  explicit ByteTracer(const Match& match) : match_(match) {
     const PeepholePattern& pattern = *match.pattern;
-    for (uint32_t j = 0; j < 2; ++j) {
-      const PeepholeOperand& operand = kPeepholeOperands[pattern.target(0).operands + j];
+    const PeepholeInst& target = pattern.target(pattern.targetCount - 1);
+    const bool isMove = target.operandCount == 1;   // of the selector's source 1
+    for (uint32_t j = isMove; j < 2; ++j) {
+      const PeepholeOperand& operand = kPeepholeOperands[target.operands + (isMove ? 0 : j)];
       const SCSource& source = match.GetMatchedSrc(operand.index, operand.position);
       operands_[j] = source.opnd;
       dwords_[j] = source.subloc / 4 + (!j && source.size == 8);   // the upper half of 8 bytes is source 0
@@ -66,6 +70,8 @@ class ByteTracer {
       if (operand->IsImm()) {
         const uint8_t value = at < 8 ? operand->imm >> 8 * at : 0;
         bytes[k] = value == 0 ? kZeros : value == 0xFF ? kOnes : kUnknown;
+        for (uint32_t j = 0; j < 2 && bytes[k] == kUnknown; ++j)
+          if (operand == operands_[j] && at < 4) bytes[k] = at + 4 * !j;
       } else if (isInner) {
         bytes[k] = at < 8 ? inner[at] : kUnknown;
       } else {
@@ -73,7 +79,8 @@ class ByteTracer {
           if (operand == operands_[j] && at / 4 == dwords_[j]) bytes[k] = at % 4 + 4 * !j;
       }
     }
-    if (source.size < 4) std::fill(bytes.at + source.size, bytes.at + 4, inst->GetSrcExtend(i) == 1 ? kZeros : kUnknown);
+    if (source.size < 4)
+      std::fill(bytes.at + source.size, bytes.at + 4, inst->GetSrcExtend(i) == 1 ? kZeros : kUnknown);
     return bytes;
   }
 
@@ -91,7 +98,10 @@ class ByteTracer {
         const uint8_t neutral = isAnd ? kOnes : kZeros, absorbing = isAnd ? kZeros : kOnes;
         Bytes a = Source(inst, 0), b = Source(inst, 1);
         for (uint32_t k = 0; k < 4; ++k)
-          result[k] = a[k] == absorbing || b[k] == absorbing ? absorbing : a[k] == neutral ? b[k] : b[k] == neutral ? a[k] : kUnknown;
+          result[k] = a[k] == absorbing || b[k] == absorbing ? absorbing
+                      : a[k] == neutral                      ? b[k]
+                      : b[k] == neutral                      ? a[k]
+                                                             : kUnknown;
         break;
       }
       case V_BFI_B32: {
@@ -116,13 +126,30 @@ class ByteTracer {
         std::copy_n(pair.at + (isBit ? constant(2) / 8 : constant(2)) % 4, 4, result.at);
         break;
       }
+      // Two halves, side by side.
+      case V_PACK_B32_F16: case V_CVT_PK_U16_U32: case V_PK_ADD_U16: {
+        constexpr uint32_t kKeepDenormals = 4;
+        if (inst->opcode == V_PACK_B32_F16 && !DenormModeAllows(kKeepDenormals, inst->AsVectorAlu()->denormMode)) break;
+        const auto isZero = [inst](uint32_t i) { return inst->GetSrc(i)->IsImm() && !inst->GetSrc(i)->imm; };
+        if (inst->opcode == V_PK_ADD_U16 && !(isZero(2) && isZero(3))) break;
+        for (uint32_t half = 0; half < 2; ++half) {
+          Bytes source = Source(inst, half);
+          if (inst->opcode == V_CVT_PK_U16_U32 && (source[2] != kZeros || source[3] != kZeros))
+            return result;  // it clamps
+          std::copy_n(source.at, 2, result.at + 2 * half);
+        }
+        break;
+      }
       case V_PERM_B32: {
         if (!inst->GetSrc(2)->IsImm()) break;
         Bytes pair = Source(inst, 1), high = Source(inst, 0);
         std::copy_n(high.at, 4, pair.at + 4);
         for (uint32_t k = 0; k < 4; ++k) {
           const uint8_t code = constant(2) >> 8 * k;
-          result[k] = code < 8 ? pair[code] : code < 12 ? SignOf(pair[2 * (code - 8) + 1]) : code == 12 ? kZeros : kOnes;
+          result[k] = code < 8     ? pair[code]
+                      : code < 12  ? SignOf(pair[2 * (code - 8) + 1])
+                      : code == 12 ? kZeros
+                                   : kOnes;
         }
         break;
       }
@@ -130,9 +157,9 @@ class ByteTracer {
     return result;
   }
 
-  const PeepholeMatchContext& match_;
-  const SCOperand* operands_[2];
-  uint32_t dwords_[2];
+  const Match& match_;
+  const SCOperand* operands_[2] = {};
+  uint32_t dwords_[2] = {};
 };
 
 }  // namespace
@@ -140,17 +167,40 @@ class ByteTracer {
 namespace check {
 
 // What scalar registers alone hold is better left to the scalar unit.
-bool SelectsBytes(const PeepholeMatchContext& match) {
+bool SelectsBytes(const Match& match) {
   const ByteTracer tracer(match);
   uint32_t selector;
-  return !(tracer.operand(0)->IsScalarRegister() && tracer.operand(1)->IsScalarRegister()) && tracer.FindSelector(&selector);
+  return !(tracer.operand(0)->IsScalarRegister() && tracer.operand(1)->IsScalarRegister()) &&
+         tracer.FindSelector(&selector);
+}
+
+// Where a register is read in part, all of it may be read as well.
+bool PatternPermPartialReadToPerm(const Match& match) {
+  const SCInst* perm = match.GetMatchedInst(0);
+  const auto isPart = [perm](uint32_t i) { return !perm->GetSrc(i)->IsImm() && perm->src(i).size < 4; };
+  return (isPart(0) || isPart(1)) && SelectsBytes(match);
+}
+
+// The words of a value change places, the lower one first.
+bool PatternPermtoPerm(const Match& match) {
+  const SCSource &high = match.GetMatchedSrc(0, 0), &low = match.GetMatchedSrc(0, 1);
+  return high.opnd == low.opnd && low.subloc == high.subloc + 4 && SelectsBytes(match);
+}
+
+// A constant that no byte is taken from needn't be there.
+bool PatternPermImm0ToPerm(const Match& match) { return SelectsBytes(match); }
+
+constexpr uint32_t kAllInOrder = 0x03020100;
+bool MovesBytes(const Match& match) {
+  uint32_t selector;
+  return ByteTracer(match).FindSelector(&selector) && selector == kAllInOrder;
 }
 
 }  // namespace check
 
 namespace fix {
 
-void SelectsBytes(const PeepholeMatchContext& match) {
+void SelectsBytes(const Match& match) {
   const ByteTracer tracer(match);
   uint32_t selector;
   tracer.FindSelector(&selector);
@@ -158,6 +208,12 @@ void SelectsBytes(const PeepholeMatchContext& match) {
   for (uint32_t j = 0; j < 2; ++j)
     if (!perm->GetSrc(j)->IsImm()) perm->SetSrcFull(j, perm->GetSrc(j), 4 * tracer.dword(j), 4);
   perm->SetSrcImm(2, selector);
+}
+
+void MovesBytes(const Match& match) {
+  const ByteTracer tracer(match);
+  SCInst* move = match.GetReplacementInst(0);
+  move->SetSrcFull(0, move->GetSrc(0), 4 * tracer.dword(1), 4);
 }
 
 }  // namespace fix

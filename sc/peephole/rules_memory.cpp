@@ -55,7 +55,6 @@ namespace fix {
 void FoldsOffset(const Match& match) {
   const SCInst* old = Access(match);
   SCInst* access = match.GetReplacementInst(match.pattern->targetCount - 1);
-  CopyAccess(old, access);
   const int64_t addend = Addend(match);
   if (SCInstMemBuf* buffer = access->As<SCInstMemBuf>()) {
     buffer->immOffset += addend;

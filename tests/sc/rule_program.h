@@ -2,6 +2,8 @@
 // without it. Operands are drawn until the rule applies to them: what a rule asks for needn't be said twice.
 #pragma once
 
+#include <math.h>
+
 #include <random>
 
 #include "sc/analysis/uniformity.h"
@@ -11,6 +13,10 @@
 #include "sc/judge.h"
 #include "sc/peephole/match.h"
 #include "sc/target/hw_tables.h"
+
+namespace sc::check {
+bool IsReassociationSafe(const PeepholeMatchContext&);
+}
 
 namespace sctest {
 
@@ -67,17 +73,24 @@ class RuleProgram {
       x = (x ^ x >> 15) * 0x846CA68B;
       return x ^ x >> 16;
     };
-    if (rule_.inexact) return Bits(float(random() % 15 + 1));
-    static constexpr uint32_t kExtremes[] = {0,          1,          0xFFFFFFFF, 0x7FFFFFFF, 0x80000000,
-                                             0x3F800000, 0xBF800000, 0x7F800000, 0xFF800000, 0x7FC00000,
-                                             0x00000001, 0x80000001, 31,         32,         0x3C003C00,
-                                             0x80008000, 0x0000FFFF, 0xFFFF0000, 5,          0xFFFFFFFB};
+    const uint32_t slot = at % (kJudgedBytes / 64) / 4;
+    if (numbers_ != Numbers::Any && elements_[slot]) {
+      const uint32_t bytes = elements_[slot];
+      if (bytes == 8 && !(slot % 2)) return 0;   // of a number that its upper half tells
+      return Number(random(), bytes) >> (bytes == 8 ? 32 : 0);
+    }
+    static constexpr uint32_t kExtremes[] = {0,          1,          0xFFFFFFFF, 0x7FFFFFFF, 0x80000000, 0x3F800000,
+                                             0xBF800000, 0x7F800000, 0xFF800000, 0x7FC00000, 0x00000001, 0x80000001,
+                                             31,         32,         0x3C003C00, 0x80008000, 0x0000FFFF, 0xFFFF0000,
+                                             5,          0xFFFFFFFB};
     const uint32_t kind = random() % 4;
     if (kind == 0) return kExtremes[random() % std::size(kExtremes)];
     if (kind == 1) return random() % 64;
     if (kind == 2) return Bits(float(int32_t(random() % 4001) - 2000) / 8);
     return random();
   }
+
+  bool MayRoundOtherwise() const { return numbers_ != Numbers::Any; }
 
   bool applies = false;   // no operands were found to which the rule does: there is nothing to see
 
@@ -86,6 +99,39 @@ class RuleProgram {
     sc::SCOperand* operand = nullptr;
     uint32_t subloc = 0;
   };
+
+  // What numbers floats are: any; whole ones; or powers of 4, of which chips know roots, reciprocals and logarithms.
+  enum class Numbers { Any, Whole, Powers };
+  static Numbers NumbersFor(const sc::PeepholePattern& rule, uint32_t alternative) {
+    using namespace sc;
+    Numbers numbers = rule.inexact ? Numbers::Whole : Numbers::Any;
+    for (uint32_t k = 0; k < rule.sourceCount; ++k)
+      switch (kPeepholeOpcodes[rule.source(k).opcodes + (rule.source(k).opcodeCount > 1 ? alternative : 0)]) {
+        case op::V_EXP_F16: case op::V_EXP_F32: case op::V_LOG_F32: case op::V_SQRT_F32: case op::V_SQRT_F64:
+        case op::V_COS_F32: case op::V_SIN_F32: return Numbers::Powers;
+        // These may change a NaN or the sign of a zero.
+        case op::V_MUL_LEGACY_F32: case op::V_MAX_LEGACY_F32: case op::V_MIN_LEGACY_F32: case op::V_MAD_LEGACY_F32:
+          numbers = Numbers::Whole;
+      }
+    return numbers;
+  }
+  uint64_t Number(uint32_t random, uint32_t bytes) const {
+    const int32_t power = 2 * int32_t(random % 3) - 2;
+    const double value = numbers_ == Numbers::Powers ? ldexp(1, power) : random % 15 + 1;
+    uint64_t bits;
+    memcpy(&bits, &value, 8);
+    if (bytes == 8) return bits;
+    if (bytes == 4) return Bits(float(value));
+    const uint32_t half = (bits >> 42 & 0x3FF) | ((bits >> 52 & 0x7FF) - 1023 + 15) << 10;
+    return half | half << 16;
+  }
+
+  // Which of two NaNs comes out depends on the order of sources, which constants change. So they are none.
+  uint64_t NaNBits(uint64_t value) const {
+    const uint32_t fraction = element_ == 2 ? 10 : element_ == 4 ? 23 : 52;
+    const uint64_t infinity = (uint64_t(1) << (8 * element_ - 1)) - (uint64_t(1) << fraction);
+    return element_ && (value & infinity) == infinity ? (uint64_t(1) << fraction) - 1 : 0;
+  }
 
   static uint32_t Bits(float f) {
     uint32_t bits;
@@ -101,8 +147,11 @@ class RuleProgram {
     results_.clear();
     words_ = 0;
     hasPointer_ = false;
+    roundMode_ = Below(2) ? 1 : 1 + Below(4);
+    denormMode_ = Below(2) ? 0 : Below(2) ? 1 : 4;   // 0: as the compiler chooses
     isAlike_ = Below(4) == 0;
     for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
+    if (rule_.check == check::IsReassociationSafe) AddTwin();
     uint32_t reg = 40;
     const bool isSeenWhole = Below(2);
     for (uint32_t t = 0; t < rule_.targetCount; ++t)
@@ -112,6 +161,18 @@ class RuleProgram {
         const uint32_t size = SCOpcodeTable::Get(kPeepholeOpcodes[rule_.target(t).opcodes]).dstSize;
         Observe(results_[result.index]->GetDst(result.position), !isSeenWhole && size == 4 ? 4 : 16, &reg);
       }
+  }
+
+  // A second product that becomes the same as the first one when its factors are exchanged.
+  void AddTwin() {
+    using namespace sc;
+    const SCInst *product = results_[0], *last = results_[1];
+    const uint32_t other = last->GetSrc(0) == product->GetDst();
+    SCInst* twin = Place(Build(c_, product->opcode, VectorTemp(), SrcOf(product, Below(2)), Load(kind::VectorTemp, 4)));
+    SCInst* reader = Place(Build(c_, last->opcode, VectorTemp(), twin, SrcOf(last, other)));
+    if (last->GetSrcCount() > 2) reader->CopySrcFrom(2, 2, last);
+    uint32_t reg = 30;
+    Observe(reader->GetDst(), 4, &reg);
   }
 
   static bool IsBranch(uint32_t opcode) { return opcode == sc::op::IF_TRUE || opcode == sc::op::IF_FALSE; }
@@ -144,8 +205,10 @@ class RuleProgram {
           Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 1));
       return Place(Build(c_, op::V_CMP_U32, MaskTemp(), 0, value, CondNotEqual))->GetDst();
     }
-    const uint32_t dwords = size <= 4 ? 1 : size <= 8 ? 2 : 4, offset = 4 * words_;
-    words_ += dwords;
+    const uint32_t dwords = size <= 4 ? 1 : size <= 8 ? 2 : 4;
+    words_ += words_ % dwords;   // which is 0 or 1 here
+    const uint32_t offset = 4 * words_;
+    for (uint32_t d = 0; d < dwords; ++d) elements_[words_++ % std::size(elements_)] = element_;
     constexpr uint32_t kVector[] = {0, op::BUFFER_LOAD_DWORD, op::BUFFER_LOAD_DWORDX2, 0, op::BUFFER_LOAD_DWORDX4};
     constexpr uint32_t kScalar[] = {0, op::S_BUFFER_LOAD_DWORD, op::S_BUFFER_LOAD_DWORD, 0, op::S_BUFFER_LOAD_DWORD};
     if (kind == kind::ScalarTemp || kind == kind::Sgpr)
@@ -159,6 +222,8 @@ class RuleProgram {
     using namespace sc;
     const uint32_t opcode = kPeepholeOpcodes[wanted.opcodes + (wanted.opcodeCount > 1 ? alternative_ : 0)];
     SCInst* inst = SCInst::Create(c_, opcode);
+    element_ = ElementOf(opcode);
+    if (inst->IsVectorAlu()) SetModes(inst->AsVectorAlu(), wanted.free.fields);
     for (uint32_t f = 0; f < wanted.fieldCount; ++f) {
       const PeepholeField& field = kPeepholeFields[wanted.fields + f];
       kInstFields[field.row].Set(inst, field.value);
@@ -182,6 +247,27 @@ class RuleProgram {
       inst->SetDstRegSized(0, inst->GetDst()->kind, inst->GetDst()->reg, size);
     }
     results_.push_back(Place(inst));
+  }
+
+  // What is moved is for the rule's arithmetic.
+  uint32_t ElementOf(uint32_t opcode) const {
+    using namespace sc;
+    const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+    if (row.srcType == SCTypeFloat) return SCOpcodeTable::GetSrcElementSize(opcode);
+    if (row.kind != SCInstKind::VectorMove && opcode != op::V_MOV_B32 && opcode != op::V_MOV_B64) return 0;
+    const uint32_t root = kPeepholeOpcodes[rule_.root().opcodes + (rule_.root().opcodeCount > 1 ? alternative_ : 0)];
+    return SCOpcodeTable::Get(root).srcType == SCTypeFloat ? SCOpcodeTable::GetSrcElementSize(root) : 0;
+  }
+
+  // Mostly, all instructions of a program have the same modes.
+  void SetModes(sc::SCInstVectorAlu* alu, uint64_t open) {
+    using namespace sc;
+    const auto choose = [this](uint32_t usual, uint32_t other) { return Below(8) ? usual : other; };
+    if (open >> 6 & 1 && alu->row().usesRoundMode) alu->roundMode = choose(roundMode_, 1 + Below(4));
+    const uint32_t denormMode = choose(denormMode_, 1 + Below(4));
+    if (open >> 5 & 1 && denormMode && c_->targetInfo->IsSpecialFlagOpcode(alu->opcode)) alu->denormMode = denormMode;
+    if (open >> 4 & 1 && alu->CanScaleResult()) alu->outputModifier = int32_t(Below(4)) - 1;
+    if (open >> 7 & 1 && alu->CanClampResult()) alu->clamp = Below(2);
   }
 
   // Who reads what the rule's source instruction k computes, or takes its place, tells where that lies.
@@ -209,6 +295,7 @@ class RuleProgram {
     if (!size) size = inst->IsSrcLaneMask(i) ? 8 : inst->GetSrcSizeLimit(i) ? inst->GetSrcSizeLimit(i) : 4;
     if (size == 3) size = 4;   // of which 24 bits count
     const bool isMask = inst->IsSrcLaneMask(i);
+    const uint32_t limit = inst->GetSrcSizeLimit(i) ? std::max(inst->GetSrcSizeLimit(i), 4u) : ~0u;
     switch (operand.what) {
       case PeepholeOperand::Immediate: Immediate(inst, i, kPeepholeImmediates[operand.value], size); break;
       case PeepholeOperand::SourceResult:
@@ -225,15 +312,18 @@ class RuleProgram {
             if (value.operand) inst->SetSrc(i, value.operand);
             return;
           }
-          if (operand.what == PeepholeOperand::AnyImmediate) {
+          const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0];
+          if (operand.what == PeepholeOperand::AnyImmediate || (mayBeConstant && Below(8) == 0)) {
             value.operand = new (c_->compileArena()) SCOperand();
-            value.operand->kind = kind::Imm, value.operand->size = size, value.operand->imm = Constant(size);
+            value.operand->kind = kind::Imm, value.operand->size = size,
+            value.operand->imm = Constant(size, operand.what == PeepholeOperand::AnyImmediate);
+            if (!inst->IsCompare()) value.operand->imm &= ~NaNBits(value.operand->imm);
           } else {
             uint32_t kind = isMask                         ? kind::MaskTemp
                             : inst->IsScalar() || isAlike_ ? kind::ScalarTemp
                                                            : kind::VectorTemp;
             if (operand.kinds[0]) kind = operand.kinds[0];
-            value = Variable(kind, size, inst->row().srcType != SCTypeFloat && !rule_.inexact);
+            value = Variable(kind, size, inst->row().srcType != SCTypeFloat && !(element_ && numbers_ != Numbers::Any));
           }
         }
         if (value.operand->IsImm()) Immediate(inst, i, value.operand->imm, size);
@@ -243,7 +333,8 @@ class RuleProgram {
     if (!inst->IsVectorAlu()) return;
     const bool isFloat = inst->row().srcType == SCTypeFloat;
     const auto choose = [&](bool rules, SCMatchMasks::SourceBit bit) {
-      return rules || (isFloat && wanted.free.IgnoresSource(i, bit) && Below(2));
+      return rules || (isFloat && (numbers_ != Numbers::Powers || bit != SCMatchMasks::Negate) &&
+                       wanted.free.IgnoresSource(i, bit) && Below(2));
     };
     if (choose(operand.negate, SCMatchMasks::Negate)) inst->SetSrcNeg(i, true);
     if (choose(operand.absolute, SCMatchMasks::Absolute)) inst->SetSrcAbs(i, true);
@@ -321,7 +412,7 @@ class RuleProgram {
       return AddressPart(buffer ? std::max(inst->GetSrcSizeLimit(0), 4u) : inst->IsDataShare() ? 4 : 8, operand);
     }
     if (i < count && (buffer || inst->IsFlatBase()) && i == 1) {
-      if (!buffer || Below(2)) return Constant(0, 4);
+      if (!buffer || Below(2)) return ConstantOperand(0, 4);
       return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
     }
     if (i < count) return Load(kind::VectorTemp, std::max(inst->GetSrcSizeLimit(i), 4u));
@@ -350,7 +441,7 @@ class RuleProgram {
       };
       const bool isPair =
           size == 8 && access_ == Buffer && results_.size() + 1 == rule_.sourceCount;  // index and offset
-      return Constant(isPair ? uint32_t(number()) | uint64_t(number()) << 32 : uint64_t(number()), size);
+      return ConstantOperand(isPair ? uint32_t(number()) | uint64_t(number()) << 32 : uint64_t(number()), size);
     }
     const bool isPointer = access_ == Pointer && size == 8 && !hasPointer_;
     hasPointer_ |= isPointer;
@@ -363,7 +454,7 @@ class RuleProgram {
     return Place(Build(c_, op::MERGE, isScalar ? ScalarTemp(2) : VectorTemp(2), offset, 0))->GetDst();
   }
 
-  sc::SCOperand* Constant(uint64_t value, uint32_t size) {
+  sc::SCOperand* ConstantOperand(uint64_t value, uint32_t size) {
     sc::SCOperand* operand = new (c_->compileArena()) sc::SCOperand();
     operand->kind = sc::kind::Imm, operand->size = size, operand->imm = value & ~uint64_t(0) >> (64 - 8 * size);
     return operand;
@@ -376,11 +467,15 @@ class RuleProgram {
     else inst->SetSrcImm(i, value);
   }
   // Often one that goes with those before it, or what masks, shifts and factors are like.
-  uint64_t Constant(uint32_t size) {
+  uint64_t Constant(uint32_t size, bool mayBeZero) {
     const uint64_t old = constants_[Below(constants_.size())];
+    if (numbers_ != Numbers::Any && element_) {
+      constants_.push_back(Below(8) || !mayBeZero ? Number(random_(), element_) : Below(2) ? 0 : old);
+      return element_ == 2 ? constants_.back() & 0xFFFF : constants_.back();
+    }
     uint64_t value = Word(0x10000 + 4 * Below(1000));
     const uint32_t bits = size == 8 ? 64 : 32, n = Below(2) ? old % bits : Below(bits);
-    if (!rule_.inexact) switch (Below(16)) {
+    switch (Below(16)) {
       case 0: value = old; break;
       case 1: value = ~old; break;
       case 2: value = old + 1; break;
@@ -397,7 +492,8 @@ class RuleProgram {
       case 13: value = Below(2) ? 0x00FF00FF : 0xFF00FF00; break;
       case 14:
         value = 0;
-        for (uint32_t k = 0; k < 4; ++k) value = value << 8 | (Below(2) ? Below(13) : 12);   // bytes that are selected
+        for (uint32_t k = 4, way = Below(3); k--;)   // bytes that are selected; sometimes all of them, in order
+          value = value << 8 | (!way ? k + 4 * Below(2) : Below(2) ? Below(13) : 12);
         break;
       default: if (size == 8) value = Below(2) ? uint64_t(int64_t(int32_t(value))) : value << 32;
     }
@@ -409,12 +505,27 @@ class RuleProgram {
   Value Variable(uint32_t kind, uint32_t size, bool mayMask) {
     using namespace sc;
     if (kind == kind::Sgpr) return {memory_};
+    if (size == 2 && Below(2))   // the other half of another variable
+      for (const Value& other : variables_)
+        if (other.operand && other.operand->kind == kind) return {other.operand, other.subloc ^ 2};
     if (size != 4 || kind == kind::MaskTemp) return {Load(kind, size)};
+    if (kind == kind::VectorTemp && element_ == 4 && Below(4) == 0) {   // of which more is known
+      SCOperand *a = Load(kind, 4), *b = Load(kind, 4);
+      if (Below(2) || numbers_ == Numbers::Powers)
+        return {Place(Build(c_, numbers_ == Numbers::Powers ? op::V_MUL_F32 : op::V_ADD_F32, VectorTemp(), a, b))
+                    ->GetDst()};
+      SCInst* few = Place(Build(c_, op::V_BFE_U32, VectorTemp(), a, 23, 3));
+      return {Place(Build(c_, op::V_CVT_F32_U32, VectorTemp(), Place(Build(c_, op::V_OR_B32, VectorTemp(), few, 1))))
+                  ->GetDst()};
+    }
     const uint32_t choice = Below(8);
     if (choice < 2 && !variables_.empty()) {
       const Value& other = variables_[Below(variables_.size())];
       if (other.operand && other.operand->kind == kind && other.operand->size == 8) return {other.operand, 4 * choice};
     }
+    if (choice == 2 && Below(2))
+      for (const Value& other : variables_)
+        if (other.operand && other.operand->kind == kind && other.operand->size == 4) return {other.operand};
     if (choice < 4) return {Load(kind, 8), 4 * Below(2)};
     if (choice < 5) return {Load(kind, 4)};
     SCOperand* value = Load(kind, 4);
@@ -433,10 +544,10 @@ class RuleProgram {
       Place(Build(c_, op::V_CNDMASK_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, 0, 1, result));
       return;
     }
-    // Loads of halves leave the rest as it is.
+    // Some chips leave the rest of a register as it is when they write a half.
     const SCInst* load = result->def;
-    const bool isHalf = load && load->IsLoad() && load->row().dstSize == 2;
-    const uint32_t first = isHalf && kHwInsts[load->row().hwInst].upperHalf ? 2 : 0;
+    const bool isHalf = load && load->row().dstSize == 2;
+    const uint32_t first = isHalf && load->IsLoad() && kHwInsts[load->row().hwInst].upperHalf ? 2 : 0;
     if (isHalf) bytes = 2;
     bytes = std::min<uint32_t>(result->size, bytes);
     for (uint32_t d = 0; d < bytes; d += 4) {
@@ -449,6 +560,10 @@ class RuleProgram {
 
   const sc::PeepholePattern& rule_;
   uint32_t alternative_, seed_;
+  const Numbers numbers_ = NumbersFor(rule_, alternative_);
+  uint8_t elements_[kJudgedBytes / 64 / 4] = {};   // bytes of the floats that stand there; 0: other values
+  uint32_t element_ = 0;              // likewise, for operands of the instruction that is made
+  uint8_t roundMode_ = 1, denormMode_ = 0;
   std::mt19937 random_;
   sc::Compiler* c_ = nullptr;
   sc::SCBlock* block_ = nullptr;

@@ -1,0 +1,278 @@
+// Floating-point rules: products and sums that become one instruction, constants that meet, functions that undo each other.
+//
+// In which modes new instructions compute, the matcher has settled (FindSharedModes).
+#include <math.h>
+
+#include "sc/core/shader_info.h"
+#include "sc/eval/constant_evaluator.h"
+#include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+using Match = PeepholeMatchContext;
+
+constexpr uint32_t kFlushAll = 1, kHalf = 0x3F000000, kOne = 0x3F800000;
+
+uint32_t BytesOf(uint32_t opcode) { return SCOpcodeTable::GetSrcElementSize(opcode); }
+uint64_t SignOf(uint32_t opcode) { return uint64_t(1) << (8 * BytesOf(opcode) - 1); }
+
+// What the operation makes of two constants.
+uint64_t Compute(uint32_t opcode, uint64_t a, uint64_t b) {
+  SCValue result;
+  EvaluateVector({opcode, {a, b}}, &result);
+  return result.bits;
+}
+
+void SetConstant(const Match& match, uint32_t t, uint32_t j, uint64_t value) {
+  SCInst* inst = match.GetReplacementInst(t);
+  inst->SetSrcImmSized(j, value, std::max(BytesOf(inst->opcode), 4u));
+}
+
+// 2^k as a float for -1 to 2; else 0.
+uint32_t PowerOf2(int32_t k) { return k >= -1 && k <= 2 ? kHalf + ((k + 1) << 23) : 0; }
+// k of ±2^k, if an output modifier can say it.
+bool FindPower(uint32_t value, int32_t* k) {
+  *k = int32_t((value & INT32_MAX) - kHalf) / (1 << 23) - 1;
+  return PowerOf2(*k) == (value & INT32_MAX);
+}
+int32_t Modifier(const SCInst* inst) { return inst->AsVectorAlu()->outputModifier; }
+bool IsModifier(int32_t k) { return k >= -1 && k <= 2; }
+
+// A scaled result can't be a denormal, and chips don't scale in IEEE mode.
+bool MayScale(const Match& match, uint32_t k) {
+  const SCInst* inst = match.GetMatchedInst(k);
+  constexpr uint32_t kIeeeMode = 1 << 9;
+  constexpr uint32_t kFlushResults = 6;
+  return !(match.compiler->shaderInfo->floatMode & kIeeeMode) &&
+         DenormModeMeet(inst->AsVectorAlu()->denormMode, kFlushResults) >= 0;
+}
+
+}  // namespace
+
+namespace check {
+
+// ---- Sums of products. The fused instructions flush denormals; what a chip has to replace them by rounds otherwise.
+
+static bool FlushesDenormals(const Match& match) {
+  const PeepholeInst& fused = match.pattern->target(0);
+  const uint32_t opcode = kPeepholeOpcodes[fused.opcodes + (fused.opcodeCount > 1 ? match.alternative : 0)];
+  return match.compiler->targetInfo->HasHardwareOpcode(opcode, false) &&
+         (!match.denormMode || DenormModeAllows(kFlushAll, match.denormMode)) &&
+         !(match.GetMatchedInst(match.pattern->sourceCount - 1)->flags & SCFlagExactRulesOnly);
+}
+// A NaN among the factors doesn't change its sign with the other one.
+bool PatternMulAddToMadF(const Match& match) {
+  const SCInst* sum = match.GetMatchedInst(1);
+  const uint32_t i = match.GetMatchedSrcIndex(1, 0);
+  const bool changesSign = sum->GetSrcNeg(i) || sum->GetSrcAbs(i);
+  return !(changesSign && match.compiler->shaderInfo->AllowsEveryInst()) && FlushesDenormals(match);
+}
+bool PatternMulFMAToAddMul(const Match& match) {
+  const SCInst *product = match.GetMatchedInst(0), *sum = match.GetMatchedInst(1);
+  const uint32_t i = match.GetMatchedSrcIndex(0, 0), j = match.GetMatchedSrcIndex(1, 0);
+  const bool isFused = sum->opcode == V_FMA_F32 || sum->opcode == V_FMA_F16;
+  return match.compiler->IsSwitchOn(Switch::Reassociate) && (isFused || FlushesDenormals(match)) &&
+         product->GetSrcNeg(i) == sum->GetSrcNeg(j) && product->GetSrcAbs(i) == sum->GetSrcAbs(j);
+}
+bool AddsZero(const Match& match) {
+  const SCInst* sum = match.GetMatchedInst(0);
+  return !(sum->GetSrc(2)->imm & (SignOf(sum->opcode) - 1));
+}
+static bool HasTwoVectors(const SCOperand* a, const SCOperand* b, const SCOperand* c) {
+  return a->IsVectorRegister() + b->IsVectorRegister() + c->IsVectorRegister() >= 2;
+}
+bool PatternMulMadSubToMadMad(const Match& match) {
+  return HasTwoVectors(match.GetMatchedSrc(0, 0).opnd, match.GetMatchedSrc(1, 0).opnd, match.GetMatchedSrc(2, 1).opnd);
+}
+bool PatternMulMulMadToMadMul(const Match& match) {
+  return HasTwoVectors(match.GetMatchedSrc(0, 0).opnd, match.GetMatchedSrc(1, 1).opnd, match.GetMatchedSrc(2, 0).opnd);
+}
+bool IsReassociationSafe(const Match& match) {
+  return sc::IsReassociationSafe(match.GetMatchedInst(0), match.GetMatchedInst(1));
+}
+bool PatternExpMulF16ToLdexp(const Match& match) { return match.compiler->IsSwitchOn(Switch::Reassociate); }
+
+// ---- Functions
+
+bool IsSquare(const Match& match) {
+  const SCInst* product = match.GetMatchedInst(0);
+  return product->GetSrcNeg(0) == product->GetSrcNeg(1) && product->GetSrcAbs(0) == product->GetSrcAbs(1);
+}
+bool PatternFloorCeilRndFloorToMov(const Match& match) { return IsIntegralFloat(match.GetMatchedInst(0), 0); }
+
+// The logarithm of a negative number is none.
+bool IsPower(const Match& match) {
+  return match.GetMatchedInst(0)->GetSrcAbs(0) || !match.compiler->shaderInfo->AllowsEveryInst();
+}
+
+// ---- Scaled and clamped results
+
+bool PatternMulToOutputModifier(const Match& match) {
+  int32_t k;
+  const uint32_t factor = match.GetMatchedImm(0, 1);
+  return MayScale(match, 0) && !(factor >> 31) && FindPower(factor, &k) &&
+         IsModifier(Modifier(match.GetMatchedInst(0)) + k);
+}
+bool PatternAddToOutputModifier(const Match& match) {
+  return MayScale(match, 0) && IsModifier(Modifier(match.GetMatchedInst(0)) + 1);
+}
+bool PatternAddOfShiftedMovsToAdd(const Match& match) {
+  const int32_t shift = Modifier(match.GetMatchedInst(0));
+  return shift == Modifier(match.GetMatchedInst(1)) && IsModifier(Modifier(match.GetMatchedInst(2)) + shift) &&
+         MayScale(match, 2);
+}
+bool PatternMovResultShiftAddToAdd(const Match& match) {
+  const int32_t shift = Modifier(match.GetMatchedInst(0));
+  return shift && IsModifier(shift + Modifier(match.GetMatchedInst(1))) && MayScale(match, 1);
+}
+bool PatternMadEncConstPlusConstToAddWMod(const Match& match) {
+  int32_t k;
+  const uint32_t factor = match.GetMatchedImm(0, 1);
+  return MayScale(match, 0) && FindPower(factor, &k) && IsModifier(Modifier(match.GetMatchedInst(0)) + k) &&
+         match.compiler->targetInfo->IsInlineConstant32(
+             Compute(V_MUL_F32, match.GetMatchedImm(0, 2), kOne - (k << 23)));
+}
+static bool Clamps(const Match& match, uint32_t i, uint32_t j) {
+  const SCInst* median = match.GetMatchedInst(0);
+  return IsClampBoundPair(median->GetSrc(i)->immLow, median->GetSrc(j)->immLow, median);
+}
+bool PatternMed3ToClamp32yab(const Match& match) { return Clamps(match, 1, 2); }
+bool PatternMed3ToClamp32ayb(const Match& match) { return Clamps(match, 0, 2); }
+bool PatternMed3ToClamp32aby(const Match& match) { return Clamps(match, 0, 1); }
+bool PatternMed3ToClamp32abyIeee(const Match& match) {
+  const SCInstVectorAlu* median = match.GetMatchedInst(0)->AsVectorAlu();
+  return (median->clamp || median->outputModifier) && Clamps(match, 0, 1);
+}
+
+// ---- Minimum and maximum with constants b and c: either both count, or what comes out is always c.
+
+static uint64_t BoundOf(const Match& match) {
+  return Compute(match.GetMatchedInst(1)->opcode, match.GetMatchedImm(0, 1), match.GetMatchedImm(1, 1));
+}
+static bool HasNaN(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  if (inst->row().srcType != SCTypeFloat) return false;
+  const uint64_t magnitude = SignOf(inst->opcode) - 1, infinity = BytesOf(inst->opcode) == 2 ? 0x7C00 : 0x7F800000;
+  return (match.GetMatchedImm(0, 1) & magnitude) > infinity || (match.GetMatchedImm(1, 1) & magnitude) > infinity;
+}
+// A median takes no literal words.
+bool HasRange(const Match& match) {
+  const uint64_t first = match.GetMatchedImm(0, 1), last = match.GetMatchedImm(1, 1);
+  const SCTargetInfo* target = match.compiler->targetInfo;
+  const auto isInline = [&](uint64_t value) {
+    return BytesOf(match.GetMatchedInst(0)->opcode) == 2 ? target->IsInlineConstant16(value)
+                                                         : target->IsInlineConstant32(value);
+  };
+  return first != last && BoundOf(match) == first && !HasNaN(match) && isInline(first) && isInline(last);
+}
+bool HasOneValue(const Match& match) { return BoundOf(match) == match.GetMatchedImm(1, 1) && !HasNaN(match); }
+
+}  // namespace check
+
+namespace fix {
+
+// ---- Sums of products
+
+// The sum reads the product with modifiers of its own.
+void TakesProductModifiers(const Match& match) {
+  const SCInst* sum = match.GetMatchedInst(1);
+  SCInst* fused = match.GetReplacementInst(0);
+  const uint32_t i = match.GetMatchedSrcIndex(1, 0);
+  const bool isNegative = sum->GetSrcNeg(i);
+  if (sum->GetSrcAbs(i)) {
+    for (uint32_t j = 0; j < 2; ++j) fused->SetSrcAbs(j, true), fused->SetSrcNeg(j, isNegative && !j);
+  } else {
+    fused->SetSrcNeg(0, fused->GetSrcNeg(0) != isNegative);
+  }
+  fused->FoldSrcModifiersIntoImmediate(0), fused->FoldSrcModifiersIntoImmediate(1);
+}
+void AddsZero(const Match& match) {
+  const bool hasMode = match.compiler->targetInfo->IsSpecialFlagOpcode(match.GetMatchedInst(0)->opcode);
+  if (!hasMode) match.GetReplacementInst(0)->AsVectorAlu()->denormMode = kFlushAll;
+}
+// No rule takes them apart again.
+void StaysPrecise(const Match& match) {
+  for (uint32_t t = 0; t < match.pattern->targetCount; ++t) match.GetReplacementInst(t)->AsVectorAlu()->precise = 1;
+}
+
+// ---- Constants
+
+void NegatesConstant(const Match& match) {
+  const bool isFirst = kPeepholeOperands[match.pattern->target(0).operands].what == PeepholeOperand::Immediate;
+  SetConstant(match, 0, !isFirst, match.GetMatchedImm(0, 1) ^ SignOf(match.GetMatchedInst(0)->opcode));
+}
+// (a op b) op c, and a * b + c + d
+void JoinsConstants(const Match& match) {
+  const SCInst *first = match.GetMatchedInst(0), *last = match.GetMatchedInst(1);
+  const uint32_t place = match.pattern->source(0).operandCount - 1;
+  const uint64_t constant = place == 2 ? first->GetSrc(2)->imm : match.GetMatchedImm(0, 1);
+  SetConstant(match, 0, place, Compute(last->opcode, constant, match.GetMatchedImm(1, 1)));
+}
+void PatternMulMulTrigToMulTrigF(const Match& match) { JoinsConstants(match); }
+void PatternMulAddToMul(const Match& match) {
+  SetConstant(match, 0, 1, Compute(V_ADD_F32, match.GetMatchedImm(0, 1), kOne));
+}
+void PatternMulMulMadToMulMul(const Match& match) {
+  SetConstant(match, 1, 1, Compute(V_ADD_F32, match.GetMatchedImm(1, 1), kOne));
+}
+void PatternMadMulExpToMulMadExp(const Match& match) {
+  SetConstant(match, 1, 1, Compute(V_MUL_F32, match.GetMatchedImm(0, 1), match.GetMatchedImm(1, 1)));
+}
+
+// ---- Functions
+
+void IsSquare(const Match& match) {
+  match.GetReplacementInst(0)->SetSrcNeg(0, false);
+  match.GetReplacementInst(0)->SetSrcAbs(0, true);
+  match.GetReplacementInst(0)->FoldSrcModifiersIntoImmediate(0);
+}
+// Odd powers have the sign of the number, whose magnitude the logarithm may have read.
+void IsPower(const Match& match) {
+  const SCInst* last = match.GetReplacementInst(match.pattern->targetCount - 1);
+  const_cast<SCInst*>(last)->SetSrcAbs(match.pattern->targetCount - 1, match.GetMatchedInst(0)->GetSrcAbs(0));
+}
+
+// ---- Scaled results
+
+static void SetModifier(const Match& match, int32_t k) {
+  constexpr uint32_t kFlushResults = 6;
+  SCInstVectorAlu* alu = match.GetReplacementInst(0)->AsVectorAlu();
+  alu->outputModifier = k;
+  if (!match.compiler->targetInfo->IsSpecialFlagOpcode(alu->opcode) || !k) return;
+  alu->denormMode = std::max(DenormModeMeet(alu->denormMode, kFlushResults), 0);
+}
+void PatternMulToOutputModifier(const Match& match) {
+  int32_t k;
+  FindPower(match.GetMatchedImm(0, 1), &k);
+  SetModifier(match, Modifier(match.GetMatchedInst(0)) + k);
+}
+void PatternAddToOutputModifier(const Match& match) { SetModifier(match, Modifier(match.GetMatchedInst(0)) + 1); }
+void PatternAddOfShiftedMovsToAdd(const Match& match) {
+  SetModifier(match, Modifier(match.GetMatchedInst(2)) + Modifier(match.GetMatchedInst(0)));
+}
+void PatternResultShiftAddToMad(const Match& match) {
+  SetConstant(match, 0, 1, PowerOf2(Modifier(match.GetMatchedInst(0))));
+}
+void PatternMovResultShiftAddToAdd(const Match& match) {
+  const int32_t shift = Modifier(match.GetMatchedInst(0));
+  SetConstant(match, 0, 1, Compute(V_MUL_F32, match.GetMatchedImm(1, 1), kOne - (shift << 23)));
+  SetModifier(match, Modifier(match.GetMatchedInst(1)) + shift);
+}
+void PatternMadEncConstPlusConstToAddWMod(const Match& match) {
+  const uint32_t factor = match.GetMatchedImm(0, 1);
+  int32_t k;
+  FindPower(factor, &k);
+  SCInst* sum = match.GetReplacementInst(0);
+  SetConstant(match, 0, 1, Compute(V_MUL_F32, match.GetMatchedImm(0, 2), kOne - (k << 23)));
+  if (factor >> 31) sum->SetSrcNeg(0, !sum->GetSrcNeg(0)), sum->FoldSrcModifiersIntoImmediate(0);
+  SetModifier(match, Modifier(match.GetMatchedInst(0)) + k);
+}
+
+}  // namespace fix
+
+}  // namespace sc
