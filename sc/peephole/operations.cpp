@@ -322,11 +322,13 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer) {
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend) {
   const int64_t offset = access->immOffset + addend;
-  if (offset < 0 || offset >= 4096) return false;
-  if (!access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch)) return true;
+  return offset >= 0 && offset < 4096 && !(IsPrivate(access) && access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch));
+}
+
+bool IsPrivate(const SCInst* access) {
   for (const SCSource& source : access->srcs())
-    if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return false;
-  return !access->GetDst() || access->GetDst()->kind != kind::ScratchGlobalState;
+    if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return true;
+  return access->GetDst() && access->GetDst()->kind == kind::ScratchGlobalState;
 }
 
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address) {

@@ -55,6 +55,7 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer);
 // ---- Memory
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend);
+bool IsPrivate(const SCInst* access);   // to private memory
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address);
 
 // ---- Sources of new instructions

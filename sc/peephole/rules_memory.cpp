@@ -33,6 +33,10 @@ namespace check {
 bool FoldsOffset(const Match& match) {
   const SCInst* access = Access(match);
   const int64_t addend = Addend(match);
+  // A private array may move to registers, of which none has a negative number.
+  if (IsPrivate(access) && !HasConstantAddress(match) &&
+      !FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 31))
+    return false;
   if (const SCInstMemBuf* buffer = access->As<SCInstMemBuf>()) return CanFoldBufferOffset(buffer, addend);
   if (const SCInstFlatBase* flat = access->As<SCInstFlatBase>()) {
     const int64_t offset = flat->immOffset + addend;

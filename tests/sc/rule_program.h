@@ -295,7 +295,6 @@ class RuleProgram {
     if (!size) size = inst->IsSrcLaneMask(i) ? 8 : inst->GetSrcSizeLimit(i) ? inst->GetSrcSizeLimit(i) : 4;
     if (size == 3) size = 4;   // of which 24 bits count
     const bool isMask = inst->IsSrcLaneMask(i);
-    const uint32_t limit = inst->GetSrcSizeLimit(i) ? std::max(inst->GetSrcSizeLimit(i), 4u) : ~0u;
     switch (operand.what) {
       case PeepholeOperand::Immediate: Immediate(inst, i, kPeepholeImmediates[operand.value], size); break;
       case PeepholeOperand::SourceResult:

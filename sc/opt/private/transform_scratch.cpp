@@ -402,8 +402,7 @@ class SCTransformScratch {
 
   // A register number can't be negative: then the sum is made here, without a carry, which VCC may have no room for.
   SCInst* EmitDwordIndex(const SCInst* access, int32_t* first) {
-    // The access may add what brings an index below zero back.
-    SCInst* index = Build(compiler_, op::V_ASHRREV_I32, Vgpr(indexVgpr_), 2, SrcOf(access, 0));
+    SCInst* index = Build(compiler_, op::V_LSHRREV_B32, Vgpr(indexVgpr_), 2, SrcOf(access, 0));
     Place(index);
     if (*first >= 0) return index;
     const int32_t below = *first;
