@@ -141,8 +141,8 @@ void IRTranslator::Run() {
   }
   for (IRInst* phi : loopPhis_) FinishPhi(phi);
   DropFakeExits();
-  if (hasVariables) MakeValues();
   if (compiler->stage() != SCStageCS) FinishStage();
+  if (hasVariables) MakeValues();
   NumberLiveIns();
 }
 
