@@ -69,6 +69,9 @@ bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexSh
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
 bool firstHalf(Compiler* c) { return c->targetInfo->GetHalf() == SCTargetInfo::Half::First; }
 bool sinksValues(Compiler* c) { return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8); }
+bool hoistsSamples(Compiler* c) {
+  return direct(c) && pixel(c) && static_cast<const SCShaderInfoPS*>(c->shaderInfo)->needsWholeQuads;
+}
 bool samplesMove(Compiler* c) {
   return pixel(c) && direct(c) && c->IsSwitchOn(Switch::SinkSamples) &&
          c->switches.ifConversionMode != 3;
@@ -191,7 +194,7 @@ const PipelineStep kPipeline[] = {
     {"drop the old IR",                        always,                               true,  DropOldIr},
 
     // What stages and chips need around the program.
-    {"hoist samples",                          all<samplesMove, no<on<Switch::KeepSamplesInBranches>>>, false, leftOut},
+    {"hoist samples",                          all<hoistsSamples, no<on<Switch::KeepSamplesInBranches>>>, true, HoistSamples},
     {"sink samples into branches",             samplesMove,                          false, leftOut},
     {"add the spill address",                  always,                               false, InsertEntryMarkers},
     {"turn short ifs of a batch to selects",   all<transformShader, on<Switch::IfConversion>>, true,  IfConvert},

@@ -89,12 +89,17 @@ int run(int argc, char** argv) {
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
     if (chip == "gpus" && family == 1 && text.find("transform_vert") != text.npos) continue;   // which calls none
-    for (uint32_t level : {0, 2}) {
-      if (chip != "gpus" && level == 0) continue;
-      settings.level = level;
+    const Drawing::Settings asked = settings;
+    for (const char* way : {"level 0", "level 2", "directly"}) {
+      const bool directly = way[0] == 'd';
+      if (chip != "gpus" && way != std::string("level 2")) continue;
+      if (directly && family % 3 != 1) continue;           // three of them will do
+      settings = asked;
+      settings.level = way == std::string("level 0") ? 0 : 2;
+      if (directly) settings.switches.TurnOn("DirectRoute");
       std::vector<Argument> arguments;
       for (int i = optind + 1; i < argc; ++i) arguments.emplace_back(argv[i]);
-      const std::string where = std::string(kFamilies[family - 1]) + ", level " + std::to_string(level) + ": ";
+      const std::string where = std::string(kFamilies[family - 1]) + ", " + way + ": ";
       std::string picture;
       try {
         Drawing drawing(family, text, settings);
