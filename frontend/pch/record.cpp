@@ -1,11 +1,13 @@
 #include "frontend/pch/record.h"
 
+#include <algorithm>
+
 #include "frontend/pch/visit.h"
 
 namespace fe {
 constexpr size_t kPrefix = sizeof(il_entry_prefix);
 
-record_layout layout_of(uint8_t kind) {
+static constexpr record_layout find_layout(uint8_t kind) {
   switch (kind) {
 #define FE_EACH(name) case iek_##name: return {sizeof(il_##name), kPrefix};
 #include "frontend/il/each_record.def"
@@ -15,6 +17,13 @@ record_layout layout_of(uint8_t kind) {
   }
 }
 
+static constexpr layout_table find_layouts() {
+  layout_table table{};
+  for (int kind = 0; kind < 256; ++kind) table.rows[kind] = find_layout(uint8_t(kind));
+  return table;
+}
+constexpr layout_table record_layouts = find_layouts();
+
 const char* record_kind_name(uint8_t kind) {
   static constexpr const char* kNames[] = {
 #define FE_FIELDS(record) #record,
@@ -23,25 +32,53 @@ const char* record_kind_name(uint8_t kind) {
   return kind < iek_last ? il_entry_kind_name(il_entry_kind(kind)) : kNames[kind - rk_il_last - 1];
 }
 
-void record_set::add(void* record, uint8_t kind, uint32_t count) {
-  if (!record || !kind || !count) return;
-  if (numbers_.try_emplace(record, uint32_t(entries.size() + 1)).second) entries.push_back({record, count, kind});
+// The slot of a record, or the free one that it would get.
+record_set::slot& record_set::slot_of(const void* record) {
+  const size_t mask = slots_.size() - 1;
+  uint64_t hash = reinterpret_cast<uintptr_t>(record) * 0x9e3779b97f4a7c15;
+  size_t at = size_t(hash >> 32) & mask;
+  while (slots_[at].record && slots_[at].record != record) at = (at + 1) & mask;
+  return slots_[at];
 }
 
+bool record_set::add(void* record, uint8_t kind, uint32_t count) {
+  if (!record || !kind || !count) return false;
+  if (entries.size() >= slots_.size() / 2) {
+    std::vector<slot> old(std::max<size_t>(slots_.size() * 2, 4096));
+    old.swap(slots_);
+    for (const slot& s : old)
+      if (s.record) slot_of(s.record) = s;
+  }
+  slot& own = slot_of(record);
+  if (own.record) return false;
+  entries.push_back({record, count, kind});
+  own = {record, uint32_t(entries.size())};
+  return true;
+}
+
+// What belongs together gets numbers close to each other, and so lies close together when it is read: each record is
+// followed by what hangs from it, and only then by the next one of its list, which its first pointers lead to.
 void record_set::add_all_within() {
-  for (size_t i = 0; i < entries.size(); ++i) {
-    const entry e = entries[i];
+  std::vector<entry> open;
+  const auto open_all = [&](const entry& e) {
+    const auto open_one = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
+      if (form == pointer_form::RECORD) open.push_back({*place, uint32_t(count), kind});
+    };
     for (uint32_t n = 0; n < e.count; ++n)
-      visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind,
-                        [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
-                          if (form == pointer_form::RECORD) add(*place, kind, uint32_t(count));
-                        });
+      visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind, open_one);
+  };
+  for (size_t i = 0, roots = entries.size(); i < roots; ++i) {
+    open_all(entry(entries[i]));
+    while (!open.empty()) {
+      const entry e = open.back();
+      open.pop_back();
+      if (add(e.record, e.kind, e.count)) open_all(e);
+    }
   }
 }
 
 uint32_t record_set::number_of(const void* record) const {
-  const auto found = numbers_.find(record);
-  return found == numbers_.end() ? 0 : found->second;
+  return record && !slots_.empty() ? const_cast<record_set*>(this)->slot_of(record).number : 0;
 }
 
 } // namespace fe

@@ -10,7 +10,6 @@
 #pragma once
 #include <cstring>
 #include <string>
-#include <unordered_map>
 #include <vector>
 #include "frontend/il/entry.h"
 #include "frontend/lexer/macro.h"
@@ -49,14 +48,16 @@ struct record_layout {
   uint32_t size;                         // of one, without what is hidden in front; 0: never kept
   uint32_t prefix;                       // of IL records: il_entry_prefix
 };
-record_layout layout_of(uint8_t kind);
+struct layout_table { record_layout rows[256]; };
+extern const layout_table record_layouts;                // by kind; size 0: no record has it
+inline record_layout layout_of(uint8_t kind) { return record_layouts.rows[kind]; }
 const char* record_kind_name(uint8_t kind);
 
 // How a pointer is kept: as the number of a record, or of several behind each other; as the place of a text that ends
 // with a zero byte, or has its own length; TABLE, LEFT and DROP as fields.def says.
 enum class pointer_form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
 
-// All records that can be reached, numbered from 1 on in the order in which they are found.
+// All records that can be reached, numbered from 1 on.
 class record_set {
  public:
   struct entry {
@@ -67,13 +68,15 @@ class record_set {
   };
   std::vector<entry> entries;
 
-  void reserve(size_t count) { entries.reserve(count); numbers_.reserve(count); }
-  void add(void* record, uint8_t kind, uint32_t count = 1);
+  bool add(void* record, uint8_t kind, uint32_t count = 1);   // false: it's there, or null
   void add_all_within();                 // what hangs from those that are there
   uint32_t number_of(const void* record) const;          // 0: null, or nobody lists it
 
  private:
-  std::unordered_map<const void*, uint32_t> numbers_;
+  struct slot { const void* record = nullptr; uint32_t number = 0; };
+  slot& slot_of(const void* record);
+
+  std::vector<slot> slots_;              // a hash table, at most half full
 };
 
 } // namespace fe

@@ -1,8 +1,8 @@
 // The bytes:
 //     number of records, of those that a new unit has; their kinds; for those that stand in a row, how many there are
-//     sizes of the three parts that follow
+//     size of the records in memory; sizes of the three parts that follow
+//     records   as in memory, with numbers for pointers. Two thirds of them are zero, and left out: see pack()
 //     state     the rows of state.def
-//     records   as in memory, with numbers for pointers, from a multiple of 8 on
 //     texts
 #include "frontend/pch/snapshot.h"
 
@@ -80,23 +80,38 @@ struct state_saver {
 };
 
 // Where the records of a file lie. Looking one up is what takes most of the time, so it touches little memory.
-struct record_places {
-  const char* kinds = nullptr;                           // by number, from 1 on
+class record_places {
+ public:
   uint32_t total = 0, of_new_unit = 0;
   const record_set::entry* known = nullptr;              // those of the new unit
-  char* bytes = nullptr;                                 // the others, in words of 8 bytes from here
-  std::vector<uint32_t> words;
-  std::vector<std::pair<uint32_t, uint32_t>> rows;       // numbers of those that stand in a row, and how many they are
+  char* bytes = nullptr;                                 // all of them, as the file has them
 
+  void reserve(uint32_t count) { places_.reserve(count + 1); }
+  void add(void* record, uint8_t kind, uint32_t count) {
+    places_.push_back(uint64_t(kind) << kKindShift | reinterpret_cast<uintptr_t>(record));
+    if (stands_in_row(kind)) rows_.push_back({uint32_t(places_.size() - 1), count});
+  }
+  uint8_t kind_of(uint32_t number) const { return uint8_t(places_[number] >> kKindShift); }
+  char* record(uint32_t number) const {
+    return reinterpret_cast<char*>(uintptr_t(places_[number] & ((uint64_t(1) << kKindShift) - 1)));
+  }
   uint32_t count_of(uint32_t number) const {
-    if (!stands_in_row(uint8_t(kinds[number - 1]))) return 1;
-    return std::lower_bound(rows.begin(), rows.end(), std::make_pair(number, 0u))->second;
+    if (!stands_in_row(kind_of(number))) return 1;
+    return std::lower_bound(rows_.begin(), rows_.end(), std::make_pair(number, 0u))->second;
   }
   void* find(uintptr_t number, uint8_t kind, uint64_t count) const {
-    if (number > total || uint8_t(kinds[number - 1]) != kind || (stands_in_row(kind) && count_of(number) != count))
-      throw damaged_precompiled_header{};
-    return number <= of_new_unit ? known[number - 1].record : bytes + uint64_t(words[number - 1]) * 8;
+    if (number > total || kind_of(uint32_t(number)) != kind ||
+        (stands_in_row(kind) && count_of(uint32_t(number)) != count))
+      throw_damaged();
+    return record(uint32_t(number));
   }
+
+ private:
+  [[noreturn]] static void throw_damaged() { throw damaged_precompiled_header{}; }
+
+  static constexpr unsigned kKindShift = 56;             // addresses have fewer bits
+  std::vector<uint64_t> places_{0};                      // by number, from 1 on: kind and address
+  std::vector<std::pair<uint32_t, uint32_t>> rows_;      // numbers of those that stand in a row, and how many they are
 };
 
 struct state_loader {
@@ -280,6 +295,45 @@ template <class A> void keep_state(A& a) {
   keep_bodies(a);
 }
 
+// --- Packing ---
+
+// Eight words of four bytes at a time: a byte that tells which of them aren't zero, and these.
+constexpr uint64_t kWord = sizeof(uint32_t), kGroup = 8 * kWord;
+
+// Takes whole groups from the front of `records`.
+void pack(std::string& records, std::string& packed) {
+  uint64_t group = 0;
+  for (; group + kGroup <= records.size(); group += kGroup) {
+    char words[1 + kGroup] = {}, *end = words + 1;
+    for (int word = 0; word < 8; ++word) {
+      uint32_t value;
+      memcpy(&value, &records[group + word * kWord], kWord);
+      if (!value) continue;
+      words[0] |= char(1 << word);
+      memcpy(end, &value, kWord);
+      end += kWord;
+    }
+    packed.append(words, end);
+  }
+  records.erase(0, group);
+}
+
+// Goes from record to record, while these are at hand for whoever reads them next. Behind the last there is room for a
+// group.
+struct unpacker {
+  const char *from, *end;
+  char* to;
+
+  void unpack_until(const char* place) {
+    for (; to < place; to += kGroup) {
+      if (uint64_t(end - from) <= kGroup) throw damaged_precompiled_header{};
+      memset(to, 0, kGroup);
+      for (uint32_t mask = uint8_t(*from++); mask; mask &= mask - 1, from += kWord)
+        memcpy(to + kWord * __builtin_ctz(mask), from, kWord);
+    }
+  }
+};
+
 // --- Records ---
 
 // Values of a run that its own records keep: __DATE__ and its like.
@@ -331,54 +385,59 @@ bool save_record(const record_set::entry& e, state_saver& saver, std::string& by
 
 struct unit_parts {
   record_places records;
-  const char *state, *texts;
-  uint64_t state_size, text_size;
+  const char *state, *packed, *texts;
+  uint64_t state_size, packed_size, text_size;
 };
 
-// The records of a new unit have their place, the others lie where they were read.
+// The records of a new unit have their place, the others get theirs behind each other.
 bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& parts) {
   record_places& records = parts.records;
   records.total = in.count();
   records.of_new_unit = in.number<uint32_t>();
   records.known = of_new_unit.entries.data();
-  records.kinds = in.take(records.total);
+  const char* kinds = in.take(records.total);
   const uint64_t size_of_counts = sizeof(uint32_t) * uint64_t(in.number<uint32_t>());
   const char* first_count = in.take(size_of_counts);
   byte_reader counts(first_count, first_count + size_of_counts);
-  parts.state_size = in.number<uint64_t>();
   const uint64_t byte_count = in.number<uint64_t>();
+  parts.packed_size = in.number<uint64_t>();
+  parts.state_size = in.number<uint64_t>();
   parts.text_size = in.number<uint64_t>();
+  parts.packed = in.take(parts.packed_size);
   parts.state = in.take(parts.state_size);
-  in.align();
-  records.bytes = const_cast<char*>(in.take(byte_count));
   parts.texts = in.take(parts.text_size);
   if (records.of_new_unit > records.total || !parts.text_size || parts.texts[parts.text_size - 1] ||
-      byte_count / 8 > UINT32_MAX)
+      byte_count / kGroup > parts.packed_size)
     throw damaged_precompiled_header{};
   if (records.of_new_unit != of_new_unit.entries.size()) return false;
 
-  records.words.reserve(records.total);
+  records.bytes = static_cast<char*>(alloc_in_region(0, byte_count + kGroup));
+  records.reserve(records.total);
   uint64_t offset = 0;
   for (uint32_t i = 0; i < records.total; ++i) {
-    record_set::entry e{nullptr, 1, uint8_t(records.kinds[i])};
-    if (stands_in_row(e.kind)) records.rows.push_back({i + 1, e.count = counts.number<uint32_t>()});
+    record_set::entry e{nullptr, 1, uint8_t(kinds[i])};
+    if (stands_in_row(e.kind)) e.count = counts.number<uint32_t>();
     const record_layout layout = layout_of(e.kind);
     const uint64_t size = round_up(size_of(e));
     if (!layout.size || !e.count || size > byte_count - offset) throw damaged_precompiled_header{};
-    if (i < records.of_new_unit && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
-    records.words.push_back(uint32_t((offset + layout.prefix) / 8));
+    const bool is_known = i < records.of_new_unit;
+    if (is_known && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
+    records.add(is_known ? of_new_unit.entries[i].record : records.bytes + offset + layout.prefix, e.kind, e.count);
     offset += size;
   }
   if (offset != byte_count) throw damaged_precompiled_header{};
   return true;
 }
 
+// In place at each field, little is left of it.
+#define FE_INLINE __attribute__((always_inline))
+
 // Numbers become pointers. A field can be listed twice: `done` has a bit for each word.
 void load_pointers(void* record, uint8_t record_kind, state_loader& loader) {
   static_assert(sizeof(il_scope) + sizeof(il_entry_prefix) <= 64 * sizeof(void*), "the largest record");
   char* start = static_cast<char*>(record) - layout_of(record_kind).prefix;
   uint64_t done = 0;
-  visit_pointers_of(record, record_kind, [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
+  const auto load = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) FE_INLINE {
     const uint64_t word = uint64_t(1) << (reinterpret_cast<char*>(place) - start) / sizeof(void*);
     if (done & word) return;
     done |= word;
@@ -390,14 +449,14 @@ void load_pointers(void* record, uint8_t record_kind, state_loader& loader) {
       case pointer_form::TABLE: *place = number ? table_is_due : nullptr; break;
       default: *place = nullptr;
     }
-  });
+  };
+  visit_pointers_of(record, record_kind, load);
 }
 
 } // namespace
 
 record_set records_of_new_unit() {
   record_set records;
-  records.reserve(opt.opencl_level ? 20000 : 1000);
   state_finder finder{records};
   keep_state(finder);
   records.add_all_within();
@@ -416,29 +475,36 @@ bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& r
     reason = "unknown pointer in the state";
     return false;
   }
-  std::string record_bytes;
-  uint64_t size = 0;
-  for (const record_set::entry& e : records.entries) size += round_up(size_of(e));
-  record_bytes.reserve(size);
-  for (const record_set::entry& e : records.entries)
-    if (!save_record(e, saver, record_bytes, reason)) return false;
-  saver.texts += '\0';
-
   append_number(bytes, uint32_t(records.entries.size()));
   append_number(bytes, uint32_t(of_new_unit.entries.size()));
   std::string counts;
+  uint64_t size = 0;
   for (const record_set::entry& e : records.entries) {
     bytes += char(e.kind);
+    size += round_up(size_of(e));
     if (stands_in_row(e.kind)) append_number(counts, e.count);
   }
   append_number(bytes, uint32_t(counts.size() / sizeof(uint32_t)));
   bytes += counts;
-  for (const std::string* part : {&saver.state, &record_bytes, &saver.texts})
-    append_number(bytes, uint64_t(part->size()));
-  bytes.reserve(bytes.size() + saver.state.size() + record_bytes.size() + saver.texts.size() + 16);  // and a check sum
+  append_number(bytes, size);
+
+  const size_t sizes = bytes.size();
+  bytes.append(3 * sizeof(uint64_t), '\0');
+  const size_t first = bytes.size();
+  bytes.reserve(first + size / 2);       // a third is usual
+  constexpr size_t kMostUnpacked = 1 << 16;              // stays in a cache
+  std::string unpacked;
+  for (const record_set::entry& e : records.entries) {
+    if (!save_record(e, saver, unpacked, reason)) return false;
+    if (unpacked.size() >= kMostUnpacked) pack(unpacked, bytes);
+  }
+  unpacked.append(kGroup, '\0');
+  pack(unpacked, bytes);
+  bytes.append(kGroup, '\0');            // so that each group may be read as if it were the largest
+  saver.texts += '\0';
+  const uint64_t part_sizes[] = {bytes.size() - first, saver.state.size(), saver.texts.size()};
+  memcpy(&bytes[sizes], part_sizes, sizeof part_sizes);
   bytes += saver.state;
-  bytes.resize(round_up(bytes.size()));
-  bytes += record_bytes;
   bytes += saver.texts;
   return true;
 }
@@ -449,16 +515,19 @@ bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
   state_loader loader{{parts.state, parts.state + parts.state_size}, parts.texts, parts.text_size, {}};
   loader.records = std::move(parts.records);
   const record_places& records = loader.records;
+  unpacker packed{parts.packed, parts.packed + parts.packed_size, records.bytes};
+  const char* end = records.bytes;       // of the record, as the file has it
   for (uint32_t number = 1; number <= records.total; ++number) {
-    const uint8_t kind = uint8_t(records.kinds[number - 1]);
+    const uint8_t kind = records.kind_of(number);
     const record_layout layout = layout_of(kind);
     const uint32_t count = records.count_of(number);
-    char* record = records.bytes + uint64_t(records.words[number - 1]) * 8;
+    const char* start = std::exchange(end, end + round_up(layout.prefix + uint64_t(layout.size) * count));
+    packed.unpack_until(end);
+    char* record = records.record(number);
     if (number <= records.of_new_unit) {
       const record_set::entry& known = records.known[number - 1];
       if (stays_as_it_is(known)) continue;
-      memcpy(start_of(known), record - layout.prefix, size_of(known));
-      record = static_cast<char*>(known.record);
+      memcpy(start_of(known), start, size_of(known));
     }
     for (uint32_t n = 0; n < count; ++n) load_pointers(record + n * layout.size, kind, loader);
     if (kind == iek_routine)

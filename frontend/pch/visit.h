@@ -1,5 +1,5 @@
-// Going through the pointers of one record. `sink(place, form, kind, count)` gets each: where it lies, how it is kept,
-// what it points to, and how many of these or how many bytes.
+// Going through the pointers of one record. `sink(place, form, kind, count)` gets each that isn't null: where it lies,
+// how it is kept, what it points to, and how many of these or how many bytes.
 #pragma once
 #include <type_traits>
 
@@ -15,7 +15,7 @@ template <class Sink> struct pointer_visitor {
   Sink& sink;
 
   template <class T> void give(T*& pointer, pointer_form form, uint8_t kind, uint64_t count, bool in_use = true) {
-    if (in_use) sink((void**)&pointer, form, kind, count);
+    if (pointer && in_use) sink((void**)&pointer, form, kind, count);
   }
   template <class T> void ref(T*& pointer, bool in_use = true) {
     give(pointer, pointer_form::RECORD, record_kind_of<std::remove_cv_t<T>>, 1, in_use);
