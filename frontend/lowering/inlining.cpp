@@ -7,6 +7,7 @@
 #include "frontend/lowering/inlining.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_map>
 #include <vector>
 
@@ -122,6 +123,11 @@ class examination {
     }
   }
 
+  // Only a whole condition may call setjmp.
+  static bool returns_twice(const il_expr_node* node) {
+    return node->kind == enk_routine && node->routine->name && !strcmp(node->routine->name, "setjmp");
+  }
+
   // Counts nodes and uses of parameters. False: too many, or some that can't be copied.
   bool measure(il_statement* body) {
     uint32_t size = 0;
@@ -130,7 +136,7 @@ class examination {
       if (++size > kLargestBody) walk.terminate = true;
     };
     control.pre_expr_callback = [&](il_expr_node* node, expr_walk_control& walk) {
-      if (++size > kLargestBody || node->kind == enk_statement) walk.terminate = true;
+      if (++size > kLargestBody || node->kind == enk_statement || returns_twice(node)) walk.terminate = true;
       if (node->kind != enk_variable) return;
       auto use = function_.parameters.begin();
       for (const il_variable* p = function_.scope->parameters; p; p = p->next, ++use)
@@ -318,6 +324,8 @@ class expansion {
   // Has the argument the same value wherever it stands in the function's body?
   static bool is_unchanging(const il_expr_node* argument) {
     if (argument->kind == enk_constant || argument->kind == enk_routine) return true;
+    if (argument->kind == enk_operation && argument->op == eok_cast && is_pointer_type(argument->type))
+      return is_unchanging(argument->operands);
     if (argument->kind == enk_operation)
       return (argument->op == eok_address_of || argument->op == eok_array_to_pointer) &&
              argument->operands->kind == enk_variable;
@@ -553,7 +561,7 @@ class inliner {
 } // namespace
 
 void expand_inline_calls(il_scope* file_scope) {
-  if (opt.debuginfo || opt.source_dialect != dialect_c) return;
+  if (opt.debuginfo || opt.source_dialect == dialect_old_c) return;
   std::vector<il_routine*> routines;
   inline_functions functions;
   for (il_routine* routine = file_scope->routines; routine; routine = routine->next) {

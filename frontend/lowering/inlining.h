@@ -1,4 +1,5 @@
-// Calls of small inline functions are replaced by what the functions do, before the translator sees the program:
+// Calls of small inline functions, those of classes among them, are replaced by what the functions do, before the
+// translator sees the program:
 //
 //     inline int square(int x) { return x * x; }
 //     p[0] = square(p[1] + 1);             p[0] = (p[1] + 1) * (p[1] + 1);
