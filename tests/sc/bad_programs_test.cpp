@@ -25,6 +25,7 @@ dcl_lds_id(1) 400
 dcl_indexed_temp_array x0[4]
 dcl_literal l0, 4, 1, 2, 3
 dcl_literal l1, 0, 5, 10, 7
+dcl_literal l2, 3000, 0, 0, 0
 imad r0.x___, vAbsTidFlat.x, l0.x, cb1[0].x
 uav_raw_load_id(11) r1.x___, r0.x
 mov x0[0], r1.x
@@ -49,14 +50,28 @@ whileloop
   iand r2.x, r3.x, l0.y
   mov x0[r2.x].x, r4.x
 endloop
+mov r7, l1.x
+whileloop
+  ieq r8.x, r7.x, l2.x
+  break_logicalnz r8.x
+  imul r8._y, r7.x, r1.x
+  iand r8.__z, r7.x, l0.w
+  i16mad r7._y, r7.y, r8.y, r8.z
+  iadd r7.x, r7.x, l0.y
+endloop
+iadd r4.x, r4.x, r7.y
 label 7
 imul r2.x___, vTidInGrpFlat.x, l0.x
 lds_store_id(1) r2.x, r5.x
 fence_threads_lds
 lds_load_id(1) r4.x___, r2.x
+iadd r2._y, r2.x, l0.x
+lds_load_id(1) r4._y, r2.y
 sample_resource(0)_sampler(1) r6, r4
 uav_read_add_id(11) r4.x, r0.x, r6.x
 uav_raw_store_id(11) mem0.x___, r0.x, r4.x
+iadd r0.x, r0.x, l0.x
+uav_raw_store_id(11) mem0.x___, r0.x, r4.y
 endmain
 func 3
 iadd r4.x, r4.x, l0.x

@@ -276,7 +276,6 @@ bool TestsFirst(const SCIDVLoopAttr& attr) {
 // What the blocks of each loop hold, inner loops included. By the number of the loop's header.
 struct Sizes {
   int32_t insts, vectorAlu;
-  bool hasCalls;
 };
 Vector<Sizes> MeasureLoops(SCCFG* cfg) {
   Vector<Sizes> sizes(cfg->compiler->passArena());
@@ -288,7 +287,6 @@ Vector<Sizes> MeasureLoops(SCCFG* cfg) {
     if (!loop) continue;
     Sizes& size = sizes[loop->entry->id];
     for (const SCInst* inst : block->insts) ++size.insts, size.vectorAlu += inst->IsVectorAlu();
-    size.hasCalls |= bool(block->callee);
   }
   while (!loops.empty()) {
     const WhileLoop* loop = loops.PopBack();
@@ -296,7 +294,7 @@ Vector<Sizes> MeasureLoops(SCCFG* cfg) {
     while (around && !around->IsWhileLoop()) around = around->parent;
     if (!around) continue;
     Sizes &outer = sizes[around->entry->id], inner = sizes[loop->entry->id];
-    outer.insts += inner.insts, outer.vectorAlu += inner.vectorAlu, outer.hasCalls |= inner.hasCalls;
+    outer.insts += inner.insts, outer.vectorAlu += inner.vectorAlu;
   }
   return sizes;
 }
@@ -318,7 +316,6 @@ void FindInductionVariables(Compiler* compiler) {
     if (attr.rounds < 0) continue;
     attr.instCount = sizes[block->id].insts;
     attr.vectorAluCount = sizes[block->id].vectorAlu;
-    attr.hasCalls = sizes[block->id].hasCalls;
     attr.testsFirst = TestsFirst(attr);
     facts->loops.PushBack(new (compiler->factsArena()) SCIDVLoopAttr(attr));
   }

@@ -25,7 +25,6 @@ struct SCIDVLoopAttr {
   uint32_t exitSuccessor;  // of that block: the way out
   int32_t rounds;          // how often the test lets the loop go on
   bool testsFirst;         // most of a round's work stands behind the test
-  bool hasCalls = false;
   int32_t instCount = 0;       // in the loop's blocks
   int32_t vectorAluCount = 0;  // among them
   int32_t alignFactor = -1;    // so many copies suit addresses and pairs of halves; -1: any

@@ -116,7 +116,7 @@ void UnrollLoops(Compiler* compiler) {
     SCIDVLoopAttr& attr = *facts->loops[i];
     attr.instCount += grown.Lookup(attr.loop);
     int32_t factor = 1;
-    if (attr.loop->unrollSetting != 1 && !attr.hasCalls && attr.instCount <= budget) {
+    if (attr.loop->unrollSetting != 1 && attr.instCount <= budget) {
       CollectLoopStats(&attr);
       factor = SelectUnrollFactor(attr);
     }

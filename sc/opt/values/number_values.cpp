@@ -7,7 +7,8 @@
 //     if (x > 10)          x is 11 to 0x7FFFFFFF
 //       if (x > 3) …       … so this one holds
 //
-// A test tells something only of blocks that its own edge alone leads to.
+// A test tells something only of blocks that its own edge alone leads to. Of a mask, it tells what it is in the lanes that
+// run there: whoever branches or chooses by it again knows the way.
 //
 // Truth values that became numbers become masks again: of a value that is one of two constants, by a mask, we also know what
 // others make of either.
@@ -69,8 +70,10 @@ class Simplifier {
         facts_(cfg),
         path_(compiler_->passArena()),
         before_(compiler_->passArena()),
-        choices_(compiler_->passArena()) {
+        choices_(compiler_->passArena()),
+        masks_(compiler_->passArena()) {
     choices_.Resize(compiler_->nextInstId);
+    masks_.Resize(compiler_->nextInstId);
   }
 
   void Run() {
@@ -90,6 +93,11 @@ class Simplifier {
     path_.PushBack(before_.size());
     if (!facts_.IsReachable(block)) return;
     LearnFromTest(block);
+    if (const SCInst* mask = MaskBefore(block); mask && mask->id < masks_.size()) {
+      const SCInst* branch = block->preds[0]->GetBranchInst();
+      const bool holds = (branch->opcode == IF_TRUE) == (block->preds[0]->succs[0] == block);
+      if (masks_[mask->id] == Unknown) masks_[mask->id] = holds ? Set : Clear, before_.PushBack({mask, {}});
+    }
     for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
       next = inst->GetNextInst();
       SimplifyInst(inst);
@@ -98,7 +106,17 @@ class Simplifier {
   }
   void Leave() {
     for (const uint32_t count = path_.PopBack(); before_.size() > count; before_.PopBack())
-      facts_.SetValue(before_.back().inst, before_.back().value);
+      if (before_.back().inst->GetDst()->kind == kind::MaskTemp) masks_[before_.back().inst->id] = Unknown;
+      else facts_.SetValue(before_.back().inst, before_.back().value);
+  }
+
+  // What the only way into the block asks.
+  static const SCInst* MaskBefore(const SCBlock* block) {
+    if (block->preds.size() != 1 || block->IsFuncEntry() || block->preds[0]->succs.size() != 2) return nullptr;
+    const SCInst* branch = block->preds[0]->GetBranchInst();
+    if (!branch || (branch->opcode != IF_TRUE && branch->opcode != IF_FALSE)) return nullptr;
+    const SCInst* mask = branch->GetSrcDefInst(0);
+    return mask && mask->GetDst() == branch->GetSrc(0) && mask->GetDst()->kind == kind::MaskTemp ? mask : nullptr;
   }
 
   // ---- Tests
@@ -118,14 +136,26 @@ class Simplifier {
   // A branch that always goes one way says so.
   void DecideBranch(SCBlock* block) {
     SCInst* branch = block->GetBranchInst();
-    if (!branch || (branch->opcode != SIF_CMP_I32 && branch->opcode != SIF_CMP_U32)) return;
-    const int32_t way = facts_.WayOf(block);
+    if (!branch || block->succs.size() != 2) return;
+    int32_t way = -1;
+    if (branch->opcode == SIF_CMP_I32 || branch->opcode == SIF_CMP_U32) way = facts_.WayOf(block);
+    else if ((branch->opcode == IF_TRUE || branch->opcode == IF_FALSE) && MaskOf(branch, 0) != Unknown)
+      way = (MaskOf(branch, 0) == Set) != (branch->opcode == IF_TRUE);
     if (way < 0) return;
     SCInst* decided = Build(compiler_, IF_TRUE, Lanes{way == 0});
     decided->origin = branch->origin;
     block->InsertBefore(branch, decided);
     branch->Remove();
     compiler_->isClean = false;
+  }
+
+  enum Mask : uint8_t { Unknown, Clear, Set };   // in the lanes that run: not where others help with derivatives
+  Mask MaskOf(const SCInst* inst, uint32_t i) const {
+    const SCInst* def = inst->GetSrcDefInst(i);
+    if (!def || def->id >= masks_.size() || def->GetDst() != inst->GetSrc(i)) return Unknown;
+    const WhileLoop* loop = def->block->GetInnermostLoop();
+    if (inst->block->flags & SCBlockDerivatives || (loop && !inst->block->IsInRegion(loop))) return Unknown;
+    return masks_[def->id];
   }
 
   // Source i, which was known as `own`, stands so to the other one.
@@ -264,6 +294,7 @@ class Simplifier {
       uint32_t words[4];
       const SCOperand* mask = inst->GetSrc(2);
       if (IsSameSource(inst, 0, inst, 1)) return 0;
+      if (MaskOf(inst, 2) != Unknown) return MaskOf(inst, 2) == Set;
       if (mask->IsImm()) words[0] = mask->immLow;
       else if (!facts_.GetValue(mask, words)) return -1;
       return words[0] != 0;
@@ -452,6 +483,7 @@ class Simplifier {
   Vector<uint32_t> path_;                        // by block from the root: how many of these the blocks above have made
   Vector<Before> before_;
   Vector<Choice> choices_;                       // by instruction
+  Vector<Mask> masks_;                           // likewise, where the walk is
 };
 
 }  // namespace
