@@ -226,6 +226,7 @@ const PipelineStep kPipeline[] = {
     {"reuse what private memory holds",        on<Switch::RefineMemory>,             true,  ReuseStoredValues, RemovesStores},
     {"apply peephole rules",                   on<Switch::Peephole>,                 true,  ApplyPeepholeRules, DenseNumbers},
     {"fold operands",                          always,                               true,  FoldOperands},
+    {"reuse addresses",                        on<Switch::MergeMemory>,              false, ReuseDominatingValues},
     {"merge memory operations",                on<Switch::MergeMemory>,              true,  MergeMemoryOperations, RemovesStores},
     {"expand late",                            always,                               true,  ExpandLate},
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},

@@ -204,7 +204,7 @@ class Simplifier {
     NoteChoice(inst);
     const int32_t same = SourceThatStays(inst);
     if (same >= 0) ReplaceByMove(inst, same);
-    else if (!SubtractInstead(inst) && !SimplifyMultiplyAdd(inst)) NarrowMultiply(inst);
+    else if (!SubtractInstead(inst) && !SimplifyMultiplyAdd(inst) && !NarrowMultiply(inst)) DistributeOverSum(inst);
   }
 
   bool BecomeConstant(SCInst* inst) {
@@ -454,18 +454,38 @@ class Simplifier {
   }
 
   // A product of 24-bit factors takes a quarter of the time.
-  void NarrowMultiply(SCInst* inst) {
+  bool NarrowMultiply(SCInst* inst) {
     const bool isHigh = inst->opcode == V_MUL_HI_U32 || inst->opcode == V_MUL_HI_I32;
-    if (!isHigh && inst->opcode != V_MUL_LO_U32 && inst->opcode != V_MUL_LO_I32) return;
+    if (!isHigh && inst->opcode != V_MUL_LO_U32 && inst->opcode != V_MUL_LO_I32) return false;
     const uint32_t highest = facts_.RangeOf(inst, 0).high | facts_.RangeOf(inst, 1).high;
     uint32_t opcode = isHigh ? V_MUL_HI_U32_U24 : V_MUL_U32_U24;
     if (highest >> 24) {
-      if (inst->opcode == V_MUL_HI_U32 || SignedBitsOf(inst, 0) > 24 || SignedBitsOf(inst, 1) > 24) return;
+      if (inst->opcode == V_MUL_HI_U32 || SignedBitsOf(inst, 0) > 24 || SignedBitsOf(inst, 1) > 24) return false;
       opcode = isHigh ? V_MUL_HI_I32_I24 : V_MUL_I32_I24;
     } else if (!isHigh && !(highest >> 16) && compiler_->targetInfo->IsOpcodeAvailable(V_MUL_U32_U16)) {
       opcode = V_MUL_U32_U16;
     }
     Put(inst, Build(compiler_, opcode, To(inst), SrcOf(inst, 0), SrcOf(inst, 1)));
+    return true;
+  }
+
+  // (x + 3) << 2 becomes (x << 2) + 12: neighbours share the shift, and accesses take the constant.
+  void DistributeOverSum(SCInst* inst) {
+    const bool shifts = inst->opcode == V_LSHL_B32;
+    if ((!shifts && inst->opcode != V_MUL_LO_U32 && inst->opcode != V_MUL_LO_I32) || inst->ModifiesSources()) return;
+    const bool second = shifts || inst->GetSrc(1)->IsImm();
+    const SCInst* sum = inst->GetSrcDefInst(!second);
+    const SCOperand* amount = inst->GetSrc(second);
+    if (!amount->IsImm() || (shifts && amount->immLow > 31)) return;
+    if (!sum || (sum->opcode != V_ADD_U32 && sum->opcode != V_ADD_I32) || sum->dstWidth != 4) return;
+    if (sum->ModifiesResult() || sum->ModifiesSources() || sum->GetDst()->uses.size() != 1) return;
+    const bool isFirst = sum->GetSrc(0)->IsImm();
+    if (!isFirst && !sum->GetSrc(1)->IsImm()) return;
+    const uint32_t factor = amount->immLow, added = sum->GetSrc(!isFirst)->immLow;
+    SCInst* own = Build(compiler_, inst->opcode, VectorTemp(), SrcOf(sum, isFirst), factor);
+    own->origin = inst->origin;
+    inst->block->InsertBefore(inst, own);
+    Put(inst, Build(compiler_, V_ADD_U32, To(inst), own, shifts ? added << factor : added * factor));
   }
 
   void Put(SCInst* inst, SCInst* instead) {
