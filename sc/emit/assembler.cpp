@@ -58,6 +58,7 @@ void SCAssembler::CallFetchShader() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
   if (compiler->stage() != SCStageVS || info->GetBatchSize() || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
     return;
+  if (!info->inputCount) return;       // steps have found that nothing needs them
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   SCInst *address = nullptr, *buffers = nullptr;
   for (SCInst* inst : entry->insts)

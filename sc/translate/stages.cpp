@@ -491,7 +491,12 @@ void IRTranslator::FinishStage() {
       return;
     }
     if (info->paramExportCount || compiler->IsSwitchOn(Switch::NoDummyExports)) return;
-    Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, 0, 0, 0, 0);   // the hardware waits for one
+    // The hardware waits for one. The direct route gives it a value.
+    constexpr uint32_t kOne = 0x3F800000;
+    const bool isDirect = ir->flags & IRCFG::Variables;
+    const uint32_t value = isDirect ? kOne : 0;
+    SCInst* made = Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, value, value, value, value);
+    for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = isDirect;
     info->paramExportCount = 1;
     return;
   }

@@ -92,17 +92,21 @@ std::vector<uint32_t> Words() {
 
 // With few registers, what doesn't fit is spilled; with kept calls, functions get registers of their own.
 TEST(BadPrograms, MemoryRunsOut) {
-  const std::vector<uint32_t> words = Words();
+  std::string unbranched = kProgram;                       // what has branches leaves the direct route
+  unbranched.erase(unbranched.find("branch_logicalnz"), strlen("branch_logicalnz r3.x, 7"));
+  const std::vector<uint32_t> byValues = Words(), directly = IlTranslation(unbranched).words;
   const struct {
     uint32_t level, registers;
-    bool keepsCalls;
-  } cases[] = {{0, 256, false}, {2, 256, false}, {2, 8, false}, {2, 8, true}};
+    bool keepsCalls, isDirect;
+  } cases[] = {{0, 256, false, false}, {2, 256, false, false}, {2, 8, false, false}, {2, 8, true, false},
+               {0, 256, false, true}, {2, 8, true, true}};
   for (const auto& c : cases) {
     auto run = [&](int failAt, IlCompile&& compile) {
       compile.client.failAt = failAt;
       compile.description[0].numVGPRsAvailable = c.registers;
       if (c.keepsCalls) compile.SetOption(SCOption_KEEP_CALLS), compile.SetOption(SCOption_SELECTIVE_INLINE);
-      const uint32_t error = compile.Run(4, words, c.level);
+      if (c.isDirect) compile.named.TurnOn("DirectRoute");
+      const uint32_t error = compile.Run(4, c.isDirect ? directly : byValues, c.level);
       EXPECT_EQ(0, compile.client.live) << failAt;
       return std::make_pair(error, int(compile.client.sizes.size()));
     };
@@ -132,6 +136,7 @@ TEST(BadPrograms, DamagedWords) {
     IlCompile compile;
     compile.verifies = false;
     if (i % 3 == 0) compile.SetOption(SCOption_KEEP_CALLS);
+    ChooseRoute(compile.named, i / 3);
     compiled += compile.Run(1 + i % 7, damaged, i % 2 * 2) == 0;
     EXPECT_EQ(0, compile.client.live) << i;
   }

@@ -537,6 +537,7 @@ TEST(Drawing, RandomPrograms) {
     }
     Drawing::Settings settings;
     if (seed % 2) settings.switches.TurnOn("LdsDataFetch");
+    sctest::ChooseRoute(settings.switches, seed);
     if (seed % 3 && (way == Plain || way == InDomain)) settings.words = {{3687, 1}, {3692, 1}, {3695, 1}};
     for (uint32_t level : {0, 2}) {
       settings.level = level;
@@ -582,6 +583,7 @@ TEST(Drawing, RandomOrderedSections) {
     text.insert(std::max(first, last), "ps_ordered_end\n"), text.insert(std::min(first, last), "ps_ordered_begin\n");
     Drawing::Settings settings;
     settings.switches.TurnOn("OrderedPixels");
+    sctest::ChooseRoute(settings.switches, seed);
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = {Argument("f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1,-1,-1,0,1,3,-1,0,1,-1,3,0,1")};
@@ -621,6 +623,7 @@ TEST(Drawing, RandomTransforms) {
     text.insert(text.find('\n', text.rfind("lds_store_id(1) r20.x, l0.x")) + 1, stores);
     Drawing::Settings settings;
     settings.words = {{3734, batch}};
+    sctest::ChooseRoute(settings.switches, seed);
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = {Argument("f32[]:0,0,0,1"), Argument("u32[" + std::to_string(kernel.result()) + "]:0"),
@@ -658,6 +661,7 @@ TEST(Drawing, DamagedPrograms) {
     }
     Drawing::Settings settings;
     settings.together = true;
+    sctest::ChooseRoute(settings.switches, seed / 3);
     try {
       Drawing(seed % 2 ? 7 : 1 + seed / 3 % families, text, settings);
     } catch (const std::exception& problem) {

@@ -66,13 +66,6 @@ TEST(IlPrograms, Random) {
 
 namespace {
 
-// A third of the programs goes from IL to machine-level code directly; DIRECT=1 in the environment sends all that way.
-sctest::NamedSwitches RouteOf(uint32_t seed) {
-  sctest::NamedSwitches switches;
-  if (seed % 3 == 2 || getenv("DIRECT")) switches.switches.Set(Switch::DirectRoute);
-  return switches;
-}
-
 // Compiled for a GPU and run by one group or two: nothing, or what is wrong first.
 std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::string& options, uint32_t workItems,
                          const std::vector<uint32_t>& expected, const sctest::Steps& steps,
@@ -96,7 +89,8 @@ std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::st
 // Fails with the name of the step that is to blame.
 void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& options, uint32_t workItems,
                  const std::vector<uint32_t>& expected) {
-  const sctest::NamedSwitches route = RouteOf(seed);
+  sctest::NamedSwitches route;
+  sctest::ChooseRoute(route, seed);
   auto problemWith = [&](const sctest::Steps& steps) {
     return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route);
   };

@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include <stdlib.h>
+
 #include "sc/core/switches.h"
 #include "sc/interface/export_table.h"
 
@@ -33,5 +35,11 @@ struct NamedSwitches {
     return false;
   }
 };
+
+// A third of the random programs goes from IL to machine-level code directly; DIRECT=1 in the environment sends all that
+// way.
+inline void ChooseRoute(NamedSwitches& switches, uint32_t seed) {
+  if (seed % 3 == 2 || getenv("DIRECT")) switches.switches.Set(sc::Switch::DirectRoute);
+}
 
 }  // namespace sctest
