@@ -51,6 +51,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     error_at(msg_bad_friend_decl, name.position);
     return false;
   }
+  if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
   if (has_body && name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
   symbol* s = name.is_qualified ? qualified_friend(state, name) : friend_of_namespace(state, name);

@@ -75,6 +75,10 @@ il_routine* destructor_of(il_type* type) {
   return destructor ? special_routine_for(destructor->routine, type) : nullptr;
 }
 
+void check_destructor_access(il_type* type, const source_position& at) {
+  check_member_access(members_of(class_of_objects(type)).destructor, nullptr, at);
+}
+
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
                                      const source_range& range) {
   il_routine* routine = constructor->routine;
@@ -254,7 +258,7 @@ void initialize_variable(il_variable* variable, const source_position& position,
 void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position) {
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   init->destructor = destructor_of(variable->type);
-  if (init->destructor) check_member_access(members_of(class_of_objects(variable->type)).destructor, nullptr, position);
+  if (init->destructor) check_destructor_access(variable->type, position);
   init->variable = variable;
   if (!is_automatic && scopes.function_scope_index >= 0) {
     make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);

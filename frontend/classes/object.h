@@ -13,6 +13,7 @@ namespace fe {
 // The class of an object, or of an array's elements, when its constructors and its destructor count; null: they don't.
 il_type* constructed_class(il_type* type);
 il_routine* destructor_of(il_type* type);                // null: nothing is to be done
+void check_destructor_access(il_type* type, const source_position& at);  // there is one, and it's used here
 
 // The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range);

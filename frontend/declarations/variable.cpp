@@ -36,6 +36,14 @@ constexpr uint32_t kOpenCL12 = 3;
 
 bool in_file_scope() { return is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind); }
 
+// C lets a later declaration complete `int a[];`. C++ doesn't, but in Microsoft's dialect.
+bool can_be_tentative(const decl_parse_state& state) {
+  if (!is_cplusplus()) return true;
+  const il_type* type = skip_typerefs(state.declared_type);
+  return opt.microsoft_mode && state.effective_storage_class == sc_unspecified && type->kind == tk_array &&
+         is_incomplete_type(type) && !(type_qualifiers(state.declared_type, true) & tq_const);
+}
+
 // The storage class as the context completes or refuses it.
 void settle_storage_class(decl_parse_state& state, locator& name) {
   storage_class& storage = state.effective_storage_class;
@@ -185,7 +193,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
   const bool in_parentheses = is_cplusplus() && lex.curr_token == tok_lparen;
   bool has_initializer = lex.curr_token == tok_assign || in_parentheses, in_file = in_file_scope();
   bool is_extern = state.effective_storage_class == sc_extern;
-  bool is_tentative = in_file && !has_initializer && !is_extern;
+  bool is_tentative = in_file && !has_initializer && !is_extern && can_be_tentative(state);
   bool is_definition = has_initializer ? in_file || !is_extern : !is_extern;
   if (is_definition && !is_tentative) state.is_definition = true;
   bool is_block_extern = has_initializer && is_extern && !in_file;

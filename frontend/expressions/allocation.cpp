@@ -328,6 +328,7 @@ void scan_delete_operator(operand& op, uint32_t) {
   node->new_delete->routine = routine;
   node->new_delete->args = pointer;
   if (il_routine* destructor = destructor_of(type)) {
+    check_destructor_access(type, start);
     node->new_delete->dynamic_init = alloc_dynamic_init(dik_none);
     node->new_delete->dynamic_init->destructor = destructor;
   }

@@ -111,7 +111,7 @@ static void trace_pop(const scope_stack_entry& entry, int32_t depth) {
     line.type(entry.assoc_type, true);
     line.text += "\"";
   } else {
-    line.text += std::string(", kind = ") + (entry.is_for_init ? "for-init " : "") + scope_kind_name(entry.kind);
+    line.text += std::string(", kind = ") + (entry.head == sh_for ? "for-init " : "") + scope_kind_name(entry.kind);
   }
   line.text += "\n";
   db_write(line);
@@ -162,7 +162,6 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.routine = opening.routine;
   entry.linkage_is_given = enclosing && enclosing->linkage_is_given;
   entry.default_linkage = enclosing ? enclosing->default_linkage : is_cplusplus() ? lk_cplusplus : lk_c;
-  entry.is_for_init = opening.is_for_init;
   entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
   entry.saved_fp_contract = il.curr_fp_contract_state;
   entry.saved_fenv_access = il.curr_fenv_access_state;

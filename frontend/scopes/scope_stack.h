@@ -11,12 +11,15 @@ namespace fe {
 
 struct template_param;
 
+// What a statement declares in front of its body: for (int i = 0; ...), catch (int x).
+enum statement_head : uint8_t { sh_none, sh_for, sh_handler, sh_function_handler };
+
 struct scope_stack_entry {
   int32_t number;                    // that symbols declared here carry
   scope_kind kind;
   bool is_reopened_file_scope : 1;   // not wrapped up at its end
   bool sees_inactive_symbols : 1;    // in it, and in the scopes inside it
-  bool is_for_init : 1;              // holds what a for statement declares
+  statement_head head : 3;           // whose declarations it holds
   bool is_loop : 1;                  // of a loop statement: what stands in it runs again
   bool no_statement_expressions : 1; // inherited by the scopes inside it
   linkage_kind default_linkage : 2;
@@ -87,7 +90,6 @@ struct scope_opening {
   il_namespace* assoc_namespace = nullptr;
   scope_symbol_list* symbol_list = nullptr; // null: the kind's own
   bool is_reopened_file_scope = false;
-  bool is_for_init = false;            // holds what a for statement declares
 };
 fe::il_scope* push_scope(const scope_opening& opening);
 void push_file_scope(bool reopened = false);

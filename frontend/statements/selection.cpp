@@ -156,6 +156,7 @@ void for_statement() {
   }
   ++stop_count(tok_rparen);
   ++stop_count(tok_semicolon);
+  if (declarations_mix_with_statements()) scopes.top().head = sh_for;
   curr_construct().in_for_init = true;
   if (declarations_mix_with_statements() && token_starts_declaration(true)) {
     declaration_statement(false);      // and its ";"

@@ -151,6 +151,7 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
   last = handler;
   get_token();
   il_statement* before = open_statement_scope();
+  scopes.top().head = supplement.is_function_try_block ? sh_function_handler : sh_handler;
   if (required_token(tok_lparen, msg_exp_lparen)) {
     ++stop_count(tok_rparen);
     source_range range{lex.curr_token_position, lex.curr_token_position};

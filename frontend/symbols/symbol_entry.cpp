@@ -144,19 +144,34 @@ void check_template_parameter(const symbol* s, int32_t depth) {
     }
 }
 
-// `if (int x = f()) { int x; }`
-bool is_declared_in_condition(const symbol* s, int32_t depth) {
-  if (scopes.stack[depth].kind != sck_block || depth == 0 || scopes.stack[depth - 1].kind != sck_condition) return false;
-  const symbol* known = s->header->symbols;
-  while (known && known->scope_number != scopes.stack[depth - 1].number) known = known->next_homonym;
-  return known;
+// What the head of a statement declares, its body can't: `if (int x = f()) { int x; }`
+void check_names_of_statement_head(const symbol* s, int32_t depth) {
+  auto declares = [s](const scope_stack_entry& scope) {
+    const symbol* known = s->header->symbols;
+    while (known && known->scope_number != scope.number) known = known->next_homonym;
+    return known;
+  };
+  const char* name = s->header->name;
+  const scope_stack_entry* head = &scopes.stack[depth - 1];
+  if (scopes.stack[depth].kind == sck_block && head->kind == sck_condition) {
+    if (declares(*head)) return error_at(msg_condition_variable_redeclared, s->position, name);
+    head = &scopes.stack[depth - 2];
+  }
+  if (head->head == sh_for && !is_gnu_mode() && !opt.microsoft_mode && declares(*head))
+    return error_at(msg_for_init_variable_redeclared, s->position, name);
+  if (head->head >= sh_handler && declares(*head)) {
+    if (is_gnu_mode()) return warning_at(msg_decl_hides_handler_param, s->position, name);
+    return error_at(msg_id_already_declared, s->position, name);
+  }
+  const bool in_function_handler = scopes.stack[depth].head == sh_function_handler || head->head == sh_function_handler;
+  if (in_function_handler && declares(scopes.stack[scopes.function_scope_index]))
+    soft_error_at(msg_param_redeclared_in_catch, s->position, name);
 }
 
 void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   if (s->is_error) return;
   symbol_header& header = *s->header;
-  if (is_cplusplus() && !quiet && depth > 0 && is_declared_in_condition(s, depth))
-    error_at(msg_condition_variable_redeclared, s->position, s->header->name);
+  if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0) check_names_of_statement_head(s, depth);
   if (!quiet && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
