@@ -79,7 +79,8 @@ class base_scanner {
     locator name = lex.curr_token_locator;
     symbol* found = normal_id_lookup(name, lo_qualifier);
     ++number_;
-    if (name.is_error) {
+    if (name.is_error || (found && is_type_name_kind(found->kind) && is_error_type(found->type))) {
+      class_->symbol->class_supplement->has_unknown_base = true;
     } else if (!found || !is_type_name_kind(found->kind) || !is_class_type(found->type)) {
       error_here(msg_not_a_class_or_struct_name);
     } else if (class_->kind != tk_union) {
@@ -137,6 +138,7 @@ class base_scanner {
     if (too_many_) return;
     share_virtual_function_table(base);
     copy_overriding_functions(type, base);
+    class_->symbol->class_supplement->has_unknown_base |= type->symbol->class_supplement->has_unknown_base;
     class_->has_virtual_bases |= s.is_virtual || type->has_virtual_bases;
     class_->has_virtual_functions |= type->has_virtual_functions;
     class_->is_dynamic |= type->is_dynamic;

@@ -10,6 +10,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/type_test.h"
 
@@ -47,6 +48,14 @@ bool has_default_arguments(const il_type* function) {
 bool declare_friend_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_friend_function");
   if (name.is_error) return false;
+  if (reads_for_errors_alone(in.class_type)) {           // each instance declares its own
+    const bool has_own_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
+    if (!has_own_body) return false;
+    token_cache body{};
+    cache_function_body(body);
+    discard_token_cache(body);
+    return true;
+  }
   if (!is_function_type(state.declared_type)) {
     error_at(msg_bad_friend_decl, name.position);
     return false;

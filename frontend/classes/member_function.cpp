@@ -29,6 +29,7 @@
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -71,6 +72,17 @@ symbol* add_member(symbol_kind kind, locator& name, symbol* known) {
   return add_overload_of(kind, name, known, set);
 }
 
+// What an error hides may be another type each time.
+bool parameters_are_known(il_type* function) {
+  for (const il_param_type* p = skip_typerefs(function)->routine_supplement->param_types; p; p = p->next)
+    if (type_contains_error(p->type)) return false;
+  return true;
+}
+
+symbol* redeclared_function(symbol* known, il_type* type) {
+  return parameters_are_known(type) ? function_with_params(known, type) : nullptr;
+}
+
 // The function may be declared already: then it's an error. Or it's another one of its name, and hides what a
 // using-declaration brought with the same parameters.
 symbol* enter_member_function(const open_class& in, il_type* type, locator& name) {
@@ -81,13 +93,14 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   symbol* same = nullptr;
   if (!is_function_symbol(known)) {
     error_at(msg_id_already_declared, name.position, name.header->name);
-  } else if ((same = function_with_params(known, type)) && same->kind == sk_projection) {
+  } else if ((same = redeclared_function(known, type)) && same->kind == sk_projection) {
     remove_from_overload_set(same, known);
     if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
     same = nullptr;
   }
   if (same) error_at(m, name.position, same);
-  else if (is_function_symbol(known) && !overload_distinguishable(known, type, false, m)) error_at(m, name.position);
+  else if (is_function_symbol(known) && parameters_are_known(type) && !overload_distinguishable(known, type, false, m))
+    error_at(m, name.position);
   else if (is_function_symbol(known)) return add_member(sk_member_function, name, known);
   name = error_locator();
   return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
@@ -99,7 +112,7 @@ symbol* enter_special_function(const open_class& in, const decl_parse_state& sta
   bool is_destructor = state.special_kind == sfk_destructor;
   symbol*& slot = is_destructor ? known.destructor : known.constructors;
   if (name.is_error) return make_symbol_from_locator(sk_member_function, name);
-  if (symbol* same = slot ? function_with_params(slot, state.declared_type) : nullptr) {
+  if (symbol* same = slot ? redeclared_function(slot, state.declared_type) : nullptr) {
     error_at(msg_bad_member_redecl, name.position, same);
     name = error_locator();
     return make_symbol_from_locator(sk_member_function, name);

@@ -32,6 +32,8 @@ class using_scanner {
     symbol* found = name_.symbol;
     if (class_->kind == tk_union) error_here(msg_using_decl_in_union);
     else if (name_.is_error) ;
+    else if (found && found->kind == sk_type && is_error_type(found->type))
+      enter_copy_of_symbol(found, scopes.scope_depth, true);
     else if (!name_.is_class_qualified) error_here(msg_class_qualified_name_required);
     else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header)
       soft_error_here(msg_using_decl_of_constructor);
@@ -81,7 +83,8 @@ class using_scanner {
     if ((is_repeated_ = is_repeated(target))) return;
     symbol* same = target->kind == sk_member_function && known && is_function(underlying_symbol(known))
                        ? function_with_params(known, target->routine->type) : nullptr;
-    if (same && same->kind == sk_projection) return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
+    if (same && same->kind == sk_projection)
+      return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
     if (same) return;                                    // the class's own hides it
     locator name = name_;
     symbol* s = make_symbol_from_locator(sk_projection, name);

@@ -13,6 +13,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
@@ -39,7 +40,7 @@ static void scan_member_constant(il_variable* variable) {
   get_token();
   il_constant value{};
   scan_integral_constant_expression(value);
-  if (value.kind != ck_integer) return;
+  if (value.kind != ck_integer) return void(variable->type = error_type());  // nobody misses its value
   int32_t region;
   switch_to_file_scope_il_region(region);
   set_integer_constant(&value, value.integer_value, skip_typerefs(variable->type)->integer_kind);
@@ -98,7 +99,7 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
   attach_decl_attributes(state);
   if (lex.curr_token != tok_assign) return;
   bool is_constant = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
-  if (is_constant) return scan_member_constant(variable);
+  if (is_constant || is_error_type(variable->type)) return scan_member_constant(variable);
   if (own_qualifiers(variable->type) & tq_const) error_here(msg_member_initializer_on_type, variable->type);
   else error_here(msg_member_initializer_on_nonconst);
   get_token();

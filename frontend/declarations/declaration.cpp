@@ -23,6 +23,7 @@
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -284,7 +285,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
       after_specifiers.specifier_type = after_specifiers.declared_type = error_type();
     }
     if (!match_token(tok_comma)) return true;
-    if (name.is_error && !token_begins_declarator()) {     // a list of something else: the "{" in front of it is missing
+    if (name.is_error && !token_begins_declarator()) {  // a list of something else: the "{" in front of it is missing
       flush_tokens(false);
       return true;
     }
@@ -446,6 +447,22 @@ static bool begins_functional_cast(bool named) {
   return is_value;
 }
 
+static bool begins_operand(token_kind token) {
+  switch (token) {
+    case tok_identifier:
+    case tok_lparen:
+    case tok_not:
+    case tok_tilde:
+    case tok_sizeof:
+    case tok_this:
+    case tok_string_literal:
+    case tok_float_constant:
+    case tok_int_constant:
+    case tok_char_constant: return true;
+    default: return begins_type(token);
+  }
+}
+
 bool token_starts_declaration(bool named) {
   if (is_cplusplus()) {
     join_name();
@@ -463,6 +480,10 @@ bool token_starts_declaration(bool named) {
       if (const symbol* s = visible_symbol(lex.curr_token_locator); !s || s->kind == sk_undefined) {
         token_kind next = named ? next_token() : tok_error;
         return next == tok_identifier || begins_type(next);
+      }
+      if (const symbol* s = visible_symbol(lex.curr_token_locator); !named && s->may_be_value) {
+        token_kind second;                                 // a type only if a cast's operand follows
+        return next_two_tokens(tok_rparen, second) == tok_rparen && begins_operand(second);
       }
       return curr_token_address_space() || curr_token_type_symbol();
     case tok_extension: {
@@ -525,7 +546,8 @@ void process_dependent_type_fixups(symbol* completed) {
         }
         error_position = fixup->position;
         set_array_type_size(type, false);
-        if (is_abstract_class_type(element)) report_abstract_class(msg_array_of_abstract_class, element, fixup->position);
+        if (is_abstract_class_type(element))
+          report_abstract_class(msg_array_of_abstract_class, element, fixup->position);
       } else if (fixup->kind == dtf_return_type && type->kind == tk_routine) {
         set_routine_calling_method_flag(type, fixup->position);
       }

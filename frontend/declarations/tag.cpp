@@ -25,6 +25,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
@@ -179,6 +180,12 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   if (!found) {
     if (kind == sk_enum && !tag.has_body && opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
+    return nullptr;
+  }
+  if (found->is_injected_class_name) found = skip_typerefs(found->type)->symbol;
+  if (names_unknown_type(found)) {
+    if (!tag.has_body) return found;
+    tag.name = error_locator();
     return nullptr;
   }
   if (found->kind == kind) return found;

@@ -34,7 +34,7 @@ struct diag_state {
   bool last_diagnostic_is_shown = false;
   bool catastrophe_in_progress = false;
 
-  // The instances that are being read, the outermost first.
+  // The instances that are being read, the outermost first. Without an entity: a template's definition.
   struct context { const symbol* entity; source_position at; };
   std::vector<context> contexts;
   std::set<std::tuple<uint32_t, uint16_t, uint16_t>> said_of_instances;  // line, column and message

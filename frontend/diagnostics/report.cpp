@@ -83,10 +83,13 @@ class wrapped_text {
 // --- The parts of a message ---
 
 const char* severity_word(int sev, bool capital) {
-  static constexpr message_id kWords[][2] = {
-      {msg_word_remark, msg_word_remark_capital}, {msg_word_warning, msg_word_warning_capital}, {msg_word_error, msg_word_error_capital}, {msg_word_error, msg_word_error_capital},
-      {msg_word_catastrophic_error, msg_word_catastrophic_error_capital}, {msg_word_command_line_error, msg_word_command_line_error_capital},
-      {msg_word_internal_error, msg_word_internal_error_capital}};
+  static constexpr message_id kWords[][2] = {{msg_word_remark, msg_word_remark_capital},
+                                             {msg_word_warning, msg_word_warning_capital},
+                                             {msg_word_error, msg_word_error_capital},
+                                             {msg_word_error, msg_word_error_capital},
+                                             {msg_word_catastrophic_error, msg_word_catastrophic_error_capital},
+                                             {msg_word_command_line_error, msg_word_command_line_error_capital},
+                                             {msg_word_internal_error, msg_word_internal_error_capital}};
   return message_text(kWords[sev - sev_remark][capital]);
 }
 
@@ -163,7 +166,8 @@ std::string context_line(message_id m, size_t indent, const diag_state::context&
 
 // From the inside out; of a long way its two ends.
 std::string contexts_text(const source_position& at) {
-  const std::vector<diag_state::context>& all = diag.contexts;
+  std::vector<diag_state::context> all = diag.contexts;
+  if (!all.empty() && !all[0].entity) all.erase(all.begin());            // a template itself, no instance
   if (all.empty()) return "";
   if (all.size() == 1) return context_line(msg_detected_during_instantiation, kContinuationIndent, all[0], "", at);
   std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
@@ -261,7 +265,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
     sev = diag.last_diagnostic_severity;
     at = &diag.last_diagnostic_position;
   } else {
-    bool is_shown = !was_said(m, *at) && passes_filters(m, *at, sev);
+    bool is_shown = passes_filters(m, *at, sev) && !was_said(m, *at);
     if (mode == rm_first_line) {
       diag.last_diagnostic_position = *at;
       diag.last_diagnostic_severity = sev;

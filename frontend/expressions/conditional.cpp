@@ -89,15 +89,16 @@ void scan_conditional_operator(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   operand second, third;
   truth condition = known_truth(op);
+  const bool is_unknown = op.kind == ok_error;             // either arm may be the one that isn't needed
   get_token();
   bool is_omitted = is_gnu_mode() && lex.curr_token == tok_colon;  // a ?: b
   if (!is_omitted) {
     ++stop_count(tok_colon);
-    scan_arm(second, prec_none, condition != truth::no);
+    scan_arm(second, prec_none, condition != truth::no && !is_unknown);
     --stop_count(tok_colon);
   }
   if (!required_token(tok_colon, msg_exp_colon)) return convert_operand_to_error(op);
-  scan_arm(third, prec_conditional, condition != truth::yes);
+  scan_arm(third, prec_conditional, condition != truth::yes && !is_unknown);
   source_position end = third.end_position;
   build_conditional_operator(at, op, is_omitted ? nullptr : &second, third);
   set_operand_positions(op, start, end, &at);

@@ -113,6 +113,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_undefined: return init_error_operand(op);    // reported before
     case sk_named_address_space: return reject(op, msg_named_address_space_not_allowed, at);
     case sk_type:
+      if (is_error_type(s->type)) return init_error_operand(op);
+      [[fallthrough]];
     case sk_class_or_struct:
     case sk_union:
     case sk_enum: return reject(op, msg_type_name_not_allowed, at);

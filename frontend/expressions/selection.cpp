@@ -241,7 +241,9 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   switch (member->kind) {
     case sk_field:
       record_symbol_reference(su_reference, member, name.start, true);
-      return select_field(op, member->field, through_pointer);
+      select_field(op, member->field, through_pointer);
+      if (op.kind != ok_error && is_error_type(op.type)) convert_operand_to_error(op);
+      return;
     case sk_member_function:
       select_function(op, member, name);
       op.calls_by_table = member->routine->is_virtual && !is_qualified;

@@ -4,10 +4,13 @@
 #include "frontend/declarations/type_name.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
@@ -41,7 +44,7 @@ symbol_header* read_operator_name(locator& name) {
   const source_position end = error_position;
   unget_token();                       // the "(" behind it
   lex.curr_token_end_position = end;
-  return is_error_type(name.conversion_type) ? nullptr : conversion_symbol_header(name.conversion_type);
+  return conversion_symbol_header(name.conversion_type);
 }
 
 // --- A::B::name ---
@@ -59,6 +62,14 @@ bool begins_qualified_name() {
   return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
 }
 
+// What an error makes unknown may be a type or anything else: nobody complains about its use.
+symbol* symbol_of_unknown(symbol_header* header, bool is_member, const source_position& at) {
+  symbol* s = alloc_symbol(sk_type, header, at);
+  s->type = error_type();
+  s->may_be_value = is_member;
+  return s;
+}
+
 class name_reader {
  public:
   locator read() {                     // leaves its last token current
@@ -69,8 +80,9 @@ class name_reader {
     }
     while (lex.curr_token == tok_identifier && !name_.is_error) {
       locator component = lex.curr_token_locator;
+      name_.header = component.header;
       symbol* made = template_arguments_follow() ? read_template_id(component) : nullptr;
-      if (name_.is_error) break;
+      if (is_unknown_) break;
       if (next_token() != tok_colon_colon) {
         if (!made) break;
         take_template_id(component, made);
@@ -78,6 +90,7 @@ class name_reader {
       }
       if (made) enter_symbol_found(made);
       else enter(component);
+      if (is_unknown_) break;
       get_token();
       if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
         error_here(msg_name_before_colons_not_a_scope);
@@ -86,13 +99,19 @@ class name_reader {
       get_token();
       match_token(tok_template);
     }
-    if (name_.is_error) skip_rest();
+    if (name_.is_error || is_unknown_) skip_rest();
     else read_last();
     return finish(start);
   }
 
  private:
   locator finish(const source_position& start) {
+    if (is_unknown_) {
+      name_.symbol = symbol_of_unknown(name_.header, is_behind_unknown_, start);
+      name_.is_qualified = name_.has_template_args = true;
+      name_.is_class_qualified = false;
+      name_.qualifier_namespace = nullptr;
+    }
     if (name_.is_error || !name_.header) {
       error_position = start;
       name_ = error_locator();
@@ -110,7 +129,7 @@ class name_reader {
     const source_position at = lex.curr_token_position;
     get_token();
     symbol* s = scan_template_id(named, at);
-    name_.is_error = !s;
+    is_unknown_ = !s;
     return s;
   }
 
@@ -122,7 +141,19 @@ class name_reader {
   }
 
   void skip_rest() {                   // of a name with an error in it
-    while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) get_token();
+    while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) {
+      if (lex.curr_token != tok_colon_colon) get_token();
+      get_token();
+      is_behind_unknown_ = true;
+      const bool is_template = match_token(tok_template);
+      if (lex.curr_token == tok_operator) name_.header = read_operator_name(name_);
+      if (lex.curr_token == tok_identifier) name_.header = lex.curr_token_locator.header;
+      if (!is_template || next_token() != tok_lt) continue;
+      get_token();
+      token_cache arguments{};
+      cache_template_argument_list(arguments);
+      discard_token_cache(arguments);
+    }
   }
 
   void enter_symbol_found(symbol* s) {
@@ -146,8 +177,10 @@ class name_reader {
     } else if (s->kind == sk_class_template) {
       error_here(msg_missing_template_arg_list, s);
       name_.is_error = true;
+    } else if (is_type_name_kind(s->kind) && is_error_type(s->type)) {
+      is_unknown_ = true;
     } else {
-      if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
+      error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;
     }
   }
@@ -165,6 +198,7 @@ class name_reader {
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
     else if (s) check_type_access(component.symbol, component.position);
     if (s) return enter_symbol_found(s);
+    if (may_be_inherited()) return void(is_unknown_ = true);
     if (!component.is_error) error_here(msg_name_before_colons_not_a_scope);
     name_.is_qualified = name_.is_error = true;
   }
@@ -174,6 +208,10 @@ class name_reader {
     if (!name_.is_qualified) return normal_id_lookup(component, options);
     if (name_.is_class_qualified) return class_qualified_id_lookup(component, name_.qualifier_class, options);
     return namespace_qualified_id_lookup(component, name_.qualifier_namespace, options);
+  }
+
+  bool may_be_inherited() const {      // of a base that nobody knows
+    return name_.is_class_qualified && name_.qualifier_class->symbol->class_supplement->has_unknown_base;
   }
 
   symbol* enumerator_named(const symbol_header* header) const {
@@ -203,6 +241,12 @@ class name_reader {
       name_.header = read_operator_name(name_);
       name_.is_operator_name = !name_.is_conversion_name;
       if (name_.header && name_.is_operator_name) name_.operator_kind = name_.header->operator_kind;
+      if (name_.header && next_token() == tok_lt) {        // operator== <int>
+        locator component = null_locator;
+        component.header = name_.header;
+        if (symbol* made = read_template_id(component)) take_template_id(component, made);
+        if (name_.has_template_args || is_unknown_) return;
+      }
     } else if (lex.curr_token == tok_identifier) {
       name_.header = lex.curr_token_locator.header;
     } else if (!name_.is_error) {
@@ -214,6 +258,7 @@ class name_reader {
     member.header = name_.header;
     find(member, 0);
     name_.symbol = member.symbol;
+    is_unknown_ = is_behind_unknown_ = !name_.symbol && may_be_inherited();
     if (!enumeration_ || name_.symbol) return;
     error_here(msg_not_a_member, enumeration_->symbol, name_.header->name);
     name_.is_error = true;
@@ -221,6 +266,8 @@ class name_reader {
 
   locator name_ = null_locator;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
+  bool is_unknown_ = false;           // it stands in a class that has an error
+  bool is_behind_unknown_ = false;    // or is a member of one
   bool has_no_members_ = false;       // the qualifier is a template's parameter, or a class that isn't complete
 };
 

@@ -41,8 +41,8 @@ folding folding_in_expr(const source_position& at) {
 
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
-  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function) && !is_ptr_to_member_type(op.type) &&
-      !skip_typerefs(op.type)->routine_supplement->this_class) {
+  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function) &&
+      !is_ptr_to_member_type(op.type) && !skip_typerefs(op.type)->routine_supplement->this_class) {
     il_expr_node* object = std::exchange(op.object, nullptr);            // a static function
     convert_operand_value(op, keep);
     return combine_object_with_static_member(object, op);
@@ -129,7 +129,8 @@ static bool may_stand_in_constant(const il_type* type) {
 
 static const il_constant* constant_variable_value(const il_expr_node* node) {
   bool takes_constants = (is_gnu_mode() || is_cplusplus()) &&
-                         (in_constant_context() || exprs.expr_stack_top->array_bound_operand);
+                         (in_constant_context() || exprs.expr_stack_top->array_bound_operand ||
+                          (is_cplusplus() && exprs.expr_stack_top->fold_to_constant));
   return takes_constants && node->kind == enk_variable && may_stand_in_constant(node->type)
              ? variable_constant_value(node->variable) : nullptr;
 }
@@ -160,7 +161,8 @@ static void read_object_node(il_expr_node* node) {
 void convert_lvalue_to_rvalue(operand& op) {
   if (op.state != os_lvalue) return;
   set_reference_use(op, su_value);
-  if (is_incomplete_type(op.type) && !is_void_type(op.type)) return error_on_operand(msg_incomplete_type_not_allowed, op);
+  if (is_incomplete_type(op.type) && !is_void_type(op.type))
+    return error_on_operand(msg_incomplete_type_not_allowed, op);
   check_operand_index_bound(op);
   il_expr_node* node = make_node_from_operand(op);
   bool in_constant = in_constant_context();
@@ -347,7 +349,8 @@ static bool change_class_of_constant(il_constant& pointer, il_type* type) {
 
 // From a pointer to a member of a base to one to the same member of the class, or back.
 static void convert_ptr_to_member(operand& op, const il_base_class* base) {
-  const bool to_derived = skip_typerefs(skip_typerefs(op.type)->member_class_type) != skip_typerefs(base->derived_class);
+  const bool to_derived =
+      skip_typerefs(skip_typerefs(op.type)->member_class_type) != skip_typerefs(base->derived_class);
   std::vector<il_type*> way;           // of classes, from the derived one to the base
   for (const il_derivation_step* step = base->derivations->path; step; step = step->next)
     way.push_back(step->base_class->type);
@@ -373,7 +376,8 @@ static void convert_ptr_to_member(operand& op, const il_base_class* base) {
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const il_base_class* base) {
   if (is_ptr_to_member_type(op.type)) return convert_ptr_to_member(op, base);
-  if (!base_is_accessible(base->derived_class, base)) error_on_operand(msg_inaccessible_base_conversion, op, base->type);
+  if (!base_is_accessible(base->derived_class, base))
+    error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   if (op.kind == ok_error) return;
   if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);
   const bool is_constant = op.kind == ok_constant;
@@ -432,7 +436,8 @@ static bool may_take_object(const operand& op, const il_type* type) {
 }
 
 static bool may_convert_by_class(const operand& op, const il_type* type) {
-  return op.kind != ok_indefinite_function && !is_reference_type(type) && !is_void_type(op.type) && !is_void_type(type) &&
+  return op.kind != ok_indefinite_function && !is_reference_type(type) && !is_void_type(op.type) &&
+         !is_void_type(type) &&
          (constructed_class(const_cast<il_type*>(type)) || (is_class_type(op.type) && !is_class_type(type)));
 }
 

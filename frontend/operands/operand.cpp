@@ -108,6 +108,10 @@ void make_indefinite_function_operand(fe::symbol* set, operand& op) {
 
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
                                       operand& op) {
+  if (is_error_type(variable->type)) {
+    init_error_operand(op);
+    return set_operand_positions(op, range.start, range.end);
+  }
   bool is_plain_void = variable->type->kind == tk_void && (opt.strict_mode || is_cplusplus());
   if (is_plain_void) make_operand_from_expr(make_variable_operand(variable), op);
   else make_lvalue_operand_from_expr(make_variable_lvalue_operand(variable), op);

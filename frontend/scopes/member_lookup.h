@@ -13,6 +13,9 @@
 
 namespace fe {
 
+// `struct A<x>`, and x is an error.
+inline bool names_unknown_type(const symbol* s) { return s->kind == sk_type && s->type->kind == tk_error; }
+
 // Which symbols of a name count.
 struct lookup_state {
   explicit lookup_state(uint32_t options)
@@ -21,8 +24,9 @@ struct lookup_state {
   bool accepts(const symbol* s) const {
     if (options & (lo_tag | lo_qualifier)) {
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
-      if (options & lo_tag && !is_tag_kind(kind)) return false;
-      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template) return false;
+      if (options & lo_tag && !is_tag_kind(kind) && !s->is_injected_class_name && !names_unknown_type(s)) return false;
+      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
+        return false;
     }
     return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
   }

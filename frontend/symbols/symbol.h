@@ -68,6 +68,7 @@ struct class_symbol_supplement {
   bool needs_destruction : 1;
   bool copies_nonconst : 1, assigns_nonconst : 1; // the implicit functions take S &, not const S &
   bool is_no_aggregate : 1, is_no_pod : 1;
+  bool has_unknown_base : 1;         // an error hides what the class inherits
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct using_directive { using_directive* next; il_namespace* nominated; };
@@ -121,6 +122,7 @@ struct symbol {
   bool is_needed_instance : 1;       // of a template: its body or value is asked for
   bool is_instantiated : 1;          // and was read
   bool is_explicit_instance : 1;     // "template int f<int>();"
+  bool may_be_value : 1;             // a type for want of anything better: x of A<y>::x, where y is an error
   bool is_instantiated_elsewhere : 1; // "extern template int f<int>();"
 
   // What the kind needs (set_symbol_kind), to the record's end.
@@ -252,9 +254,13 @@ il_type* routine_type_of_symbol(const symbol* s);
 il_type* symbol_routine_type_through_declarators(const symbol* s);
 bool is_function_or_block_scope_symbol(const symbol* s);
 int32_t alloc_scope_number();
-void need_instance(symbol* s, const source_position& at);         // its body, or its value, when it's part of a template's instance
+void need_instance(symbol* s,
+                   const source_position& at);  // its body, or its value, when it's part of a template's instance
 
-struct needed_instance { fe::symbol* symbol; source_position at; }; // a function or variable of a template, where it was named
+struct needed_instance {
+  fe::symbol* symbol;
+  source_position at;
+};  // a function or variable of a template, where it was named
 
 struct symbol_counts {                 // allocated records
 #define FE_SYMBOL_RECORD(record, title) uint32_t record = 0;

@@ -171,7 +171,8 @@ void check_names_of_statement_head(const symbol* s, int32_t depth) {
 void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   if (s->is_error) return;
   symbol_header& header = *s->header;
-  if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0) check_names_of_statement_head(s, depth);
+  if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0)
+    check_names_of_statement_head(s, depth);
   if (!quiet && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;

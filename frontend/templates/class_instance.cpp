@@ -38,25 +38,30 @@ void complete_class_instance(il_type* class_type) {
   template_symbol_supplement& source = *instance->source;
   if (!source.tokens.first && source.symbol->is_class_member) read_outside_definition(source.symbol);
   if (!source.tokens.first) return void(instance->source = nullptr);       // it may still be defined
-  instance->is_begun = true;
-  symbol* s = instance->instance_symbol;
+  read_class_instance(*instance);
+}
+
+void read_class_instance(template_instance& instance) {
+  template_symbol_supplement& source = *instance.source;
+  instance.is_begun = true;
+  symbol* s = instance.instance_symbol;
   if (opt.pending_instantiations_limit >= 0 && source.depth >= uint32_t(opt.pending_instantiations_limit))
-    return instance->has_failed = true, error_here(msg_excessive_instantiation_recursion, s);
+    return instance.has_failed = true, error_here(msg_excessive_instantiation_recursion, s);
 
   traced t(3, "f_instantiate_template_class");
   nesting_level guard;
-  const source_position first_use = instance->first_use = error_position;
-  instantiation_context context(s, first_use);
+  const source_position first_use = instance.first_use = error_position;
+  instantiation_context context(instance.is_check ? nullptr : s, first_use);
   ++source.depth;
   {
     instantiation_scope scope;
-    push_scopes_around(class_type);
-    push_template_arguments(source, source.symbol, instance->source_args);
+    push_scopes_around(s->type);
+    push_template_arguments(source, source.symbol, instance.source_args);
     token_replay tokens(source.tokens);
-    class_type->kind = source.class_kind;
+    s->type->kind = source.class_kind;
     s->is_defined = true;
     decl_parse_state state{};
-    scan_class_definition(class_type, state);
+    scan_class_definition(s->type, state);
   }
   --source.depth;
 }

@@ -10,6 +10,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
@@ -62,6 +63,7 @@ class class_template_declarer {
     of_->tokens = body();
     of_->outer_params = outer_params_;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
+    check_definition(*of_);
   }
 
  private:

@@ -12,6 +12,8 @@ void class_template_declaration(template_params&& params, token_cache tokens,
 // Makes the record of a template, which `s` declares.
 template_symbol_supplement& new_template(symbol* s, template_params&& params);
 
+void read_class_instance(template_instance& instance);   // gives it the members that its source has
+
 bool is_failed_instance(const il_type* class_type);      // it stays incomplete, and that is reported
 
 // Entered behind "{": inside an instance the template's own name is the instance's.

@@ -11,6 +11,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_declaration.h"
@@ -19,14 +20,14 @@
 namespace fe {
 namespace {
 
-// Behind "struct": the instance that "A<int>" is; null: none. Leaves the token behind it current.
-template_instance* scan_named_class(source_position& at) {
+// Behind "struct": what "A<int>" is; null: nothing. Leaves the token behind it current.
+const symbol* scan_named_class(source_position& at) {
   at = lex.curr_token_position;
   join_name();
   if (lex.curr_token != tok_identifier) return nullptr;
   const symbol* s = lex.curr_token_locator.symbol;
   get_token();
-  return instance_named(s);
+  return s;
 }
 
 // What was read of the template already would differ.
@@ -40,10 +41,12 @@ bool specialize_class(const token_cache& tokens) {
   token_replay replay(tokens);
   if (!match_class_key()) return false;
   source_position at;
-  template_instance* instance = scan_named_class(at);
+  const symbol* named = scan_named_class(at);
+  template_instance* instance = instance_named(named);
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
-  if (!instance) return error_at(msg_not_specializable, at, lex.curr_token_locator.symbol), true;
+  if (named && names_unknown_type(named)) return true;
+  if (!instance) return error_at(msg_not_specializable, at, named), true;
   if (!instance->is_specialized &&
       !check_first_use(instance->instance_symbol, instance->first_use, instance->is_begun, at))
     return true;
@@ -147,7 +150,7 @@ class instantiation_directive {
   bool instantiate_class() {
     if (!match_class_key()) return false;
     source_position at;
-    template_instance* instance = scan_named_class(at);
+    template_instance* instance = instance_named(scan_named_class(at));
     if (lex.curr_token != tok_semicolon) return false;
     if (instance) instantiate_class(*instance);
     else if (!lex.curr_token_locator.is_error) error_at(msg_not_instantiable, at, lex.curr_token_locator.symbol);

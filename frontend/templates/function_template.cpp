@@ -128,6 +128,7 @@ class function_template_declarer {
   }
 
   symbol* find_declared(symbol* known, il_type* type) const {
+    if (type_contains_error(type)) return nullptr;         // what it hides may be another type each time
     const bool is_set = known->kind == sk_overloaded_function;
     for (symbol* s = is_set ? known->overloads : known; s; s = is_set ? s->next_in_scope : nullptr) {
       if (s->kind != sk_function_template) continue;

@@ -6,6 +6,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -103,6 +104,16 @@ class declared_name {
   }
 };
 
+// T A<T>::f() { ... }, and A has no f.
+void check_member_exists(const template_symbol_supplement& of, const declared_name& name, const source_position& at) {
+  const symbol_header* own = of.symbol->header;
+  if (!of.checked_class || name.parts[name.parts.size() - 2].name != own || name.member == own ||
+      name.member == destructor_symbol_header(own) || name.member == error_symbol_header() ||
+      own_class_member(of.checked_class, name.member))
+    return;
+  error_at(msg_not_an_actual_member, at, of.symbol, name.member->name);
+}
+
 // The class template that one of the parts in front of the last names with arguments; null: there is none.
 symbol* class_template_in(const declared_name& name, uint32_t& args) {
   symbol* s = nullptr;
@@ -179,6 +190,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   }
   template_symbol_supplement* of = described_template(named, headers[0], tokens, args);
   if (!of) return false;
+  check_member_exists(*of, name, tokens.first->position);
   outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
   if (headers.size() > 1) member.inner = std::move(headers[1]);
   of->outside_members[name.member].push_back(std::move(member));
@@ -191,7 +203,7 @@ bool is_wanted_definition(const symbol* member) {
 
 bool read_outside_definition(const symbol* member) {
   const template_instance* instance = instance_around(member->parent_class);
-  if (!instance || !instance->source) return false;
+  if (!instance || !instance->source || instance->is_check) return false;
   auto found = instance->source->outside_members.find(key_of(member));
   if (found == instance->source->outside_members.end()) return false;
   const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;

@@ -88,9 +88,17 @@ bool is_parameter_itself(const il_constant* constant) {
   return constant->kind == ck_template_param && constant->template_param_constant_kind == tpck_param;
 }
 
+// A<T>::x < 3: some class has an x that is no template, and "template" would tell if it were one here.
+static bool names_value(const symbol_header* name) {
+  for (const symbol* s : {name->symbols, name->inactive_symbols})
+    for (; s; s = s->next_homonym)
+      if (s->kind == sk_static_data_member || s->kind == sk_constant) return true;
+  return false;
+}
+
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end) {
   uint32_t nesting = 0;                // of lists of arguments
-  const cached_token* template_keyword = nullptr;
+  const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_semicolon) {
     const token_kind token = lex.curr_token;
     if (token == tok_shr && (nesting || (end.counts[tok_gt] && opt.cplusplus11_mode))) {
@@ -101,13 +109,16 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
         (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)))
       return;
     if (token == tok_gt && nesting) --nesting;
-    if (token == tok_lt &&
+    const bool is_member = member_of_instance && member_of_instance->next == tokens.last;
+    if (token == tok_lt && !(is_member && names_value(tokens.last->locator.header)) &&
         opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last))
       ++nesting;
+    const bool is_behind_instance = token == tok_colon_colon && tokens.last && tokens.last->kind == tok_gt;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;
     cache_curr_token(tokens);
     if (token == tok_template) template_keyword = tokens.last;
+    if (is_behind_instance) member_of_instance = tokens.last;
     get_token();
   }
 }

@@ -11,6 +11,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/early_names.h"
 #include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/function_template.h"
@@ -103,6 +104,9 @@ class declaration_reader {
     }
     token_cache tokens = cache_declaration();
     pop_reopened_scopes(depth);
+    const il_type* in_class = scopes.stack[scopes.decl_scope_index].assoc_type;
+    if (tokens.first->kind == tok_friend && in_class && reads_for_errors_alone(in_class))
+      return discard_token_cache(tokens);
     if (headers_.empty() && scopes.stack[scopes.decl_scope_index].kind == sck_class && !opt.microsoft_mode)
       return error_at(msg_specialization_not_allowed, tokens.first->position);
     if (headers_.empty()) return explicit_specialization(tokens);

@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/templates/alias_template.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
@@ -227,20 +228,13 @@ bool complete_template_args(template_symbol_supplement& of, template_args& args)
   return !arg;
 }
 
-static void add_to_home(il_type* type, const symbol* of) {
-  il_scope* home = of->is_class_member    ? of->parent_class->class_supplement->class_scope
-                   : of->parent_namespace ? of->parent_namespace->scope
-                                          : il.header.primary_scope;
-  type->parent_scope = home;
-  if (!type->is_nonreal) home->types.append(type);
+static il_scope* home_of(const symbol* of) {
+  return of->is_class_member    ? of->parent_class->class_supplement->class_scope
+         : of->parent_namespace ? of->parent_namespace->scope
+                                : il.header.primary_scope;
 }
 
-symbol* find_template_class(template_symbol_supplement& of, template_args args) {
-  const uint32_t hash = hash_template_args(args);
-  auto range = of.instances.equal_range(hash);
-  for (auto known = range.first; known != range.second; ++known)
-    if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
-
+template_instance& make_template_class(template_symbol_supplement& of, template_args args) {
   const symbol* named = of.symbol;
   const bool is_union = of.class_kind == tk_union;
   symbol* s = alloc_symbol(is_union ? sk_union : sk_class_or_struct, named->header, named->position);
@@ -256,13 +250,25 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args) 
   type->access = of.access;
   type->is_class_member = named->is_class_member;
   type->is_template_instance = true;
-  type->is_nonreal = of.is_stand_in || depends_on_parameters(args);
   type->class_supplement->template_args = args;
-  add_to_home(type, named);
+  type->parent_scope = home_of(named);
   templates.instances.push_back({&of, args, nullptr, nullptr, s, error_position});
   s->class_supplement->instance = &templates.instances.back();
-  of.instances.emplace(hash, &templates.instances.back());
-  return s;
+  return templates.instances.back();
+}
+
+symbol* find_template_class(template_symbol_supplement& of, template_args args) {
+  const uint32_t hash = hash_template_args(args);
+  auto range = of.instances.equal_range(hash);
+  for (auto known = range.first; known != range.second; ++known)
+    if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
+
+  template_instance& instance = make_template_class(of, args);
+  il_type* type = instance.instance_symbol->type;
+  type->is_nonreal = of.is_stand_in || depends_on_parameters(args);
+  if (!type->is_nonreal) type->parent_scope->types.append(type);
+  of.instances.emplace(hash, &instance);
+  return instance.instance_symbol;
 }
 
 // f<int>: the function templates of this name, with these arguments.
@@ -287,16 +293,24 @@ static symbol* make_function_template_id(symbol* named, template_args args) {
   return set;
 }
 
+static bool is_unknown(const il_template_arg& arg) {
+  return arg.kind == tak_type ? depends_on_error(arg.type) : arg.kind == tak_nontype && arg.constant->kind == ck_error;
+}
+
+static bool has_unknown(const il_template_arg* args) {
+  while (args && !is_unknown(*args)) args = args->next;
+  return args;
+}
+
 symbol* scan_template_id(symbol* named, const source_position& at) {
   if (named->kind != sk_class_template) {
     template_symbol_supplement* only = named->kind == sk_function_template ? named->template_supplement : nullptr;
-    return make_function_template_id(named, argument_scanner(only).scan());
+    template_args args = argument_scanner(only).scan();
+    return has_unknown(args) ? nullptr : make_function_template_id(named, args);
   }
   template_symbol_supplement& of = *named->template_supplement;
   template_args args = argument_scanner(&of).scan();
-  for (const il_template_arg* arg = args; arg; arg = arg->next)
-    if (arg->kind == tak_type ? is_error_type(arg->type) : arg->kind == tak_nontype && arg->constant->kind == ck_error)
-      return nullptr;
+  if (has_unknown(args)) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
   if (!complete_template_args(of, args)) {

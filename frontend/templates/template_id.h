@@ -12,6 +12,9 @@ symbol* template_named(symbol* s);
 // template, else the functions that are meant. Null: an error, reported.
 symbol* scan_template_id(symbol* named, const source_position& at);
 
+// A class of its own for these arguments, which nobody else finds.
+template_instance& make_template_class(template_symbol_supplement& of, template_args args);
+
 // The class that a template makes of these arguments, which it keeps. It has no members yet.
 symbol* find_template_class(template_symbol_supplement& of, template_args args);
 

@@ -49,6 +49,7 @@ struct template_instance {
   bool is_specialized : 1;             // the program says what it is
   bool is_explicit : 1;                // explicitly instantiated
   bool is_elsewhere : 1;               // "extern template"
+  bool is_check : 1;                   // read for the errors of its template alone (definition_check.h)
 };
 
 // A member of a class template that is defined outside.
@@ -87,6 +88,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   template_args pattern_args = nullptr;                  // and what it is for
   token_cache pattern_tokens{};  // the same, "<T *, typename S<T>::x>", when some of it is known by its text alone
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
+  il_type* checked_class = nullptr;    // its members, as far as the template alone tells (definition_check.h)
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
 
   // Of a function:

@@ -99,6 +99,29 @@ TEST(RefusedClasses, WhatEndsTooEarly) {
   });
 }
 
+TEST(RefusedClasses, NamesOfStatementHeads) {
+  check_cplusplus({
+      {"void f() { for (int i = 0; i < 3; ++i) { if (i) { int i = 1; i++; } for (int i = 0; i < 2; ++i) { } } }", ""},
+      {"void f() {\nfor (int i = 0; i < 3; ++i) {\nint i = 1; i++; } }", "3:782", {"--no_g++"}},
+      {"void f() {\ntry { } catch (int x) {\nint x = 1; x++; } }", "3:1213w 2:180w"},
+      {"int f(int a) try { return a; } catch (char b) { return b; }\nint g(int a) try { return a; } catch (char a) { "
+       "return a; }",
+       "2:1206"},
+  });
+}
+
+TEST(RefusedClasses, PrivateDestructorsAndUnsizedArrays) {
+  check_cplusplus({
+      {R"(class A { ~A(); friend void f(A *a) { delete a; } };
+          void g(A *a) { delete a; }
+          extern int b[]; int b[3];
+          int c[];
+          struct B { friend virtual void f(); };
+          const unsigned d = 1; const unsigned e = d << 1; char h[e == 2 ? 1 : -1]; template <int> struct I { }; I<e> i;)",
+       "2:333 4:70 5:380"},
+  });
+}
+
 TEST(RefusedClasses, AnonymousUnions) {
   check_cplusplus({
       {R"(static union { int a; struct { char b, c; } d; }; namespace N { static union { int e; }; }

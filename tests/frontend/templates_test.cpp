@@ -152,6 +152,35 @@ TEST(Templates, NamesAtTheDefinition) {
   });
 }
 
+TEST(Templates, DefinitionsThatNobodyUses) {
+  check_cplusplus({
+      // All of this may be right, whatever T and N are.
+      {R"(template <class T> struct S { T x; typedef typename T::type type; };
+          template <class T, int N> struct A : T, S<T> {
+            using S<T>::x; using T::operator[]; friend void f(A) { } friend struct S<T>; friend class A<T, N + 1>;
+            T y[N]; enum { v = S<T>::v ? N : 1, w = (S<T>::u) - v }; typedef char check[sizeof(T) == 4 ? 1 : -1];
+            static const int z = sizeof(T) + N, t = z; static const T c = T(); void g(T); void g(const T &); void g(S<T> &);
+            A(const A &); A(S<T> *); operator T() const; template <class U> U m(U, T); typename A::unknown h(T (S<T>::*)());
+            struct C { friend class A; T t; int u; } d; typedef S<T(T, int)> F; S<A> own; };
+          template <class T> struct B { void f(B<T *>); void f(B<T **>); int a[T::n < 3]; B<typename T::template R<int>::x> b; };
+          template <class T> struct E; template <class T> bool operator==(const E<T> &, const E<T> &);
+          template <class T> struct E { friend bool operator== <T>(E const &, E const &); };)",
+       ""},
+      {R"(template <class T> struct A { T x;
+            strnig name;
+            int y; int y;
+            T f(int); int f(int);
+            void g(); void g(); };
+          A<int> a, b;)",
+       "2:20 3:101 4:406 5:406"},
+      {R"(template <class T> struct A { int f(); struct N { int g(); }; static T s; template <class U> int h(U); ~A(); };
+          template <class T> int A<T>::f() { return 1; } template <class T> A<T>::~A() { } template <class T> T A<T>::s;
+          template <class T> int A<T>::N::g() { return 1; } template <class T> template <class U> int A<T>::h(U) { return 1; }
+          template <class T> int A<T>::g() { return 1; })",
+       "4:745"},
+  });
+}
+
 TEST(Templates, MembersDefinedOutside) {
   check_cplusplus({
       {R"(struct S {
@@ -204,6 +233,17 @@ TEST(Templates, MembersDefinedOutside) {
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
+  });
+}
+
+TEST(Templates, FriendsOfNestedClassesAndOperators) {
+  check_cplusplus({
+      {R"(template <class T> class A { public: class R { friend class A; int y; }; int f(R r) { return r.y; } };
+          template <class T> struct S; template <class T> bool operator==(const S<T> &, const S<T> &);
+          template <class T> class S { int x; friend bool operator== <T>(const S &, const S &); };
+          template <class T> bool operator==(const S<T> &a, const S<T> &b) { return a.x == b.x; }
+          int g(A<int> a, A<int>::R r, S<int> s) { return a.f(r) + (s == s); })",
+       ""},
   });
 }
 
