@@ -21,9 +21,9 @@ namespace fe {
 namespace {
 
 const char* const kStatementNames[] = {
-    "expr",   "if",   "while",     "goto",          "label", "return",       "block",    "end-test-while", "for", "for-each",
-    "switch-case", "switch", "init", "asm", "try-block", "microsoft-try", "decl", "set-vla-size", "vla-decl", "assigned-goto",
-    "empty"};
+    "expr", "if",           "while",       "goto",          "label", "return", "block",     "end-test-while",
+    "for",  "for-each",     "switch-case", "switch",        "init",  "asm",    "try-block", "microsoft-try",
+    "decl", "set-vla-size", "vla-decl",    "assigned-goto", "empty"};
 const char* const kStorageNames[] = {"extern", "static", "auto", "unspecified", "typedef", "register", "asm"};
 const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
                                       "expr_temporary", "try_block"};
@@ -99,16 +99,24 @@ void il_display::type(const il_type* type, bool abbreviated) {
     return;
   }
   if (abbreviated && is_tag(type)) {
-    add(type->kind == tk_integer ? "enum " : type->kind == tk_union ? "union " : type->kind == tk_class ? "class " : "struct ");
+    add(type->kind == tk_integer ? "enum "
+        : type->kind == tk_union ? "union "
+        : type->kind == tk_class ? "class "
+                                 : "struct ");
     name(type, iek_type);
-    if (type->kind == tk_integer && type->integer_kind != ik_int) add(" (").add(integer_kind_name(type->integer_kind)).add(")");
+    if (type->kind == tk_integer && type->integer_kind != ik_int)
+      add(" (").add(integer_kind_name(type->integer_kind)).add(")");
     return;
   }
   switch (type->kind) {
     case tk_error: add("<error type>"); break;
     case tk_void: add("void"); break;
     case tk_integer:
-      add(type->is_wchar_t ? "wchar_t" : type->is_bool ? "bool" : integer_kind_name(type->integer_kind));
+      add(type->is_wchar_t    ? "wchar_t"
+          : type->is_char16_t ? "char16_t"
+          : type->is_char32_t ? "char32_t"
+          : type->is_bool     ? "bool"
+                              : integer_kind_name(type->integer_kind));
       if (type->is_enum) add(" enum");
       break;
     case tk_float: case tk_imaginary: case tk_complex:
@@ -116,14 +124,21 @@ void il_display::type(const il_type* type, bool abbreviated) {
       if (type->kind != tk_float) add(type->kind == tk_complex ? " _Complex" : " _Imaginary");
       break;
     case tk_pointer:
-      add(type->is_rvalue_reference ? "rvalue ref to " : type->is_reference ? "ref to " : "ptr to ");
+      if (type->based_variable) add("based(").name(type->based_variable, iek_variable).add(") ");
+      add(type->is_rvalue_reference ? "rvalue ref to "
+          : type->is_reference      ? type->is_handle ? "tracking ref to " : "ref to "
+          : type->is_handle         ? "handle to "
+          : type->is_interior_ptr   ? "interior_ptr to "
+          : type->is_pin_ptr        ? "pin_ptr to "
+                                    : "ptr to ");
       this->type(type->pointed_type, true);
       break;
     case tk_routine: routine_type(type); break;
     case tk_array:
       add("array [");
       if (type->is_static_param) add("static ");
-      if (type->bound_is_expr) add("**EXPR**");
+      if (type->bound_is_dependent_constant) add("**DEPENDENT**");
+      else if (type->bound_is_expr) add("**EXPR**");
       else if (type->is_vla) add("*");
       else if (type->array_bound || type->bound_was_written) add(type->array_bound);
       add("] of ");
@@ -136,6 +151,8 @@ void il_display::type(const il_type* type, bool abbreviated) {
       } else {
         add("typeref ");
         if (type->name) add("\"").name(type, iek_type).add("\" ");
+        if (type->is_decltype) add("decltype ");
+        if (type->is_underlying_type) add("__underlying_type ");
         if (type->is_typeof) add("__typeof__ ");
         if (type->has_explicit_alignment) add("aligned(").add(type->alignment).add(") ");
       }
@@ -146,7 +163,14 @@ void il_display::type(const il_type* type, bool abbreviated) {
       this->type(type->element_type, true);
       add(" (size = ").add(type->element_count).add(")");
       break;
-    case tk_nullptr: add("std::nullptr_t"); break;
+    case tk_ptr_to_member:
+      add("ptr-to-member of ");
+      this->type(type->member_class_type, true);
+      add(" of type ");
+      this->type(type->member_type, true);
+      break;
+    case tk_template_param: add("template-param ").name(type, iek_type); break;
+    case tk_nullptr: add(type->is_incomplete ? "managed nullptr type" : "std::nullptr_t"); break;
     case tk_unknown: add("<unknown type>"); break;
     default: add("<bad type kind>"); break;
   }
@@ -184,7 +208,11 @@ void il_display::class_type(const il_type* type) {
     this->type(field->type, true);
     add(", offset = ").add(field->offset);
     if (field->is_bit_field) {
-      add("+").add(field->bit_offset).add(", size = ").add(field->bit_size).add(field->bit_size == 1 ? " bit" : " bits");
+      add("+")
+          .add(field->bit_offset)
+          .add(", size = ")
+          .add(field->bit_size)
+          .add(field->bit_size == 1 ? " bit" : " bits");
     }
   }
   add("\n} : size = ").add(type->size).add(", alignment = ").add(type->alignment);
@@ -209,6 +237,7 @@ void il_display::expression(const il_expr_node* expr, int indent) {
     auto [node, at] = rest.back();
     rest.pop_back();
     blanks(at);
+    if (node->is_pack_expansion) add("[pack expansion] ");
     if (node->is_lvalue) add("[lvalue] ");
     auto typed = [&](const char* label) { add(label).c_type(node->type).add("\n"); };
     switch (node->kind) {
@@ -247,15 +276,70 @@ void il_display::expression(const il_expr_node* expr, int indent) {
         add("statement\n");
         statements(node->statement, at + 2);
         break;
-      case enk_reuse_value: add("reuse value\n"); break;
+      case enk_reuse_value:
+        add("reuse value, dynamic init with\n");
+        initialization(node->dynamic_init, at + 2);
+        break;
       case enk_routine: add("routine: ").add(node->routine->name ? node->routine->name : "<unnamed>").add("\n"); break;
       case enk_type_operand: add("type_operand: type = ").c_type(node->type_operand).add("\n"); break;
       case enk_builtin_operation:
-        add("builtin operation");
+        add("builtin operation: ").add(builtin_operation_name(node->builtin_operation_kind));
         typed(", result type: ");
         push_list(node->builtin_operands, at + 2);
         break;
-      default: add("<C++ expression>\n"); break;
+      case enk_new_delete: {
+        const il_new_delete_supplement& n = *node->new_delete;
+        add(n.is_new ? "new: routine = " : "delete: routine = ").name(n.routine, iek_routine);
+        add(", type = ").c_type(n.type).add("\n");
+        for (const il_expr_node* argument = n.args; argument; argument = argument->next) expression(argument, at + 2);
+        initialization(n.dynamic_init, at + 2);
+        break;
+      }
+      case enk_gcnew:
+        add("gcnew: type = ").c_type(node->gcnew->type).add("\n");
+        if (node->gcnew->dimension_lengths) blanks(at + 2).add("dimension lengths:\n");
+        for (const il_expr_node* length = node->gcnew->dimension_lengths; length; length = length->next)
+          expression(length, at + 4);
+        initialization(node->gcnew->dynamic_init, at + 2);
+        break;
+      case enk_throw:
+        if (!node->throw_supplement) {
+          add("rethrow\n");
+          break;
+        }
+        add("throw: type = ").c_type(node->throw_supplement->type).add(", dynamic_init =\n");
+        initialization(node->throw_supplement->dynamic_init, at + 2);
+        break;
+      case enk_condition:
+        add("condition: ").scope(node->condition->scope);
+        add("\n");
+        initialization(node->condition->dynamic_init, at + 2);
+        if (node->condition->expr) rest.push_back({node->condition->expr, at + 2});
+        break;
+      case enk_typeid:
+        if (node->operand_is_type) {
+          add("typeid: type = ").c_type(node->type_operand).add("\n");
+        } else {
+          add("typeid: expr =\n");
+          rest.push_back({node->expr_operand, at + 2});
+        }
+        break;
+      case enk_param_ref:
+        if (!node->param_num) {
+          add("param_ref: this\n");
+          break;
+        }
+        add("param_ref: param_num = ").add(node->param_num).add(", levels_up = ").add(node->levels_up);
+        typed(", type = ");
+        break;
+      case enk_lambda:
+        add("lambda\n");
+        initialization(node->lambda_init, at + 2);
+        break;
+      case enk_sizeof_pack: add("sizeof pack\n"); break;
+      case enk_address_of_ellipsis: add("address of ellipsis\n"); break;
+      case enk_result_of_overriding_function: add("result of overriding function\n"); break;
+      default: add("<bad expr kind>\n"); break;
     }
   }
 }
@@ -280,16 +364,26 @@ void il_display::aggregate(const il_constant* aggregate, int indent) {
   }
 }
 
+void il_display::initialization(const il_dynamic_init* init, int indent) {
+  if (init) dynamic_init(init, indent);
+  else blanks(indent).add("<null dynamic init>\n");
+}
+
+// Ends the line, too.
+void il_display::destruction(const il_dynamic_init* init, const char* before) {
+  if (init->is_vla_deallocation) add(before).add("VLA deallocation");
+  else if (init->destructor)
+    add(before).add(init->destroys_on_exception_only ? "EH-dtor: " : "dtor: ").name(init->destructor, iek_routine);
+  add("\n");
+}
+
 void il_display::dynamic_init(const il_dynamic_init* init, int indent) {
   blanks(indent);
   if (init->variable) add("variable: \"").name(init->variable, iek_variable).add("\", ");
   switch (init->kind) {
-    case dik_none: add("<none>\n"); break;
-    case dik_zero: add("<zero>\n"); break;
-    case dik_constant:
-      constant(init->constant);
-      add("\n");
-      break;
+    case dik_none: add("<none>"), destruction(init, "; "); break;
+    case dik_zero: add("<zero>"), destruction(init, "; "); break;
+    case dik_constant: constant(init->constant), destruction(init, "; "); break;
     case dik_expression: case dik_call_returning_class_via_cctor:
       if (!show_trees) {
         add("expression: ").c_expr(init->expr).add("\n");
@@ -302,8 +396,17 @@ void il_display::dynamic_init(const il_dynamic_init* init, int indent) {
       add("nonconstant aggregate:\n");
       aggregate(init->constant, indent + 2);
       break;
-    case dik_bitwise_copy: add("<bitwise copy>\n"); break;
-    default: add("<constructor>\n"); break;
+    case dik_bitwise_copy: add("<bitwise copy>"), destruction(init, "; "); break;
+    case dik_constructor:
+      add("ctor: ").add(init->is_value_init ? "(value initialization) " : "").name(init->constructor, iek_routine);
+      destruction(init, ", ");
+      if (init->ctor_args) blanks(indent).add("ctor args =\n");
+      for (const il_expr_node* argument = init->ctor_args; argument; argument = argument->next) {
+        if (show_trees) expression(argument, indent + 2);
+        else blanks(indent + 2).c_expr(argument).add("\n");
+      }
+      break;
+    default: add("***BAD DYNAMIC INIT KIND***\n"); break;
   }
 }
 
@@ -452,6 +555,28 @@ void il_display::statements(const il_statement* first, int indent, const char* p
       case stmk_init: case stmk_return:
         if (s->dynamic_init) dynamic_init(s->dynamic_init, inner);
         break;
+      case stmk_try_block:
+        if (s->try_supplement->body) statements(s->try_supplement->body, inner);
+        for (const il_handler* h = s->try_supplement->handlers; h; h = h->next) {
+          blanks(inner).add(h->parameter ? "catch" : "catch (...)");
+          position(", at ", h->position);
+          add(":\n");
+          if (h->parameter) variable(h->parameter, inner + 2);
+          if (h->body) statements(h->body, inner + 2);
+        }
+        if (s->try_supplement->finally)
+          blanks(inner).add("finally:\n").statements(s->try_supplement->finally, inner + 2);
+        break;
+      case stmk_microsoft_try: {
+        const il_microsoft_try_supplement& t = *s->microsoft_try;
+        if (t.body) statements(t.body, inner);
+        blanks(inner).add(t.except_filter ? "__except " : "__finally");
+        if (t.except_filter) c_expr(t.except_filter);
+        position(", at ", t.handler_position);
+        add("\n");
+        if (t.handler_statement) statements(t.handler_statement, inner + 2);
+        break;
+      }
       case stmk_set_vla_size: value("size", s->vla_dimension->size_expr, inner); break;
       default: break;
     }

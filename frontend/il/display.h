@@ -55,6 +55,8 @@ class il_display {
   il_display& c_expr(const il_expr_node* expr);
   void position(const char* before, const source_position& at);
   void value(const char* label, const il_expr_node* expr, int indent);
+  void initialization(const il_dynamic_init* init, int indent); // or that there is none
+  void destruction(const il_dynamic_init* init, const char* before);
   void class_type(const il_type* type);
   void routine_type(const il_type* type);
   void statement(const il_statement* statement, int indent, const char* prefix);

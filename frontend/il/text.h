@@ -41,6 +41,7 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
 void constant_to_text(const il_constant* constant, bool need_parens, text_output_control& out);
 void integer_constant_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out);
 void char_to_text(char c, text_output_control& out);     // escaped as in a literal
+const char* builtin_operation_name(builtin_operation_kind kind); // "__is_class"
 void expr_to_text(const il_expr_node* expr,
                   text_output_control& out);  // "<expression>" but for the simplest, unless debug_form
 void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out);

@@ -570,12 +570,16 @@ static void operation_to_text(const il_expr_node* expr, text_output_control& out
   out.text += ')';
 }
 
-void expr_to_text(const il_expr_node* expr, text_output_control& out) {
-  static constexpr const char* kBuiltinNames[] = {
+const char* builtin_operation_name(builtin_operation_kind kind) {
+  static constexpr const char* kNames[] = {
 #define FE_BUILTIN_OPERATION(value, name, text) text,
 #include "frontend/il/builtin_operations.def"
 #undef FE_BUILTIN_OPERATION
   };
+  return kNames[kind];
+}
+
+void expr_to_text(const il_expr_node* expr, text_output_control& out) {
   switch (expr->kind) {
     case enk_error: out.text += "<error>"; break;
     case enk_constant: constant_to_text(expr->constant, true, out); break;
@@ -601,7 +605,7 @@ void expr_to_text(const il_expr_node* expr, text_output_control& out) {
       break;
     case enk_builtin_operation:
       if (out.debug_form) {
-        out.text += kBuiltinNames[expr->builtin_operation_kind];
+        out.text += builtin_operation_name(expr->builtin_operation_kind);
         operands_to_text(expr->builtin_operands, out);
       } else {
         out.text += "<expression>";

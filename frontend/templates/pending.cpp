@@ -1,5 +1,6 @@
 #include "frontend/templates/pending.h"
 
+#include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
@@ -77,6 +78,24 @@ static void instantiate(symbol* s, const source_position& at) {
   else read_member_function(routine);
 }
 
+// How well the arguments of a template's instances spread: chains of no, one, two or three, four to seven ... entries.
+static void dump_hash_statistics(const template_symbol_supplement& t) {
+  constexpr size_t kFewest = 101;        // below, nobody cares
+  const auto& table = t.instances;
+  if (t.symbol->kind != sk_class_template || t.primary || table.size() < kFewest) return;
+  fprintf(diag.debug_output_file, "Hash statistics for: %s\nTotal entries=%zu, buckets=%zu\n", t.symbol->header->name,
+          table.size(), table.bucket_count());
+  std::vector<unsigned long> chains;     // by the number of significant bits
+  for (size_t bucket = 0; bucket < table.bucket_count(); ++bucket) {
+    size_t bits = 0;
+    for (size_t length = table.bucket_size(bucket); length; length /= 2) ++bits;
+    if (bits >= chains.size()) chains.resize(bits + 1);
+    ++chains[bits];
+  }
+  for (size_t bits = 0; bits < chains.size(); ++bits)
+    fprintf(diag.debug_output_file, "%5u: %lu\n", bits ? 1u << (bits - 1) : 0, chains[bits]);
+}
+
 void instantiate_needed() {
   while (!symbols.needed_instances.empty()) {
     const needed_instance needed = symbols.needed_instances.back();
@@ -89,6 +108,8 @@ void instantiate_needed() {
         e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
     if (!is_defined) soft_error_at(msg_instantiation_without_definition, e.at, e.symbol);
   }
+  if (is_traced("hash_stats"))
+    for (const template_symbol_supplement& t : templates.all) dump_hash_statistics(t);
 }
 
 } // namespace fe

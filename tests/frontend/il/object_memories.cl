@@ -10,7 +10,7 @@ struct M { int m; M() : m(3) {} ~M() { m = 4; } };
 // CHECK: type struct Q {
 // CHECK: function Q: inline void () __global
 // CHECK-NEXT: initialises m:
-// CHECK-NEXT: <constructor>
+// CHECK-NEXT: ctor: M
 // CHECK: function ~Q: inline void () __global
 // CHECK-NEXT: initialises m:
 struct P { int x; P(int v) : x(v) {} ~P() { x = 0; } };
