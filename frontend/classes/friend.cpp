@@ -64,6 +64,9 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
   if (has_body && name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
   symbol* s = name.is_qualified ? qualified_friend(state, name) : friend_of_namespace(state, name);
+  if (s && !state.is_new_entity && !opt.friend_injection && !is_gnu_mode() &&
+      has_default_arguments(state.declared_type))
+    soft_error_at(msg_friend_cannot_add_default_arguments, name.position);
   if (s && s->is_class_member && s->parent_class == in.class_type)
     diag_at(strict_or(sev_warning), msg_useless_friend_decl, name.position);
   if (lex.curr_token == tok_assign && next_token() == tok_default) {

@@ -91,7 +91,12 @@ void build_address(const operator_use& use) {
   const source_position& at = use.at;
   if (!in_expression_of(ek_template_argument) && refuse_runtime_operator(use)) return;
   convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
-  if (operand_designates_vector_component(op)) {
+  if (op.object) {                                         // &a.f
+    const bool is_special = op.kind == ok_expression && op.expr->kind == enk_routine &&
+                            op.expr->routine->special_kind == sfk_destructor;
+    error_in_expr_at(is_special ? msg_address_of_constructor : msg_bound_function_pointer_not_called, at);
+    convert_operand_to_error(op);
+  } else if (operand_designates_vector_component(op)) {
     error_in_expr_at(msg_opencl_address_of_vectorfield, at);
     convert_operand_to_error(op);
   } else if (operand_designates_bit_field(op)) {

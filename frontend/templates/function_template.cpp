@@ -82,7 +82,7 @@ class function_template_declarer {
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
     il_type* type = skip_typerefs(f_.state.declared_type);
     if (class_ && f_.state.written_storage_class != sc_static) type->routine_supplement->this_class = class_;
-    if (!check_operator_function_params(f_.state, f_.name, class_)) return;
+    if (!check_operator_function_params(f_.state, f_.name, class_) || is_usual_allocation(type)) return;
     if (f_.name.header->name == std::string_view("main") && !in_class_)
       error_at(msg_function_template_named_main, f_.name.position);
     symbol* known = known_functions();
@@ -96,6 +96,7 @@ class function_template_declarer {
     if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
     if (!is_new) add_defaults(of.params);
+    if (!is_new && !f_.state.is_friend && !f_.name.is_qualified) check_new_default_arguments(of, type);
     if (!is_new && !f_.state.is_friend) s->is_invisible = known->is_invisible = false;
     if (f_.state.is_friend) of.befriending_classes.insert(in_class_);
     if (f_.is_definition && is_wanted_definition(s)) {
@@ -107,6 +108,29 @@ class function_template_declarer {
   }
 
  private:
+  // operator new(size_t), operator delete(void *): the language calls them without arguments for a template.
+  bool is_usual_allocation(const il_type* type) const {
+    const std::string_view operation =
+        f_.name.header->operator_kind ? operator_text(f_.name.header->operator_kind) : "";
+    const bool allocates = operation == "new" || operation == "new[]";
+    const il_param_type* first = type->routine_supplement->param_types;
+    if ((!allocates && operation != "delete" && operation != "delete[]") || !first || first->next) return false;
+    error_at(allocates ? msg_template_operator_new : msg_template_operator_delete, f_.name.position);
+    return true;
+  }
+
+  // What was called may have had fewer arguments.
+  void check_new_default_arguments(const template_symbol_supplement& of, const il_type* type) const {
+    const il_param_type *known = of.pattern->routine_supplement->param_types,
+                        *p = type->routine_supplement->param_types;
+    for (; p && known; p = p->next, known = known->next) {
+      if (!p->has_default_arg || known->has_default_arg) continue;
+      if (!of.instances.empty()) return error_at(msg_default_arg_on_function_template_not_allowed, f_.name.position);
+      return diag_at(strict_error_or(sev_warning), msg_nonstd_default_arg_on_function_template_redecl,
+                     f_.name.position);
+    }
+  }
+
   void add_defaults(template_params& known) const {
     for (size_t i = 0; i < known.size(); ++i) {
       if (known[i].has_default || !params_[i].has_default) continue;

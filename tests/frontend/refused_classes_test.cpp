@@ -122,6 +122,15 @@ TEST(RefusedClasses, PrivateDestructorsAndUnsizedArrays) {
   });
 }
 
+TEST(RefusedClasses, AddressesOfFunctionsOfObjects) {
+  check_cplusplus({
+      {R"(struct A { void f(); ~A(); static void g(); };
+          void h(A a) { &a.f; }
+          void i(A a) { &a.~A; })",
+       "2:303 3:427"},
+  });
+}
+
 TEST(RefusedClasses, AnonymousUnions) {
   check_cplusplus({
       {R"(static union { int a; struct { char b, c; } d; }; namespace N { static union { int e; }; }
@@ -241,7 +250,8 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
   check_cplusplus({
       {R"(struct A { const int x; }; struct S { S(); int x; }; union U { int a; char b; U() : a(1) { } };
           const S *f() { new const int(1); new int; return new const S; } struct E { }; const E *g() { return new const E; }
-          struct B { A *a; S s; int i, j; B() : i(1), j(2) { } };)", "",
+          struct B { A *a; S s; int i, j; B() : i(1), j(2) { } };)",
+       "",
        {"--no_warnings"}},
       {R"(struct A { const int x; }; struct S { int x; };
           void f() { new const int; }
@@ -249,8 +259,12 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
           void h() { new A; }
           struct B { A a; B() { } };
           union U { int a; char b; U() : a(1), b(2) { } };
-          struct D { int a, b; D() : b(1), a(2) { } };)", "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r", {"--remarks"}},
-      {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })", "1:397", {"--no_warnings"}},
+          struct D { int a, b; D() : b(1), a(2) { } };)",
+       "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r",
+       {"--remarks"}},
+      {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })",
+       "1:397",
+       {"--no_warnings"}},
   });
 }
 
@@ -274,7 +288,8 @@ TEST(RefusedClasses, ExceptionSpecifications) {
       {R"(template<class T> void f(T) throw(int); template<> void f(int) throw(int); template<> void f(int) throw(int) { }
           void (*g() throw(int))() throw(char);
           template<> void f(char) throw(char);
-          template<> void f(long);)", "3:808 4:809"},
+          template<> void f(long);)",
+       "3:808 4:809"},
   });
 }
 

@@ -152,6 +152,18 @@ TEST(Templates, NamesAtTheDefinition) {
   });
 }
 
+TEST(Templates, FunctionsThatTemplatesCantBe) {
+  check_cplusplus({
+      {R"(template <class T> void *operator new(unsigned, T *); template <class T> void *operator new(unsigned);
+          template <class T> void f(T, int); template <class T> void f(T, int = 1);
+          template <class T> void g(T, int); void h() { g(1, 1); }
+          template <class T> void g(T, int = 1);)",
+       "1:559 2:805w 4:806"},
+  });
+  check_cplusplus(
+      {{"void f(int); struct A {\nfriend void f(int = 1); friend void g(A, int = 1) { } };", "2:1037", {"--no_g++", "--no_friend_injection"}}});
+}
+
 TEST(Templates, DefinitionsThatNobodyUses) {
   check_cplusplus({
       // All of this may be right, whatever T and N are.
