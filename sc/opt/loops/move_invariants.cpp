@@ -5,7 +5,8 @@
 // Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was
 // entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
 //
-// Masks stay in their loop, and what reads them: one that was made outside names lanes that have left.
+// Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select makes
+// nothing of these, so it moves, with a compare of its own.
 //
 // A value that waits in front of a loop takes its registers in the whole of it. So a nest of loops has a limit: the
 // registers with which five waves fit, or as many as fitted before.
@@ -125,6 +126,14 @@ class SCLoopInvariant {
            inst->GetSrc(1)->IsImm();
   }
 
+  // What a select chooses by, if that can be repeated elsewhere.
+  static const SCInst* CompareOf(const SCInst* inst) {
+    const SCInst* compare = inst->opcode == op::V_CNDMASK_B32 ? inst->GetSrcDefInst(2) : nullptr;
+    const bool isPlain = compare && compare->IsCompare() && compare->IsVectorAlu() && compare->GetNumDsts() == 1 &&
+                         !(compare->flags & (SCFlagKeep | SCFlagCrossLane)) && !ReachesOtherLanes(compare);
+    return isPlain ? compare : nullptr;
+  }
+
   // The outermost loop that it can leave; null: none.
   const WhileLoop* FindTarget(const SCInst* inst, const WhileLoop* loop) const {
     const bool isLoad = inst->kind == SCInstKind::ScalarMemLoad;
@@ -133,10 +142,10 @@ class SCLoopInvariant {
     if (inst->GetDst()->kind != kind::VectorTemp && inst->GetDst()->kind != kind::ScalarTemp) return nullptr;
     uint32_t depth = 0;  // of the innermost loop that something it reads is computed in
     bool readsValues = false;
-    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-      const SCOperand* source = inst->GetSrc(i);
-      if (!source || source->IsConstant()) continue;
-      if (!source->def || source->kind == kind::MaskTemp) return nullptr;
+    const auto isComputedOutside = [&](const SCInst* reader, uint32_t i) {
+      const SCOperand* source = reader->GetSrc(i);
+      if (!source || source->IsConstant()) return true;
+      if (!source->def || source->kind == kind::MaskTemp) return false;
       readsValues = true;
       const WhileLoop *own = source->def->block->GetInnermostLoop(), *common = loop;
       while (own && own->depth > common->depth) own = LoopAround(own->parent);
@@ -145,7 +154,13 @@ class SCLoopInvariant {
         else own = LoopAround(own->parent);
       }
       if (own && common && common->depth > depth) depth = common->depth;
-    }
+      return true;
+    };
+    const SCInst* compare = CompareOf(inst);
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+      if (!(compare && i == 2) && !isComputedOutside(inst, i)) return nullptr;
+    for (uint32_t i = 0; compare && i < compare->GetSrcCount(); ++i)
+      if (!isComputedOutside(compare, i)) return nullptr;
     if (depth >= loop->depth || (!readsValues && !isLoad) || IsPinned(inst, dominators_)) return nullptr;
     const bool mayRunInVain = !isLoad || inst->row().descriptor || IsDescriptorLoad(inst);
     const WhileLoop* target = nullptr;
@@ -171,6 +186,11 @@ class SCLoopInvariant {
       room -= added;
     }
     SCBlock* before = target->entry->preds[0];
+    if (const SCInst* compare = CompareOf(inst)) {
+      SCInst* own = compare->CloneWithNewRegisters(compiler_->compileArena());
+      before->InsertBeforeBranch(own);
+      inst->ReplaceSrcOperand(2, own->GetDst());
+    }
     inst->TakeOut();
     before->InsertBeforeBranch(inst);
   }
