@@ -96,7 +96,8 @@ class SCOperandFolding {
       if (alu && (alu->srcAbs || alu->clamp || alu->resultExtend || alu->dstWidth != 4 || alu->GetSrcExtend(half)))
         continue;
       const SCSource from = HalfOf(pack, half);
-      if (!from.size) continue;
+      if (!from.size || (!from.opnd->IsVectorRegister() && pack->block != inst->block))
+        continue;  // it may change there
       const bool negates = inst->GetSrcNeg(i) != (pack->opcode == op::V_PACK_B32_F16 && pack->GetSrcNeg(half));
       inst->SetSrcFull(i, from.opnd, from.subloc, 2);
       inst->SetSrcNeg(i, negates);

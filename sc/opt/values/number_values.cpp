@@ -153,9 +153,7 @@ class Simplifier {
   Mask MaskOf(const SCInst* inst, uint32_t i) const {
     const SCInst* def = inst->GetSrcDefInst(i);
     if (!def || def->id >= masks_.size() || def->GetDst() != inst->GetSrc(i)) return Unknown;
-    const WhileLoop* loop = def->block->GetInnermostLoop();
-    if (inst->block->flags & SCBlockDerivatives || (loop && !inst->block->IsInRegion(loop))) return Unknown;
-    return masks_[def->id];
+    return inst->block->flags & SCBlockDerivatives || !IsInLoopOf(def, inst) ? Unknown : masks_[def->id];
   }
 
   // Source i, which was known as `own`, stands so to the other one.
@@ -344,6 +342,12 @@ class Simplifier {
     Put(inst, Build(compiler_, toVector ? V_MOV_B32 : S_MOV_B32, To(inst), SrcOf(inst, i)));
   }
 
+  // Behind a loop, a vector holds what each lane had when it left; a scalar that it was computed from doesn't.
+  static bool IsInLoopOf(const SCInst* def, const SCInst* reader) {
+    const WhileLoop* loop = def->block->GetInnermostLoop();
+    return !loop || reader->block->IsInRegion(loop);
+  }
+
   // a + (0 - b)
   bool SubtractInstead(SCInst* inst) {
     if (inst->opcode != V_ADD_U32 && inst->opcode != V_ADD_I32) return false;
@@ -352,6 +356,7 @@ class Simplifier {
       if (!difference || (difference->opcode != V_SUB_U32 && difference->opcode != V_SUB_I32)) continue;
       const SCSource& source = inst->src(i);
       if (source.size != 4 || difference->AsVectorAlu()->clamp || difference->dstWidth != 4) continue;
+      if (!IsInLoopOf(difference, inst)) continue;
       const Value zero = facts_.RangeOf(difference, 0);
       if (zero.state != Value::Constant || zero.low || difference->src(1).size != 4) continue;
       Put(inst, Build(compiler_, difference->opcode, To(inst), SrcOf(inst, 1 - i), SrcOf(difference, 1)));
@@ -479,6 +484,7 @@ class Simplifier {
     if (!amount->IsImm() || (shifts && amount->immLow > 31)) return;
     if (!sum || (sum->opcode != V_ADD_U32 && sum->opcode != V_ADD_I32) || sum->dstWidth != 4) return;
     if (sum->ModifiesResult() || sum->ModifiesSources() || sum->GetDst()->uses.size() != 1) return;
+    if (!IsInLoopOf(sum, inst)) return;
     const bool isFirst = sum->GetSrc(0)->IsImm();
     if (!isFirst && !sum->GetSrc(1)->IsImm()) return;
     const uint32_t factor = amount->immLow, added = sum->GetSrc(!isFirst)->immLow;
