@@ -77,7 +77,7 @@ std::string rejectingProgram(uint32_t count) {
 enum Stage : uint32_t { Hull = 1, Rejecting = 2, Geometry = 3, Pixel = 5, Kernel = 6 };   // as descriptions have them
 constexpr const char* kNames[] = {"", "hull", "rejecting", "geometry", "", "pixels", "IL"};
 
-void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Kernel) {
+void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Kernel, bool directly = false) {
   const bool ifs = !strcmp(shape, "ifs"), isPixel = kind == Pixel;
   const std::vector<uint32_t> il = translate(isPixel            ? pixelProgram(count, ifs)
                                              : kind == Geometry ? geometryProgram(count, ifs)
@@ -122,14 +122,15 @@ void measure(uint32_t count, const char* shape, uint32_t alive, Stage kind = Ker
     const auto start = std::chrono::steady_clock::now();
     sc::Compiler compiler(info, kind == Rejecting ? 7 : 4);
     compiler.CreateChip();
+    if (directly) compiler.switches.always.Set(sc::Switch::DirectRoute);
     error = compiler.Compile(&output, &source);
     best = std::min(best, since(start));
   }
   const char* unit = kind == Geometry ? "an emit" : kind == Hull ? "a control point" : "an instruction";
   count += 2 * alive;
   if (error) printf("compile: error %u for %u instructions\n", error, count);
-  else printf("compile %s: %7u %-9s %3u values alive %6.0f ns %6.0f bytes %s\n", kNames[kind], count, shape,
-              alive, best / count, double(bytes) / count, unit);
+  else printf("compile %s: %7u %-9s %3u values alive %6.0f ns %6.0f bytes %s%s\n", kNames[kind], count, shape,
+              alive, best / count, double(bytes) / count, unit, directly ? ", directly" : "");
 }
 
 }  // namespace
@@ -138,7 +139,10 @@ int main() {
   keepMemory();
   for (uint32_t alive : {0, 500})
     for (const char* shape : {"in a row", "ifs", "loops"})
-      for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, shape, alive);
+      for (uint32_t count : {1000u, 10000u, 100000u}) {
+        measure(count, shape, alive);
+        if (!alive) measure(count, shape, alive, Kernel, true);
+      }
   for (const char* shape : {"in a row", "ifs"})
     for (uint32_t count : {100u, 1000u, 10000u}) measure(count, shape, 0, Pixel);
   for (const char* shape : {"in a row", "ifs"})

@@ -79,7 +79,9 @@ bool samplesMove(Compiler* c) {
 bool limitsEmits(Compiler* c) {
   return geometry(c) && (c->IsSwitchOn(Switch::LimitEmits) || c->IsSwitchOn(Switch::AnalyseEmits));
 }
-bool marksOutputsAgain(Compiler* c) { return vertexLike(c) && c->IsSwitchOn(Switch::MarkOutputsAgain); }
+bool marksOutputsAgain(Compiler* c) {
+  return vertexLike(c) && (direct(c) || c->IsSwitchOn(Switch::MarkOutputsAgain));
+}
 bool unrollsLoops(Compiler* c) {
   return c->IsSwitchOn(Switch::InductionVariables) && c->IsSwitchOn(Switch::UnrollLoops);
 }
@@ -190,6 +192,7 @@ const PipelineStep kPipeline[] = {
     // Old IR to the chip's instructions, each on one value.
     {"begin machine-level code",               always,                               false, BeginMachineCode},
     {"translate",                              always,                               false, TranslateOldIr},
+    {"split phis of four channels",            direct,                               true,  SplitVec4Phis},
     {"mark exact outputs again",               marksOutputsAgain,                    false, MarkOutputDependencies},
     {"drop the old IR",                        always,                               true,  DropOldIr},
 

@@ -11,6 +11,7 @@ void CutUnreachableBlocks(Compiler* compiler);      // what no branch leads to
 void ReuseDominatingValues(Compiler* compiler);     // what a dominator has computed isn't computed again
 void MoveCode(Compiler* compiler);                  // scalar code leaves loops that repeat it
 void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value
+void SplitVec4Phis(Compiler* compiler);             // of values that were put together right before
 void RemoveMoves(Compiler* compiler);    // between hardware registers
 void SinkValues(Compiler* compiler);                // to the only block that reads them
 void RecomputeValues(Compiler* compiler);           // instead of keeping them in registers that are needed
