@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
@@ -55,12 +56,37 @@ symbol* select_default_constructor(il_type* class_type, const source_position& a
   return found;
 }
 
+const il_routine* default_constructor(const il_type* class_type) {
+  const symbol* set = members_of(class_type).constructors;
+  const bool is_set = set && set->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
+    if (takes_no_arguments(s)) return s->routine;
+  return nullptr;
+}
+
 il_dynamic_init* error_init(arg_operand_list& arguments) {
   drop_arg_operand_list(arguments);
   return nullptr;
 }
 
 } // namespace
+
+bool begins_with_work(il_type* type) {
+  const il_type* object = class_of_objects(type);
+  if (!object) return false;
+  const il_routine* constructor = default_constructor(object);
+  if (const il_scope* body = constructor ? function_scope_of_routine(constructor) : nullptr) {
+    for (const il_constructor_init* i = body->constructor_inits; i; i = i->next)
+      if (i->dynamic_init && !(i->dynamic_init->kind == dik_constructor && !i->dynamic_init->ctor_args)) return true;
+    for (const il_statement* s = body->statement ? body->statement->body : nullptr; s; s = s->next)
+      if (s->kind != stmk_return && s->kind != stmk_empty) return true;
+  }
+  for (const il_base_class* b = object->class_supplement->base_classes; b; b = b->next)
+    if (begins_with_work(b->type)) return true;
+  for (const il_field* f = object->first_field; f; f = f->next)
+    if (begins_with_work(f->type)) return true;
+  return false;
+}
 
 il_type* constructed_class(il_type* type) {
   il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;

@@ -14,6 +14,7 @@ namespace fe {
 il_type* constructed_class(il_type* type);
 il_routine* destructor_of(il_type* type);                // null: nothing is to be done
 void check_destructor_access(il_type* type, const source_position& at);  // there is one, and it's used here
+bool begins_with_work(il_type* type);                    // `S s;` is more than memory; false where nobody knows yet
 
 // The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range);

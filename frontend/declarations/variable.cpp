@@ -162,6 +162,8 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
     s->is_referenced = s->value_set = s->value_used = true;              // whoever else looks at it counts
   process_curr_construct_pragmas(variable, iek_variable, nullptr);
   if (moved_object) {
+    // Work-items share it, so none of them can construct it.
+    if (is_cplusplus() && begins_with_work(moved_object)) error_at(msg_cannot_initialize, name.position, s);
     bind_kernel_variable(variable, moved_object);
     note_variable_set(s);
   }

@@ -129,7 +129,10 @@ void append_other_lists(il_scope& scope, const il_scope& more) {
   append(scope.using_decls, more.using_decls);
   append(scope.dynamic_inits, more.dynamic_inits);
   append(scope.local_static_variable_inits, more.local_static_variable_inits);
-  append(scope.pragmas, more.pragmas);
+  for (il_pragma *pragma = more.pragmas, *next; pragma; pragma = next) {  // of what the program has from that unit
+    next = pragma->next;
+    if (pragma->entity && !canonical_entity(pragma->entity)) scope.pragmas.append(pragma);
+  }
   append(scope.templates, more.templates);
   append(scope.ms_attributes, more.ms_attributes);
 }

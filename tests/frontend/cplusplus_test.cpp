@@ -241,6 +241,17 @@ TEST(CPlusPlus, VirtualFunctions) {
   check(cases);
 }
 
+// Work-items share what is `local`, so none of them can construct it.
+TEST(CPlusPlus, LocalObjectsAreOnlyMemory) {
+  std::vector<Case> cases = {
+      {"struct P { int n; P() {} }; struct Q { P p[2]; }; kernel void k() { local P p[4]; local Q q; }", ""},
+      {"struct P { int n; P() : n(1) {} }; struct Q { P p[2]; };\nkernel void k() { local P p[4];\nlocal Q q; }",
+       "2:147 3:147"},
+  };
+  for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
+  check(cases);
+}
+
 // Sizes with 32-bit and 64-bit pointers.
 TEST(CPlusPlus, Layout) {
   static const struct { const char* source; int size, size64; } cases[] = {
