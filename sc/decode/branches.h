@@ -14,4 +14,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
 // Calls through tables become switches over plain calls (function_tables.cpp).
 ILWords ReplaceTableCalls(ILWords program, Compiler* compiler);
 
+// Functions that call each other in a circle become many that don't (recursion.cpp).
+ILWords UnrollRecursion(ILWords program, Compiler* compiler);
+
 }  // namespace sc

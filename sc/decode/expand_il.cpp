@@ -1,3 +1,4 @@
+#include "sc/core/retry.h"
 #include "sc/decode/branches.h"
 #include "sc/decode/expansion.h"
 #include "sc/oldir/passes.h"
@@ -7,7 +8,8 @@ namespace sc {
 void ExpandIL(Compiler* compiler) {
   const SC_SRCSHADER* input = compiler->GetStageInput();
   new (OldIrArena(compiler)) IRCFG(compiler);
-  const ILWords il = StructureBranches(input->il, input->ilSize / 4, compiler);
+  ILWords il = StructureBranches(input->il, input->ilSize / 4, compiler);
+  if (TakesDirectRoute(compiler)) il = UnrollRecursion(il, compiler);
   ILFunctionState program(il.il, il.count, compiler);
   ExpandILProgram(&program, compiler);
 }
