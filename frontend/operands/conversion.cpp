@@ -425,8 +425,10 @@ static void report_unbound_reference(operand& op, il_type* type) {
   il_type* referenced = skip_typerefs(type)->pointed_type;
   if (op.state == os_rvalue) return error_on_operand(msg_nonconst_reference_to_rvalue, op);
   bool is_same_type = f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
-  error_on_operand(is_same_type ? msg_reference_binding_drops_qualifiers : msg_reference_initializer_type_mismatch, op,
-                   type, op.type);
+  const message_id m = !is_same_type                  ? msg_reference_initializer_type_mismatch
+                       : is_rvalue_reference_type(type) ? msg_rvalue_reference_to_lvalue
+                                                        : msg_reference_binding_drops_qualifiers;
+  error_on_operand(m, op, type, op.type);
 }
 
 // C reads the value first. C++ may need the object: for a reference, or for a function of its class.

@@ -34,6 +34,10 @@ TEST(CPlusPlus, Enumerations) {
   check(cases);
 }
 
+TEST(CPlusPlus, RvalueReferencesToVariables) {
+  check({{"int x; int &&r = 1; int &s = r;\nint &&t = x;", "2:1771", {"--opencl=0", "--c++", "--c++11", "--no_g++"}}});
+}
+
 TEST(CPlusPlus, RvalueReferencesAndNullptr) {
   std::vector<Case> cases = {
       {R"(#define IS(e) { typedef char t[(e) ? 1 : -1]; }
