@@ -2,6 +2,9 @@
 
 #include <stdarg.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "sc/core/retry.h"
 #include "sc/core/pipeline.h"
 #include "sc/target/hw_limits.h"
@@ -95,6 +98,23 @@ uint32_t Compiler::GetSecondHalfUserSgprs() const {
   return end;
 }
 
+void* CompileRetryState::RequestCode(Compiler* compiler, uint32_t bytes, SCWidePointer<uint32_t>* slot) {
+  const SCCreateInfo& client = compiler->info;
+  void* code = client.allocateCode ? client.allocateCode(client.client, bytes, slot) : nullptr;
+  if (!code) compiler->FatalError(SCFatalMemory);
+  assert(codePieceCount < std::size(codePieces));
+  codePieces[codePieceCount++] = {code, slot};
+  return code;
+}
+
+void CompileRetryState::ReturnCode(Compiler* compiler, void* code) {
+  CodePiece* const end = codePieces + codePieceCount;
+  CodePiece* piece = std::find_if(codePieces, end, [code](const CodePiece& p) { return p.code == code; });
+  assert(piece != end);
+  if (compiler->info.releaseCode) compiler->info.releaseCode(compiler->info.client, code, piece->slot);
+  *piece = codePieces[--codePieceCount];
+}
+
 void Compiler::AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag) {
   constexpr uint32_t kKey = 0xFFFFFF;
   SCShaderOutput* output = GetStageOutputRecord();
@@ -161,6 +181,7 @@ void Compiler::ForgetFacts() {
 
 void Compiler::ResetForCompile() {
   SetError(SCFatalNone, 0);
+  retry->codePieceCount = 0;
   for (uint32_t slot : {kCompileArena, kPassArena, kAllocationArena}) EnsureArena(slot);
 }
 

@@ -27,6 +27,17 @@ class CompileRetryState {
 
   bool Has(uint32_t flag) const { return flags >> flag & 1; }
 
+  // Memory for code, which the client knows by a place in its records. What an attempt has asked for goes back when it
+  // fails.
+  void* RequestCode(Compiler* compiler, uint32_t bytes, SCWidePointer<uint32_t>* slot);
+  void ReturnCode(Compiler* compiler, void* code);
+  struct CodePiece {
+    void* code;
+    SCWidePointer<uint32_t>* slot;
+  };
+  CodePiece codePieces[SCStageCount + 1];        // of each program, and of one that copies vertices
+  uint32_t codePieceCount = 0;
+
   bool requested = false;      // the attempt ended for another one
   uint32_t flags = 0;          // one bit a Flag
   uint32_t changeCount = 0;

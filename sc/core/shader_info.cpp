@@ -1,6 +1,7 @@
 #include "sc/core/shader_info.h"
 
 #include "sc/core/inst_classes.h"
+#include "sc/core/retry.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -125,8 +126,7 @@ void SCShaderInfo::AddUserElement(const UserDataElement& element, bool flag, boo
 }
 
 uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
-  const SCCreateInfo& client = compiler->info;
-  if (!output || !client.allocateCode) compiler->FatalError(SCFatalMemory);
+  if (!output) compiler->FatalError(SCFatalMemory);
   // The client knows its buffers by their places in its own records.
   SCWidePointer<uint32_t>* slot = &output->code;
   if (compiler->groupCompile && compiler->targetInfo->SupportsMergedStages()) {
@@ -136,11 +136,10 @@ uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
     else if (output == records[HwExport] || output == records[HwGeometry]) slot = &records[HwExportGeometry]->code;
   }
   SCShaderOutput* second = compiler->GetSecondHalf();
-  void* buffer = client.allocateCode(client.client, bytes + (second ? second->codeLenInByte : 0), slot);
-  if (!buffer) compiler->FatalError(SCFatalMemory);
+  void* buffer = compiler->retry->RequestCode(compiler, bytes + (second ? second->codeLenInByte : 0), slot);
   if (second) {
     memcpy(static_cast<uint8_t*>(buffer) + bytes, second->code.ptr, second->codeLenInByte);
-    if (client.releaseCode) client.releaseCode(client.client, second->code.ptr, slot);
+    compiler->retry->ReturnCode(compiler, second->code.ptr);
   }
   return static_cast<uint32_t*>(buffer);
 }

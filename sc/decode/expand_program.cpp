@@ -17,7 +17,8 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
-  info.FindOrderedSection();
+  if (compiler->stage() == SCStagePS && compiler->family == 7 && compiler->IsSwitchOn(Switch::OrderedPixels))
+    decoder->FindOrderedSection();
   info.ScanGeometryProgram();
   info.cfg->hull.passesPoints = info.PassesPoints();
   info.OpenBatch();
@@ -42,16 +43,13 @@ void ExpansionInfo::ExpandInstruction() {
   if ((inst.opcode == IL_transform_vertex || inst.opcode == IL_transform_vertices) &&
       (compiler->family == 1 || !compiler->IsSwitchOn(Switch::BatchOfVertices)))
     compiler->FatalError(SCFatalProgram);
-  const uint32_t place = decoder->position;
-  if (ordered_.isOpen && LeavesOrderedSection()) CloseOrderedSection();
-  if (place == ordered_.first && !ordered_.isOpen) OpenOrderedSection();
   ExpandPlainInstruction();
-  const bool isPart = inst.opcode == kEndCase || inst.opcode == kLeaveSwitch;   // of the switch's end
-  if (place == ordered_.last && ordered_.isOpen && !isPart) CloseOrderedSection();
 }
 
 void ExpansionInfo::ExpandPlainInstruction() {
   if (inst.opcode == IL_ps_ordered_begin || inst.opcode == IL_ps_ordered_end) return;
+  if (inst.opcode == kBeginTurn) return OpenOrderedSection();
+  if (inst.opcode == kEndTurn) return CloseOrderedSection();
   if (ExpandGeometryDeclaration() || ExpandHullDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
   const bool forLivePixels = OpenForLivePixels();
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&

@@ -250,15 +250,10 @@ class ExpansionInfo {
   bool movesPosition_ = false, invertsPosition_ = false, centersPosition_ = false;
 
   // ---- ordered_pixels.cpp
-  void FindOrderedSection();
   void OpenOrderedSection();
-  bool LeavesOrderedSection() const;
   void CloseOrderedSection();
-  static constexpr uint32_t kNoSection = ~0u;
   struct {
-    uint32_t first = kNoSection, last = kNoSection;      // words of the program, as the decoder counts them
-    bool isOpen = false, endsWithProgram = false, hasReturns = false;
-    uint32_t ifs = 0, loops = 0, switches = 0;           // that are open where it begins
+    bool endsWithProgram = false;
     VRegInfo* left = nullptr;
   } ordered_;
   VRegInfo* position_ = nullptr;

@@ -59,7 +59,7 @@ void ILFunctionState::Scan() {
     marks_[open.back()].next = mark;
     open.back() = mark;
   };
-  functions_.PushBack({0, cursor, {}, 0, 0, 0, false, false, Function::New});
+  functions_.PushBack({0, cursor});
   uint32_t function = 0, functionMark = 0;
   auto endFunction = [&] {
     if (!open.empty()) fail();
@@ -104,7 +104,7 @@ void ILFunctionState::Scan() {
         if (labels_.Contains(label)) compiler_->FatalError(SCFatalSecondFunction, label);
         function = functions_.size();
         labels_.SetPair(label, function);
-        functions_.PushBack({label, {after, cursor.line + 1, marks_.size()}, {}, 0, 0, 0, false, false, Function::New});
+        functions_.PushBack({label, {after, cursor.line + 1, marks_.size()}});
         break;
       case IL_endfunc:
         if (!function) fail();
@@ -115,6 +115,8 @@ void ILFunctionState::Scan() {
       case IL_mend: fail(); break;
       case IL_endmain: if (!function) endFunction(); break;
       case IL_end: atEnd = true; continue;
+      case IL_ps_ordered_begin: functions_[function].beginsTurn = true; break;
+      case IL_ps_ordered_end: functions_[function].endsTurn = true; break;
       case IL_dcl_arena_uav: arenas_.set(ControlOf(token) % arenas_.size()); break;
     }
     if (open.size() > kMostNesting) fail();
@@ -141,7 +143,7 @@ void ILFunctionState::CountCalls() {
       f.state = Function::Done;
       path.PopBack();
       if (path.empty()) break;
-      AddSize(functions_[path.back().function], f);
+      AddCall(functions_[path.back().function], f);
       continue;
     }
     const Call& call = calls_[step.call - 1];
@@ -155,7 +157,7 @@ void ILFunctionState::CountCalls() {
         path.PushBack({callee, functions_[callee].calls});
         break;
       case Function::Open: compiler_->FatalError(SCFatalProgram);
-      case Function::Done: AddSize(f, functions_[callee]); break;
+      case Function::Done: AddCall(f, functions_[callee]); break;
     }
   }
   left_ = kMostCopies * words + kAlwaysAllowed;
@@ -185,9 +187,19 @@ bool ILFunctionState::NextInstruction() {
       constructs_.PopBack();
       return Deliver(IL_endif);
     }
+    // A jump may lead past its last instruction.
+    const bool isInSection = cursor_.at >= section_.first && cursor_.at < section_.behind;
+    if (sectionDepth_ && constructs_.size() <= sectionDepth_ && !isInSection) {
+      sectionDepth_ = 0;
+      return Deliver(kEndTurn);
+    }
     if (cursor_.at == functions_[body().function].end.at) {
       if (EndBody()) return true;
       continue;
+    }
+    if (cursor_.at == section_.first && !sectionDepth_) {
+      sectionDepth_ = constructs_.size();
+      return Deliver(kBeginTurn);
     }
     if (!left_--) compiler_->FatalError(SCFatalProgram);
     position = uint32_t(cursor_.at - begin_);
@@ -212,6 +224,7 @@ bool ILFunctionState::Deliver(uint32_t opcode, uint32_t word) {
 bool ILFunctionState::Handle(uint32_t opcode) {
   const uint32_t mark = cursor_.mark - 1;               // of this instruction, if it has one
   switch (opcode) {
+    case IL_ps_ordered_begin: case IL_ps_ordered_end: return !ordersPixels_;
     case IL_comment: case IL_end: case IL_endmain: case IL_endfunc: return false;
     case IL_func: return Jump(marks_[mark].next), false;   // one that stands inside the main program
 
@@ -353,7 +366,7 @@ bool ILFunctionState::HandleJump(uint32_t opcode) {
 }
 
 bool ILFunctionState::HandleReturn() {
-  if (!top().nesting) return EndBody();
+  if (!top().nesting) return cursor_ = functions_[body().function].end, false;
   body().leftEarly = true;
   const uint32_t depth = body().depth;
   SkipDeadCode();

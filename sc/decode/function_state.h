@@ -28,6 +28,8 @@ namespace sc {
 enum : uint32_t {
   kLeaveSwitch = 965,     // from inside an if in a case
   kEndCase = 968,         // the rest of the switch is for other values
+  kBeginTurn = 969,       // of pixels that overlap
+  kEndTurn = 970,
 };
 
 class ILFunctionState {
@@ -43,6 +45,11 @@ class ILFunctionState {
   bool hasOnlyDefault = false;    // the last switch has no other label: all lanes go there together
   const uint32_t* begin() const { return begin_; }   // the whole program
   const uint32_t* end() const { return end_; }
+
+  // ---- The part of a pixel program in which pixels that overlap take turns (ordered_pixels.cpp). From now on its
+  // begin and end are given, and those that stand in the program are not.
+  void FindOrderedSection();
+  bool hasOrderedReturns = false;                    // lanes may leave it early, or never get there
 
   // ---- Constants that the client or the program gives to registers. What an if compares may be among them.
   void AddBoolConst(uint32_t number, bool value) { bools_.SetPair(number, value ? 2 : 1); }
@@ -70,6 +77,7 @@ class ILFunctionState {
     uint32_t callers;               // calls of it, from code that the main program can reach
     bool branches;
     bool isKept;                    // it stays a function, behind the main program
+    bool beginsTurn, endsTurn;      // it, or a function that it calls
     enum State : uint8_t { New, Open, Done } state;     // Done: the main program can get there
   };
   struct Call {
@@ -95,12 +103,20 @@ class ILFunctionState {
   void Scan();
   void CountCalls();
   void ChooseKept();
-  static void AddSize(Function& caller, const Function& callee) {
+  static void AddCall(Function& caller, const Function& callee) {
+    caller.beginsTurn |= callee.beginsTurn, caller.endsTurn |= callee.endsTurn;
     caller.size = callee.size > UINT32_MAX - caller.size ? UINT32_MAX : caller.size + callee.size;
   }
   bool IsArena(uint32_t token) const {
     return il::IsUavOpcode(token) && arenas_[il::ControlOf(token) % arenas_.size()];
   }
+
+  struct Section {
+    const uint32_t *first, *behind;
+  };
+  template <class See> void ForEachOf(const Function& f, See see) const;
+  const Function* CalleeOf(const uint32_t* at) const;
+  Section TakeWhole(const Function& f, const uint32_t* first, const uint32_t* last);
 
   bool Handle(uint32_t opcode);                      // false: nothing to expand
   bool Deliver(uint32_t opcode, uint32_t word = 0);
@@ -135,6 +151,9 @@ class ILFunctionState {
   uint32_t pending_ = 0;                             // an opcode to handle before the next instruction
   uint32_t word_ = 0;                                // data of instructions that have no words in the stream
   uint64_t left_ = 0;                                // instructions that may still come
+  bool ordersPixels_ = false;
+  Section section_ = {};
+  uint32_t sectionDepth_ = 0;                        // of constructs around it, while it is open
 
   HashMap<uint32_t, uint32_t, IntTraits> bools_;     // 1 false, 2 true
   HashMap<uint32_t, const uint32_t*, IntTraits> floats_;

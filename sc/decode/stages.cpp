@@ -501,7 +501,10 @@ void ExpansionInfo::ExportOutputs() {
   else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();
   else if (stage == SCStageVS || stage == SCStageDS) ExportVertex();
   if (compiler->stage() == SCStagePS) {
-    if (ordered_.endsWithProgram) EmitInst(Export(ExportTo::Turn, 0, ordered_.left, 1));
+    if (ordered_.endsWithProgram) {
+      OpenFence(false, false, false, true, false);           // lanes may have returned from inside
+      EmitInst(Export(ExportTo::Turn, 0, ordered_.left, 1));
+    }
     ExportPixel();
   }
 }

@@ -82,15 +82,18 @@ uint32_t Compiler::RunAttempts() {
   retry->Init(this);
   do {
     retry->requested = false;
+    bool complete = false;
     try {
       ResetForCompile();
       CompileFunctions();
+      complete = true;
     } catch (const CompileAborted&) {
     } catch (const std::bad_alloc&) {      // of a standard container that works outside the arenas
       SetError(SCFatalMemory, -1);
     } catch (const std::exception&) {
       SetError(SCFatalInternal, -1);
     }
+    while (!complete && retry->codePieceCount) retry->ReturnCode(this, retry->codePieces[0].code);
     Release(false);
     if (retry->requested && retry->changeCount > CompileRetryState::kMostChanges) return SCFatalProgram;
   } while (retry->requested);

@@ -66,7 +66,7 @@ void SCRegisterAllocator::Run() {
       Leave(function, *c);
     }
   PlaceKeptRegisters();
-  if (functions_.size() > 1 && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
+  if (cfg_->known.scratchOffset && !callsClient_ && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
   LowerCopies();
   Report();
   workArena()->ReleaseAll();
@@ -88,6 +88,11 @@ void SCRegisterAllocator::Allocate(Class& c) {
     if (c.vector && functions_.size() == 1)
       compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
     if (c.vector && !cfg_->known.scratchResource) Fail();
+    if (c.vector && inMain_ && !std::exchange(earlyMove_, true) && c.overwritten->FindNext(0) >= 0) {
+      CopyEarlyValues();
+      codeIsRead_ = false;
+      continue;
+    }
     // Wide values don't fit into every gap, so it may take less than there is.
     limit = std::min(limit - limit / 8, c.budget);
     if (limit <= kFewest) Fail();

@@ -142,6 +142,7 @@ class SCRegisterAllocator {
   void KeepNamedRegisters(const SCInst* inst);
   void FindInputs();
   void CopyInputs(Class& c);
+  void CopyEarlyValues();
 
   // ---- What the walks below go through (code.cpp)
   void CountOperands(const SCInst* inst);
@@ -243,6 +244,7 @@ class SCRegisterAllocator {
   Class scalar_, vector_;
   Vector<Input> inputs_;
   bool inputsMove_ = false;  // scalar ones have copies
+  bool earlyMove_ = false;   // so have vector values from before private memory is set up
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program. They lie in a row.
   Vector<SCOperand*> fixedVectors_;
   uint32_t fixedCount_ = 0;

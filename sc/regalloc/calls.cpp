@@ -297,10 +297,11 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
 
 // ---- Behind
 
-// Functions may have had to store values, and didn't. Then the hardware doesn't even tell where private memory is.
+// Functions may have had to store values, and didn't; or another program of the same compile had to. Then the hardware
+// doesn't even tell where private memory is.
 void SCRegisterAllocator::DropScratchSetUp() {
   for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset}) {
-    if (!setUp) continue;
+    if (!setUp || !setUp->IsLive()) continue;
     for (SCInst* inst : cfg_->GetMainEntryBlock()->insts)
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         if (inst->GetSrc(i) == setUp->GetDst()) {

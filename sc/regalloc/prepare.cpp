@@ -256,4 +256,28 @@ void SCRegisterAllocator::CopyInputs(Class& c) {
     offset = copyOf(offset->GetDst());
 }
 
+// Before private memory is set up, no value can go there. Copies behind that can, when a call wants all registers.
+void SCRegisterAllocator::CopyEarlyValues() {
+  const SCWellKnownValues& known = cfg_->known;
+  SCInst* setUp = known.flatScratchSetup ? known.flatScratchSetup : known.scratchResource;
+  Vector<uint8_t> isEarly(workArena());  // by instruction
+  Vector<SCOperand*> values(workArena());
+  isEarly.Resize(compiler_->nextInstId);
+  for (SCInst* inst = setUp->block->GetFirstInst(); inst != setUp; inst = inst->GetNextInst()) {
+    isEarly[inst->id] = 1;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (ClassOf(inst->GetDst(i)) == &vector_) values.PushBack(inst->GetDst(i));
+  }
+  Vector<SCUse> uses(workArena());
+  for (SCOperand* value : values) {
+    uses.Clear();
+    for (const SCUse& use : value->uses)
+      if (!isEarly[use.inst->id]) uses.PushBack(use);
+    if (uses.empty()) continue;
+    SCInst* copy = Build(compiler_, MERGE, VectorTemp(Dwords(value)), value);
+    setUp->block->InsertAfter(setUp, copy);
+    for (const SCUse& use : uses) use.inst->ReplaceSrcOperand(use.srcIndex, copy->GetDst());
+  }
+}
+
 }  // namespace sc

@@ -216,7 +216,10 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
       if (const SCOperand* dst = inst->GetDst(i); IsValue(dst))
         for (uint32_t d = 0; d < Dwords(dst); ++d) Drop(dst->reg + d);
-    if (inst->opcode == CALL) MakeRoom(overwritten_);
+    if (inst->opcode == CALL) {
+      ++now_;                                                // parameters that are needed behind it may be spilled, too
+      MakeRoom(overwritten_);
+    }
     const int32_t roomBehind = room_;
     room_ = limit_;
     loads = 0;

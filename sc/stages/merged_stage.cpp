@@ -22,8 +22,8 @@ SCMergedStageSetup::SCMergedStageSetup(Compiler* compiler)
       position_(compiler->passArena()) {}
 
 void SCMergedStageSetup::Run() {
-  CheckDescription();
   FindBody();
+  CheckDescription();
   FindLanes();
   ClearAreas();
   FindOwners();
@@ -43,14 +43,16 @@ void SCMergedStageSetup::Run() {
 
 void SCMergedStageSetup::CheckDescription() const {
   constexpr uint32_t kMost = kWaves * kLanes;    // vertices and triangles of a group
-  const uint32_t ring = Word(3701), triangleRing = Word(3702);
-  const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && ring >= 16 * kMost &&
-                       ring % 16 == 0 && triangleRing >= 4 * kMost && triangleRing % 4 == 0 && Word(3699) < 1 << 16 &&
-                       Word(3700) < 1 << 16 && Word(3699) + Word(3700) < 1 << 16;
+  const uint32_t ring = Word(3701), triangleRing = Word(3702), counterStride = Word(3703);
+  const bool hasRoom = ring / 16 >= kMost * std::max(positions_.size(), 1u) && ring % 16 == 0 &&
+                       triangleRing >= 4 * kMost && triangleRing % 4 == 0,
+             countsApart = streams_ == 1 || (counterStride && counterStride % 4 == 0);
+  const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && hasRoom &&
+                       countsApart && Word(3699) < 1 << 16 && Word(3700) < 1 << 16 &&
+                       Word(3699) + Word(3700) < 1 << 16;
   const bool runsThere = info_->GetHwStageMode() == 2 || info_->GetHwStageMode() == 7;
   if (!isRight || !runsThere || !info_->IsVertexOrDomainStage() || info_->HasStreamOut())
     compiler_->FatalError(SCFatalProgram);
-  if (info_->UsesParamSlots()) compiler_->MissingStep("parameters of rejected triangles in memory");
   if (Word(3696) && (Word(3689) > 1 || compiler_->stage() != SCStageVS)) compiler_->FatalError(SCFatalProgram);
 }
 
@@ -132,8 +134,9 @@ void SCMergedStageSetup::FindLanes() {
   block_ = SCBlock::SplitEdge(entry, entry->GetSuccessor(0), true);
   block_->region = entry->region;
   for (uint32_t which : std::initializer_list<uint32_t>{HwMergedWaveInfo, HwRingDescriptor, HwSecondHalf,
-                                                        HwGroupPositions, HwGroupTriangles, HwGroupCounts})
-    cfg_->known.fromHardware[which]->flags &= ~SCFlagKeep;
+                                                        HwGroupPositions, HwGroupTriangles, HwGroupCounts,
+                                                        HwParameterRegion, HwGroupParameters})
+    if (SCInst* value = cfg_->known.fromHardware[which]) value->flags &= ~SCFlagKeep;
   SCInst* counts = cfg_->known.fromHardware[HwMergedWaveInfo];
   constexpr uint32_t kByte = 8 << 16, kWaveNumber = 24 | 4 << 16;
   vertexCount_ = Emit(op::S_BFE_U32, ScalarTemp(), counts, kByte);
@@ -153,12 +156,12 @@ void SCMergedStageSetup::ClearAreas() {
   End(first);
 }
 
-// Indices may name a vertex several times; then one lane runs for all. Which one a table tells, by the last bits of the
-// index. Those that find another index there run, too.
+// Indices may name a vertex several times; then one lane runs for all. Which one a table tells. A lane looks for its
+// vertex from the place on that the index names, until it is there or the place is free.
 void SCMergedStageSetup::FindOwners() {
   hasVertex_ = Emit(op::V_CMP_U32, MaskTemp(), lane_, vertexCount_, CondLess);
   if (!Word(3696) || !Word(3697)) return;
-  constexpr uint32_t kTable = Shared + 4096, kEntries = 1024, kIndices = kTable + 4 * kEntries, kMax = 1, kVertex = 5;
+  constexpr uint32_t kTable = Shared + 4096, kEntries = 1024, kIndices = kTable + 4 * kEntries, kVertex = 5;
   SCInst* index = Build(compiler_, op::INPUT_VALUE, Register{kind::Vgpr, 4, kVertex});
   cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(index);
   IfThenElse* first = Begin(Emit(op::V_CMP_U32, MaskTemp(), inGroup_, kLanes, CondLess));
@@ -167,22 +170,29 @@ void SCMergedStageSetup::FindOwners() {
   for (uint32_t at = 0; at < 4 * kEntries; at += 16 * kLanes)
     Store(op::DS_WRITE_B128, part, kTable + at, Part(nobody, 0, 16));
   End(first);
-  Barrier(kind::LdsState);
-
-  SCInst* entry = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::V_AND_B32, VectorTemp(), index, kEntries - 1), 2);
-  IfThenElse* enter = Begin(hasVertex_);
-  Emit(op::DS_ATOMIC_U32, Register{kind::LdsState, 4, 0}, entry, Emit(op::V_ADD_U32, VectorTemp(), inGroup_, 1), state_,
-       Set(&SCInstDataShare::offset0, lds_ + kTable), Set(&SCInstDataShare::atomicKind, kMax));
-  Store(op::DS_WRITE_B32, Emit(op::V_LSHL_B32, VectorTemp(), inGroup_, 2), kIndices, Part(index, 0, 4));
-  End(enter);
+  SCInst* own = Emit(op::V_ADD_U32, VectorTemp(), inGroup_, 1);       // 0 says that the place is free
+  Store(op::DS_WRITE_B32, Emit(op::V_LSHL_B32, VectorTemp(), own, 2), kIndices, Part(index, 0, 4));
   Barrier(kind::LdsState);
 
   SCInst* none = Emit(op::V_MOV_B32, VectorTemp(), -1);
   IfThenElse* ask = Begin(hasVertex_);
-  SCInst* found = Emit(op::V_SUB_U32, VectorTemp(), Load(op::DS_READ_B32, entry, kTable), 1);
-  SCInst* other = Load(op::DS_READ_B32, Emit(op::V_LSHL_B32, VectorTemp(), found, 2), kIndices);
-  SCInst* isSame = Emit(op::V_CMP_U32, MaskTemp(), other, index, CondEqual);
-  SCInst* owner = Emit(op::V_CNDMASK_B32, VectorTemp(), inGroup_, found, isSame);
+  SCInst* step = Emit(op::V_OR_B32, VectorTemp(), Emit(op::V_LSHR_B32, VectorTemp(), index, 10), 1);
+  WhileLoop* loop = cfg_->CreateWhileLoop(block_, nullptr, false);
+  block_ = loop->entry;
+  SCInst* place = Emit(op::PHI, VectorTemp(), index);
+  block_ = loop->entry->GetSuccessor(0);
+  IfWithBreak* found = cfg_->CreateIfWithBreak(loop, block_, nullptr);
+  SCInst* entry = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::V_AND_B32, VectorTemp(), place, kEntries - 1), 2);
+  SCInst* other = Emit(op::DS_CMPSWAP_RTN_B32, VectorTemp(), Register{kind::LdsState, 4, 0}, entry, 0, own, state_,
+                       Set(&SCInstDataShare::offset0, lds_ + kTable));
+  SCInst* isFree = Emit(op::V_CMP_U32, MaskTemp(), other, 0, CondEqual);
+  SCInst* owner = Emit(op::V_CNDMASK_B32, VectorTemp(), other, own, isFree);
+  SCInst* theirs = Load(op::DS_READ_B32, Emit(op::V_LSHL_B32, VectorTemp(), owner, 2), kIndices);
+  found->entry->Append(Build(compiler_, op::IF_TRUE, Emit(op::V_CMP_U32, MaskTemp(), theirs, index, CondEqual)));
+  block_ = found->exit;
+  place->SetSrc(1, Emit(op::V_ADD_U32, VectorTemp(), place, step)->GetDst());
+  block_ = loop->exit;
+  owner = Emit(op::V_SUB_U32, VectorTemp(), owner, 1);
   Store(op::DS_WRITE_B8, inGroup_, Owners, Part(owner, 0, 1));
   End(ask);
   owner = Join(ask, owner, none);
@@ -530,6 +540,10 @@ void SCMergedStageSetup::RunOutputs() {
     cfg_->MoveBlockChain(copy_, block_, copy_[0], copy_.back());
     block_ = copy_.back();
   }
+  if (info_->UsesParamSlots()) {
+    StoreParameters();
+    return End(left);
+  }
   for (SCInst* output : outputs_) block_->Append(output);
   End(left);
   // The hardware also waits for a vertex of a group of which nothing is left.
@@ -538,6 +552,19 @@ void SCMergedStageSetup::RunOutputs() {
   for (uint32_t i = 0; i < outputs_.size(); ++i)
     Emit(op::EXPORT, Register{kind::ParamTarget, 16, int32_t(i)}, 0, 0, 0, 0);
   End(nothing);
+}
+
+// Each lane has a part of its wave's region.
+void SCMergedStageSetup::StoreParameters() {
+  constexpr uint32_t kLog2LaneBytes = 9, kBytes = 16;
+  SCInst* place = Emit(op::V_LSHL_B32, VectorTemp(), lane_, kLog2LaneBytes);
+  for (const SCInst* output : outputs_)
+    for (uint32_t c = 0; c < 4; ++c)
+      if (output->As<SCInstExport>()->channels[c])
+        Emit(op::BUFFER_STORE_DWORD, Register{kind::BufferState, 4, 0}, place,
+             cfg_->known.fromHardware[HwParameterRegion], SrcOf(output, c), cfg_->known.fromHardware[HwGroupParameters],
+             Set(&SCInstMemBuf::offen, 1), Set(&SCInstMemBuf::glc, 1),
+             Set(&SCInstMemBuf::immOffset, kBytes * output->GetDst()->reg + 4 * c));
 }
 
 void SCMergedStageSetup::WriteCounts() {

@@ -17,6 +17,7 @@ enum SCGroupValue : uint8_t {
   HwGroupPositions = 29,
   HwGroupTriangles = 30,         // that are left …
   HwGroupCounts = 31,            // … and how many
+  HwGroupParameters = 32,        // of the vertices that are left, when they go through memory
 };
 
 class SCLiveInList {

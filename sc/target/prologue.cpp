@@ -41,7 +41,7 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
         {from[hasRing ? HwOffChip : HwTessFactors], 4}, {known.scratchOffset, 5}, {from[HwSecondHalf], 6}};
     for (const auto& [input, reg] : places)
       if (input) input->GetDst()->reg = reg;
-    return;
+    return append({from[HwParameterRegion]});      // behind the user data, which these stand in front of
   }
   switch (mode) {
     case kVertexMode:

@@ -13,7 +13,6 @@
 namespace sc {
 namespace {
 
-constexpr uint32_t kRegion = 44;     // the region's descriptor in the driver's own table
 constexpr uint32_t kSlotBytes = 16;
 
 bool IsHestel(const Compiler* compiler) { return compiler->family == 7; }
@@ -29,9 +28,7 @@ uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
 // Of the vertex.
 void IRTranslator::FindParameterPlace() {
   if (IsHestel(compiler)) {
-    SCInst* region = cfg->known.fromHardware[HwParameterRegion] =
-        Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
-    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(region);
+    HardwareInput(HwParameterRegion);
     parameterPlace_ = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::LANE_ID, VectorTemp()), 9);
     return;
   }
@@ -47,7 +44,7 @@ void IRTranslator::FindParameterPlace() {
 
 void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) {
   if (!parameterPlace_) FindParameterPlace();
-  SCInst* region = interface->LoadGlobalDescriptor(kRegion, block);
+  SCInst* region = interface->LoadGlobalDescriptor(kParameterRegion, block);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
@@ -74,7 +71,7 @@ SCInst* IRTranslator::LoadParameter(IRInst* inst, uint32_t corner) {
   build::Add(load, VectorTemp(last - first + 1));
   load->SetSrc(0, place->GetDst());
   load->SetSrcImm(1, 0);
-  load->SetSrc(2, interface->LoadGlobalDescriptor(kRegion, block)->GetDst());
+  load->SetSrc(2, interface->LoadGlobalDescriptor(kParameterRegion, block)->GetDst());
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
   access->idxen = 0, access->offen = access->glc = 1;
   access->immOffset = (IsHestel(compiler) ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) + 4 * first;

@@ -267,10 +267,12 @@ void IRTranslator::Export(IRInst* inst) {
   if (to == ExportTo::Turn) return number ? AwaitTurn() : EndTurn();
   if (to == ExportTo::OffChip) return AccessOffChip(inst, op::BUFFER_STORE_DWORDX4);
   if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
-  if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
+  const bool inMemory = to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots();
+  const uint32_t slot = inMemory ? ParameterSlot(ir->outputs[number].usage, ir->outputs[number].index) : 0;
+  if (inMemory && !compiler->shaderInfo->UsesMergedStage()) {     // that one stores what is left
     const StageOutput& output = ir->outputs[number];
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-    const uint32_t slot = ParameterSlot(output.usage, output.index), place = info->paramExportCount++;
+    const uint32_t place = info->paramExportCount++;
     info->AddInterfaceEntry(place, uint32_t(output.usage), output.index, output.written, false, false, slot);
     return StoreParameter(inst, place, slot);
   }
@@ -307,7 +309,7 @@ void IRTranslator::Export(IRInst* inst) {
     } else {
       SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
       target.number = info->paramExportCount++;
-      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, false, false, 0);
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, false, false, slot);
       info->maxExportIndex = target.number;
     }
   }
@@ -452,6 +454,11 @@ void IRTranslator::NeedGroup() {
   entry->InsertAfterPhisAndMarkers(constants);
   for (uint32_t i = 0; i < 3; ++i)
     cfg->known.fromHardware[HwGroupPositions + i] = interface->LoadGlobalDescriptor(kFirstBuffer + 4 * i, entry);
+  if (compiler->shaderInfo->UsesParamSlots()) {
+    HardwareInput(HwParameterRegion)->flags |= SCFlagKeep;
+    cfg->known.fromHardware[HwGroupParameters] = interface->LoadGlobalDescriptor(kParameterRegion, entry);
+    cfg->known.fromHardware[HwGroupParameters]->flags |= SCFlagKeep;
+  }
   // Nobody reads them yet; where the client's indices lie, only the assembler.
   for (SCInst* inst : entry->insts)
     if (const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr)

@@ -176,6 +176,7 @@ class IRTranslator {
   SCInst* Attribute(uint32_t input, uint32_t channel);
   SCInst* Parameters();
   static uint32_t ParameterSlot(Usage usage, uint32_t index);   // these: parameters.cpp
+  static constexpr uint32_t kParameterRegion = 44;     // its descriptor in the driver's own table
   void FindParameterPlace();
   void StoreParameter(IRInst* inst, uint32_t number, uint32_t slot);
   SCInst* LoadParameter(IRInst* inst, uint32_t corner);

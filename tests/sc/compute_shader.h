@@ -61,6 +61,7 @@ struct ComputeShader {
 
   // Into client.code. False: the code can't be encoded, or the compile ended; compiler.errorCode says why.
   bool Assemble() {
+    compiler.ResetForCompile();
     try {
       return !compiler.targetInfo->CreateAssembler()->Run();
     } catch (const sc::CompileAborted&) {

@@ -295,6 +295,26 @@ TEST(Drawing, Streams) {
     }
 }
 
+// The program that copies its vertices has no private memory, though it is compiled with it.
+TEST(Drawing, GeometryThatSpills) {
+  constexpr uint32_t kCount = 75;
+  std::string body = "dcl_output_position o0\ndcl_output_generic o1\nmov r0, v[0][0]\n";
+  for (uint32_t i = 1; i <= kCount; ++i)
+    body += "add r" + std::to_string(i) + ", r" + std::to_string(i - 1) + ", v[" + std::to_string(i % 3) + "][0]\n";
+  body += "mov r0, r" + std::to_string(kCount) + "\n";
+  for (uint32_t i = kCount; --i;) body += "add r0, r0, r" + std::to_string(i) + "\n";
+  for (const char* i : {"0", "1", "2"}) body = body + "mov o0, v[" + i + "][0]\nmov o1, r0\nemit\n";
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (bool together : {false, true}) {
+      Drawing::Settings settings;
+      settings.together = together && family == 7;
+      std::vector<Argument> arguments = {Triangle()[0]};
+      Drawing drawing(family, Geometry(body, 3), settings);
+      EXPECT_LT(0, drawing.geometryRecord().ScratchSize);
+      EXPECT_EQ("color0\n975,875,0,2925 ", drawing.draw(arguments).substr(0, 22)) << family;
+    }
+}
+
 TEST(Drawing, GeometryWithoutOutputs) {
   std::vector<Argument> arguments = Triangle();
   arguments.pop_back();
@@ -598,6 +618,31 @@ TEST(Drawing, RandomOrderedSections) {
       }
     }
   }
+}
+
+// A vertex program that overwrites every register leaves the kernel all that it needs behind the call, in a loop.
+TEST(Drawing, TransformTakesAllRegisters) {
+  constexpr uint32_t kCount = 60;
+  std::string text = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov r0, v0\n";
+  for (uint32_t i = 1; i <= kCount; ++i)
+    text += "add r" + std::to_string(i) + ", r" + std::to_string(i - 1) + ", v0\n";
+  text += "mov r0, r" + std::to_string(kCount) + "\n";
+  for (uint32_t i = kCount; --i;) text += "add r0, r0, r" + std::to_string(i) + "\n";
+  text += "mov o0, r0\nend\n"
+          "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_cb cb0[1]\ndcl_literal l0, 0, 1, 2, 4\n"
+          "mov r0.x, vTidInGrp.x\nmov r0.y, l0.x\nishl r1.x, r0.x, l0.w\nuav_raw_load_id(0) r4, r1.x\nmov r3.x, l0.x\n"
+          "whileloop\nige r3.y, r3.x, l0.z\nbreak_logicalnz r3.y\ntransform_vertex r2, r0, cb0[0].xy\nadd r4, r4, r2\n"
+          "iadd r3.x, r3.x, l0.y\nendloop\nuav_raw_store_id(0) mem0, r1.x, r4\nend\n";
+  const float factor = 2 * (kCount * (kCount + 1) / 2 + kCount);    // two calls, each of 2 + 3 + … times the input
+  for (uint32_t family = 2; family <= 7; ++family)
+    for (uint32_t level : {0, 2}) {
+      Drawing::Settings settings;
+      settings.level = level;
+      std::vector<Argument> arguments = {Argument("f32[]:1,2,3,4,5,6,7,8"), Argument("f32[]:1,2,3,4,5,6,7,8")};
+      Drawing(family, text, settings).draw(arguments);
+      const float* results = reinterpret_cast<const float*>(arguments[1].data.get());
+      for (uint32_t i = 0; i < 8; ++i) EXPECT_EQ((i + 1) * (factor + 1), results[i]) << family << level;
+    }
 }
 
 // Random kernels have vertices transformed by random vertex programs, and lose nothing.

@@ -55,6 +55,7 @@ TEST(Rejection, KeepsAllPixels) {
       std::tie(settings.width, settings.height) = kSizes[seed % 3];
       settings.words = choice;
       settings.words.emplace_back(3687, 1);
+      if (&choice - kChoices & 1) settings.stageFlags = SCStageFlagParamSlots;
       std::vector<Argument> own(std::begin(arguments), std::end(arguments));
       if (expected.empty()) expected = Drawing(5, kPrograms, settings).draw(own);   // a chip that rejects nothing
       EXPECT_EQ(expected, Drawing(7, kPrograms, settings).draw(own)) << &choice - kChoices;
@@ -78,14 +79,38 @@ TEST(Rejection, RingsGoRound) {
   EXPECT_EQ(expected, Drawing(7, kPrograms, settings).draw(arguments));
 }
 
+// Indices that a table of vertices puts into the same place are still different vertices, and run once each.
+TEST(Rejection, VerticesRunOnce) {
+  constexpr uint32_t kApart = 1024;
+  std::vector<float> positions;
+  for (uint32_t i = 0; i <= 2 * kApart; ++i)
+    for (float c : {i / kApart == 1 ? 3.f : -1.f, i / kApart == 2 ? 3.f : -1.f, 0.f, 1.f}) positions.push_back(c);
+  Drawing::Settings settings;
+  for (uint32_t i = 0; i < 60; ++i) settings.indices.push_back(i % 3 * kApart);
+  settings.words = {{3687, 1}, {3696, 1}, {3697, 1}};
+  std::vector<Argument> arguments = {Argument(BufferOf(positions)), Argument(BufferOf(positions))};
+  Drawing drawing(7, kPrograms, settings);
+  drawing.draw(arguments);
+  EXPECT_EQ("triangles 20 of 20, vertices 3 of 60", drawing.whatIsLeft());
+}
+
 TEST(Rejection, Damaged) {
   const Words kWrong[] = {{{1, 3}}, {{1, 0}}, {{0, 32}}, {{3701, 8}}, {{3701, 16}}, {{3702, 6}}, {{3702, 512}}, {{9, 4}},
-                          {{3699, ~0u}, {3700, 1}}, {{3696, 1}, {3689, 2}}};
+                          {{3699, ~0u}, {3700, 1}}, {{3696, 1}, {3689, 2}}, {{1, 2}, {3703, 0}}};
   for (const Words& wrong : kWrong) {
     Drawing::Settings settings;
     settings.words = wrong;
     settings.words.emplace_back(3687, 1);
     EXPECT_THROW(Drawing(7, kPrograms, settings), std::runtime_error) << wrong[0].first;
+  }
+  // Two exports of a position take twice the room.
+  for (uint32_t bytes : {16 * 511, 16 * 512}) {
+    Drawing::Settings settings;
+    settings.words = {{3687, 1}, {3701, bytes}};
+    std::string text = kPrograms;
+    text.insert(text.find("mov o0"), "dcl_output_pointsize o2\nmov o2.x, v0.w\n");
+    if (bytes == 16 * 512) Drawing(7, text, settings);
+    else EXPECT_THROW(Drawing(7, text, settings), std::runtime_error);
   }
   // Whenever memory runs out, all of it comes back.
   Drawing::Settings settings;

@@ -277,7 +277,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
     compiler.switches.always = settings_.switches.switches;
     error = compiler.errorCode ? compiler.errorCode : compiler.CompileGroup(outputs, inputs, 2);
   }
-  if (client.live) throw std::runtime_error("memory isn't returned");
+  if (client.live || (error && !client.buffers.empty())) throw std::runtime_error("memory isn't returned");
   if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
   codeBuffers = client.buffers.size() - !isHull;         // the copy program has one, too
   const SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
@@ -932,11 +932,15 @@ std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::ve
     executor.gds = std::move(gds_);
     executor.turn = groupCounts.size() / wordOf(1) & 0xFFF;
     const uint64_t constants = kGroupConstants + (wordOf(3688) ? 0 : 640);
+    uint32_t behind = program.record.vertex.firstUserSgpr;           // the user data
+    for (const UserDataElement& element : program.elements)
+      behind = std::max(behind, program.record.vertex.firstUserSgpr + element.start + element.count());
     for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
       sctest::Executor::Wave& wave = executor.waves[i / kLanes];
       const uint32_t lane = i % kLanes;
       wave.scalar[2] = executor.turn | kCountsPlace << 14;
       wave.scalar[4] = patchPlace_;
+      if (settings_.stageFlags & SCStageFlagParamSlots) wave.scalar[behind] = regions_ + i / kLanes * kLanes * 512;
       if (reads) {
         const uint64_t indices = settings_.indices.empty() || wordOf(3698) ? 0 : kIndices;
         wave.scalar[0] = uint32_t(indices), wave.scalar[1] = indices >> 32;
@@ -1003,6 +1007,8 @@ void Drawing::takeGroup(const sctest::Executor& executor, std::vector<Vertex>* d
       vertices[i].position[c] = FloatOf(memory_.Word(kGroupPositions + 16 * place + 4 * c));
   }
   taken_[0] += positions * vertices.size();
+  for (uint32_t i = 0; i < vertices.size(); ++i) vertices[i].region = regions_ + i * 512;
+  regions_ += 4 * kLanes * 512;
   for (const sctest::Executor::Export& out : executor.exports)
     for (uint32_t lane = 0; lane < kLanes; ++lane) {
       if (!(out.lanes >> lane & 1)) continue;

@@ -132,6 +132,7 @@ class Drawing {
   std::vector<uint32_t> corners_;                // of those that are being read: vertices of the group
   uint32_t taken_[5] = {};                       // positions and each stream's triangles, of all groups so far
   uint32_t given_[2] = {};                       // triangles and vertices that they had
+  uint32_t regions_ = 0;                         // of memory for parameters, that groups have had: bytes
   uint32_t fetchPlace_ = 0;                      // of the client's code that fetches vertices: bytes
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
