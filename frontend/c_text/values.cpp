@@ -234,6 +234,8 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
       put_str("[" + std::to_string(c.index) + " ... " + std::to_string(c.index + c.repeat - 1) + "] = ");
     else if (!is_class && c.is_designated)
       put_str("[" + std::to_string(c.index) + "] = ");
+    else if (!is_class && annotates)
+      put_note("[" + std::to_string(c.index) + "]:");
     put_initializer(part, c.element);
   }
   put_char('}');
