@@ -1,6 +1,6 @@
 // Sources share headers: what C++ lets each of them define is there once when they are linked. What has no name that
 // others know stays with each.
-// RUN: %ir --opencl=0 --c++ %s | FileCheck %s
+// RUN: %ir --opencl=0 --c++ --no_inlining %s | FileCheck %s
 // CHECK-DAG: @{{n.*A.*}} = weak_odr global i32 3
 // CHECK-DAG: @size = internal global i32 4
 // CHECK-DAG: @shared = global i32 5
