@@ -4,6 +4,7 @@
 //     current directory, directory of the primary source
 //     events          of the command line, then of the source; each list ends with a kind of 0
 //     headers         name and time of each; an empty name ends them
+//     build           which one wrote the file: the header text only tells when this source was compiled
 //     position        the last line read, and the pragmas that wait for a declaration
 //     the unit        snapshot.cpp
 //     check sum       of all behind the completion word
@@ -29,6 +30,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/pch/snapshot.h"
 #include "frontend/scopes/scope_stack.h"
+#include "platform/build_id.h"
 
 namespace fe {
 namespace {
@@ -316,7 +318,9 @@ message_id find_reason(candidate& file) {
     return msg_pch_options_differ;
   file.covered = compare_event_lists(source);
   if (!file.covered) return msg_pch_directives_differ;
-  if (!headers_are_unchanged(in)) return msg_pch_headers_changed;
+  const bool are_unchanged = headers_are_unchanged(in);
+  if (read_text(in) != buildId()) return msg_bad_pch_file;
+  if (!are_unchanged) return msg_pch_headers_changed;
   file.rest = in.take(0);
   return message_id(0);
 }
@@ -341,6 +345,10 @@ std::string in_pch_directory(const std::string& name) {
 }
 std::string name_of_own_file() { return in_pch_directory(derive_file_name(opt.primary_source_file_name, kSuffix)); }
 
+std::string place_of(const pch_event& event) {
+  return ", seq: " + std::to_string(event.position.seq) + ", column: " + std::to_string(event.position.column);
+}
+
 // The file that covers most. The source's own one comes first, and wins when it fits.
 bool find_applicable_pch(candidate& best) {
   if (trace.debug_level >= 4) dump_events("Event list of this file:\n", pch.source_events);
@@ -354,7 +362,8 @@ bool find_applicable_pch(candidate& best) {
     candidate file{name};
     const bool applicable = is_applicable(file);
     if (is_traced("pch"))
-      fprintf(diag.debug_output_file, "PCH file %s, applicable: %s\n", name.c_str(), applicable ? "TRUE" : "FALSE");
+      fprintf(diag.debug_output_file, "PCH file %s, applicable: %s%s\n", name.c_str(), applicable ? "TRUE" : "FALSE",
+              applicable ? place_of(pch.source_events[file.covered - 1]).c_str() : "");
     if (!applicable || file.covered < best.covered) continue;
     best = file;
     if (name == own || best.covered == pch.source_events.size()) break;
@@ -438,6 +447,7 @@ void write_precompiled_header() {
   }
   append_headers(bytes, il.header.source_files);
   append_text(bytes, "");
+  append_text(bytes, buildId());
   const uint32_t lines = pch.source_events.back().lines;
   append_number(bytes, lex.curr_token_position.seq - (pch.first_token.seq - lines));
   append_number(bytes, lines);

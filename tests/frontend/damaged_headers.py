@@ -42,6 +42,16 @@ run("--create_pch=h.pch")
 good = open("h.pch", "rb").read()
 start = good.index(b"\0") + 5                              # behind the head and the word that tells it's complete
 assert struct.unpack("<Q", good[-8:])[0] == check_sum(good[start:-8])
+
+# A file of another build is refused. The linker notes a number for each: 20 bytes behind "GNU".
+program = open(sys.argv[1].split()[-1], "rb").read()
+build = program[program.index(b"\x14\0\0\0\x03\0\0\0GNU\0") + 12:][:20]
+other = bytearray(good)
+other[good.index(build)] ^= 1
+other[-8:] = struct.pack("<Q", check_sum(bytes(other[start:-8])))
+open("x.pch", "wb").write(other)
+assert b"either invalid or not generated" in run("--use_pch=x.pch")[2]
+
 for n in range(int(os.environ.get("N", 40))):
     data, forged = bytearray(good), n % 2
     for _ in range(rng.choice([1, 2, 8])):
