@@ -18,6 +18,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/classes/static_member.h"
+#include "frontend/declarations/asm_declaration.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -104,6 +105,8 @@ class member_scanner {
         cannot_bind_to_curr_construct();
         diag_here(strict_or(sev_warning), msg_extra_semicolon);
         get_token();
+      } else if (lex.curr_token == tok_asm || lex.curr_token == tok_asm_ext) {
+        asm_declaration(ap_nowhere, nullptr);
       } else {
         scan_member();
       }

@@ -24,7 +24,8 @@ void f(int x) {
   register int s asm("ecx");
 }
 int main(void) asm("eax");
+struct s { asm("nop"); int a; };               // CHECK: line [[@LINE]]: error #415
 asm("nop")
 int z;                                         // CHECK: line [[@LINE]]: error #65
 #endif
-// CHECK: 12 errors detected
+// CHECK: 13 errors detected
