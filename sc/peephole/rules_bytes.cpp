@@ -4,7 +4,7 @@
 // which byte of the new instruction's sources, or a constant.
 #include <algorithm>
 
-#include "sc/peephole/match.h"
+#include "sc/peephole/operations.h"
 
 namespace sc {
 
@@ -194,6 +194,21 @@ constexpr uint32_t kAllInOrder = 0x03020100;
 bool MovesBytes(const Match& match) {
   uint32_t selector;
   return ByteTracer(match).FindSelector(&selector) && selector == kAllInOrder;
+}
+
+// A half of the pair, twice.
+static bool Repeats(const Match& match, uint32_t half) {
+  const uint32_t selector = match.GetMatchedImm(1, 2);
+  for (uint32_t k = 0; k < 4; ++k)
+    if ((selector >> 8 * k & 0xFB) != 2 * half + k % 2) return false;
+  return true;
+}
+bool PatternPkrtzPermLoToPkrtz(const Match& match) { return Repeats(match, 0); }
+bool PatternPkrtzPermHiToPkrtz(const Match& match) { return Repeats(match, 1); }
+
+bool PatternPackWith0ToMov(const Match& match) {
+  const SCInst* pack = match.GetMatchedInst(0);
+  return AllUsesFitSize(pack->GetDst(), 2) && !pack->GetSrcNeg(0) && !pack->GetSrcAbs(0);
 }
 
 }  // namespace check

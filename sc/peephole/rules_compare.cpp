@@ -44,15 +44,32 @@ static bool IsDenormal(const SCInst* compare, uint32_t i) {
 static bool HasOutcome(const Match& match, bool outcome) {
   const SCInst* compare = match.GetMatchedInst(0);
   SCValue value;
-  return !IsDenormal(compare, 0) && !IsDenormal(compare, 1) && EvaluateConstant(compare, &value) && value.cond == outcome;
+  return !IsDenormal(compare, 0) && !IsDenormal(compare, 1) && EvaluateConstant(compare, &value) &&
+         value.cond == outcome;
 }
 bool IsTrue(const Match& match) { return HasOutcome(match, true); }
 bool IsFalse(const Match& match) { return HasOutcome(match, false); }
-bool SelectsFirst(const Match& match) { return EvalCompare(match.GetMatchedInst(0), Imm(match, 0, 0), Imm(match, 0, 1)); }
+bool SelectsFirst(const Match& match) {
+  return EvalCompare(match.GetMatchedInst(0), Imm(match, 0, 0), Imm(match, 0, 1));
+}
 bool SelectsSecond(const Match& match) { return !SelectsFirst(match); }
 bool PatternCmpSameNEToMove(const Match& match) {
   const uint32_t condition = Condition(match);
   return condition == CondNotEqual || condition == CondLess || condition == CondGreater;
+}
+
+bool PatternCmpSameEQToMov(const Match& match) {
+  const uint32_t condition = Condition(match);
+  return condition == CondEqual || condition == CondGreaterEqual || condition == CondLessEqual;
+}
+// A value can't be equal to two constants.
+bool PatternCmpX2BallX2AndToMov(const Match& match) {
+  return Condition(match, 0) == CondEqual && Condition(match, 1) == CondEqual &&
+         !EvalCompare(match.GetMatchedInst(0), CondEqual, Imm(match, 0, 1), Imm(match, 1, 1));
+}
+
+bool PatternCmpX2OppResBallX2AndToNotandMov(const Match& match) {
+  return Imm(match, 0, 1) == Imm(match, 1, 1) && InvertCompareCondition(match.GetMatchedInst(0)) == Condition(match, 1);
 }
 
 // ---- Another compare
@@ -104,7 +121,8 @@ bool PatternCmpGTCndmaskToMin(const Match& match) {
 static bool OuterOutcome(const Match& match, uint32_t inner) {
   const SCInst* outer = match.GetMatchedInst(1);
   const uint64_t value = Imm(match, 0, inner);
-  return outer->GetSrc(0)->IsImm() ? EvalCompare(outer, Imm(match, 1, 0), value) : EvalCompare(outer, value, Imm(match, 1, 1));
+  return outer->GetSrc(0)->IsImm() ? EvalCompare(outer, Imm(match, 1, 0), value)
+                                   : EvalCompare(outer, value, Imm(match, 1, 1));
 }
 bool KeepsChoice(const Match& match) { return OuterOutcome(match, 2) && !OuterOutcome(match, 3); }
 bool InvertsChoice(const Match& match) { return !OuterOutcome(match, 2) && OuterOutcome(match, 3); }
@@ -142,7 +160,8 @@ void PatternCmpCmpAndToCmp64(const Match& match) {
 template <class Operation>
 static void SetChoices(const Match& match, Operation operation) {
   SetCompare(match, Condition(match));
-  for (uint32_t j = 2; j < 4; ++j) match.GetReplacementInst(0)->SetSrcImm(j, operation(Imm(match, 0, j), Imm(match, 1, 1)));
+  for (uint32_t j = 2; j < 4; ++j)
+    match.GetReplacementInst(0)->SetSrcImm(j, operation(Imm(match, 0, j), Imm(match, 1, 1)));
 }
 void PatternCmpselAndToCmpsel(const Match& match) {
   SetChoices(match, [](uint32_t a, uint32_t b) { return a & b; });

@@ -97,6 +97,14 @@ bool IsReassociationSafe(const Match& match) {
 }
 bool PatternExpMulF16ToLdexp(const Match& match) { return match.compiler->IsSwitchOn(Switch::Reassociate); }
 
+// ---- Two halves at once
+
+// Results are packed as they are.
+bool PacksPlainly(const Match& match) {
+  const SCInst* pack = match.GetMatchedInst(2);
+  return !pack->GetSrcNeg(0) && !pack->GetSrcNeg(1) && !pack->GetSrcAbs(0) && !pack->GetSrcAbs(1);
+}
+
 // ---- Functions
 
 bool IsSquare(const Match& match) {
@@ -198,6 +206,11 @@ void AddsZero(const Match& match) {
 // No rule takes them apart again.
 void StaysPrecise(const Match& match) {
   for (uint32_t t = 0; t < match.pattern->targetCount; ++t) match.GetReplacementInst(t)->AsVectorAlu()->precise = 1;
+}
+
+// Which denormals a conversion keeps.
+void ConvertsAlike(const Match& match) {
+  match.GetReplacementInst(0)->CopyModifiers(match.GetMatchedInst(0)->AsVectorAlu());
 }
 
 // ---- Constants

@@ -75,6 +75,38 @@ bool PatternBitMaskAndMaskToAndMask(const Match& match) {
   return match.GetMatchedInst(0)->opcode == V_AND_B32 ? IsWithin(last, first) : !(first & last);
 }
 
+// A byte or a half of a register can be read by itself.
+static bool MovesPart(const Match& match, uint32_t bits) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  const SCSource& value = match.GetMatchedSrc(0, 0);
+  const SCTargetInfo* target = match.compiler->targetInfo;
+  if (value.opnd->IsImm() || (bits != 8 && bits != 16) || value.size * 8u < bits) return false;
+  if (!target->HasSubDwordFeature(1) && value.opnd->uses.size() <= 1 && inst->GetDst()->uses.size() > 1) return false;
+  return value.opnd->IsVectorRegister() || target->HasSubDwordFeature(2);
+}
+bool PatternAndToMovSdwa(const Match& match) {
+  const uint32_t mask = Imm(match, 0);
+  return (mask == 0xFF || mask == 0xFFFF) && MovesPart(match, __builtin_popcount(mask));
+}
+bool PatternBfeToMovSdwa(const Match& match) {
+  const Field field(match, 0);
+  return field.width && field.offset % field.width == 0 && match.GetMatchedSrc(0, 0).size == 4 &&
+         MovesPart(match, field.width);
+}
+
+bool PatternAnd32Mov16ToAnd32(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  return inst->GetSrcExtend(0) == 1 || inst->GetSrcExtend(1) == 1;
+}
+
+bool PatternAshr64By32PlusToMergeWithUndefined(const Match& match) { return (Imm(match, 0) & 63) >= 32; }
+
+// Bits that an or sets move through a shift of 64, as long as they stay in the lower word.
+bool PatternVorMergeVlshlToMergeVlshlVorMerge(const Match& match) {
+  const uint32_t shift = Imm(match, 2);
+  return shift < 32 && !(uint64_t(Imm(match, 0, 0)) << shift >> 32);
+}
+
 }  // namespace check
 
 namespace fix {
@@ -109,6 +141,24 @@ void PatternAshr64By32ToAshr32AndMerge(const Match& match) {
   SetSrcHigherBytes(match.GetReplacementInst(1), 0, 4);
 }
 void PatternAshr64By63ToAshr32AndMerge(const Match& match) { SetSrcHigherBytes(match.GetReplacementInst(0), 0, 4); }
+
+void PatternAndToMovSdwa(const Match& match) {
+  const SCSource& value = match.GetMatchedSrc(0, 0);
+  match.GetReplacementInst(0)->SetSrcFull(0, value.opnd, value.subloc, Imm(match, 0) == 0xFF ? 1 : 2, 1);
+}
+void PatternBfeToMovSdwa(const Match& match) {
+  const Field field(match, 0);
+  const SCSource& value = match.GetMatchedSrc(0, 0);
+  match.GetReplacementInst(0)->SetSrcFull(0, value.opnd, value.subloc + field.offset / 8, field.width / 8,
+                                          1 + field.isSigned);
+}
+void PatternAshr64By32PlusToMergeWithUndefined(const Match& match) {
+  PatternAshr64By32ToAshr32AndMerge(match);
+  match.GetReplacementInst(0)->SetSrcImm(1, Imm(match, 0) & 31);
+}
+void PatternVorMergeVlshlToMergeVlshlVorMerge(const Match& match) {
+  match.GetReplacementInst(2)->SetSrcImm(0, Imm(match, 0, 0) << Imm(match, 2));
+}
 
 }  // namespace fix
 

@@ -52,6 +52,74 @@ bool FoldsOffset(const Match& match) {
   return DsOffsetsFit((share->offset0 << size) + bytes, (share->offset1 << size) + bytes, size);
 }
 
+// ---- What an access masks or extends by itself
+
+static uint32_t LowBits(uint32_t n) { return n < 32 ? (1u << n) - 1 : ~0u; }
+
+// The mask or the field has all bits that are stored.
+bool StoresLowBits(const Match& match) {
+  const SCInst* first = match.GetMatchedInst(0);
+  const uint32_t bits = 8 * Access(match)->GetMemWriteBytes();
+  if (first->opcode == V_BFE_I32) return (match.GetMatchedImm(0, 2) & 31) >= bits;
+  return (match.GetMatchedImm(0, 1) & LowBits(bits)) == LowBits(bits);
+}
+bool PatternVMovBuffStoreShortToBufStoreShortD16Hi(const Match& match) {
+  const SCSource& half = match.GetMatchedSrc(0, 0);
+  return !half.opnd->IsImm() && half.size == 2 && half.subloc % 4 == 2;
+}
+// Bytes and halves that are loaded without their sign need no mask, and with another load no sign either.
+bool LoadsLowBits(const Match& match) {
+  const SCInst* load = match.GetMatchedInst(0);
+  const uint32_t mask = match.GetMatchedImm(1, 1), loaded = LowBits(8 * load->GetMemReadBytes());
+  const bool isSigned = load->opcode == BUFFER_LOAD_SBYTE || load->opcode == BUFFER_LOAD_SSHORT;
+  return load->GetDst()->uses.size() <= 1 && (isSigned ? mask == loaded : (mask & loaded) == loaded);
+}
+// What is put beside a loaded byte or half begins where that ends.
+bool JoinsLoaded(const Match& match) {
+  const uint32_t bits = 8 * match.GetMatchedInst(0)->GetMemReadBytes();
+  return (match.GetMatchedImm(1, 1) & 31) == bits && uint32_t(match.GetMatchedImm(2, 0)) == LowBits(bits);
+}
+
+// ---- Addresses of local memory
+
+bool ShiftsLowWord(const Match& match) {
+  const SCInst *merge = match.GetMatchedInst(0), *shift = match.GetMatchedInst(1);
+  return (match.GetMatchedImm(1, 1) & 63) < 32 && merge->src(0).size == 4 && merge->src(1).size == 4 &&
+         !shift->GetDst()->HasMoreOverlappingUsesThan(4, 4, 0);
+}
+static bool AreDsAddresses(const SCOperand* value) {
+  for (const SCUse& use : value->uses)
+    if (!use.inst->IsDataShare() || use.srcIndex) return false;
+  return true;
+}
+bool MultipliesAddress(const Match& match) {
+  const SCInst *product = match.GetMatchedInst(0), *sum = match.GetMatchedInst(1);
+  const bool isSigned = product->opcode == V_MUL_LO_I32;
+  for (uint32_t i = 0; i < 2; ++i)
+    if (!(isSigned ? FitsSignedBits(product, i, 24) : FitsUnsignedBits(product, i, 24))) return false;
+  return AreDsAddresses(sum->GetDst());
+}
+bool AddsToAddress(const Match& match) {
+  return FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 24) &&
+         AreDsAddresses(match.GetMatchedInst(0)->GetDst());
+}
+
+// ---- Scalar loads
+
+bool PatternFoldOffsetSLoad64Imm(const Match& match) {
+  const uint64_t sum = match.GetMatchedImm(0, 1) + uint32_t(match.GetMatchedImm(1, 1));
+  return match.compiler->targetInfo->IsLegalScalarMemOffset(sum) && sum <= INT32_MAX;
+}
+
+// ---- Sums of 64 bits, so that constants come last
+
+bool PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
+  const uint32_t shift = match.GetMatchedImm(2, 1) & 63;
+  return shift < 31 && ProducesUnsignedBits(match.GetMatchedInst(0), 31 - shift) &&
+         FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 31 - shift);
+}
+bool PatternFoldAndMergeAdd64Add64ImmtoAdd64ImmAdd64(const Match& match) { return match.GetMatchedImm(0, 1) >= 4096; }
+
 }  // namespace check
 
 namespace fix {
@@ -71,6 +139,17 @@ void FoldsOffset(const Match& match) {
     share->offset0 += elements;
     if (access->HasTwoOffsets()) share->offset1 += elements;
   }
+}
+
+void PatternVMovBuffStoreShortToBufStoreShortD16Hi(const Match& match) {
+  const SCSource& half = match.GetMatchedSrc(0, 0);
+  match.GetReplacementInst(0)->SetSrcFull(2, half.opnd, half.subloc & ~3, 4);
+}
+void PatternFoldOffsetSLoad64Imm(const Match& match) {
+  match.GetReplacementInst(0)->SetSrcImm(1, match.GetMatchedImm(0, 1) + match.GetMatchedImm(1, 1));
+}
+void PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
+  match.GetReplacementInst(3)->SetSrcImm64(1, match.GetMatchedImm(0, 1) << (match.GetMatchedImm(2, 1) & 63));
 }
 
 }  // namespace fix

@@ -48,7 +48,8 @@ bool PatternVop2ToSop2(const Match& match) {
   if (!HasNoVectorSources(inst)) return false;
   const SCOperand* second = inst->GetSrc(1);
   if (!match.compiler->targetInfo->HasSubDwordFeature(2) || !second->IsImm()) return true;
-  return !(inst->opcode == V_LSHR_B32 && second->immLow == 16) && !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
+  return !(inst->opcode == V_LSHR_B32 && second->immLow == 16) &&
+         !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
 }
 
 bool PatternVMulU24ToSMul(const Match& match) {
@@ -73,6 +74,43 @@ bool PatternVBfeUToSBfmSAndSLshr(const Match& match) {
 bool PatternVCmpCndmaskToSCmpsel(const Match& match) {
   const SCInst* select = match.GetMatchedInst(1);
   return HasNoVectorSources(match.GetMatchedInst(0)) && HasNoVectorSources(select);
+}
+
+// Halves that a mode could flush are none of the scalar unit's business.
+static bool PacksHalves(const Match& match, uint32_t first, uint32_t second) {
+  constexpr uint32_t kKeepDenormals = 4;
+  const SCInst* pack = match.GetMatchedInst(0);
+  return HasNoVectorSources(pack) && !pack->ModifiesResult() && !pack->GetSrc(0)->IsImm() &&
+         !pack->GetSrc(1)->IsImm() && pack->src(0).subloc % 4 == first && pack->src(1).subloc % 4 == second &&
+         DenormModeAllows(kKeepDenormals, pack->AsVectorAlu()->denormMode);
+}
+bool PatternVPackB32F16ToSPackLLB32B16(const Match& match) { return PacksHalves(match, 0, 0); }
+bool PatternVPackB32F16ToSPackLHB32B16(const Match& match) { return PacksHalves(match, 0, 2); }
+bool PatternVPackB32F16ToSPackHHB32B16(const Match& match) { return PacksHalves(match, 2, 2); }
+bool PatternVPackB32F16ToSPackHLB32B16(const Match& match) { return PacksHalves(match, 2, 0); }
+
+// Scalars that were put together in vector registers, for who wants them as a descriptor or does the same in all lanes.
+bool PatternVMergeToSMerge(const Match& match) {
+  const SCInst* merge = match.GetMatchedInst(0);
+  if (!merge->GetDst()->IsVectorRegister()) return false;
+  for (const SCSource& source : merge->srcs())
+    if (source.opnd->IsVectorRegister()) return false;
+  for (const SCUse& use : merge->GetDst()->uses) {
+    const int32_t i = use.srcIndex;
+    const bool isDescriptor = i == use.inst->GetResourceSrcIndex() || i == use.inst->GetSamplerSrcIndex();
+    const bool mayBeScalar =
+        use.inst->IsVectorAlu() && use.inst->row().srcType != SCTypeFloat && match.uniformity->IsUniform(use.inst);
+    if (!isDescriptor && !mayBeScalar) return false;
+  }
+  return true;
+}
+bool PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
+  const SCInst* field = match.GetMatchedInst(0);
+  return field->GetDst()->IsVectorRegister() && !field->GetSrc(0)->IsVectorRegister();
+}
+bool PatternReceivelaneToReadlane(const Match& match) {
+  const SCOperand* lane = match.GetMatchedSrc(0, 1).opnd;
+  return lane->IsImm() || lane->IsScalarRegister();
 }
 
 // ---- Branches
@@ -106,11 +144,33 @@ void PatternVBfeToSBfe(const Match& match) {
   match.GetReplacementInst(0)->SetSrcImm(1, width << 16 | offset);
 }
 
+void ReadsWholeHalves(const Match& match) {
+  for (uint32_t t = 0; t + 1 < match.pattern->targetCount; ++t)
+    for (uint32_t j = 0; j < 2; ++j) {
+      SCInst* inst = match.GetReplacementInst(t);
+      if (inst->GetSrc(j)->IsImm()) continue;
+      inst->SetSrcFull(j, inst->GetSrc(j), inst->src(j).subloc & ~3, 4);
+    }
+}
+void PatternVMergeToSMerge(const Match& match) {
+  SCInst *scalar = match.GetReplacementInst(0), *merge = match.GetReplacementInst(1);
+  const uint32_t size = merge->GetDst()->size;
+  merge->SetSrcFull(0, scalar->SetDstRegSized(0, kind::ScalarTemp, scalar->GetDst()->reg, size), 0, size);
+}
+void PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
+  const SCInstDescriptorInfo* from = match.GetMatchedInst(0)->As<SCInstDescriptorInfo>();
+  SCInstDescriptorInfo* to = match.GetReplacementInst(0)->As<SCInstDescriptorInfo>();
+  to->descriptorSize = from->descriptorSize, to->dwordIndex = from->dwordIndex;
+  to->bitOffset = from->bitOffset, to->bitWidth = from->bitWidth;
+}
+
 void PatternVCmpCndmaskToSCmpsel(const Match& match) {
   SetCompareCondition(match.GetReplacementInst(0), match.GetMatchedInst(0)->GetCondition());
 }
 
-void PatternVCmpIfTrueToSCmpIf(const Match& match) { SetBranchCondition(match, match.GetMatchedInst(0)->GetCondition()); }
+void PatternVCmpIfTrueToSCmpIf(const Match& match) {
+  SetBranchCondition(match, match.GetMatchedInst(0)->GetCondition());
+}
 void PatternVCmpIfFalseToSCmpIf(const Match& match) {
   SetBranchCondition(match, InvertCompareCondition(match.GetMatchedInst(0)));
 }

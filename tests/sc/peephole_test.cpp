@@ -38,6 +38,8 @@ bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t fami
 
 // No chip has addresses of 32 bits where these rules look for them.
 const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270};
+// Here any value is right, and the executor has none: steps/choose_the_defined_value.test
+const std::set<uint32_t> kUndefined = {814, 815};
 
 }  // namespace
 
@@ -45,7 +47,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.todo || kWithoutChips.count(id)) continue;
+    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id)) continue;
     NamedSwitches one;
     one.rule = id;
     if (rule.inexact)

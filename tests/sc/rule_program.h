@@ -107,7 +107,15 @@ class RuleProgram {
     Numbers numbers = rule.inexact ? Numbers::Whole : Numbers::Any;
     for (uint32_t k = 0; k < rule.sourceCount; ++k)
       switch (kPeepholeOpcodes[rule.source(k).opcodes + (rule.source(k).opcodeCount > 1 ? alternative : 0)]) {
-        case op::V_EXP_F16: case op::V_EXP_F32: case op::V_LOG_F32: case op::V_SQRT_F32: case op::V_SQRT_F64:
+        case op::V_EXP_F16:
+        case op::V_SIN_F16:
+        case op::V_COS_F16:
+        case op::V_SQRT_F16:
+        case op::V_RSQ_F16:
+        case op::V_EXP_F32:
+        case op::V_LOG_F32:
+        case op::V_SQRT_F32:
+        case op::V_SQRT_F64:
         case op::V_COS_F32: case op::V_SIN_F32: return Numbers::Powers;
         // These may change a NaN or the sign of a zero.
         case op::V_MUL_LEGACY_F32: case op::V_MAX_LEGACY_F32: case op::V_MIN_LEGACY_F32: case op::V_MAD_LEGACY_F32:
@@ -157,9 +165,10 @@ class RuleProgram {
     for (uint32_t t = 0; t < rule_.targetCount; ++t)
       for (uint32_t d = 0; d < rule_.target(t).resultCount; ++d) {
         const PeepholeResult& result = kPeepholeResults[rule_.target(t).results + d];
-        if (!result.takesOver) continue;
+        if (!result.takesOver || (result.index + 1 < rule_.sourceCount && Below(2))) continue;
         const uint32_t size = SCOpcodeTable::Get(kPeepholeOpcodes[rule_.target(t).opcodes]).dstSize;
-        Observe(results_[result.index]->GetDst(result.position), !isSeenWhole && size == 4 ? 4 : 16, &reg);
+        Observe(results_[result.index]->GetDst(result.position), !isSeenWhole && size <= 4 ? Below(4) ? 4 : 2 : 16,
+                &reg);
       }
   }
 
@@ -233,17 +242,26 @@ class RuleProgram {
     if (IsAccess(inst)) AddAccessResults(inst, wanted);
     else for (uint32_t d = 0; d < wanted.resultCount && !IsBranch(opcode); ++d) {
       const bool isMask = d ? true : inst->HasMaskDst() || inst->row().dstSize == SCOpcodeTable::kMaskSize;
-      const bool isVector = opcode == op::MERGE   ? !HasScalarReader(results_.size())
-                            : opcode == op::LANE_ID ? true
-                                                    : inst->IsVector() && opcode != op::V_READFIRSTLANE_B32;
-      const uint32_t k = isMask ? kind::MaskTemp : isVector ? kind::VectorTemp : kind::ScalarTemp;
+      if (SCInstDescriptorInfo* field = inst->As<SCInstDescriptorInfo>())
+        field->descriptorSize = 16, field->dwordIndex = Below(4), field->bitOffset = Below(16),
+        field->bitWidth = 1 + Below(16);
+      const bool isVector = opcode == op::DESCRIPTOR_BFE ? true
+                            : opcode == op::MERGE        ? !HasScalarReader(results_.size())
+                            : opcode == op::LANE_ID      ? true
+                                                         : inst->IsVector() && opcode != op::V_READFIRSTLANE_B32;
+      const bool isIndex = results_.empty() && kPeepholeOpcodes[rule_.root().opcodes] == op::S_MOVRELS_B32;
+      const uint32_t k = isMask     ? kind::MaskTemp
+                         : isVector ? kind::VectorTemp
+                         : isIndex  ? kind::M0Temp
+                                    : kind::ScalarTemp;
       inst->SetDstRegSized(d, k, c_->NewRegister(k), isMask ? 8 : std::max(inst->GetDstSize(d), 4u));
     }
-    for (uint32_t i = 0; i < wanted.operandCount; ++i)
-      SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
+    uint32_t count = wanted.operandCount;
+    while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
+    for (uint32_t i = 0; i < count; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
     if (opcode == op::MERGE) {
       uint32_t size = 0;
-      for (uint32_t i = 0; i < wanted.operandCount; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
+      for (uint32_t i = 0; i < count; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
       inst->SetDstRegSized(0, inst->GetDst()->kind, inst->GetDst()->reg, size);
     }
     results_.push_back(Place(inst));
@@ -254,7 +272,9 @@ class RuleProgram {
     using namespace sc;
     const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
     if (row.srcType == SCTypeFloat) return SCOpcodeTable::GetSrcElementSize(opcode);
-    if (row.kind != SCInstKind::VectorMove && opcode != op::V_MOV_B32 && opcode != op::V_MOV_B64) return 0;
+    if (row.kind != SCInstKind::VectorMove && opcode != op::V_MOV_B32 && opcode != op::V_MOV_B64 &&
+        opcode != op::V_CNDMASK_B32)
+      return 0;
     const uint32_t root = kPeepholeOpcodes[rule_.root().opcodes + (rule_.root().opcodeCount > 1 ? alternative_ : 0)];
     return SCOpcodeTable::Get(root).srcType == SCTypeFloat ? SCOpcodeTable::GetSrcElementSize(root) : 0;
   }
@@ -301,14 +321,25 @@ class RuleProgram {
         inst->SetSrcFull(i, results_[operand.index]->GetDst(operand.position), operand.subloc,
                          operand.size ? operand.size
                          : size == 2  ? 2
-                                      : results_[operand.index]->GetDst(operand.position)->size);
+                                      : SizeOf(results_[operand.index]->GetDst(operand.position),
+                                              inst->IsFlatBase() ? 0 : inst->GetSrcSizeLimit(i)));
         break;
       default: {
         Value& value = variables_[operand.index];
         if (!value.operand) {
+          if (inst->Is<SCInstDescriptorInfo>()) {
+            inst->SetSrc(i, value.operand = memory_);
+            return;
+          }
+          if (IsScalarLoad(inst) && i) {
+            value.operand = ConstantOperand(4 * Below(64), 4);
+            inst->SetSrc(i, value.operand);
+            return;
+          }
           if (IsAccess(inst) || makesAddress_[results_.size()]) {
             value.operand = IsAccess(inst) ? AccessSource(inst, i, operand) : AddressPart(size, operand);
-            if (value.operand) inst->SetSrc(i, value.operand);
+            if (value.operand && value.operand->IsImm()) Immediate(inst, i, value.operand->imm, size);
+            else if (value.operand) inst->SetSrc(i, value.operand);
             return;
           }
           const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0];
@@ -340,6 +371,11 @@ class RuleProgram {
     if (operand.extend) inst->SetSrcExtend(i, operand.extend);
   }
 
+  // Of a value, as much as an instruction takes.
+  static uint32_t SizeOf(const sc::SCOperand* value, uint32_t limit) {
+    return limit >= 4 ? std::min<uint32_t>(value->size, limit) : value->size;
+  }
+
   // All of the variable, or bytes of it where the rule doesn't mind how they are extended.
   void SetPart(sc::SCInst* inst, uint32_t i, const Value& value, uint32_t size, const sc::PeepholeOperand& operand,
                bool isFree) {
@@ -353,6 +389,7 @@ class RuleProgram {
 
   // ---- Accesses to memory
 
+  static bool IsScalarLoad(const sc::SCInst* inst) { return inst->opcode == sc::op::S_LOAD_DWORD; }
   static bool IsAccess(const sc::SCInst* inst) {
     return inst->IsBuffer() || inst->IsFlatBase() || (inst->IsDataShare() && inst->opcode != sc::op::DS_SWIZZLE_B32);
   }
@@ -365,11 +402,18 @@ class RuleProgram {
       const PeepholeInst& inst = rule_.source(k);
       const SCInst* access =
           SCInst::Create(c_, kPeepholeOpcodes[inst.opcodes + (inst.opcodeCount > 1 ? alternative_ : 0)]);
+      isProduct_ |= access->opcode == op::V_MUL_LO_I32 || access->opcode == op::V_MUL_LO_U32;
       for (uint32_t i = 0; i < inst.operandCount; ++i) {
         const PeepholeOperand& operand = kPeepholeOperands[inst.operands + i];
-        if (operand.what != PeepholeOperand::SourceResult || !(makesAddress_[k] || (IsAccess(access) && !i))) continue;
+        if (operand.what != PeepholeOperand::SourceResult ||
+            !(makesAddress_[k] || ((IsAccess(access) || IsScalarLoad(access)) && !i)))
+          continue;
         makesAddress_[operand.index] = true;
-        if (!makesAddress_[k]) access_ = access->IsBuffer() ? Buffer : access->IsDataShare() ? Local : Pointer;
+        if (!makesAddress_[k])
+          access_ = IsScalarLoad(access)    ? ScalarPointer
+                    : access->IsBuffer()    ? Buffer
+                    : access->IsDataShare() ? Local
+                                            : Pointer;
       }
     }
   }
@@ -430,6 +474,7 @@ class RuleProgram {
     if (operand.what == PeepholeOperand::AnyImmediate) {
       const auto number = [&]() -> int64_t {
         if (size == 1) return Below(3);
+        if (isProduct_) return 4 * Below(8);
         switch (Below(access_ == Buffer ? 6 : 4)) {
           case 0: case 1: return 4 * Below(8);
           case 2: return 4 << Below(10);
@@ -442,11 +487,16 @@ class RuleProgram {
           size == 8 && access_ == Buffer && results_.size() + 1 == rule_.sourceCount;  // index and offset
       return ConstantOperand(isPair ? uint32_t(number()) | uint64_t(number()) << 32 : uint64_t(number()), size);
     }
-    const bool isPointer = access_ == Pointer && size == 8 && !hasPointer_;
+    const bool isPointer = access_ >= Pointer && size == 8 && !hasPointer_;
     hasPointer_ |= isPointer;
+    if (access_ == ScalarPointer) {
+      SCInst* low = Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0x3FC));
+      if (isPointer) low = Place(Build(c_, op::S_ADD_U32, ScalarTemp(), low, kJudgedAddress));
+      return size <= 4 ? low->GetDst() : Place(Build(c_, op::MERGE, ScalarTemp(2), low, 0))->GetDst();
+    }
     const bool isScalar = operand.kinds[0] == kind::ScalarTemp;
-    SCInst* offset =
-        Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 0xFFC));
+    SCInst* offset = Place(Build(c_, op::V_AND_B32, VectorTemp(),
+                                 Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), isProduct_ ? 0x3C : 0x3FC));
     if (isPointer) offset = Place(Build(c_, op::V_ADD_U32, VectorTemp(), offset, kJudgedAddress));
     if (isScalar) offset = Place(Build(c_, op::V_READFIRSTLANE_B32, ScalarTemp(), offset));
     if (size <= 4) return offset->GetDst();
@@ -491,8 +541,11 @@ class RuleProgram {
       case 13: value = Below(2) ? 0x00FF00FF : 0xFF00FF00; break;
       case 14:
         value = 0;
-        for (uint32_t k = 4, way = Below(3); k--;)   // bytes that are selected; sometimes all of them, in order
-          value = value << 8 | (!way ? k + 4 * Below(2) : Below(2) ? Below(13) : 12);
+        for (uint32_t k = 4, way = Below(4), half = Below(2); k--;)   // bytes that are selected; sometimes in order
+          value = value << 8 | (way == 0   ? k + 4 * Below(2)
+                                : way == 1 ? k % 2 + 2 * half + 4 * Below(2)
+                                : Below(2) ? Below(13)
+                                           : 12);
         break;
       default: if (size == 8) value = Below(2) ? uint64_t(int64_t(int32_t(value))) : value << 32;
     }
@@ -507,6 +560,7 @@ class RuleProgram {
     if (size == 2 && Below(2))   // the other half of another variable
       for (const Value& other : variables_)
         if (other.operand && other.operand->kind == kind) return {other.operand, other.subloc ^ 2};
+    if (size == 2) return {Load(kind, size), Below(4) ? 0 : 2u};
     if (size != 4 || kind == kind::MaskTemp) return {Load(kind, size)};
     if (kind == kind::VectorTemp && element_ == 4 && Below(4) == 0) {   // of which more is known
       SCOperand *a = Load(kind, 4), *b = Load(kind, 4);
@@ -569,8 +623,9 @@ class RuleProgram {
   sc::SCInst* end_ = nullptr;         // of the block, or of the program behind a branch
   bool isAlike_ = false;              // all operands are the same in all lanes
   sc::SCOperand *memory_ = nullptr, *address_ = nullptr, *localState_ = nullptr, *globalState_ = nullptr;
-  enum Access { None, Buffer, Local, Pointer } access_ = None;   // what an address is for
+  enum Access { None, Buffer, Local, Pointer, ScalarPointer } access_ = None;   // what an address is for
   std::vector<bool> makesAddress_;    // by the rule's source instructions
+  bool isProduct_ = false;            // of some parts
   bool hasPointer_ = false;           // one part of an address already is more than an offset
   std::vector<Value> variables_;
   std::vector<uint64_t> constants_;
