@@ -157,6 +157,7 @@ bool SCInst::MustStay() const {
   if (const SCInstUbufLoad* load = As<SCInstUbufLoad>()) return load->lds;
   switch (opcode) {
     case op::S_MEMTIME: case op::S_MEMREALTIME: case op::INDEXED_READ_DIVERGENT: case op::INDEXED_WRITE_DIVERGENT:
+    case op::DS_SWIZZLE_B32: case op::DS_PERMUTE_B32: case op::DS_BPERMUTE_B32:
       return false;                  // values, whatever their class does else
     case op::CALLEE_SAVE: case op::CALLEE_RESTORE: case op::FUNCTION_EXIT:
     case op::KEEP_ALIVE: case op::LABEL: case op::LITERAL_WORD: case op::S_SETREG_B32: case op::S_SETREG_IMM32_B32:
@@ -779,10 +780,11 @@ uint32_t SCInst::GetCondition() const {
 
 uint32_t InvertCompareCondition(const SCInst* compare) {
   const uint32_t condition = compare->GetCondition();
-  constexpr uint8_t kInteger[] = {CondNone, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater};
-  constexpr uint8_t kFloat[] = {CondNone, CondNotEqual, CondEqual, CondNotGreater, CondNotGreaterEqual, CondNotLess,
-                                CondNotLessEqual, CondNotLessGreater, CondGreater, CondGreaterEqual, CondLess, CondLessEqual,
-                                CondLessGreater};
+  constexpr uint8_t kInteger[] = {CondNone, CondNotEqual,     CondEqual,  CondLessEqual,
+                                  CondLess, CondGreaterEqual, CondGreater};
+  constexpr uint8_t kFloat[] = {CondNone,    CondNotEqual,     CondEqual,          CondNotGreater, CondNotGreaterEqual,
+                                CondNotLess, CondNotLessEqual, CondNotLessGreater, CondGreater,    CondGreaterEqual,
+                                CondLess,    CondLessEqual,    CondLessGreater};
   if (compare->row().srcType == SCTypeFloat) return condition < std::size(kFloat) ? kFloat[condition] : condition;
   return condition < std::size(kInteger) ? kInteger[condition] : condition;
 }

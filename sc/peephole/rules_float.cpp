@@ -44,13 +44,13 @@ int32_t Modifier(const SCInst* inst) { return inst->AsVectorAlu()->outputModifie
 bool IsModifier(int32_t k) { return k >= -1 && k <= 2; }
 
 // A scaled result can't be a denormal, and chips don't scale in IEEE mode.
-bool MayScale(const Match& match, uint32_t k) {
-  const SCInst* inst = match.GetMatchedInst(k);
+bool IsScalable(const Match& match, const SCInstVectorAlu* inst) {
   constexpr uint32_t kIeeeMode = 1 << 9;
   constexpr uint32_t kFlushResults = 6;
   return !(match.compiler->shaderInfo->floatMode & kIeeeMode) &&
-         DenormModeMeet(inst->AsVectorAlu()->denormMode, kFlushResults) >= 0;
+         DenormModeMeet(inst->denormMode, kFlushResults) >= 0;
 }
+bool MayScale(const Match& match, uint32_t k) { return IsScalable(match, match.GetMatchedInst(k)->AsVectorAlu()); }
 
 }  // namespace
 
@@ -155,6 +155,34 @@ bool PatternMed3ToClamp32aby(const Match& match) { return Clamps(match, 0, 1); }
 bool PatternMed3ToClamp32abyIeee(const Match& match) {
   const SCInstVectorAlu* median = match.GetMatchedInst(0)->AsVectorAlu();
   return (median->clamp || median->outputModifier) && Clamps(match, 0, 1);
+}
+
+// What a move does to a value, the instruction that computes it does for nothing.
+bool PushesModifiers(const Match& match) {
+  const SCInstVectorAlu* move = match.GetMatchedInst(0)->AsVectorAlu();
+  const SCInst* definition = move->GetSrcDefInst(0);
+  const SCInstVectorAlu* alu = definition ? definition->AsVectorAlu() : nullptr;
+  if (!alu || !(move->clamp || move->outputModifier) || alu->row().dstType != SCTypeFloat || alu->precise) return false;
+  const SCSource& source = move->src(0);
+  if (source.opnd->uses.size() > 1 || source.subloc || source.size < SCOpcodeTable::GetElementSize(alu->opcode) ||
+      move->ModifiesSources())
+    return false;
+  if (alu->resultExtend || alu->dstWidth < 4 || SCOpcodeTable::GetElementSize(alu->opcode) != move->row().dstSize)
+    return false;
+  if (move->clamp && !alu->CanClampResult()) return false;
+  if (!move->outputModifier) return true;
+  return alu->CanScaleResult() && !alu->clamp && IsModifier(alu->outputModifier + move->outputModifier) &&
+         match.compiler->targetInfo->IsSpecialFlagOpcode(alu->opcode) && IsScalable(match, alu);
+}
+bool PatternPushDownExtend(const Match& match) {
+  const SCInst* move = match.GetMatchedInst(0);
+  const SCSource& source = move->src(0);
+  const SCInst* definition = move->GetSrcDefInst(0);
+  const SCInstVectorAlu* alu = definition ? definition->AsVectorAlu() : nullptr;
+  if (!alu || source.size > 2 || source.subloc || source.opnd->uses.size() > 1 || !move->GetSrcExtend(0)) return false;
+  const int32_t bits = move->GetSrcExtend(0) == 2 ? -8 * source.size : 8 * source.size;
+  return !alu->clamp && !alu->outputModifier && alu->CanExtendResult() &&
+         (!alu->resultExtend || alu->resultExtend == bits);
 }
 
 // ---- Minimum and maximum with constants b and c: either both count, or what comes out is always c.
@@ -284,6 +312,27 @@ void PatternMadEncConstPlusConstToAddWMod(const Match& match) {
   SetConstant(match, 0, 1, Compute(V_MUL_F32, match.GetMatchedImm(0, 2), kOne - (k << 23)));
   if (factor >> 31) sum->SetSrcNeg(0, !sum->GetSrcNeg(0)), sum->FoldSrcModifiersIntoImmediate(0);
   SetModifier(match, Modifier(match.GetMatchedInst(0)) + k);
+}
+
+void PushesModifiers(const Match& match) {
+  constexpr uint32_t kFlushResults = 6;
+  const SCInstVectorAlu* old = match.GetMatchedInst(0)->AsVectorAlu();
+  SCInstVectorAlu *alu = old->GetSrcDefInst(0)->AsVectorAlu(), *move = match.GetReplacementInst(0)->AsVectorAlu();
+  alu->clamp |= old->clamp;
+  alu->outputModifier += old->outputModifier;
+  if (old->outputModifier) alu->denormMode = DenormModeMeet(alu->denormMode, kFlushResults);
+  move->clamp = move->outputModifier = 0;
+}
+void PatternPushDownExtend(const Match& match) {
+  const SCInst* old = match.GetMatchedInst(0);
+  const SCSource& source = old->src(0);
+  old->GetSrcDefInst(0)->AsVectorAlu()->resultExtend = old->GetSrcExtend(0) == 2 ? -8 * source.size : 8 * source.size;
+  match.GetReplacementInst(0)->SetSrcFull(0, source.opnd, 0, 4);
+}
+// Four times the product; a half has its own 4.
+void PatternMulMadMadMadtoMulMul(const Match& match) {
+  constexpr uint32_t kFour = 0x4400;
+  if (match.GetReplacementInst(1)->opcode == V_MUL_F16) SetConstant(match, 1, 1, kFour);
 }
 
 }  // namespace fix

@@ -157,6 +157,10 @@ void PatternVMergeToSMerge(const Match& match) {
   const uint32_t size = merge->GetDst()->size;
   merge->SetSrcFull(0, scalar->SetDstRegSized(0, kind::ScalarTemp, scalar->GetDst()->reg, size), 0, size);
 }
+void PatternReceivelaneToReadlane(const Match& match) {
+  const SCOperand* lane = match.GetMatchedSrc(0, 1).opnd;
+  if (lane->IsImm()) match.GetReplacementInst(0)->SetSrcImm(1, lane->imm & 63);   // literal words have no place there
+}
 void PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
   const SCInstDescriptorInfo* from = match.GetMatchedInst(0)->As<SCInstDescriptorInfo>();
   SCInstDescriptorInfo* to = match.GetReplacementInst(0)->As<SCInstDescriptorInfo>();

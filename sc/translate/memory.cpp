@@ -222,7 +222,8 @@ void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst, uint32_t addr
 
 // Of one dword. Dwords without a format have that of their opcode, where chips want one.
 uint32_t IRTranslator::RawLoad(bool hasFormat) const {
-  return hasFormat || !compiler->IsSwitchOn(Switch::BufferOpsForRaw) ? op::TBUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD;
+  return hasFormat || !compiler->IsSwitchOn(Switch::BufferOpsForRaw) ? op::TBUFFER_LOAD_FORMAT_X
+                                                                     : op::BUFFER_LOAD_DWORD;
 }
 
 // What no one writes is the same for all lanes, and for the scalar cache. False: not at that place.
@@ -276,7 +277,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
     load->As<SCInstMemBuf>()->tfe = hasStatus;
     load->SetSrc(2, UavDescriptor(inst, 4)->GetDst());
   }
-  AddState(load, inst, 1);
+  if (inst->memMode() != ILResource::kReadOnly) AddState(load, inst, 1);   // else nobody changes it
   Place(load);
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), narrow ? 0 : 4 * (c - range.first));

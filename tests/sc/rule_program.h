@@ -239,6 +239,8 @@ class RuleProgram {
     }
     if (inst->IsCompare() && wanted.free.fields & 1)
       SetCondition(inst, 1 + Below(inst->row().srcType == SCTypeFloat ? 12 : 6));
+    if (opcode == op::DS_SWIZZLE_B32)
+      inst->As<SCInstDataShare>()->offset0 = Below(2) ? 0x8000 + Below(256) : Below(0x8000);
     if (IsAccess(inst)) AddAccessResults(inst, wanted);
     else for (uint32_t d = 0; d < wanted.resultCount && !IsBranch(opcode); ++d) {
       const bool isMask = d ? true : inst->HasMaskDst() || inst->row().dstSize == SCOpcodeTable::kMaskSize;
@@ -276,6 +278,7 @@ class RuleProgram {
         opcode != op::V_CNDMASK_B32)
       return 0;
     const uint32_t root = kPeepholeOpcodes[rule_.root().opcodes + (rule_.root().opcodeCount > 1 ? alternative_ : 0)];
+    if (rule_.root().free.fields >> 7 & 1) return row.dstSize;   // it clamps floats
     return SCOpcodeTable::Get(root).srcType == SCTypeFloat ? SCOpcodeTable::GetSrcElementSize(root) : 0;
   }
 
@@ -287,7 +290,8 @@ class RuleProgram {
     const uint32_t denormMode = choose(denormMode_, 1 + Below(4));
     if (open >> 5 & 1 && denormMode && c_->targetInfo->IsSpecialFlagOpcode(alu->opcode)) alu->denormMode = denormMode;
     if (open >> 4 & 1 && alu->CanScaleResult()) alu->outputModifier = int32_t(Below(4)) - 1;
-    if (open >> 7 & 1 && alu->CanClampResult()) alu->clamp = Below(2);
+    if (open >> 7 & 1 && (alu->CanClampResult() || alu->opcode == op::V_MOV_B16 || alu->opcode == op::V_MOV_B64))
+      alu->clamp = Below(2);
   }
 
   // Who reads what the rule's source instruction k computes, or takes its place, tells where that lies.
@@ -522,6 +526,11 @@ class RuleProgram {
       constants_.push_back(Below(8) || !mayBeZero ? Number(random_(), element_) : Below(2) ? 0 : old);
       return element_ == 2 ? constants_.back() & 0xFFFF : constants_.back();
     }
+    constexpr uint32_t kLongest = 15;   // where eight lanes each name another one
+    if (rule_.sourceCount > kLongest) {
+      constants_.push_back(0);
+      return 9 - constants_.size();
+    }
     uint64_t value = Word(0x10000 + 4 * Below(1000));
     const uint32_t bits = size == 8 ? 64 : 32, n = Below(2) ? old % bits : Below(bits);
     switch (Below(16)) {
@@ -557,20 +566,23 @@ class RuleProgram {
   Value Variable(uint32_t kind, uint32_t size, bool mayMask) {
     using namespace sc;
     if (kind == kind::Sgpr) return {memory_};
+    if (kind == kind::VectorTemp && element_ == size && Below(4) == 0) {   // of which more is known
+      constexpr uint32_t kSums[] = {0, op::V_ADD_F16, op::V_ADD_F32, 0, op::V_ADD_F64};
+      constexpr uint32_t kProducts[] = {0, op::V_MUL_F16, op::V_MUL_F32, 0, op::V_MUL_F64};
+      SCOperand* a = Load(kind, size);
+      if (size == 4 && Below(2) && numbers_ != Numbers::Powers) {
+        SCInst* few = Place(Build(c_, op::V_BFE_U32, VectorTemp(), a, 23, 3));
+        few = Place(Build(c_, op::V_OR_B32, VectorTemp(), few, 1));
+        return {Place(Build(c_, op::V_CVT_F32_U32, VectorTemp(), few))->GetDst()};
+      }
+      const uint32_t opcode = (numbers_ == Numbers::Powers ? kProducts : kSums)[size / 2];
+      return {Place(Build(c_, opcode, VectorTemp(size == 8 ? 2 : 1), a, Load(kind, size)))->GetDst()};
+    }
     if (size == 2 && Below(2))   // the other half of another variable
       for (const Value& other : variables_)
         if (other.operand && other.operand->kind == kind) return {other.operand, other.subloc ^ 2};
     if (size == 2) return {Load(kind, size), Below(4) ? 0 : 2u};
     if (size != 4 || kind == kind::MaskTemp) return {Load(kind, size)};
-    if (kind == kind::VectorTemp && element_ == 4 && Below(4) == 0) {   // of which more is known
-      SCOperand *a = Load(kind, 4), *b = Load(kind, 4);
-      if (Below(2) || numbers_ == Numbers::Powers)
-        return {Place(Build(c_, numbers_ == Numbers::Powers ? op::V_MUL_F32 : op::V_ADD_F32, VectorTemp(), a, b))
-                    ->GetDst()};
-      SCInst* few = Place(Build(c_, op::V_BFE_U32, VectorTemp(), a, 23, 3));
-      return {Place(Build(c_, op::V_CVT_F32_U32, VectorTemp(), Place(Build(c_, op::V_OR_B32, VectorTemp(), few, 1))))
-                  ->GetDst()};
-    }
     const uint32_t choice = Below(8);
     if (choice < 2 && !variables_.empty()) {
       const Value& other = variables_[Below(variables_.size())];

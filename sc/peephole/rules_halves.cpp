@@ -1,0 +1,91 @@
+// Rules of halves that are widened to floats and become halves again.
+#include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+using Match = PeepholeMatchContext;
+
+const SCInst* Root(const Match& match) { return match.GetMatchedInst(match.pattern->sourceCount - 1); }
+
+}  // namespace
+
+namespace check {
+
+// On the way nothing is lost: widening may keep denormals, and so may what makes halves again.
+bool ComesBack(const Match& match) {
+  constexpr uint32_t kKeepSources = 9, kKeepResults = 7;
+  const SCTargetInfo* target = match.compiler->targetInfo;
+  bool selects = false;   // whole registers, whose lower halves count
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) selects |= match.GetMatchedInst(k)->opcode == V_CNDMASK_B32;
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) {
+    const SCInst* inst = match.GetMatchedInst(k);
+    const bool widens = inst->opcode == V_CVT_F32_F16;
+    if (widens && selects && (inst->src(0).subloc % 4 || inst->GetSrcNeg(0) || inst->GetSrcAbs(0))) return false;
+    if ((!widens && inst != Root(match)) || inst->IsCompare() || !target->IsSpecialFlagOpcode(inst->opcode)) continue;
+    const uint32_t mode = inst->AsVectorAlu()->denormMode;
+    if (DenormModeMeet(widens ? kKeepSources : kKeepResults, mode) < 0) return false;
+  }
+  return true;
+}
+// … from both halves of one register.
+bool BothComeBack(const Match& match) {
+  const SCInst* pack = Root(match);
+  return ComesBack(match) && !pack->GetSrcAbs(0) && !pack->GetSrcAbs(1) &&
+         IsUpperHalfOfSameValue(match.GetMatchedInst(0), 0, match.GetMatchedInst(1), 0);
+}
+bool PatternCvtpkrtzf16f32Cvtf32f16Cvtf32f16ToPerm(const Match& match) {
+  for (uint32_t k = 0; k < 2; ++k)
+    if (match.GetMatchedInst(k)->GetSrcNeg(0) || match.GetMatchedInst(k)->GetSrcAbs(0)) return false;
+  return !match.compiler->targetInfo->IsOpcodeAvailable(V_PACK_B32_F16) && ComesBack(match);
+}
+// Two instructions that convert alike, and so does the one that takes their place.
+bool ConvertAlike(const Match& match) {
+  const SCInstVectorAlu *a = match.GetMatchedInst(0)->AsVectorAlu(), *b = match.GetMatchedInst(1)->AsVectorAlu();
+  return a->denormMode == b->denormMode;
+}
+bool PatternCvtf16f32AndToMov(const Match& match) { return (match.GetMatchedImm(1, 1) & 0xFFFF) == 0xFFFF; }
+bool PatternAndCvtf32f16ToCvtf32f16(const Match& match) { return (match.GetMatchedImm(0, 1) & 0xFFFF) == 0xFFFF; }
+bool DropsRoundTrip(const Match& match) { return match.compiler->IsSwitchOn(Switch::DropF16RoundTrip); }
+
+}  // namespace check
+
+namespace fix {
+
+// Where a half was enough, an instruction on words reads zeros above it.
+void ReadsHalves(const Match& match) {
+  for (uint32_t t = 0; t < match.pattern->targetCount; ++t) {
+    SCInst* inst = match.GetReplacementInst(t);
+    for (uint32_t j = 0; j < inst->GetNumSrcOperands(); ++j)
+      if (inst->GetSrc(j)->IsImm() || inst->src(j).size >= 4 || inst->GetSrcSizeLimit(j) != 4) continue;
+      else if (inst->opcode == V_CNDMASK_B32) inst->SetSrcSize(j, 4);
+      else inst->SetSrcExtend(j, 1);
+  }
+}
+// All of the register, with the signs that packing would have changed.
+void BothComeBack(const Match& match) {
+  SCInst* inst = match.GetReplacementInst(0);
+  const SCSource half = inst->src(0);
+  inst->SetSrcFull(0, half.opnd, half.subloc & ~3, 4);
+  if (inst->opcode == V_XOR_B32)
+    inst->SetSrcImm(1, Root(match)->GetSrcNeg(0) << 15 | uint32_t(Root(match)->GetSrcNeg(1)) << 31);
+}
+
+// The packing instruction changes signs behind those that widen.
+void PatternCvtpkrtzNegf16f32Cvtf32f16Cvtf32f16ToPack(const Match& match) {
+  SCInst* pack = match.GetReplacementInst(0);
+  for (uint32_t j = 0; j < 2; ++j) {
+    const bool isNegative = Root(match)->GetSrcNeg(j), isMagnitude = Root(match)->GetSrcAbs(j);
+    pack->SetSrcNeg(j, isMagnitude ? isNegative : pack->GetSrcNeg(j) != isNegative);
+    if (isMagnitude) pack->SetSrcAbs(j, true);
+    pack->FoldSrcModifiersIntoImmediate(j);
+  }
+}
+
+}  // namespace fix
+
+}  // namespace sc

@@ -1,0 +1,184 @@
+// Rules by which lanes read each other's values in patterns that chips have instructions for.
+//
+// The matched instructions compute from a lane's number which lane it reads. So they are run for each of the 64 lanes, and
+// what comes out is looked for among the patterns.
+#include "sc/eval/constant_evaluator.h"
+#include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+using Match = PeepholeMatchContext;
+
+constexpr uint32_t kLanes = 64, kNoLane = 255;
+
+// What the matched instructions in front of the last one compute in one lane.
+class OneLane : public SCKnownValues {
+ public:
+  explicit OneLane(const Match& match) : match_(match) {}
+
+  bool Run(uint32_t lane) {
+    for (count_ = 0; count_ + 1 < match_.pattern->sourceCount; ++count_) {
+      const SCInst* inst = match_.GetMatchedInst(count_);
+      SCValue& value = values_[count_];
+      if (inst->opcode == LANE_ID) {
+        value = {lane};
+      } else if (inst->opcode == V_CNDMASK_B32) {
+        const SCValue* condition = Find(inst->GetSrc(2));
+        uint32_t words[4];
+        if (!condition || !Read(inst->GetSrc(condition->cond), words)) return false;
+        value = {words[0]};
+      } else if (!EvaluateConstant(inst, &value, this)) {
+        return false;
+      }
+    }
+    return true;
+  }
+  bool Read(const SCOperand* operand, uint32_t (&words)[4]) const {
+    if (!operand->IsImm()) return GetValue(operand, words);
+    words[0] = operand->immLow;
+    return true;
+  }
+  const SCValue* Find(const SCOperand* operand) const {
+    for (uint32_t k = 0; k < count_; ++k)
+      if (match_.GetMatchedInst(k)->GetDst() == operand) return &values_[k];
+    return nullptr;
+  }
+  bool GetValue(const SCOperand* operand, uint32_t (&words)[4]) const override {
+    const SCValue* value = Find(operand);
+    if (value) words[0] = value->bits, words[1] = value->bits >> 32;
+    return value;
+  }
+
+ private:
+  const Match& match_;
+  uint32_t count_ = 0;
+  SCValue values_[kPeepholeMaxSources];
+};
+
+// For each lane the one that it reads, or kNoLane where it keeps another value.
+bool FindLanes(const Match& match, uint8_t (&from)[kLanes]) {
+  const SCInst* receive = match.GetMatchedInst(match.pattern->sourceCount - 1);
+  OneLane one(match);
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    uint32_t words[4];
+    if (!one.Run(lane) || !one.Read(receive->GetSrc(1), words) || words[0] >= kLanes) return false;
+    const SCValue* keeps = one.Find(receive->GetSrc(3));
+    from[lane] = keeps && keeps->cond ? kNoLane : words[0];
+  }
+  return true;
+}
+
+// The pattern of a swizzle through local memory: bits of the lane's number within 32 are kept, set and flipped, or each of
+// four lanes names another one of them.
+int32_t FindSwizzle(const Match& match) {
+  uint8_t from[kLanes];
+  if (!FindLanes(match, from)) return -1;
+  uint32_t kept = 0, set = 0, flipped = 0;
+  for (uint32_t bit = 1; bit < 32; bit *= 2) {
+    const bool ofZero = from[0] & bit, ofOne = from[bit] & bit;
+    if (ofZero != ofOne) kept |= bit;
+    else if (ofOne) set |= bit;
+    if (ofZero && !ofOne) flipped |= bit;
+  }
+  const uint32_t four = from[0] % 4 | from[1] % 4 << 2 | from[2] % 4 << 4 | from[3] % 4 << 6;
+  bool isMask = true, isFour = true;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    isMask &= from[lane] == ((((lane & kept) | set) ^ flipped) & 31) + (lane & 32);
+    isFour &= from[lane] == (lane & ~3u) + (four >> 2 * (lane % 4) & 3);
+  }
+  return isMask ? kept | set << 5 | flipped << 10 : isFour ? 0x8000 | four : -1;
+}
+
+// Patterns of the vector unit: SCInstVectorAluDPP.
+struct Exchange {
+  uint32_t control = 0, direction = 0, amount = 0;
+  uint32_t LaneFor(uint32_t lane) const {
+    const uint32_t row = lane & ~15u, at = lane % 16;
+    const auto within = [](uint32_t number, uint32_t count) { return number < count; };
+    switch (control) {
+      case 1:
+        return direction == 0   ? (lane < 63 ? lane + 1 : kNoLane)
+               : direction == 1 ? lane - 1 & kNoLane
+                                : (direction == 2 ? lane + 1 : lane - 1) % kLanes;
+      case 2:
+        return direction == 0   ? (within(at + amount, 16) ? lane + amount : kNoLane)
+               : direction == 1 ? (at >= amount ? lane - amount : kNoLane)
+                                : row + (at - amount) % 16;
+      case 3: return row + 15 - at;
+      case 4: return (lane & ~7u) + 7 - lane % 8;
+      case 5: return lane >= 16 ? row - 1 : lane;   // the others keep their own value
+      default: return lane >= 32 ? 31 : lane;
+    }
+  }
+};
+
+// The rule says what kind of exchange it is; otherwise it is a mirror, or, where lanes may keep a value, what one lane has.
+bool FindExchange(const Match& match, Exchange* exchange) {
+  uint8_t from[kLanes];
+  constexpr uint32_t kWholeWave = 4, kMirrors = 8, kBroadcasts = 0x400;
+  const PeepholeInst& target = match.pattern->target(0);
+  const SCTargetInfo* chip = match.compiler->targetInfo;
+  const bool isMirror = target.fieldCount == 1, isBroadcast = target.fieldCount == 2;
+  if (!isMirror && !isBroadcast) {
+    exchange->control = kPeepholeFields[target.fields].value;
+    exchange->direction = kPeepholeFields[target.fields + 1].value;
+  }
+  if (!chip->GetDppFeatures() || (isMirror && !chip->HasDppFeature(kMirrors)) ||
+      (isBroadcast && !chip->HasDppFeature(kBroadcasts)))
+    return false;
+  if (exchange->control == 1 && !chip->HasDppFeature(kWholeWave)) return false;
+  if (!FindLanes(match, from)) return false;
+  for (uint32_t choice = 0; choice < 16; ++choice) {
+    if (isMirror || isBroadcast) exchange->control = (isMirror ? 3 : 5) + choice % 2;
+    else exchange->amount = choice;
+    bool isRight = true;
+    for (uint32_t lane = 0; lane < kLanes && isRight; ++lane) isRight = from[lane] == exchange->LaneFor(lane);
+    if (isRight) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+namespace check {
+
+bool SwizzlesLanes(const Match& match) { return FindSwizzle(match) >= 0; }
+bool ExchangesLanes(const Match& match) {
+  Exchange exchange;
+  return FindExchange(match, &exchange);
+}
+
+// Where four lanes read each other, the vector unit does it faster.
+bool PatternDsSwizzletoDppQP(const Match& match) {
+  constexpr uint32_t kWithinFour = 1;
+  const SCInst* swizzle = match.GetMatchedInst(0);
+  return swizzle->As<SCInstDataShare>()->offset0 >> 8 == 0x80 &&
+         match.compiler->targetInfo->HasDppFeature(kWithinFour) && swizzle->GetSrc(0)->IsVectorRegister();
+}
+
+}  // namespace check
+
+namespace fix {
+
+void SwizzlesLanes(const Match& match) {
+  match.GetReplacementInst(0)->As<SCInstDataShare>()->offset0 = FindSwizzle(match);
+}
+void ExchangesLanes(const Match& match) {
+  Exchange exchange;
+  FindExchange(match, &exchange);
+  SCInst* move = match.GetReplacementInst(0);
+  move->As<SCInstVectorAluDPP>()->controlKind = exchange.control;
+  move->SetSrcImm(3, exchange.amount);
+}
+void PatternDsSwizzletoDppQP(const Match& match) {
+  match.GetReplacementInst(0)->SetSrcImm(3, match.GetMatchedInst(0)->As<SCInstDataShare>()->offset0 & 0xFF);
+}
+
+}  // namespace fix
+
+}  // namespace sc
