@@ -103,7 +103,7 @@ struct Exchange {
     switch (control) {
       case 1:
         return direction == 0   ? (lane < 63 ? lane + 1 : kNoLane)
-               : direction == 1 ? lane - 1 & kNoLane
+               : direction == 1 ? (lane ? lane - 1 : kNoLane)
                                 : (direction == 2 ? lane + 1 : lane - 1) % kLanes;
       case 2:
         return direction == 0   ? (within(at + amount, 16) ? lane + amount : kNoLane)

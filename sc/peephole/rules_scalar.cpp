@@ -52,6 +52,13 @@ bool PatternVop2ToSop2(const Match& match) {
          !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
 }
 
+// Where the scalar unit can't divide itself, the vector unit is faster: it knows reciprocals.
+bool PatternVDiv32ToSDiv32(const Match& match) {
+  const PeepholeInst& division = match.pattern->target(0);
+  return match.compiler->targetInfo->HasHardwareOpcode(kPeepholeOpcodes[division.opcodes + match.alternative], false) &&
+         HasNoVectorSources(match.GetMatchedInst(0));
+}
+
 bool PatternVMulU24ToSMul(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(0);
   return HasNoVectorSources(inst) && FitsUnsignedBits(inst, 0, 24) && FitsUnsignedBits(inst, 1, 24);

@@ -36,8 +36,8 @@ bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t fami
   return true;
 }
 
-// No chip has addresses of 32 bits where these rules look for them.
-const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270};
+// No chip has addresses of 32 bits where these rules look for them, or a scalar unit that divides.
+const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270, 587, 588};
 // Here any value is right, and the executor has none: steps/choose_the_defined_value.test
 const std::set<uint32_t> kUndefined = {814, 815};
 
