@@ -21,6 +21,16 @@ kernel void rotated(global uint* out) {
   out[get_global_id(0)] = x;
 }
 
+// Of 4,000 rounds LLVM leaves 100; none of these is left.
+// RUN: %run -t gpus -k many -g 2 -l 2 %s u32[2]:0 | FileCheck --check-prefix=MANY %s
+// RUN: %run -t hestel -v -k many -g 2 -l 2 %s u32[2]:0 | FileCheck --implicit-check-not=branch --check-prefix=MANY %s
+// MANY: u32[]:3675324992,2436040385
+kernel void many(global uint* out) {
+  uint x = get_global_id(0);
+  for (int i = 0; i < 4000; ++i) x = 3 * x + 1;
+  out[get_global_id(0)] = x;
+}
+
 // A vector among the arguments is one load.
 // RUN: %run -t hestel -v -k vector -g 2 -l 2 %s i32[2]:0 i32x8:1,2,3,4,5,6,7,8 | FileCheck --check-prefix=VECTOR %s
 // VECTOR:     s_buffer_load_dwordx8
