@@ -5,6 +5,9 @@
 // rewritten until the hardware has every instruction and operand that is left, then ordered, given registers and
 // encoded.
 //
+// A test can send a program by the direct route. The old IR then carries the instructions from expansion to translation
+// and nothing else happens to them there: the steps marked OfOldIrValues are left out.
+//
 // The list stands at the end. In it, on<Switch::IfConversion> asks an internal switch: the optimisation level or one of
 // the client's options turns it on (sc/core/switches.def).
 #include "sc/core/pipeline.h"
@@ -111,10 +114,6 @@ bool schedulesAgain(Compiler* c) {
          (c->IsSwitchOn(Switch::ScheduleAgainWhenAsked) && c->cfg->pipelineFlags & SCCFG::WantsNewOrder);
 }
 
-// ---- Steps whose pass isn't built yet
-
-constexpr void (*leftOut)(Compiler*) = nullptr;          // code is right without it, if slower: the step is skipped
-
 // ---- Small steps
 
 // Translation builds the program in a new arena: what the old IR left in the compile arena can then go.
@@ -198,7 +197,7 @@ const PipelineStep kPipeline[] = {
 
     // What stages and chips need around the program.
     {"hoist samples",                          all<hoistsSamples, no<on<Switch::KeepSamplesInBranches>>>, true, HoistSamples},
-    {"sink samples into branches",             samplesMove,                          false, leftOut},
+    {"sink samples into branches",             samplesMove,                          true,  SinkSamples},
     {"add the spill address",                  always,                               false, InsertEntryMarkers},
     {"turn short ifs of a batch to selects",   all<transformShader, on<Switch::IfConversion>>, true,  IfConvert},
     {"clean up",                               cleansUpEarly,                        true,  CleanupPhis},

@@ -7,6 +7,7 @@
 namespace sc {
 
 void HoistSamples(Compiler* compiler);              // out of ifs that the pixels beside theirs may not enter
+void SinkSamples(Compiler* compiler);               // into ifs that alone need them
 void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are computed from is marked, too
 void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else
 void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport

@@ -147,6 +147,7 @@ class LaneControl {
         if (inst->GetLaneMaskSrcIndex() >= 0) MaskMemoryAccess(inst);
         MakeConcrete(inst);
       }
+      if (block->flags & SCBlockDerivatives) FillQuadsIn(block);
       Visit(block);
     }
     for (SCBlock* block : cfg_->blocks) JumpToSuccessor(block);
@@ -264,6 +265,17 @@ class LaneControl {
     if (!static_cast<const SCShaderInfoPS*>(compiler_->shaderInfo)->needsWholeQuads) return;
     exec_ = Build(compiler_, op::S_WQM_B64, Exec(), exec());
     last->block->InsertAfter(last, exec_);
+  }
+
+  // Here lanes read their neighbours in an if that some of these haven't entered.
+  void FillQuadsIn(SCBlock* block) {
+    if (!block->HasInsts()) return;
+    SCInst* saved = Save();
+    SCInst* restore = SetExec(saved);
+    block->InsertBeforeBranch(restore);
+    SCInst* fill = Build(compiler_, op::S_WQM_B64, Exec(), saved);
+    block->InsertAfterPhis(fill);
+    block->InsertBefore(fill, saved);
   }
 
   // ---- Accesses that only some lanes may run

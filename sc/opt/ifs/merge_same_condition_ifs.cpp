@@ -26,6 +26,8 @@ struct If {
     while (at && at != join && at != header->succs[1]) at = at->GetNextBlock();
     while (at && at != join) at = at->GetNextBlock();
     if (!at) return false;
+    for (const SCBlock* block = header; block != join; block = block->GetNextBlock())
+      if (block->flags & SCBlockDerivatives) return false;      // the other lanes run there, too: they have no values
     // Each side has one way into the join.
     const bool first = IsBehind(header->succs[0], join->preds[0]);
     return IsBehind(header->succs[0], join->preds[1]) != first && IsBehind(header->succs[1], join->preds[first]);
