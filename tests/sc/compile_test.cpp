@@ -8,6 +8,7 @@
 #include "sc/core/retry.h"
 #include "sc/core/verify.h"
 #include "sc/core/pipeline.h"
+#include "sc/il_translation.h"
 #include "sc/random_graph.h"
 #include "sc/regalloc/budget.h"
 #include "sc/table_client.h"
@@ -153,6 +154,26 @@ TEST(Compile, RetryFlags) {
     shader.compiler.retry->Init(&shader.compiler);
     EXPECT_EQ(c.flags, shader.compiler.retry->flags) << c.on;
   }
+}
+
+// A program with branches goes back at the first one, once; the next one begins directly again.
+TEST(Compile, LeavesTheDirectRoute) {
+  const IlTranslation branches("il_cs_2_0\ndcl_num_thread_per_group 64\nlabel 1\nbranch_logicalnz r0.x, 1\n"
+                               "branch_logicalz r0.x, 2\nlabel 2\nendmain\nend\n");
+  ASSERT_TRUE(branches.good) << branches.messages;
+  TableClient client(16);
+  ASSERT_TRUE(client.Create());
+  client.compiler()->switches.always.Set(Switch::DirectRoute);
+  client.source.il = branches.words.data();
+  client.source.ilSize = uint32_t(4 * branches.words.size());
+  client.description.numVGPRsAvailable = client.description.numSGPRsAvailable = 64;
+  for (uint32_t i = 0; i < 2; ++i) {
+    client.printed.clear();
+    EXPECT_EQ(0u, client.Compile());
+    EXPECT_EQ("The direct route ends at branch_logicalnz\n", client.printed);
+    EXPECT_EQ(1u, client.compiler()->retry->changeCount);
+  }
+  client.Destroy();
 }
 
 // The second half of a merged stage is compiled first, and adds to what the first one left.
