@@ -210,15 +210,17 @@ class EBBOptimizer {
     const StringRef name = instructions_.getName(instruction.getOpcode()), family = familyOf(name);
     return (family == "SHL" || family == "SHR") && !name.contains("i64") && instruction.getOperand(2).isReg();
   }
-  // What an AND with 31 has the lowest bits of, channel by channel; empty: the instruction is none.
+  // What an AND with 31 has the lowest bits of, channel by channel; empty: the instruction is none. Of 64 bits it
+  // clears the upper half, which so has none of them: 0.
   SmallVector<unsigned, 4> unmaskedValues(const MachineInstr& instruction) {
-    if (instruction.isPseudo() || familyOf(instructions_.getName(instruction.getOpcode())) != "AND") return {};
+    const StringRef name = instructions_.getName(instruction.getOpcode());
+    if (instruction.isPseudo() || familyOf(name) != "AND") return {};
     const MachineOperand *source = &instruction.getOperand(1), *mask = &instruction.getOperand(2);
     if (source->isImm()) std::swap(source, mask);
     if (!source->isReg() || !mask->isImm() || mask->getImm() != kShiftMask) return {};
     SmallVector<unsigned, 4> values;
     for (const MCPhysReg channel : channels(source->getReg()))
-      values.push_back(read(channel, *instruction.getParent()));
+      values.push_back(name.contains("i64") && values.size() % 2 ? 0 : read(channel, *instruction.getParent()));
     return values;
   }
 

@@ -63,6 +63,17 @@ define i32 @itself(i32 %a, i32 %b) {
   ret i32 %s
 }
 
+; Of 64 bits, the mask clears the upper half: a shift of its lanes needs it.
+; CHECK-LABEL: _outline ; halves
+; CHECK: iand [[M:r[0-9]+]].xy__, in0.zwzw, l
+; CHECK-NEXT: ishl r{{[0-9]+}}.xy__, in0.xyxy, [[M]].xyxy
+define <2 x i32> @halves(<2 x i32> %a, i64 %b) {
+  %m = and i64 %b, 31
+  %lanes = bitcast i64 %m to <2 x i32>
+  %s = shl <2 x i32> %a, %lanes
+  ret <2 x i32> %s
+}
+
 ; CHECK-LABEL: _outline ; call
 ; CHECK: mov r1.x___, r{{[0-9]+}}.x
 ; CHECK-NEXT: mcall(1024) (r1), (r1) ; lanes
