@@ -138,7 +138,7 @@ void InsertEntryMarkers(Compiler* c) {
   known.flatThreadId->block->InsertAfter(known.flatThreadId, address);
   SCInst* keep = SCInst::Create(c, op::KEEP_ALIVE);
   keep->SetSrc(0, address->GetDst(0));
-  c->cfg->GetMainExitBlock()->InsertBeforeBranch(keep);
+  known.flatThreadId->block->InsertBeforeBranch(keep);
   if (known.ldsSpillAddress) known.ldsSpillAddress->Remove();
   known.ldsSpillAddress = keep;
 }

@@ -162,7 +162,7 @@ struct SCShaderDescription {
   uint32_t numSGPRsAvailable;       // 4
   uint32_t numSGPRsReserved;        // 5
   uint32_t numUserDataAvailable;    // 6   scalar registers that may hold user data
-  uint32_t packedThreadId;          // 7   compute: thread ids come packed in one register
+  uint32_t ldsSpillDwords;          // 7   local memory that a group's spilled values may take
   uint32_t userDataCount;           // 8   user-data registers of a layout given by the client
   uint32_t hwStageMode;             // 9   0 local, 2 export, 7 export merged with geometry; else plain
   uint32_t stageFlags;              // 10  SCStageFlag

@@ -37,6 +37,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),
+      spillAccesses_(compiler->passArena()),
       ways_(compiler->passArena()),
       edges_(compiler->passArena()),
       order_(compiler->passArena()),
@@ -68,6 +69,7 @@ void SCRegisterAllocator::Run() {
   PlaceKeptRegisters();
   if (cfg_->known.scratchOffset && !callsClient_ && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
   LowerCopies();
+  MoveSpills();
   Report();
   workArena()->ReleaseAll();
 }

@@ -175,6 +175,22 @@ class SCRegisterAllocator {
     for (uint32_t i = ways.extra; i < ways.end && !c.vector; ++i) leave(edges_[i].to);
   }
 
+  // ---- Better places than private memory (spill_places.cpp)
+  void PlaceSpillAddress();
+  void MoveSpills();
+  void DropSpillAddress();
+  struct SpillPlace {
+    uint32_t number;
+    uint32_t loads = 0;             // of it: five times as many in each loop
+    int32_t reg = -1, offset = -1;  // where it goes: a vector register, or bytes of local memory
+  };
+  void ChooseLocalPlaces(SpillPlace** next, SpillPlace** end);
+  void MoveAccess(SCInst* access, const SpillPlace& place);
+  struct SpillAccess {
+    SCInst* inst;
+    uint32_t place;
+  };
+
   // ---- Calls (calls.cpp)
   void FindFunctions();
   void FindOrder(Function* function);
@@ -260,6 +276,8 @@ class SCRegisterAllocator {
   uint32_t firstSpillDword_;      // … from here on
   uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them
   Vector<SCInst*> spillLanes_;    // the markers of those vector registers
+  Vector<SpillAccess> spillAccesses_;  // to private memory
+  SCInst* spillAddress_ = nullptr;     // where a thread's part of local memory begins, if spilled values may go there
   Vector<Ways> ways_;             // by block id
   Vector<Edge> edges_;
   bool codeIsRead_ = false;       // that function's, and it hasn't changed since

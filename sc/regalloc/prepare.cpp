@@ -44,8 +44,9 @@ void SCRegisterAllocator::Prepare() {
     if (SCInst* branch = block->GetBranchInst(); branch && branch->opcode != CALL) branches.PushBack(branch);
     AddBlock(block);
   }
-  vector_.budget -= std::min(vector_.budget, fixedCount_);
   if (usesM0) PlaceM0();
+  PlaceSpillAddress();
+  vector_.budget -= std::min(vector_.budget, fixedCount_);
   for (SCBlock* join : joins) SplitEdgesTo(join, branches);
   KeepBranchPair(branches);
   FindInputs();

@@ -278,6 +278,7 @@ void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
     fixedVectors_.PushBack(access->GetDst());
     return;
   }
+  spillAccesses_.PushBack({access, place});
   const uint32_t offset = 4 * (firstSpillDword_ + place);
   if (access->CanEncodeOffset(offset)) {
     access->SetImmediateOffset(offset);

@@ -152,6 +152,8 @@ void IRTranslator::PrepareScratch() {
   mayStoreValues_ = compiler->retry->Has(CompileRetryState::ScratchPrepared) || cfg->pipelineFlags & SCCFG::HasCalls;
   needsScratch_ = cfg->GetScratchDwords() || mayStoreValues_;
   if (needsScratch_) interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (mayStoreValues_ && compiler->description()->ldsSpillDwords && !ir->groupSize[0])
+    interface->Need(SCElementKind::ConstBuffer, ConstBufferId(HwLimits::GetInternalConstBufferId), 4);
 }
 
 void IRTranslator::DefineScratch() {
@@ -164,6 +166,44 @@ void IRTranslator::DefineScratch() {
   if (mayStoreValues_)  // register allocation will read them
     for (SCInst* value : {cfg->known.scratchOffset, cfg->known.scratchResource}) value->flags |= SCFlagKeep;
   compiler->targetInfo->PrepareScratchSetup();
+}
+
+// Vector registers 0, 1 and 2, as far as anybody asks for them.
+SCInst* IRTranslator::ThreadIds(uint32_t last) {
+  if (!threadIds_) {
+    threadIds_ = Build(compiler, op::INPUT_REGISTER, Register{kind::Vgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(threadIds_);
+  }
+  uint32_t& components = static_cast<SCShaderInfoCS*>(compiler->shaderInfo)->threadIdComponents;
+  components = std::max(components, last);
+  threadIds_->SetDstRegSized(0, kind::Vgpr, 0, 4 * (components + 1));
+  return threadIds_;
+}
+
+// The thread's number in its group: ((z · Y) + y) · X + x. Where the client lets spilled values have local memory, each
+// thread finds its own by it.
+void IRTranslator::DefineFlatThreadId() {
+  if (!mayStoreValues_ || compiler->stage() != SCStageCS || !compiler->IsSwitchOn(Switch::SpillToLds) ||
+      !compiler->description()->ldsSpillDwords)
+    return;
+  block = cfg->GetMainEntryBlock();
+  const uint32_t(&size)[3] = ir->groupSize;
+  const bool isKnown = size[0] && size[1] && size[2];
+  const uint32_t last = !isKnown || size[2] > 1 ? 2 : size[1] > 1;
+  SCInst *ids = ThreadIds(last), *sizes = nullptr;
+  if (!isKnown) {
+    constexpr uint32_t kGroupSize = 16;  // in the driver's constants
+    const uint32_t buffer = ConstBufferId(HwLimits::GetInternalConstBufferId);
+    sizes = Emit(op::S_BUFFER_LOAD_DWORD, ScalarTemp(2), interface->Load(SCElementKind::ConstBuffer, buffer, 4, block),
+                 kGroupSize, 0);
+  }
+  SCInst* id = Emit(op::V_MOV_B32, VectorTemp(), Part(ids, 4 * last, 4));
+  for (uint32_t c = last; c-- > 0;)
+    id = isKnown ? Emit(op::V_MAD_U32_U24, VectorTemp(), id, size[c], Part(ids, 4 * c, 4))
+                 : Emit(op::V_MAD_U32_U24, VectorTemp(), id, Part(sizes, 4 * c, 4), Part(ids, 4 * c, 4));
+  cfg->known.flatThreadId = id;
+  cfg->known.groupSize = ir->threadsPerGroup;
+  if (SCInst* limit = LdsLimit()) limit->flags |= SCFlagKeep;
 }
 
 // Behind the user data, the hardware fills what the program asks for. It writes all these registers, read or not, and
@@ -202,12 +242,8 @@ void IRTranslator::Input(IRInst* inst) {
   for (uint32_t c = 0; c < 3; ++c)
     if (inst->WritesChannel(c)) used |= 1u << c;
   if (inst->resultFlags & IrResultLocalId) {
-    // Vector registers 0, 1, 2, as far as asked for.
     const uint32_t last = used ? 31 - __builtin_clz(used) : 0;
-    info->threadIdComponents = last;
-    SCInst* ids = New(op::INPUT_REGISTER, inst);
-    build::Add(ids, Register{kind::Vgpr, int32_t(4 * (last + 1)), 0});
-    entry->InsertAfterPhisAndMarkers(ids);
+    SCInst* ids = ThreadIds(last);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, ids->GetDst(), 4 * std::min(c, last));
   } else {
     // Scalar registers, one for each dimension that is asked for.

@@ -124,6 +124,7 @@ void IRTranslator::Run() {
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();
   DefineScratch();
+  DefineFlatThreadId();
   for (Block* old : ir->blocks) {
     Enter(old);
     if (const SubrEntryBlock* function = old->As<SubrEntryBlock>()) BeginFunction(function);

@@ -154,6 +154,8 @@ class IRTranslator {
   void DescribeProgram();
   void PrepareScratch();
   void DefineScratch();
+  void DefineFlatThreadId();
+  SCInst* ThreadIds(uint32_t last);  // of a group's dimensions
   void NumberLiveIns();
 
   // ---- transforms.cpp
@@ -264,6 +266,7 @@ class IRTranslator {
   Vector<uint32_t> callSites_;       // by the old calling block's id: its place among the calls of its function
   HashMap<uint32_t, uint32_t, IntTraits> resultOf_;   // which result a channel of a called function is
   uint32_t firstLiveIn_ = 0;         // the scalar register behind the user data
+  SCInst* threadIds_ = nullptr;
   bool needsScratch_ = false, mayStoreValues_ = false;   // register allocation may
   SCInst* slots_[15] = {};           // of a pixel, by PixelSlot
   Vector<SCInst*> attributes_;       // by the input's place and channel

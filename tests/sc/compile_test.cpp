@@ -360,7 +360,7 @@ known flatThreadId = v0
   for (int i = 0; i < 2; ++i) RunSteps(&shader.compiler, steps.data());
   EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
   EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  v2 = V_LSHL_B32 v0, 2\n")) << PrintCFG(cfg);
-  EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  KEEP_ALIVE v3\n  S_ENDPGM")) << PrintCFG(cfg);
+  EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  KEEP_ALIVE v3\n  -> b1")) << PrintCFG(cfg);
   EXPECT_TRUE(cfg->known.ldsSpillAddress->MustStay());
   EXPECT_EQ(256u - 12 - 1, GetAvailableVgprs(&shader.compiler));
 }

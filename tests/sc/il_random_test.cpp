@@ -69,11 +69,11 @@ namespace {
 // Compiled for a GPU and run by one group or two: nothing, or what is wrong first.
 std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::string& options, uint32_t workItems,
                          const std::vector<uint32_t>& expected, const sctest::Steps& steps,
-                         const sctest::NamedSwitches& route = {}) {
+                         const sctest::NamedSwitches& route = {}, uint32_t spillDwords = 0) {
   std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
                                      Argument("u32x4:16,5,2654435769,64")};
   try {
-    GpuKernel kernel(family, text, options, route, steps.data());
+    GpuKernel kernel(family, text, options, route, steps.data(), spillDwords);
     kernel.run(arguments, {workItems, 1, 1}, {(workItems + 1) / 2, 1, 1});
   } catch (const std::exception& problem) {
     return problem.what();
@@ -88,11 +88,11 @@ std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::st
 
 // Fails with the name of the step that is to blame.
 void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& options, uint32_t workItems,
-                 const std::vector<uint32_t>& expected) {
+                 const std::vector<uint32_t>& expected, uint32_t spillDwords = 0) {
   sctest::NamedSwitches route;
   sctest::ChooseRoute(route, seed);
   auto problemWith = [&](const sctest::Steps& steps) {
-    return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route);
+    return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route, spillDwords);
   };
   const std::string problem = problemWith(sctest::StepsWithout({}));
   if (problem.empty()) return;
@@ -164,7 +164,8 @@ TEST(IlPrograms, RandomOnManyLanes) {
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] +
                                 kLimits[mix / 6 % (program.asksLanes ? 2 : 4)] +  // what all lanes do takes registers, too
                                 kOrders[mix / 24 % 3];
-    ExpectOnGpu(seed, program.text, options, program.workItems, program.expected);
+    const uint32_t spillDwords = mix / 72 % 3 * 3000;  // of local memory
+    ExpectOnGpu(seed, program.text, options, program.workItems, program.expected, spillDwords);
   }
 }
 

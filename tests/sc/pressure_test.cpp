@@ -43,13 +43,13 @@ struct Result {
   std::string problem;
 };
 Result RunOn(uint32_t family, const std::string& body, const std::string& functions, const std::string& options,
-           uint32_t items = 64, uint32_t group = 64) {
+           uint32_t items = 64, uint32_t group = 64, uint32_t spillDwords = 0) {
   Result result;
   std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + body, functions);
   const std::string size = "group 64";
   text.replace(text.find(size), size.size(), "group " + Number(group));
   try {
-    GpuKernel kernel(family, text, options);
+    GpuKernel kernel(family, text, options, {}, nullptr, spillDwords);
     result.scratch = kernel.output().ScratchSize;
     result.restarts = kernel.restarts();
     result.registers = kernel.output().NumVgprs;
@@ -128,6 +128,40 @@ TEST(Pressure, PrivateMemoryIsUsedAgain) {
     EXPECT_LE(result.scratch, RunOn(family, once, "", "-O2 -limit-vector-registers=64").scratch + 2)
         << kFamilies[family];
   }
+}
+
+// Three groups of thirty values, one after the other. What 24 registers don't hold, local memory does.
+TEST(Pressure, LocalMemoryInPlaceOfPrivate) {
+  std::string body = "mov r900.x, r0.x\n";
+  for (uint32_t i = 0; i < 3; ++i) body += InReverse(30) + "iadd r0.x, r0.x, r0.y\n";
+  body += "mov r0.x, r900.x\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const std::vector<int32_t> expected = RunOn(family, body, "", "-O0", 256, 128).values;
+    for (uint32_t dwords : {0, 700, 10000}) {
+      const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24", 256, 128, dwords);
+      ASSERT_EQ("", result.problem) << kFamilies[family];
+      EXPECT_EQ(expected, result.values) << kFamilies[family];
+      EXPECT_LE(result.registers, 24u);
+      EXPECT_EQ(dwords < 10000, result.scratch > 0) << kFamilies[family] << dwords;
+      EXPECT_EQ(dwords > 0, Count(family, result.code, "ds_read_b32") > 0);
+    }
+  }
+}
+
+// Each thread finds its own part, also when the group's size is known only at run time.
+TEST(Pressure, ThreadsInThreeDimensionsSpillToLocalMemory) {
+  const std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + InReverse(60)), size = "dcl_num_thread_per_group 64";
+  const std::vector<int32_t> expected = RunOn(4, InReverse(60), "", "-O0", 256, 128).values;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* declaration : {"dcl_num_thread_per_group 8, 4, 4", "dcl_max_thread_per_group 128"}) {
+      GpuKernel kernel(family, std::string(text).replace(text.find(size), size.size(), declaration),
+                       "-O2 -limit-vector-registers=24", {}, nullptr, 10000);
+      EXPECT_EQ(0u, kernel.output().ScratchSize) << kFamilies[family] << declaration;
+      std::vector<Argument> arguments = {Argument("i32[256]:0")};
+      kernel.run(arguments, {16, 4, 4}, {8, 4, 4});
+      const int32_t* words = reinterpret_cast<const int32_t*>(arguments[0].data.get());
+      EXPECT_EQ(expected, std::vector<int32_t>(words, words + 256)) << kFamilies[family] << declaration;
+    }
 }
 
 TEST(Pressure, FunctionOfManyValues) {

@@ -60,11 +60,11 @@ uint32_t GpuKernel::familyOf(const std::string& chip) {
 }
 
 GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
-                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline)
-    : GpuKernel(family, wordsOf(ilText), options, switches, pipeline) {}
+                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline, uint32_t spillDwords)
+    : GpuKernel(family, wordsOf(ilText), options, switches, pipeline, spillDwords) {}
 
 GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
-                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline)
+                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline, uint32_t spillDwords)
     : family_(family) {
   ParsedOptions parsed;
   if (!parseBuildOptions(options.c_str(), parsed, false)) throw std::runtime_error(parsed.messages);
@@ -73,6 +73,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   sctest::IlCompile compile;
   compile.named = switches;
   compile.pipeline = pipeline;
+  compile.description[0].ldsSpillDwords = spillDwords;
   if (values.limitVectorRegisters) compile.description[0].numVGPRsAvailable = values.limitVectorRegisters;
   if (values.limitScalarRegisters) compile.description[0].numSGPRsAvailable = values.limitScalarRegisters;
   for (const auto& list : {scOptionsOf(values), qelScOptionsOf(values)})
@@ -87,8 +88,8 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   if (compile.printAfter || !error) fputs(printed.c_str(), stderr);
   if (compile.printAfter) printed.clear();
   if (error)
-    throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
-                             compile.step + "\"");
+    throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) +
+                             " in \"" + compile.step + "\"");
   code_ = std::move(compile.client.code);
   elements_ = std::move(compile.elements);
   output_ = compile.output;
@@ -125,11 +126,14 @@ std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records
 // What the driver puts into the registers that the program asks for.
 std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const {
   const auto buffer = [](const std::array<uint32_t, 4>& d) { return std::vector<uint32_t>(d.begin(), d.end()); };
-  const auto pointer = [](uint64_t address) { return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)}; };
+  const auto pointer = [](uint64_t address) {
+    return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)};
+  };
   switch (element.dataClass) {
     case ConstBuffer: {
       const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
-      return buffer(descriptor(kConstants + element.id * kConstantRoom, bytes ? kConstantRoom : kConstantRoom / 16, 16));
+      return buffer(
+          descriptor(kConstants + element.id * kConstantRoom, bytes ? kConstantRoom : kConstantRoom / 16, 16));
     }
     case Resource:
     case Uav:
@@ -158,12 +162,14 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
 void GpuKernel::setConstants(uint32_t id, uint32_t offset, const void* data, size_t size) {
   const uint64_t buffer = kConstants + id * kConstantRoom;
   if (!memory_.At(buffer, 1)) memory_.Map(buffer, kConstantRoom);
-  if (offset > kConstantRoom || size > kConstantRoom - offset) throw std::runtime_error("a constant buffer is too small");
+  if (offset > kConstantRoom || size > kConstantRoom - offset)
+    throw std::runtime_error("a constant buffer is too small");
   if (size) memcpy(memory_.At(buffer + offset, size), data, size);
 }
 
 // Returns the address. What a kernel asks about an image stands in two rows of constants.
-uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t address, const GpuProgramLayout::Place& at) {
+uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t address,
+                               const GpuProgramLayout::Place& at) {
   const auto image = layout.images.find(argument);
   if (image == layout.images.end()) throw std::runtime_error("the kernel wants no image there");
   const uint32_t width = a.extent[0], height = a.extent[1], depth = a.extent[2];
@@ -178,8 +184,8 @@ uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t addr
     words.assign(buffer.begin(), buffer.end());
     words.resize(kDescriptorDwords);
   } else {
-    words = {uint32_t(place), uint32_t(place >> 32), width, height | sctest::ImageModel::kIsImage, depth, a.axes + 8u * a.isArray, a.order,
-             a.channelType};
+    words = {uint32_t(place), uint32_t(place >> 32),   width,   height | sctest::ImageModel::kIsImage,
+             depth,           a.axes + 8u * a.isArray, a.order, a.channelType};
   }
   return address;
 }
@@ -214,7 +220,8 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     }
     addresses.push_back(row[0]);
     // Of vectors of bytes and shorts, four lanes lie in a row.
-    const size_t step = a.kind == Argument::Number && a.width < 4 && (a.lanes == 8 || a.lanes == 16) ? 4 * a.width : a.size;
+    const size_t step =
+        a.kind == Argument::Number && a.width < 4 && (a.lanes == 8 || a.lanes == 16) ? 4 * a.width : a.size;
     for (size_t from = 0; a.kind == Argument::Number && from < a.size; from += step)
       setConstants(at.buffer, at.offset + from / step * 16, a.data.get() + from, step);
     if (a.kind != Argument::Number && a.kind != Argument::Image)
@@ -330,7 +337,8 @@ bool GpuKernel::runGroup(Group& group) {
   constexpr uint32_t kTurn = 20000, kMost = 100000000;
   sctest::Executor& executor = group.executor;
   if (group.privateBytes) memory_.Map(kPrivate, group.privateBytes);
-  if (!group.privateMemory.empty()) memcpy(memory_.At(kPrivate, group.privateBytes), group.privateMemory.data(), group.privateBytes);
+  if (!group.privateMemory.empty())
+    memcpy(memory_.At(kPrivate, group.privateBytes), group.privateMemory.data(), group.privateBytes);
   executor.memory = std::move(memory_);
   executor.gds.swap(gds_);
   const std::string problem = executor.Run(kMost, kTurn);

@@ -41,11 +41,13 @@ class GpuKernel {
   static uint32_t familyOf(const std::string& chip);
 
   // Throws what is wrong. `options` as for the library; those of the shader compiler count. `pipeline`: steps in place
-  // of the usual ones.
+  // of the usual ones. `spillDwords`: local memory that spilled values may take.
   GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
-            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr);
+            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr,
+            uint32_t spillDwords = 0);
   GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
-            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr);
+            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr,
+            uint32_t spillDwords = 0);
   // Buffers keep what the program leaves in them. Sizes are in work-items.
   void run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
            const std::array<uint32_t, 3>& local);
