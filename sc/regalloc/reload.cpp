@@ -4,6 +4,7 @@
 
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
+#include "sc/core/shader_info.h"
 #include "sc/regalloc/spiller.h"
 
 namespace sc {
@@ -573,6 +574,10 @@ void SCRegisterAllocator::Spiller::ChoosePlaces() {
     places_[reg] = 1 + place;
     taken.PushBack({lives_[reg].end, place});
     std::push_heap(taken.begin(), taken.end());
+  }
+  if (ShaderStats* stats = compiler_->shaderInfo->stats) {
+    stats->uNumCompilerSpills += registers.size();
+    (c_.vector ? stats->uNumCompilerVectorSpills : stats->uNumCompilerScalarSpills) += registers.size();
   }
   for (const Access& access : accesses_) allocator_->SetSpillPlace(access.inst, places_[access.reg] - 1);
 }

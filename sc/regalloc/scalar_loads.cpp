@@ -22,8 +22,8 @@ bool SCRegisterAllocator::Spiller::MayLoadAgain(const SCInst* inst) {
   constexpr uint32_t kFewest = 4, kMost = 16;  // dwords
   if ((inst->opcode != S_LOAD_DWORD && inst->opcode != S_BUFFER_LOAD_DWORD) || inst->GetSrcCount() != 3) return false;
   const SCOperand *base = inst->GetSrc(0), *offset = inst->GetSrc(1);
-  return inst->As<SCInstScalarMem>()->glc == 0 && Dwords(inst->GetDst()) >= kFewest && Dwords(inst->GetDst()) <= kMost &&
-         IsValue(base) && !ValueOf(base).changes && inst->GetSrc(2)->IsImm() &&
+  return inst->As<SCInstScalarMem>()->glc == 0 && Dwords(inst->GetDst()) >= kFewest &&
+         Dwords(inst->GetDst()) <= kMost && IsValue(base) && !ValueOf(base).changes && inst->GetSrc(2)->IsImm() &&
          (offset->IsImm() || (IsValue(offset) && ValueOf(offset).isConstant && Dwords(offset) == 1));
 }
 
@@ -90,7 +90,9 @@ SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock
   if (before) before = FindEarlierPlace(before);
   if (compiler_->targetInfo->ScalarLoadHasFeature(1) || compiler_->targetInfo->IsLegalScalarMemOffset(bytes))
     load->SetSrcImm(1, bytes);
-  else load->SetSrc(1, allocator_->InsertSpillCode(block, before, Build(compiler_, S_MOV_B32, ScalarTemp(), bytes))->GetDst());
+  else
+    load->SetSrc(
+        1, allocator_->InsertSpillCode(block, before, Build(compiler_, S_MOV_B32, ScalarTemp(), bytes))->GetDst());
   allocator_->InsertSpillCode(block, before, load);
   for (uint32_t d = first; d < first + count; ++d)
     if (const Copy* copy = Find(value->reg + d); !copy || !copy->loop)

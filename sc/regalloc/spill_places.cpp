@@ -102,7 +102,8 @@ void SCRegisterAllocator::MoveSpills() {
 
   const SCTargetInfo* target = compiler_->targetInfo;
   uint32_t next = 0, used = 0;
-  for (int32_t reg = vector_.usedByAll->FindNext(0); reg >= 0; reg = vector_.usedByAll->FindNext(reg + 1)) used = reg + 1;
+  for (int32_t reg = vector_.usedByAll->FindNext(0); reg >= 0; reg = vector_.usedByAll->FindNext(reg + 1))
+    used = reg + 1;
   const uint32_t budget = std::min(target->GetVgprBudget(), kMostRegisters);
   for (uint32_t reg = 0; reg < budget && next < order.size(); ++reg) {
     if (reg >= used && target->WavesForVgprs(reg + 1) < target->WavesForVgprs(used)) break;

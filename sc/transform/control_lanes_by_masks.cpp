@@ -554,6 +554,16 @@ class LaneControl {
     next->AddExtraEdge(turn);
   }
 
+  // Of constants, scalar instructions take only short ones of 64 bits.
+  bool ComparesScalars64(const SCInst* branch) const {
+    const SCTargetInfo* target = compiler_->targetInfo;
+    bool takes = target->AllowsScalarCompare64();
+    for (uint32_t i : {0, 1})
+      if (const SCOperand* source = branch->GetSrc(i); source->IsConstant())
+        takes = takes && source->IsImm() && target->IsInlineConstant64(source->immLow, source->immHigh);
+    return takes;
+  }
+
   // ---- Branches that all lanes take alike. They go to `other` when the condition doesn't hold.
   void LowerUniformBranch(SCInst* branch, SCBlock* other) {
     SCBlock* block = branch->block;
@@ -594,7 +604,14 @@ class LaneControl {
       case op::SIF_CMP_F32: test = compareVector(op::V_CMP_F32, 4); break;
       case op::SIF_CMP_F64: test = compareVector(op::V_CMP_F64, 8); break;
       case op::SIF_CMP_I64: test = compareVector(op::V_CMP_I64, 8); break;
-      case op::SIF_CMP_U64: test = compareVector(op::V_CMP_U64, 8); break;
+      case op::SIF_CMP_U64:
+        if (!isVector && (condition == CondEqual || condition == CondNotEqual) && ComparesScalars64(branch)) {
+          jump = op::S_CBRANCH_SCC0;
+          test = place(Build(compiler_, op::S_CMP_U64, scc, SrcOf(branch, 0), SrcOf(branch, 1), condition));
+        } else {
+          test = compareVector(op::V_CMP_U64, 8);
+        }
+        break;
       case op::SIF_CMP_I32: case op::SIF_CMP_U32: {
         const bool isSigned = branch->opcode == op::SIF_CMP_I32;
         if (isVector) {

@@ -107,8 +107,9 @@ void IRTranslator::FindNeeds() {
     if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
     if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
     if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
-      interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT ? SCElementKind::Uav
-                                                                                              : SCElementKind::Resource);
+      interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT
+                               ? SCElementKind::Uav
+                               : SCElementKind::Resource);
     if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
     if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
       interface->Need(GdsRangeKind(inst), 0, 1);
@@ -220,7 +221,8 @@ void IRTranslator::NumberLiveIns() {
   if (info->IsDispatchDrawVertexShader()) PlaceReturnAddress(liveIns.next);
   info->numSgprs = std::max(info->numSgprs, liveIns.next);
   if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
-  if (stage != SCStageCS && stage != SCStagePS) info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
+  if (stage != SCStageCS && stage != SCStagePS)
+    info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
   if (!needsScratch_) return;
   info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
   compiler->targetInfo->FinishScratchSetup();

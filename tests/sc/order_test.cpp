@@ -64,3 +64,42 @@ TEST(Order, EachStrategyDoesTheSame) {
   }
   EXPECT_GT(made, declined);
 }
+
+// The second value is the middle of the first one; the fourth one takes from the third what both have.
+TEST(Order, WideValuesShareTheirParts) {
+  ComputeShader shader(4);
+  ASSERT_TRUE(shader.Read(R"(v[0]:16 = INPUT_REGISTER
+v0 = V_ADD_U32 v[0][0:4], 1
+v1 = V_ADD_U32 v[0][4:4], 2
+v2 = V_ADD_U32 v[0][8:4], 3
+v3 = V_ADD_U32 v[0][12:4], 4
+v4:16 = MERGE v0, v1, v2, v3
+v5:8 = MERGE v1, v2
+v6 = V_XOR_B32 v5[4:4], v4[0:4]
+v7 = V_ADD_U32 v6, 5
+v8 = V_ADD_U32 v6, 6
+v9:12 = MERGE v7, v0, v8
+v10:12 = MERGE v7, v1, v8
+KEEP_ALIVE v9, v10)"));
+  sc::MergeDefinitions(shader.compiler.cfg->GetMainEntryBlock());
+  const std::string code = PrintCFG(shader.compiler.cfg);
+  EXPECT_NE(std::string::npos, code.find("V_XOR_B32 v4[8:4], v4[0:4]")) << code;
+  EXPECT_NE(std::string::npos, code.find("v10:12 = MERGE v9[0:4], v1, v9[8:4]")) << code;
+}
+
+// What the client asks for: groups, and wide values that share their parts.
+TEST(Order, GroupsDoTheSame) {
+  for (uint32_t seed : RandomCases(60)) {
+    auto make = [seed](sc::Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
+    auto ask = [seed](sc::Compiler* c) {
+      RandomGraph(c, seed, {1 + seed % 8});
+      c->description()->minVgprStrategy = 1 << 3;
+      c->description()->scheduleStrategy = 2 + seed % 4;
+    };
+    const Outcome plain = Judged(1 + seed % 7, make, StepsWith({})).Run();
+    sctest::NamedSwitches groups;
+    groups.TurnOn("ScheduleByGroups");
+    const Outcome grouped = Judged(1 + seed % 7, ask, StepsWith({"schedule"}), 2, groups).Run();
+    ASSERT_EQ("", grouped.DifferenceTo(plain)) << "seed " << seed;
+  }
+}

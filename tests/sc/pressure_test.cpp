@@ -150,7 +150,8 @@ TEST(Pressure, LocalMemoryInPlaceOfPrivate) {
 
 // Each thread finds its own part, also when the group's size is known only at run time.
 TEST(Pressure, ThreadsInThreeDimensionsSpillToLocalMemory) {
-  const std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + InReverse(60)), size = "dcl_num_thread_per_group 64";
+  const std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + InReverse(60)),
+                    size = "dcl_num_thread_per_group 64";
   const std::vector<int32_t> expected = RunOn(4, InReverse(60), "", "-O0", 256, 128).values;
   for (uint32_t family = 1; family <= 7; ++family)
     for (const char* declaration : {"dcl_num_thread_per_group 8, 4, 4", "dcl_max_thread_per_group 128"}) {

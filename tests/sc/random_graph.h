@@ -95,7 +95,9 @@ class RandomGraph {
     const uint32_t place = kLaneBytes * (i % 64) + kSlots + 16;
     const Register row = ScalarTemp(4 << Below(2));
     if (Below(4)) rows_.push_back(Place(block, op::S_BUFFER_LOAD_DWORD, row, memory_, place, 0));
-    else rows_.push_back(Place(block, op::S_BUFFER_LOAD_DWORD, row, memory_, Place(block, op::S_MOV_B32, ScalarTemp(), place), 0));
+    else
+      rows_.push_back(
+          Place(block, op::S_BUFFER_LOAD_DWORD, row, memory_, Place(block, op::S_MOV_B32, ScalarTemp(), place), 0));
   }
   Operand PartOf(sc::SCBlock* block, Operand row) {
     const uint32_t dwords = 1 << Below(3), first = dwords * Below(row->size / 4 / dwords);
@@ -133,7 +135,8 @@ class RandomGraph {
   void Change(sc::SCBlock* block, Where where) {
     using namespace sc;
     const Register to = Vector(Below(kVectors));
-    if (!rows_.empty() && Below(2)) Place(block, op::V_XOR_B32, to, PartOf(block, rows_[Below(rows_.size())]), AnyVector());
+    if (!rows_.empty() && Below(2))
+      Place(block, op::V_XOR_B32, to, PartOf(block, rows_[Below(rows_.size())]), AnyVector());
     switch (Below(options_.readsOtherLanes ? 18 : 13)) {
       case 0: Merge(block, Below(kWideVectors), true); break;
       case 1: Place(block, op::V_XOR_B32, to, AnyDword(), AnyVector()); break;

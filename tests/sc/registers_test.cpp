@@ -323,19 +323,22 @@ TEST(Registers, ValuesWithoutRegistersGoToMemory) {
   }
 }
 
+// Also while values are spilled, scalar and vector ones.
 TEST(Registers, MemoryRunsOutAnywhere) {
-  for (int failAt = 0, left = -1; left < 0; failAt += 3) {
-    ManyValues program;
-    {
-      Compiler compiler(program.client.Info(), 4);
-      compiler.CreateChip();
-      program.client.failAt = failAt;
-      const uint32_t error = program.Compile(compiler, true, 200);
-      left = program.client.failAt;  // what hasn't failed yet
-      EXPECT_EQ(left < 0 ? uint32_t(SCFatalMemory) : 0u, error);
+  const std::pair<bool, uint32_t> programs[] = {{true, 200}, {true, 300}, {false, 200}};
+  for (const auto& [vectors, count] : programs)
+    for (int failAt = 0, left = -1; left < 0; failAt += 3) {
+      ManyValues program;
+      {
+        Compiler compiler(program.client.Info(), 4);
+        compiler.CreateChip();
+        program.client.failAt = failAt;
+        const uint32_t error = program.Compile(compiler, vectors, count);
+        left = program.client.failAt;  // what hasn't failed yet
+        EXPECT_EQ(left < 0 ? uint32_t(SCFatalMemory) : 0u, error);
+      }
+      EXPECT_EQ(0, program.client.live);
     }
-    EXPECT_EQ(0, program.client.live);
-  }
 }
 
 }  // namespace

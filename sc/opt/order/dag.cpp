@@ -92,7 +92,8 @@ enum Flag : uint8_t { LiveScc = 1, LiveVcc = 2 };
 // ---- The graph
 
 SCBlockDAGInfo::SCBlockDAGInfo(SCScheduler* s)
-    : scheduler(s), compiler(s->compiler), nodes(compiler->passArena()), nodeOf_(compiler->passArena()),
+    : scheduler(s), compiler(s->compiler), nodes(compiler->passArena()), groups(compiler->passArena()),
+      members(compiler->passArena()), nodeOf_(compiler->passArena()),
       liveFlags_(compiler->passArena()), places_(compiler->passArena()), accesses_(compiler->passArena()),
       edges_(compiler->passArena()), preds_(compiler->passArena()), succs_(compiler->passArena()),
       lastTo_(compiler->passArena()), lastKinds_(compiler->passArena()), ends_(compiler->passArena()),

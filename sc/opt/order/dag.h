@@ -54,6 +54,7 @@ struct SCInstDAGNode {
   Span<SCDAGEdge> preds, succs;
   bool waitsOnVectorMemory;      // for what a load brings
   bool emitsNoCode;
+  uint32_t group;                // 1 more than its place among the groups; 0: none
 
   // ---- Of the schedule that is being made
   bool scheduled;
@@ -62,6 +63,12 @@ struct SCInstDAGNode {
   uint32_t height;               // cycles from its issue to the block's end, at least
   uint32_t issueCycle;
   uint32_t accessPlace;          // in the queue of its counter: SCSchedWaitcntModel
+};
+
+// Instructions that stay together, if a strategy goes by groups: see groups.cpp.
+struct SCSchedGroup {
+  uint32_t first, count;         // of SCBlockDAGInfo::members
+  uint32_t open;                 // edges from outside that it still waits for
 };
 
 class SCBlockDAGInfo {
@@ -75,6 +82,8 @@ class SCBlockDAGInfo {
   Compiler* compiler;
   SCBlock* block = nullptr;
   Vector<SCInstDAGNode> nodes;            // in the block's order
+  Vector<SCSchedGroup> groups;
+  Vector<SCInstDAGNode*> members;         // of all groups, each in the block's order
 
   // Puts the block's instructions into another order of the nodes.
   void ApplyOrder(const Vector<SCInstDAGNode*>& order);

@@ -41,6 +41,16 @@ class BlockOrders {
 
   void Run() {
     CutLongBlocks();
+    if (compiler_->IsSwitchOn(Switch::ScheduleByLiveness)) {
+      Visit(&BlockOrders::CountForWaves);
+      ChooseWaves();
+    }
+    Visit(&BlockOrders::Schedule);
+    StoreWorstBlockCosts();
+  }
+
+ private:
+  void Visit(void (BlockOrders::*block)(SCBlock*, SCScheduleTrial*)) {
     for (FuncRegion* function : compiler_->cfg->functions) {
       SCRegisterLiveness scalar(function, true), vector(function, false);
       scalar.Compute();
@@ -48,14 +58,13 @@ class BlockOrders {
       scalar.trackAll = vector.trackAll = true;
       SCRegisterPressure pressure(compiler_, scalar, vector);
       SCScheduleTrial trial(&dag_, &pressure);
-      for (SCBlock* block : scalar.blocks()) Schedule(block, &trial);
+      for (SCBlock* own : scalar.blocks()) (this->*block)(own, &trial);
     }
-    StoreWorstBlockCosts();
   }
-
- private:
   void ChooseStrategies();
   void CutLongBlocks();
+  void CountForWaves(SCBlock* block, SCScheduleTrial* trial);
+  void ChooseWaves();
   void Schedule(SCBlock* block, SCScheduleTrial* trial);
   void FindLoads();
   bool SetParams(uint32_t strategy, SCScheduleParams* params);
@@ -67,6 +76,9 @@ class BlockOrders {
   SCScheduler& scheduler_;
   SCBlockDAGInfo dag_;
   Vector<SCInstDAGNode*> best_;
+  static constexpr uint32_t kMostWaves = 20;
+  SCScheduleStats forWaves_[kMostWaves + 1] = {};   // of the whole program, with so many at once
+  uint32_t waves_ = 0;                       // that should run at once; 0: as many as each order allows
   double worst_[3] = {};                     // the highest costs of blocks
   uint32_t strategies_[StrategyCount], strategyCount_ = 0;
   bool overridden_ = false;                  // the client gives the windows of the list strategy
@@ -88,12 +100,13 @@ void BlockOrders::ChooseStrategies() {
   if (wanted == 0 || wanted > kListUser || byLiveness) {
     add({Identical});
     if (byLiveness) add({Iterative});
+    if (compiler_->shaderInfo->GetMinVgprStrategyBit(1)) add({Group});
     add({Latency1});
     for (uint32_t list = List1; list <= List7; ++list) add({list});
   } else if (wanted == kWaveBased) {
     add({Identical, Iterative});
   } else if (wanted < kWaveBased) {
-    constexpr uint32_t kNamed[] = {Identical, Identical, Latency1, Latency1, Latency2};   // 2, "group", too: by latency
+    constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
     add({kNamed[wanted]});
   } else {
     add({wanted == kListUser ? uint32_t(List1) : List1 + wanted - kList1});
@@ -171,8 +184,9 @@ Candidate BlockOrders::Judge(const SCScheduleTrial& trial) const {
   const uint32_t vgprs = SCTargetInfo::RoundUpRegs(std::max(vgprsUsed_, candidate.stats.vgprPeak), true);
   uint32_t sgprs = std::max(sgprsUsed_, candidate.stats.sgprPeak);
   if (compiler_->IsSwitchOn(Switch::SparseInterference)) sgprs += std::max(std::min(sgprs / 2, 12u), sgprs / 10);
-  candidate.waves = std::min(target->WavesForRegisters(SCTargetInfo::RoundUpRegs(sgprs, false), vgprs),
-                             target->WavesForLds());
+  candidate.waves = waves_ ? waves_
+                           : std::min(target->WavesForRegisters(SCTargetInfo::RoundUpRegs(sgprs, false), vgprs),
+                                      target->WavesForLds());
   candidate.cost = candidate.stats.Cost(compiler_, candidate.waves, scheduler_.sgprLimit, scheduler_.vgprLimit,
                                         compiler_->IsSwitchOn(Switch::ScheduleByLiveness));
   return candidate;
@@ -193,7 +207,68 @@ bool BlockOrders::IsBetterSchedule(const Candidate& c, const Candidate& best) co
   return std::lexicographical_compare(own, std::end(own), its, std::end(its));
 }
 
+// ---- How many waves at once
+//
+// One block with many values lets few waves run, and all others could then use as many registers for nothing. So the
+// program is counted as a whole: for each number of waves, every block with the order that suits it best.
+
+void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
+  dag_.BuildDAG(block);
+  if (dag_.nodes.empty()) return;
+  trial->pressure->BeginBlock(dag_);
+  FindLoads();
+  triedCount_ = 0;
+  SCScheduleStats orders[StrategyCount];
+  uint32_t count = 0;
+  auto run = [&](uint32_t strategy) {
+    if (!SetParams(strategy, &trial->params)) return false;
+    trial->Start();
+    if (!kSchedStrategies[strategy].run(trial)) return false;
+    orders[count] = EvaluateSchedule(*trial);
+    return true;
+  };
+  const bool keepsOrder = block->flags & SCBlockKeepOrder;
+  for (uint32_t i = 0; i < strategyCount_; ++i)
+    if (strategies_[i] == Identical || (!keepsOrder && strategies_[i] != Iterative)) count += run(strategies_[i]);
+
+  constexpr uint32_t kMostWeight = 1000;
+  uint32_t weight = 1;
+  for (uint32_t depth = block->GetLoopValue(); depth > 0 && weight < kMostWeight; --depth) weight *= 10;
+  const SCTargetInfo* target = compiler_->targetInfo;
+  const uint32_t limit = scheduler_.vgprLimit, most = std::min(target->WavesForLds(), kMostWaves);
+  for (uint32_t waves = 1; waves <= most; ++waves) {
+    const uint32_t vgprs = target->VgprBudgetForWaves(waves), sgprs = target->SgprBudgetForWaves(waves);
+    scheduler_.vgprLimit = std::min(limit, vgprs);
+    const uint32_t all = count + (!keepsOrder && run(Iterative));   // the only one that goes by the limit
+    uint32_t best = 0;
+    double bestCost = 0;
+    for (uint32_t i = 0; i < all; ++i)
+      if (const double cost = fabs(orders[i].Cost(compiler_, waves, sgprs, vgprs, true)); !i || cost < bestCost)
+        best = i, bestCost = cost;
+    forWaves_[waves].AddWeighted(orders[best], weight);
+  }
+  scheduler_.vgprLimit = limit;
+}
+
+// The cheapest number, or a higher one that costs hardly more.
+void BlockOrders::ChooseWaves() {
+  constexpr double kHardly = 1.01;
+  const SCTargetInfo* target = compiler_->targetInfo;
+  double best = 1e99;
+  for (uint32_t waves = 1; waves <= std::min(target->WavesForLds(), kMostWaves); ++waves) {
+    const uint32_t vgprs = target->VgprBudgetForWaves(waves), sgprs = target->SgprBudgetForWaves(waves);
+    const double cost = fabs(forWaves_[waves].Cost(compiler_, waves, sgprs, vgprs, true));
+    if (cost <= best * kHardly) waves_ = waves;
+    best = std::min(best, cost);
+  }
+  scheduler_.vgprLimit = std::min(scheduler_.vgprLimit, target->VgprBudgetForWaves(waves_));
+  scheduler_.sgprLimit = std::min(scheduler_.sgprLimit, target->SgprBudgetForWaves(waves_));
+}
+
+// ---- One block
+
 void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
+  if (compiler_->shaderInfo->GetMinVgprStrategyBit(3)) MergeDefinitions(block);
   dag_.BuildDAG(block);
   if (dag_.nodes.empty()) return;
   trial->pressure->BeginBlock(dag_);

@@ -3,8 +3,9 @@
 //     Identical          as it was
 //     List1 to List7     loads in bursts, as long as not too many of their results are on their way; between them, what was
 //                        first in the program. The rows differ in how long bursts are and how much may be on its way
+//     Group              likewise, but whole groups of loads and what they need (groups.cpp)
 //     Latency1, 2        what has the longest way to the block's end; Latency2 fills waits with what is ready earlier
-//     Iterative          likewise, with as many loads in flight as there are registers for
+//     Iterative          likewise, with as many loads in flight as there are registers for; IterativeMin: with one
 //
 // All lists are in the order in which a strategy wants its instructions, so each pick looks at a few heads.
 #include <algorithm>
@@ -213,13 +214,20 @@ bool ListSchedulingStrategy(SCScheduleTrial* trial) { return ListStrategy(trial)
 
 using Picker = SCInstDAGNode* (*)(SCScheduleTrial&);
 
-bool RunByHeight(SCScheduleTrial* trial, Picker pick) {
+void StartByHeight(SCScheduleTrial* trial, bool byGroups = false) {
   ComputeHeights(trial->dag);
+  if (byGroups || trial->dag->compiler->IsSwitchOn(Switch::ScheduleByGroups)) FormGroups(trial->dag);
+  else trial->dag->groups.Clear();
+}
+
+bool RunByHeight(SCScheduleTrial* trial, Picker pick, bool byGroups = false) {
+  StartByHeight(trial, byGroups);
   trial->ReadyAtStart(false, IsHigher);
   while (!trial->ready[SCScheduleTrial::kAny].empty()) {
     SCInstDAGNode* node = pick(*trial);
     trial->ready[SCScheduleTrial::kAny].Remove(node);
     trial->Schedule(node);
+    trial->OpenGroups();
     trial->Release(false, IsHigher);
   }
   return true;
@@ -229,6 +237,7 @@ bool IsLocalAccess(const SCInst* inst) { return inst->IsDataShare() && !inst->As
 
 // The highest one; a scalar computation goes first while it would wait.
 SCInstDAGNode* PickLatency1(SCScheduleTrial& t) {
+  if (SCInstDAGNode* next = t.NextOfGroup(t.current)) return next;
   if (SCInstDAGNode* paired = t.PickPairedConsumer()) return paired;
   const SCSchedReadyList& list = t.ready[SCScheduleTrial::kAny];
   const uint32_t count = std::min(list.size(), kLook);
@@ -282,11 +291,22 @@ SCInstDAGNode* PickEarliest(SCScheduleTrial& t) {
 }
 
 SCInstDAGNode* PickLatency2(SCScheduleTrial& t) {
+  if (SCInstDAGNode* next = t.NextOfGroup(t.current)) return next;
   if (SCInstDAGNode* paired = t.PickPairedConsumer()) return paired;
   if (SCInstDAGNode* filler = PickStallFiller(t)) return filler;
   return PickEarliest(t);
 }
 
+// The highest one whose group has all that it needs from outside.
+SCInstDAGNode* PickGroup(SCScheduleTrial& t) {
+  if (SCInstDAGNode* next = t.NextOfGroup(t.current)) return next;
+  const SCSchedReadyList& list = t.ready[SCScheduleTrial::kAny];
+  for (uint32_t i = 0; i < list.size() && i < kLook; ++i)
+    if (const uint32_t group = list.At(i)->group; !group || !t.dag->groups[group - 1].open) return list.At(i);
+  return list.Head();
+}
+
+bool GroupSchedulingStrategy(SCScheduleTrial* trial) { return RunByHeight(trial, PickGroup, true); }
 bool Latency1SchedulingStrategy(SCScheduleTrial* trial) { return RunByHeight(trial, PickLatency1); }
 bool Latency2SchedulingStrategy(SCScheduleTrial* trial) { return RunByHeight(trial, PickLatency2); }
 
@@ -305,7 +325,7 @@ class IterativeStrategy {
   // As many as the registers allow, found by halving.
   bool Run() {
     if (!loads_) return false;
-    ComputeHeights(t_.dag);
+    StartByHeight(&t_);
     const uint32_t most = std::min(loads_, queueLimit_);
     if (Need(most) <= limit_) return true;
     if (most < 2 || Need(1) > limit_) return false;
@@ -316,6 +336,12 @@ class IterativeStrategy {
       (need < limit_ ? fits : fails) = middle;
     }
     Need(fits);
+    return true;
+  }
+  bool RunOneByOne() {
+    if (!loads_) return false;
+    StartByHeight(&t_);
+    Need(1);
     return true;
   }
 
@@ -342,6 +368,7 @@ class IterativeStrategy {
   }
 
   SCInstDAGNode* Pick(uint32_t inFlight) {
+    if (SCInstDAGNode* next = t_.NextOfGroup(t_.current)) return next;
     if (SCInstDAGNode* paired = t_.PickPairedConsumer()) return paired;
     const bool isFull = issued_.size() - firstIssued_ >= inFlight;
     const SCSchedReadyList& list = t_.ready[SCScheduleTrial::kAny];
@@ -363,6 +390,7 @@ class IterativeStrategy {
 };
 
 bool IterativeSchedulingStrategy(SCScheduleTrial* trial) { return IterativeStrategy(trial).Run(); }
+bool IterativeMinSchedulingStrategy(SCScheduleTrial* trial) { return IterativeStrategy(trial).RunOneByOne(); }
 
 }  // namespace
 
@@ -372,6 +400,7 @@ bool ScheduleLatencyPostRA(SCScheduleTrial* trial) { return RunByHeight(trial, P
 const SchedStrategyEntry kSchedStrategies[StrategyCount] = {
     // in the order of SchedStrategy       vector memory  scalar   local: in a row, dwords on their way
     {IdenticalSchedulingStrategy},
+    {GroupSchedulingStrategy},
     {Latency1SchedulingStrategy},
     {ListSchedulingStrategy,               {{4, 16}, {1, 48}, {4, 8}}},
     {ListSchedulingStrategy,               {{4, 16}, {4, 48}, {8, 32}}},
@@ -382,6 +411,7 @@ const SchedStrategyEntry kSchedStrategies[StrategyCount] = {
     {ListSchedulingStrategy,               {{2, 8},  {1, 24}, {8, 32}}},
     {Latency2SchedulingStrategy},
     {IterativeSchedulingStrategy},
+    {IterativeMinSchedulingStrategy},
 };
 
 }  // namespace sc

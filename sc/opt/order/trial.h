@@ -124,6 +124,8 @@ class SCScheduleTrial {
   void ReadyAtStart(bool byClass, SCSchedReadyList::Better better);
   void Release(bool byClass, SCSchedReadyList::Better better);   // successors of the last one
   SCInstDAGNode* PickPairedConsumer() const;
+  void OpenGroups();                                             // that have waited for the last one
+  SCInstDAGNode* NextOfGroup(const SCInstDAGNode* node) const;   // that is ready; or null
 };
 
 // The rows that a block is tried with; false: the strategy has nothing to say about this block.
@@ -131,9 +133,13 @@ struct SchedStrategyEntry {
   bool (*run)(SCScheduleTrial* trial);
   int32_t windows[SCScheduleParams::KindCount][2];   // of the list strategies: burst and budget
 };
-enum SchedStrategy : uint32_t { Identical, Latency1, List1, List7 = List1 + 6, Latency2, Iterative, StrategyCount };
+enum SchedStrategy : uint32_t {
+  Identical, Group, Latency1, List1, List7 = List1 + 6, Latency2, Iterative, IterativeMin, StrategyCount
+};
 extern const SchedStrategyEntry kSchedStrategies[StrategyCount];
 void ComputeHeights(SCBlockDAGInfo* dag);
+void FormGroups(SCBlockDAGInfo* dag);        // by heights
+void MergeDefinitions(SCBlock* block);       // before the block has a graph
 bool ScheduleLatencyPostRA(SCScheduleTrial* trial);
 
 // ---- What an order costs
