@@ -654,6 +654,7 @@ TEST(Assembler, WhatStagesBeginWith) {
   for (bool fetches : {false, true}) {
     VertexShader shader(4);
     shader.info()->usesFetchShader = fetches;
+    shader.info()->inputCount = fetches;
     shader.Read(text);
     EXPECT_TRUE(shader.Assemble());
     EXPECT_EQ(fetches ? "BE821E02 BF800001 BF810000" : "BF800001 BF810000", Hex(shader.client.code));
