@@ -141,6 +141,7 @@ void SCLegalizer::VisitInternalCF(SCInstInternalCF* inst) {
     case SIF_CMP_I64:
     case SIF_CMP_U64:
       if (IsImm(inst, 0) && IsImm(inst, 1)) MaterializeImm64InSgprs(inst, 1);
+      if (inst->TestSrcOperand(0)) MaterializeImm64InSgprs(inst, 0);   // source 1 gets a vector register anyway
       break;
     case CALL:
       if (IsImm(inst, 0)) MaterializeImm64InSgprs(inst, 0);
