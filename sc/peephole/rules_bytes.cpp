@@ -190,6 +190,16 @@ bool PatternPermtoPerm(const Match& match) {
 // A constant that no byte is taken from needn't be there.
 bool PatternPermImm0ToPerm(const Match& match) { return SelectsBytes(match); }
 
+// 1 for a negated source, 2 for a magnitude, 3 for both; one way for all halves that have any.
+static uint32_t ModifierOf(const SCInst* pack, uint32_t i) { return pack->GetSrcNeg(i) | pack->GetSrcAbs(i) << 1; }
+bool PatternPackToBitwise(const Match& match) {
+  constexpr uint32_t kKeepDenormals = 4;
+  const SCInst* pack = match.GetMatchedInst(0);
+  const uint32_t low = ModifierOf(pack, 0), high = ModifierOf(pack, 1);
+  return (low | high) && (!low || !high || low == high) && IsUpperHalfOfSameValue(pack, 0, pack, 1) &&
+         DenormModeAllows(kKeepDenormals, pack->AsVectorAlu()->denormMode);
+}
+
 constexpr uint32_t kAllInOrder = 0x03020100;
 bool MovesBytes(const Match& match) {
   uint32_t selector;
@@ -229,6 +239,19 @@ void MovesBytes(const Match& match) {
   const ByteTracer tracer(match);
   SCInst* move = match.GetReplacementInst(0);
   move->SetSrcFull(0, move->GetSrc(0), 4 * tracer.dword(1), 4);
+}
+
+// Signs are bits: they change, go or are set.
+void PatternPackToBitwise(const Match& match) {
+  const SCInst* pack = match.GetMatchedInst(0);
+  SCInst* inst = match.GetReplacementInst(0);
+  const uint32_t low = check::ModifierOf(pack, 0), high = check::ModifierOf(pack, 1), modifier = low | high;
+  const uint32_t signs = (low ? 0x8000 : 0) | (high ? 0x80000000 : 0);
+  const SCSource half = pack->src(0);
+  inst->SetSrcFull(1, half.opnd, half.subloc, 4);
+  inst->SetSrcNeg(1, false), inst->SetSrcAbs(1, false);
+  inst->SetSrcImm(0, modifier == 2 ? ~signs : signs);
+  if (modifier > 1) inst->SetOpcode(modifier == 2 ? V_AND_B32 : V_OR_B32);
 }
 
 }  // namespace fix

@@ -156,6 +156,11 @@ void PatternCmpCmpAndToCmp64(const Match& match) {
   for (uint32_t j = 0; j < 2; ++j) match.GetReplacementInst(0)->SetSrcSize(j, 8);
 }
 
+void PatternCmpf16CndmaskCvtCmpToCmpx(const Match& match) {
+  SetCompare(match, Condition(match));
+  match.GetReplacementInst(0)->CopyModifiers(match.GetMatchedInst(0)->AsVectorAlu());
+}
+
 // The constants that a scalar select chooses from take the operation behind it.
 template <class Operation>
 static void SetChoices(const Match& match, Operation operation) {

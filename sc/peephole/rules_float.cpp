@@ -105,6 +105,11 @@ bool PacksPlainly(const Match& match) {
   return !pack->GetSrcNeg(0) && !pack->GetSrcNeg(1) && !pack->GetSrcAbs(0) && !pack->GetSrcAbs(1);
 }
 
+bool PatternMulF16MadmkF16ToPackMulF16AddF16(const Match& match) {
+  const SCInst* sum = match.GetMatchedInst(1);
+  return !sum->GetSrcNeg(2) && !sum->GetSrcAbs(2);
+}
+
 // ---- Functions
 
 bool IsSquare(const Match& match) {

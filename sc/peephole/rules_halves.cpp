@@ -50,6 +50,17 @@ bool ConvertAlike(const Match& match) {
 }
 bool PatternCvtf16f32AndToMov(const Match& match) { return (match.GetMatchedImm(1, 1) & 0xFFFF) == 0xFFFF; }
 bool PatternAndCvtf32f16ToCvtf32f16(const Match& match) { return (match.GetMatchedImm(0, 1) & 0xFFFF) == 0xFFFF; }
+// Two operations on halves of the same words.
+bool WorksOnBothHalves(const Match& match) {
+  const SCInst *low = match.GetMatchedInst(0), *high = match.GetMatchedInst(1);
+  constexpr uint32_t kKeepDenormals = 4;
+  const bool flushes = Root(match)->opcode == V_PACK_B32_F16 &&
+                       !DenormModeAllows(kKeepDenormals, Root(match)->AsVectorAlu()->denormMode);
+  return !flushes && IsUpperHalfOfSameValue(low, 0, high, 0) && IsUpperHalfOfSameValue(low, 1, high, 1);
+}
+bool PatternCvtf32UbyteCvtf16f32ToCvtf16SDWA(const Match& match) {
+  return match.compiler->targetInfo->HasSubDwordFeature(1) && !match.GetMatchedSrc(0, 0).opnd->IsImm();
+}
 bool DropsRoundTrip(const Match& match) { return match.compiler->IsSwitchOn(Switch::DropF16RoundTrip); }
 
 }  // namespace check
@@ -65,6 +76,15 @@ void ReadsHalves(const Match& match) {
       else if (inst->opcode == V_CNDMASK_B32) inst->SetSrcSize(j, 4);
       else inst->SetSrcExtend(j, 1);
   }
+}
+void WorksOnBothHalves(const Match& match) {
+  SCInst* whole = match.GetReplacementInst(0);
+  for (uint32_t j = 0; j < 2; ++j) whole->SetSrcFull(j, whole->GetSrc(j), whole->src(j).subloc, 4);
+}
+void PatternCvtf32UbyteCvtf16f32ToCvtf16SDWA(const Match& match) {
+  const SCSource& value = match.GetMatchedSrc(0, 0);
+  const uint32_t byte = match.GetMatchedInst(0)->opcode - V_CVT_F32_UBYTE0;
+  match.GetReplacementInst(0)->SetSrcFull(0, value.opnd, value.subloc + byte, 1, 1);
 }
 // All of the register, with the signs that packing would have changed.
 void BothComeBack(const Match& match) {

@@ -72,7 +72,8 @@ bool PatternBfiInvertMask(const Match& match) {
 // What the first operation sets or flips doesn't stay, or what it clears is cleared again.
 bool PatternBitMaskAndMaskToAndMask(const Match& match) {
   const uint32_t first = Imm(match, 0), last = Imm(match, 1);
-  return match.GetMatchedInst(0)->opcode == V_AND_B32 ? IsWithin(last, first) : !(first & last);
+  const uint32_t opcode = match.GetMatchedInst(0)->opcode;
+  return opcode == V_AND_B32 || opcode == S_AND_B32 ? IsWithin(last, first) : !(first & last);
 }
 
 // A byte or a half of a register can be read by itself.

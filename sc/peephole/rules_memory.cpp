@@ -94,7 +94,7 @@ static bool AreDsAddresses(const SCOperand* value) {
 }
 bool MultipliesAddress(const Match& match) {
   const SCInst *product = match.GetMatchedInst(0), *sum = match.GetMatchedInst(1);
-  const bool isSigned = product->opcode == V_MUL_LO_I32;
+  const bool isSigned = kPeepholeOpcodes[match.pattern->target(0).opcodes] == V_MAD_I32_I24;
   for (uint32_t i = 0; i < 2; ++i)
     if (!(isSigned ? FitsSignedBits(product, i, 24) : FitsUnsignedBits(product, i, 24))) return false;
   return AreDsAddresses(sum->GetDst());

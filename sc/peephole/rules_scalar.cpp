@@ -127,6 +127,29 @@ bool PatternVCmpIfTrueToSCmpIf(const Match& match) { return AllTakeBranchAlike(m
 
 // ---- Loads. What is written somewhere has a further source, by which it doesn't match.
 
+// By an address alone, a scalar load reads even when no lane runs, and nobody knows what is there. So the program comes here
+// with all lanes that it has.
+static bool HasLanes(const Match& match) {
+  for (const CFRegion* region = match.GetMatchedInst(0)->block->region; region && !region->IsFunc();
+       region = region->parent)
+    if (!region->IsIfThenElse() || !match.uniformity->IsUniform(region->entry->GetBranchInst())) return false;
+  return match.uniformity->IsUniform(match.GetMatchedInst(0));
+}
+
+// A half of a dword of which the program reads others whole.
+static bool IsHalfOfDword(const Match& match, uint32_t place) {
+  const SCInstMemBuf* load = match.GetMatchedInst(0)->As<SCInstMemBuf>();
+  const SCOperand* buffer = load->GetSrc(2);
+  constexpr uint32_t kMostReaders = 16;
+  if ((load->immOffset + match.GetMatchedImm(0, 1)) % 4 != place || buffer->uses.size() > kMostReaders) return false;
+  for (const SCUse& use : buffer->uses)
+    if (use.inst != load && use.inst->IsLoad() && use.inst->GetMemReadBytes() % 4 == 0)
+      return IsUniformBufferLoad(match);
+  return false;
+}
+bool PatternMubufLoadUShortToSbufAddrDwordAligned(const Match& match) { return IsHalfOfDword(match, 0); }
+bool PatternMubufLoadUShortToSbufAddrShortAligned(const Match& match) { return IsHalfOfDword(match, 2); }
+
 bool PatternMubufLoadToSbuf(const Match& match) { return IsUniformBufferLoad(match); }
 bool PatternMubufLoadIndexKnownStrideToSbuf(const Match& match) {
   return IsUniformBufferLoad(match) && match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
@@ -134,12 +157,12 @@ bool PatternMubufLoadIndexKnownStrideToSbuf(const Match& match) {
 bool PatternMubufLoadIndexUnknownStrideToSbuf(const Match& match) {
   return IsUniformBufferLoad(match) && !match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
 }
-bool PatternMubufLoadAddr64ToSLoad(const Match& match) { return match.uniformity->IsUniform(match.GetMatchedInst(0)); }
+bool PatternMubufLoadAddr64ToSLoad(const Match& match) { return HasLanes(match); }
 bool PatternFlat64LoadToSLoad(const Match& match) {
-  return !match.compiler->shaderInfo->flatPtr32 && match.uniformity->IsUniform(match.GetMatchedInst(0));
+  return !match.compiler->shaderInfo->flatPtr32 && HasLanes(match);
 }
 bool PatternFlat32LoadToSLoad(const Match& match) {
-  return match.compiler->shaderInfo->flatPtr32 && match.uniformity->IsUniform(match.GetMatchedInst(0));
+  return match.compiler->shaderInfo->flatPtr32 && HasLanes(match);
 }
 
 }  // namespace check
@@ -184,6 +207,11 @@ void PatternVCmpIfTrueToSCmpIf(const Match& match) {
 }
 void PatternVCmpIfFalseToSCmpIf(const Match& match) {
   SetBranchCondition(match, InvertCompareCondition(match.GetMatchedInst(0)));
+}
+
+void LoadsHalfOfDword(const Match& match) {
+  const uint32_t offset = match.GetMatchedInst(0)->As<SCInstMemBuf>()->immOffset + match.GetMatchedImm(0, 1);
+  match.GetReplacementInst(0)->SetSrcImm(1, offset & ~3);
 }
 
 // Addresses are made of the first lane's index and offset, or two halves, a stride from the descriptor or known, and the

@@ -95,6 +95,8 @@ class RuleProgram {
   bool applies = false;   // no operands were found to which the rule does: there is nothing to see
 
  private:
+  static constexpr uint32_t kStride = 16;
+
   struct Value {
     sc::SCOperand* operand = nullptr;
     uint32_t subloc = 0;
@@ -125,7 +127,7 @@ class RuleProgram {
   }
   uint64_t Number(uint32_t random, uint32_t bytes) const {
     const int32_t power = 2 * int32_t(random % 3) - 2;
-    const double value = numbers_ == Numbers::Powers ? ldexp(1, power) : random % 15 + 1;
+    const double value = numbers_ == Numbers::Powers ? ldexp(1, power) : random % (bytes == 2 ? 5 : 15) + 1;
     uint64_t bits;
     memcpy(&bits, &value, 8);
     if (bytes == 8) return bits;
@@ -155,6 +157,7 @@ class RuleProgram {
     results_.clear();
     words_ = 0;
     hasPointer_ = false;
+    isHalves_ = Below(4) == 0;
     roundMode_ = Below(2) ? 1 : 1 + Below(4);
     denormMode_ = Below(2) ? 0 : Below(2) ? 1 : 4;   // 0: as the compiler chooses
     isAlike_ = Below(4) == 0;
@@ -261,6 +264,9 @@ class RuleProgram {
     uint32_t count = wanted.operandCount;
     while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
     for (uint32_t i = 0; i < count; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
+    if (isHalves_ && results_.size() < 2 && inst->row().srcType != SCTypeFloat &&
+        wanted.free.IgnoresSource(0, SCMatchMasks::Extend))
+      ReadHalves(inst);
     if (opcode == op::MERGE) {
       uint32_t size = 0;
       for (uint32_t i = 0; i < count; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
@@ -346,12 +352,14 @@ class RuleProgram {
             else if (value.operand) inst->SetSrc(i, value.operand);
             return;
           }
-          const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0];
+          const bool isExchanged = inst->opcode == op::V_RECEIVELANE_B32 && i == 0;
+          const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0] && !isExchanged;
           if (operand.what == PeepholeOperand::AnyImmediate || (mayBeConstant && Below(8) == 0)) {
             value.operand = new (c_->compileArena()) SCOperand();
             value.operand->kind = kind::Imm, value.operand->size = size,
             value.operand->imm = Constant(size, operand.what == PeepholeOperand::AnyImmediate);
             if (!inst->IsCompare()) value.operand->imm &= ~NaNBits(value.operand->imm);
+            if (inst->opcode == op::V_RECEIVELANE_B32) value.operand->imm &= 63;   // the number of a lane
           } else {
             uint32_t kind = isMask                         ? kind::MaskTemp
                             : inst->IsScalar() || isAlike_ ? kind::ScalarTemp
@@ -373,6 +381,15 @@ class RuleProgram {
     if (choose(operand.negate, SCMatchMasks::Negate)) inst->SetSrcNeg(i, true);
     if (choose(operand.absolute, SCMatchMasks::Absolute)) inst->SetSrcAbs(i, true);
     if (operand.extend) inst->SetSrcExtend(i, operand.extend);
+  }
+
+  // The first instruction reads the lower halves of words, the second one the upper halves.
+  void ReadHalves(sc::SCInst* inst) {
+    for (uint32_t i = 0; i < 2 && i < inst->GetSrcCount(); ++i) {
+      const sc::SCSource low = results_.empty() ? inst->src(i) : results_[0]->src(i);
+      if (low.opnd->IsConstant() || low.opnd->size < 4) continue;
+      inst->SetSrcFull(i, low.opnd, (low.subloc & ~3) + 2 * results_.size(), 2, 1);
+    }
   }
 
   // Of a value, as much as an instruction takes.
@@ -406,6 +423,10 @@ class RuleProgram {
       const PeepholeInst& inst = rule_.source(k);
       const SCInst* access =
           SCInst::Create(c_, kPeepholeOpcodes[inst.opcodes + (inst.opcodeCount > 1 ? alternative_ : 0)]);
+      for (uint32_t f = 0; f < inst.fieldCount; ++f) {
+        const PeepholeField& field = kPeepholeFields[inst.fields + f];
+        isProduct_ |= !strcmp(kInstFields[field.row].name, "idxen") && field.value;   // with the stride
+      }
       isProduct_ |= access->opcode == op::V_MUL_LO_I32 || access->opcode == op::V_MUL_LO_U32;
       for (uint32_t i = 0; i < inst.operandCount; ++i) {
         const PeepholeOperand& operand = kPeepholeOperands[inst.operands + i];
@@ -430,12 +451,16 @@ class RuleProgram {
     const bool mustHaveValue = inst->IsLoad() || (inst->row().hwInst != hw::none && mayHaveValue);
     if (mustHaveValue || (mayHaveValue && inst->IsAtomic() && Below(4)))
       inst->SetDstRegSized(d++, kind::VectorTemp, c_->NewRegister(kind::VectorTemp), std::max(inst->GetDstSize(0), 4u));
+    if (SCInstMemBuf* buffer = inst->As<SCInstMemBuf>()) buffer->knownStride = buffer->idxen && Below(2) ? kStride : 0;
     if (!inst->IsLoad()) inst->SetDstRegSized(d, inst->IsDataShare() ? kind::LdsState : kind::UavState, 0, 4);
     for (uint32_t f = 0; f < kInstFieldCount; ++f) {
       const SCInstField& field = kInstFields[f];
       if (!field.IsOf(inst) || field.matchBit < 0 || !(wanted.free.fields >> field.matchBit & 1)) continue;
       if (!strcmp(field.name, "atomicKind") && inst->row().hwInst == hw::none) field.Set(inst, AtomicKind(inst));
-      if (!strcmp(field.name, "immOffset")) field.Set(inst, 4 * Below(Below(2) ? 8 : 1024));
+      if (!strcmp(field.name, "immOffset")) {
+        const int32_t offset = 4 * Below(Below(2) ? 8 : 1024) + (inst->GetMemReadBytes() == 2 ? 2 * Below(2) : 0);
+        if (inst->CanEncodeOffset(offset)) field.Set(inst, offset);
+      }
       if (!strncmp(field.name, "offset", 6))
         field.Set(inst, inst->HasTwoOffsets() ? Below(Below(2) ? 4 : 8) : 4 * Below(Below(2) ? 8 : 1024));
     }
@@ -447,6 +472,15 @@ class RuleProgram {
     const bool isFloat = inst->row().srcType == sc::SCTypeFloat || inst->opcode == sc::op::BUFFER_ATOMIC_F32 ||
                          inst->opcode == sc::op::BUFFER_ATOMIC_F64;
     return kKinds[Below(isFloat ? 2 : std::size(kKinds))];
+  }
+
+  // The buffer, as one of elements.
+  sc::SCOperand* Elements() {
+    using namespace sc;
+    SCInst* stride = Place(Build(c_, op::S_OR_B32, ScalarTemp(), Part(memory_, 4, 4), kStride << 16));
+    return Place(Build(c_, op::MERGE, ScalarTemp(4), Part(memory_, 0, 4), stride, Part(memory_, 8, 4),
+                       Part(memory_, 12, 4)))
+        ->GetDst();
   }
 
   // The address; for buffers a scalar offset; data; the buffer; the memory's state; on some chips the limit of local memory.
@@ -463,7 +497,7 @@ class RuleProgram {
       return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
     }
     if (i < count) return Load(kind::VectorTemp, std::max(inst->GetSrcSizeLimit(i), 4u));
-    if (buffer && i == count) return memory_;
+    if (buffer && i == count) return buffer->idxen ? Elements() : memory_;
     const uint32_t extra = i - count - (buffer != nullptr);
     if (extra == 0 && !(operand.optional && Below(2))) return inst->IsDataShare() ? localState_ : globalState_;
     if (extra == 1 && inst->IsDataShare() && c_->targetInfo->NeedsLdsLimitInit()) {
@@ -637,6 +671,7 @@ class RuleProgram {
   sc::SCOperand *memory_ = nullptr, *address_ = nullptr, *localState_ = nullptr, *globalState_ = nullptr;
   enum Access { None, Buffer, Local, Pointer, ScalarPointer } access_ = None;   // what an address is for
   std::vector<bool> makesAddress_;    // by the rule's source instructions
+  bool isHalves_ = false;             // two instructions work on the halves of the same words
   bool isProduct_ = false;            // of some parts
   bool hasPointer_ = false;           // one part of an address already is more than an offset
   std::vector<Value> variables_;
