@@ -97,7 +97,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_SPLIT_INTO_SCALAR",
       "SCOption_USE_BUFFER_FOR_HSA_GLOBAL",
       "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER",
-      "SCOption_USE_GROUPS_FOR_LATENCY_SCHEDULING",
       "SCOption_USE_LEGACY_LOG_EXP",
       "SCOption_VGPR_FORWARDING_FOR_POWER"}},
     {"it is for clients that lay out user data themselves", {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB"}},
