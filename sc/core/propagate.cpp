@@ -237,8 +237,9 @@ class Walk {
 
 bool SCInst::PropagateSource(uint32_t i) {
   if (!GetSrc(i)) return false;
-  const Walk walk(this, i);
   const SCSource& source = srcs_[i];
+  if (IsExport() && source.size == 2) return false;      // both halves of a register, or none
+  const Walk walk(this, i);
   Read read = {source.opnd, source.subloc, source.size, GetSrcNeg(i), GetSrcAbs(i), GetSrcExtend(i)};
   uint32_t steps = 0;   // copies in a circle, where nothing leads, would go on forever
   while (read.opnd->kind >= kind::VectorTemp && read.opnd->kind <= kind::MaskTemp &&

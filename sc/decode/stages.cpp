@@ -355,7 +355,8 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
   IRInst* made = Interpolate(place);
   VRegInfo* value = made->dst().reg();
   QueuePreInst(made);
-  if (input.isHalf) QueuePreInst(BuildInst(IrFlt32ToFlt16, value, kWriteAll, {IRSource(value)}));
+  if (input.isHalf && !compiler->limits->HasHalfParameters())
+    QueuePreInst(BuildInst(IrFlt32ToFlt16, value, kWriteAll, {IRSource(value)}));
   for (uint32_t c = 0; c < 4; ++c)
     if ((input.zeros | input.ones) >> c & 1)
       QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(c), {IRSource::Float(input.ones >> c & 1)}));
@@ -415,7 +416,8 @@ VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
       IRInst* made = Interpolate(place);
       value = IRSource(made->dst().reg());
       EmitAtEntry(made);
-      if (cfg->inputs[place].isHalf) EmitAtEntry(BuildInst(IrFlt32ToFlt16, value.reg, kWriteAll, {value}));
+      if (cfg->inputs[place].isHalf && !compiler->limits->HasHalfParameters())
+        EmitAtEntry(BuildInst(IrFlt32ToFlt16, value.reg, kWriteAll, {value}));
     } else {
       value = VertexInput(place);
     }
@@ -455,7 +457,8 @@ bool ExpansionInfo::ExpandInterpolation() {
     made = Interpolate(place, &weights);
   }
   EmitInst(made);
-  if (input.isHalf) Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
+  if (input.isHalf && !compiler->limits->HasHalfParameters())
+    Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
   uint32_t swizzle = kIdentitySwizzle;
   for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));
   WriteResult(IRSource(made->dst().reg(), swizzle));

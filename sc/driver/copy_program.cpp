@@ -28,7 +28,8 @@ struct CopyProgram {
 };
 
 void WriteCopies(const SCShaderInfoGS* info, const SCVertexCopy& copied, Vector<uint32_t>& words) {
-  constexpr uint32_t kInput = 33, kOutput = 34;
+  constexpr uint32_t kInput = 33, kOutput = 34, kMayLackHalves = 1 << 20, kIsHalf = 1 << 21;
+  words.PushBack(IL_dcl_global_flags | kMayLackHalves);
   auto output = [&words](uint32_t reg, uint32_t mask) {
     uint32_t codes = 0;
     for (uint32_t c = 0; c < 4; ++c) codes |= (mask >> c & 1) << 2 * c;
@@ -42,10 +43,15 @@ void WriteCopies(const SCShaderInfoGS* info, const SCVertexCopy& copied, Vector<
     for (uint32_t i = 0; i < info->streamOutputCount[stream]; ++i) {
       const InterfaceEntry& entry = info->streamOutputs[stream][i];
       const uint32_t reg = first + entry.exportIndex;
-      words.PushBack(IL_dclvout | entry.usage << 16 | (entry.usageIndex & 255) << 21 | 1u << 31);
-      const uint32_t extended = words.size();
-      words.PushBack(0);
-      words[extended] = output(reg, entry.mask);
+      if (entry.d16) {                                   // has the number of its register
+        words.PushBack(IL_dcl_output | entry.usage << 16 | kIsHalf);
+        output(reg, entry.mask);
+      } else {
+        words.PushBack(IL_dclvout | entry.usage << 16 | (entry.usageIndex & 255) << 21 | 1u << 31);
+        const uint32_t extended = words.size();
+        words.PushBack(0);
+        words[extended] = output(reg, entry.mask);
+      }
       words.PushBack(IL_mov);
       output(reg, entry.mask);
       words.PushBack(RegisterTypeBits(kInput) | reg);

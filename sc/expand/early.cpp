@@ -79,6 +79,22 @@ void ExpandExport(Expander& e, SCInst* inst) {
       pack = kPacks[out->format - 4][0];
     } else if (out->src16 && !packs) {
       widenNumbers();
+    } else if (out->src16 && pack == op::NONE) {           // they are what the target has; two of them share a register
+      for (uint32_t c = 0; c < 4; c += 2) {
+        if (!out->channels[c] && !out->channels[c + 1]) continue;
+        SCInst* pair = nullptr;
+        if (e.target->HasHardwareOpcode(op::V_PERM_B32, false)) {
+          constexpr uint32_t kLowHalves = 0x01000504;
+          pair = e.list.Append(op::V_PERM_B32, VectorTemp(), SrcOf(inst, c), SrcOf(inst, c + 1), kLowHalves);
+        } else {
+          SCInst* low = e.list.Append(op::V_AND_B32, VectorTemp(), SrcOf(inst, c), 0xFFFF);
+          pair = e.list.Append(op::V_LSHL_OR_B32, VectorTemp(), SrcOf(inst, c + 1), 16, low);
+        }
+        for (uint32_t half : {0, 1}) {
+          inst->SetSrcFull(c + half, pair->GetDst(), 2 * half, 2);
+          out->channels[c + half] = 1;
+        }
+      }
     }
     for (uint32_t c = 0; c < 4 && pack != op::NONE; c += 2) {
       if (!out->channels[c] && !out->channels[c + 1]) continue;

@@ -5,6 +5,7 @@
 #include "sc/expand/integers.h"
 #include "sc/expand/memory.h"
 #include "sc/expand/narrow.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -22,6 +23,11 @@ void ExpandNonUniformClause(Expander& e, SCInst* note) {
   e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(first, last, note->GetSrc(0)->immLow, false);
   note->Remove();
   end->Remove();
+}
+
+// Older chips have it under another name.
+void ExpandHalfInterpolation(Expander& e, SCInst* inst) {
+  if (!e.target->HasHardwareOpcode(op::V_INTERP_P2_F16, false)) inst->SetOpcode(op::V_INTERP_P2_LEGACY_F16);
 }
 
 constexpr ExpansionRow kRows[] = {
@@ -50,6 +56,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_FFBH_U64, op::V_FFBL_B16, ExpandFirstBit},
     {op::V_FFBL_B64, ExpandFirstBit},
     {op::V_FRACT_F32, op::V_FRACT_IZ_F64, ExpandFraction},
+    {op::V_INTERP_P2_F16, ExpandHalfInterpolation},
     {op::V_LOG_CLAMP_F32, ExpandBoundedFunction},
     {op::V_LOG_LEGACY_F32, ExpandBoundedFunction},
     {op::V_LSHL_B16, op::V_LSHL_B64, ExpandShift},

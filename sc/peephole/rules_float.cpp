@@ -213,6 +213,14 @@ bool HasRange(const Match& match) {
 }
 bool HasOneValue(const Match& match) { return BoundOf(match) == match.GetMatchedImm(1, 1) && !HasNaN(match); }
 
+// Two halves of one register
+bool InterpolatesPair(const Match& match) {
+  const SCInstVectorAlu *low = match.GetMatchedInst(0)->AsVectorAlu(), *high = match.GetMatchedInst(1)->AsVectorAlu();
+  const SCInst* pair = match.GetMatchedInst(2);
+  return low->roundMode == high->roundMode && low->highHalfMode == high->highHalfMode && !pair->AsVectorAlu()->srcNeg &&
+         !pair->AsVectorAlu()->srcAbs;
+}
+
 }  // namespace check
 
 namespace fix {
@@ -338,6 +346,12 @@ void PatternPushDownExtend(const Match& match) {
 void PatternMulMadMadMadtoMulMul(const Match& match) {
   constexpr uint32_t kFour = 0x4400;
   if (match.GetReplacementInst(1)->opcode == V_MUL_F16) SetConstant(match, 1, 1, kFour);
+}
+void InterpolatesPair(const Match& match) {
+  SCInstVectorInterp* pair = match.GetReplacementInst(0)->As<SCInstVectorInterp>();
+  const auto part = [&](uint32_t i) { return match.GetMatchedInst(i)->As<SCInstVectorInterp>(); };
+  pair->upperAttribute = part(0)->upperAttribute | part(1)->upperAttribute << 1;
+  pair->roundMode = part(0)->roundMode, pair->highHalfMode = part(0)->highHalfMode;
 }
 
 }  // namespace fix

@@ -559,12 +559,15 @@ void SCMergedStageSetup::StoreParameters() {
   constexpr uint32_t kLog2LaneBytes = 9, kBytes = 16;
   SCInst* place = Emit(op::V_LSHL_B32, VectorTemp(), lane_, kLog2LaneBytes);
   for (const SCInst* output : outputs_)
-    for (uint32_t c = 0; c < 4; ++c)
-      if (output->As<SCInstExport>()->channels[c])
-        Emit(op::BUFFER_STORE_DWORD, Register{kind::BufferState, 4, 0}, place,
-             cfg_->known.fromHardware[HwParameterRegion], SrcOf(output, c), cfg_->known.fromHardware[HwGroupParameters],
-             Set(&SCInstMemBuf::offen, 1), Set(&SCInstMemBuf::glc, 1),
-             Set(&SCInstMemBuf::immOffset, kBytes * output->GetDst()->reg + 4 * c));
+    for (uint32_t c = 0; c < 4; ++c) {
+      const SCInstExport* exported = output->As<SCInstExport>();
+      if (!exported->channels[c]) continue;
+      SCInst* value = Emit(exported->src16 ? op::V_CVT_F32_F16 : op::V_MOV_B32, VectorTemp(), SrcOf(output, c));
+      Emit(op::BUFFER_STORE_DWORD, Register{kind::BufferState, 4, 0}, place,
+           cfg_->known.fromHardware[HwParameterRegion], value, cfg_->known.fromHardware[HwGroupParameters],
+           Set(&SCInstMemBuf::offen, 1), Set(&SCInstMemBuf::glc, 1),
+           Set(&SCInstMemBuf::immOffset, kBytes * output->GetDst()->reg + 4 * c));
+    }
 }
 
 void SCMergedStageSetup::WriteCounts() {

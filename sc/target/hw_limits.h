@@ -28,6 +28,9 @@ class HwLimits {
   static constexpr uint32_t cfgTableSize = 1024;
   uint32_t GetLdsDwords() const { return family >= 2 ? 16384 : 8192; }
 
+  // Between vertices and pixels. Without them, and in memory, parameters are floats.
+  bool HasHalfParameters() const { return family >= 4 && !(desc()->stageFlags & SCStageFlagParamSlots); }
+
   // ---- Constant buffers. From 4096 up, the driver fills them.
   static constexpr uint32_t FirstInternalBufferId = 4096;
   bool UsesFixedInternalBuffers() const {

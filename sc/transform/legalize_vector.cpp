@@ -589,8 +589,11 @@ void SCLegalizer::VisitVectorInterp(SCInstVectorInterp* inst) {
         half->Accept(this);
         halves[i] = half;
       }
-      constexpr uint32_t kLowHalves = 0x05040100;
-      return Replace(inst, Insert(inst, V_PERM_B32, To(inst), halves[1], halves[0], kLowHalves));
+      // The second one writes behind the first, into the same register.
+      halves[1]->dstByte = halves[1]->dstWidth = 2;
+      halves[1]->SetSrc(halves[1]->GetNumSrcOperands(), halves[0]->GetDst());
+      halves[1]->SetDst(0, inst->GetDst());
+      return Replace(inst, halves[1]);
     }
   }
   if (inst->GetNumSrcOperands() > 3) NeedVectorSrc(inst, 2);

@@ -52,6 +52,8 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
     if (IsHestel(compiler)) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
     else store->SetSrcImm(1, 0);
     SetSource(store, 2, inst, 1, c);
+    if (ir->outputs[inst->opData[6]].isHalf)
+      store->SetSrc(2, Emit(op::V_CVT_F32_F16, VectorTemp(), SrcOf(store, 2))->GetDst());
     store->SetSrc(3, region->GetDst());
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = 0, access->offen = access->glc = 1;

@@ -312,7 +312,7 @@ void IRTranslator::DescribeGeometry() {
     if (count == std::size(info->streamOutputs[0])) compiler->FatalError(SCFatalProgram);
     InterfaceEntry& entry = info->streamOutputs[output.stream][count++];
     entry.usage = uint32_t(output.usage), entry.usageIndex = output.index, entry.exportIndex = output.number;
-    entry.mask = output.written, entry.valid = true;
+    entry.mask = output.written, entry.valid = true, entry.d16 = output.isHalf;
   }
   info->keepReuseWithVPAI = HasOneViewport();
   uint32_t dwords = 0;

@@ -181,7 +181,8 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0, false, false,
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0,
+                        input.isHalf && compiler->limits->HasHalfParameters(), false,
                         ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
   }
@@ -229,6 +230,7 @@ void IRTranslator::Interpolate(IRInst* inst) {
     }
     return;
   }
+  const bool isHalf = ir->inputs[inst->opData[0]].isHalf && compiler->limits->HasHalfParameters();
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst *attribute = Attribute(inst->opData[0], c), *made;
@@ -238,17 +240,17 @@ void IRTranslator::Interpolate(IRInst* inst) {
       build::Add(made, kVertices[inst->opData[1]]);
       build::Add(made, Parameters());
     } else {
-      SCInst* first = New(op::V_INTERP_P1_F32, inst);
+      SCInst* first = New(isHalf ? op::V_INTERP_P1_F16 : op::V_INTERP_P1_F32, inst);
       build::Add(first, VectorTemp());
       build::Add(first, attribute);
       SetSource(first, 1, inst, 1, 0);
       build::Add(first, Parameters());
       Place(first);
-      made = New(op::V_INTERP_P2_F32, inst);
+      made = New(isHalf ? op::V_INTERP_P2_F16 : op::V_INTERP_P2_F32, inst);
       build::Add(made, attribute);
       SetSource(made, 1, inst, 1, 1);
-      build::Add(made, Parameters());
-      build::Add(made, first);
+      build::Add(made, isHalf ? first : Parameters());
+      build::Add(made, isHalf ? Parameters() : first);
     }
     NewResult(made, inst, c);
     Place(made);
@@ -309,7 +311,9 @@ void IRTranslator::Export(IRInst* inst) {
     } else {
       SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
       target.number = info->paramExportCount++;
-      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, false, false, slot);
+      const bool isHalf = output.isHalf && compiler->limits->HasHalfParameters();
+      if (isHalf) exported->src16 = 0;                   // nothing converts them
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, isHalf, false, slot);
       info->maxExportIndex = target.number;
     }
   }

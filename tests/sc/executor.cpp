@@ -298,12 +298,20 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
   CheckRead(w, kScalar + kM0, 1);
   if (target_->NeedsInterpM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
   if (!pixels || w.scalar[kM0] != w.parametersWord) Fail("M0 doesn't tell where the parameters are");
-  const uint32_t to = Field(inst, fld::VINTRP_vdst), weight = Field(inst, fld::VINTRP_vsrc),
-                 attribute = Field(inst, fld::VINTRP_attr), channel = Field(inst, fld::VINTRP_attrchan);
-  const bool moves = inst.code.inst == hw::v_interp_mov_f32, second = inst.code.inst == hw::v_interp_p2_f32;
+  // Halves have a longer form, in which a register can be named for what the first step gives.
+  const bool isHalf = inst.code.format == HwFormat::VOP3;
+  const uint32_t named = isHalf ? Field(inst, fld::VOP3_src0) : 0, halves = isHalf ? Field(inst, fld::VOP3_op_sel) : 0;
+  const uint32_t to = Field(inst, isHalf ? fld::VOP3_vdst : fld::VINTRP_vdst),
+                 weight = isHalf ? Field(inst, fld::VOP3_src1) - 256 : Field(inst, fld::VINTRP_vsrc),
+                 attribute = isHalf ? named & 63 : Field(inst, fld::VINTRP_attr),
+                 channel = isHalf ? named >> 6 & 3 : Field(inst, fld::VINTRP_attrchan),
+                 third = isHalf ? Field(inst, fld::VOP3_src2) - 256 : to;
+  const bool moves = inst.code.inst == hw::v_interp_mov_f32, startsThere = inst.code.inst == hw::v_interp_p1v_f16,
+             givesHalf = inst.code.inst == hw::v_interp_p2_f16 || inst.code.inst == hw::v_interp_p2_legacy_f16,
+             second = inst.code.inst == hw::v_interp_p2_f32 || givesHalf;
   if (attribute >= attributeCount) Fail("an attribute that isn't there");
   if (!moves) CheckRead(w, weight, 1);
-  if (second) CheckRead(w, to, 1);
+  if (second || startsThere) CheckRead(w, third, 1);
   CheckWrite(w, to, 1);
   uint32_t triangle = 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
@@ -317,9 +325,19 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
       result = corners[kCorners[weight]];
       continue;
     }
-    const float first = Value<float>(corners[0]), slope = Value<float>(corners[second ? 2 : 1]) - first;
-    const float before = second ? Value<float>(result) : first;
-    result = Bits(fmaf(slope, Value<float>(w.vector[weight][lane]), before));
+    auto at = [&](uint32_t corner) {
+      return isHalf ? float(Value<_Float16>(uint16_t(corner >> (named >> 8 & 1) * 16))) : Value<float>(corner);
+    };
+    const float first = at(corners[0]), slope = at(corners[second ? 2 : 1]) - first;
+    const uint32_t before = w.vector[third][lane];
+    const float start = second ? Value<float>(before) : startsThere ? at(before) : first;
+    const float sum = fmaf(slope, Value<float>(w.vector[weight][lane]), start);
+    if (!givesHalf) {
+      result = Bits(sum);
+      continue;
+    }
+    const uint32_t half = Value<uint16_t>(_Float16(sum));
+    result = halves & 8 ? (result & 0xFFFF) | half << 16 : half;
   }
   w.written[to] = w.now;
 }
@@ -834,7 +852,8 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     case hw::v_swap_b32: return RunLane(w, inst);
     default: break;
   }
-  if (row.opcode == NONE || row.interpolation) Fail("isn't executed");
+  if (row.interpolation) return RunInterpolation(w, inst);
+  if (row.opcode == NONE) Fail("isn't executed");
   VectorWork work = {inst};
   FindModifiers(&work);
   FindSources(w, &work);

@@ -40,6 +40,8 @@ bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t fami
 const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270, 587, 588};
 // Here any value is right, and the executor has none: steps/choose_the_defined_value.test
 const std::set<uint32_t> kUndefined = {814, 815};
+// Kernels have nothing to interpolate: pictures judge these.
+const std::set<uint32_t> kOfPixels = {781, 782};
 
 }  // namespace
 
@@ -47,7 +49,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id)) continue;
+    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id) || kOfPixels.count(id)) continue;
     NamedSwitches one;
     one.rule = id;
     if (rule.inexact)

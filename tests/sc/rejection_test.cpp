@@ -55,7 +55,7 @@ TEST(Rejection, KeepsAllPixels) {
       std::tie(settings.width, settings.height) = kSizes[seed % 3];
       settings.words = choice;
       settings.words.emplace_back(3687, 1);
-      if (&choice - kChoices & 1) settings.stageFlags = SCStageFlagParamSlots;
+      if ((&choice - kChoices) % 2) settings.stageFlags = SCStageFlagParamSlots;
       std::vector<Argument> own(std::begin(arguments), std::end(arguments));
       if (expected.empty()) expected = Drawing(5, kPrograms, settings).draw(own);   // a chip that rejects nothing
       EXPECT_EQ(expected, Drawing(7, kPrograms, settings).draw(own)) << &choice - kChoices;

@@ -19,8 +19,8 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] [-s WIDTH,HEIGHT] [-f "
-    "FORMAT] FILE ARG...\n"
+    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] [-s WIDTH,HEIGHT] [-m "
+    "SAMPLES] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
@@ -28,6 +28,7 @@ constexpr const char* kUsage =
     "  -d  sets words of the client's description of the program in front of the last one\n"
     "  -r  tells what was left where that program rejects triangles itself: word 3687\n"
     "  -i  indices of 1, 2 or 4 bytes: three a triangle, or a strip if word 3689 is 1\n"
+    "  -m  samples of a pixel: 1, 2, 4 or 8; where they differ, all are printed\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the "
     "resources\n";
@@ -47,7 +48,7 @@ int run(int argc, char** argv) {
   Drawing::Settings settings;
   std::string chip = "gpus";
   bool lists = false, tells = false;
-  for (int option; (option = getopt(argc, argv, "+t:vx:d:ri:s:f:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:vx:d:ri:s:m:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
       case 'x':
@@ -76,6 +77,7 @@ int run(int argc, char** argv) {
             settings.width > 4096 || settings.height > 4096)
           throw std::runtime_error("wrong size " + std::string(optarg));
         break;
+      case 'm': settings.samples = atoi(optarg); break;
       case 'f': settings.format = std::min(atoi(optarg), 9); break;
       default: throw std::runtime_error(kUsage);
     }

@@ -27,6 +27,7 @@ constexpr uint32_t kGeometryItem = 1 << 14, kGeometryRoom = 1 << 24;   // bytes 
 constexpr uint32_t kPatchBuffer = 22;            // constants that tell where patches lie in local memory
 constexpr uint32_t kRingBuffer = 23;             // … and where streams lie in their ring
 constexpr uint32_t kVerticesOnChip = 1 << 15;    // bytes of local memory in front of what geometry programs emit
+constexpr uint32_t kSampleTable = 24, kSamplePositions = 25;    // constants that tell where samples lie
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
 enum DataClass : uint32_t {
@@ -96,6 +97,7 @@ struct Drawing::Program {
         if ((*at & 0xFFFF) == opcode) *at |= bits;
     SCShaderDescription& stage = description[0];
     sctest::DescribeStage(stage, elements, mode);
+    stage.word(53) = kSampleTable, stage.word(54) = kSamplePositions;
     stage.stageFlags = settings.stageFlags;
     if (family == 7 && (mode == 1 || mode == 3))
       stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
@@ -1069,7 +1071,7 @@ struct Planes {
   double DepthAt(const double (&corners)[3][4], double x, double y) const {
     return At(0, x, y) * corners[0][2] + At(1, x, y) * corners[1][2] + At(2, x, y) * corners[2][2];
   }
-  // A pixel on an edge of two triangles belongs to one.
+  // What lies on an edge of two triangles belongs to one.
   bool Covers(double x, double y) const {
     for (uint32_t i = 0; i < 3; ++i) {
       const double value = At(i, x, y);
@@ -1080,6 +1082,20 @@ struct Planes {
 };
 
 }  // namespace
+
+const double (*Drawing::samplePositions() const)[2] {
+  static constexpr double kOne[1][2] = {}, kTwo[2][2] = {{0.25, 0.25}, {-0.25, -0.25}},
+                          kFour[4][2] = {{-0.125, -0.375}, {0.375, -0.125}, {-0.375, 0.125}, {0.125, 0.375}},
+                          kEight[8][2] = {{0.0625, -0.1875}, {-0.0625, 0.1875}, {0.3125, 0.0625}, {-0.1875, -0.3125},
+                                          {-0.3125, 0.3125}, {-0.4375, -0.0625}, {0.1875, 0.4375}, {0.4375, -0.4375}};
+  switch (settings_.samples) {
+    case 1: return kOne;
+    case 2: return kTwo;
+    case 4: return kFour;
+    case 8: return kEight;
+  }
+  throw std::runtime_error("a pixel has 1, 2, 4 or 8 samples");
+}
 
 void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves) {
   sctest::Executor executor(family_, pixel_->client.code, waves.size());
@@ -1099,10 +1115,21 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
                    [](const auto& a, const auto& b) { return a.wave < b.wave; });
   pixelExports.insert(pixelExports.end(), executor.exports.begin(), executor.exports.end());
   std::vector<bool> isDone(waves.size());
+  constexpr uint32_t kMask = 2;                          // the channel of the depth's export that leaves samples out
+  std::vector<std::array<uint32_t, kLanes>> left(waves.size());
+  for (auto& lanes : left) lanes.fill(~0u);
+  for (const sctest::Executor::Export& out : executor.exports)
+    if (out.target == kDepthTarget && out.enabled >> kMask & 1 && settings_.samples > 1)
+      std::copy_n(out.values[kMask], kLanes, left[out.wave].begin());
   for (const sctest::Executor::Export& out : executor.exports) {
     const std::vector<Quad>& quads = waves[out.wave];
-    for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane)
-      if (out.lanes >> lane & 1) writePixel(out, lane, quads[lane / 4].x + lane % 2, quads[lane / 4].y + lane / 2 % 2);
+    for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane) {
+      const Quad& quad = quads[lane / 4];
+      const uint32_t own = pixelRecord().runAtSampleRate ? 1u << quad.sample : ~0u;
+      if (out.lanes >> lane & 1)
+        writePixel(out, lane, quad.x + lane % 2, quad.y + lane / 2 % 2,
+                   quad.samples[lane % 4] & own & left[out.wave][lane]);
+    }
     isDone[out.wave] = out.done;
   }
   if (std::count(isDone.begin(), isDone.end(), false)) throw std::runtime_error("the last export isn't marked");
@@ -1142,7 +1169,11 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
   const SCShaderOutputVS& from = vertexRecord();
   // What the corners hand on: by the names that both programs give it.
   const bool inMemory = settings_.stageFlags & SCStageFlagParamSlots;
-  wave.parametersWord = 1u << 31 | 5 << 2;
+  const uint32_t all = (1u << settings_.samples) - 1;
+  bool isWhole = true;                           // all that it covers: centroids are centers
+  for (const Quad& quad : quads)
+    for (uint32_t samples : quad.samples) isWhole &= !samples || samples == all;
+  wave.parametersWord = uint32_t(isWhole) << 31 | 5 << 2;
   uint32_t last = ~0u;
   for (uint32_t q = 0; q < quads.size(); ++q) {
     if (quads[q].triangle == last) continue;
@@ -1157,6 +1188,9 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
       const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
       for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
         if ((from.outputMapping[k][0] & 0xFFFF) != (word & 0xFFFF)) continue;
+        const bool areHalves = from.outputMapping[k][0] >> 24 & 1;
+        if (areHalves != (record.inputMapping[i][1] >> 1 & 1))
+          throw std::runtime_error("a parameter has halves for one of the programs alone");
         const uint32_t parameter = from.outputMapping[k][0] >> 16 & 255;
         for (uint32_t c = 0; c < 4; ++c)
           for (uint32_t corner = 0; corner < 3; ++corner) {
@@ -1176,15 +1210,27 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
   uint64_t lanes = 0;
   for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane) {
     const Quad& quad = quads[lane / 4];
-    lanes |= uint64_t(quad.covered >> lane % 4 & 1) << lane;
+    const uint32_t samples = quad.samples[lane % 4];
+    lanes |= uint64_t(samples != 0) << lane;
     double corners[3][4];
     for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * quad.triangle + i].position, 4, corners[i]);
     const Planes planes(corners);
     const uint32_t px = quad.x + lane % 2, py = quad.y + lane / 2 % 2;
-    const double x = 2 * (px + 0.5) / settings_.width - 1, y = 1 - 2 * (py + 0.5) / settings_.height;
-    double weights[3], inverse = 0, z = 0;
-    for (uint32_t i = 0; i < 3; ++i)
-      weights[i] = planes.At(i, x, y), inverse += weights[i], z += weights[i] * corners[i][2];
+    // At the middle, at the sample, at the first sample that is covered, unless all are
+    const double (*const positions)[2] = samplePositions();
+    struct Place {
+      double x, y, weights[3], inverse = 0, z = 0;
+    } places[3];
+    for (uint32_t p = 0; p < 3; ++p) {
+      Place& place = places[p];
+      const double* from = p == 1 ? positions[quad.sample] : positions[samples ? __builtin_ctz(samples) : 0];
+      const bool isMiddle = !p || (p == 2 && (samples == all || !samples));
+      place.x = px + 0.5 + (isMiddle ? 0 : from[0]), place.y = py + 0.5 + (isMiddle ? 0 : from[1]);
+      for (uint32_t i = 0; i < 3; ++i) {
+        place.weights[i] = planes.At(i, 2 * place.x / settings_.width - 1, 1 - 2 * place.y / settings_.height);
+        place.inverse += place.weights[i], place.z += place.weights[i] * corners[i][2];
+      }
+    }
     uint32_t reg = 0;
     auto put = [&](double value) {
       const float single = value;
@@ -1195,28 +1241,30 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
       if (!(wanted >> bit & 1)) continue;
       const bool centroid = bit == 2 || bit == 6;
       if (bit == 3) {
-        put(weights[1]), put(weights[2]), put(inverse);
+        put(places[0].weights[1]), put(places[0].weights[2]), put(places[0].inverse);
       } else if (bit < 7) {
         // All samples are covered: the center serves for both, if the program reads both.
-        if (centroid && wanted >> (bit - 1) & 1) { reg += 2; continue; }
+        if (centroid && isWhole && wanted >> (bit - 1) & 1) { reg += 2; continue; }
         const bool linear = bit > 3;
-        for (uint32_t i : {1, 2}) put(linear ? weights[i] * corners[i][3] : weights[i] / inverse);
+        const Place& place = places[centroid ? 2 : bit == 0 || bit == 4];
+        for (uint32_t i : {1, 2}) put(linear ? place.weights[i] * corners[i][3] : place.weights[i] / place.inverse);
       } else if (bit >= 8 && bit < 12) {
-        put(bit == 8 ? px + 0.5 : bit == 9 ? py + 0.5 : bit == 10 ? z : inverse);
+        const Place& place = places[record.posFloatLocation == 2];
+        put(bit == 8 ? place.x : bit == 9 ? place.y : bit == 10 ? place.z : place.inverse);
       } else if (bit == 12) {
         put(planes.isFront ? 1 : -1);
       } else {
-        wave.vector[reg++][lane] = bit == 14;      // one sample, number 0
+        constexpr uint32_t kSampleNumber = 8;      // its first bit
+        wave.vector[reg++][lane] = bit == 14 ? samples : bit == 13 ? quad.sample << kSampleNumber : 0;
       }
     }
   }
   wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
 }
 
-void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y) {
+void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y,
+                         uint32_t samples) {
   if (x >= settings_.width || y >= settings_.height || out.target > kDepthTarget) return;
-  std::vector<std::string>& values = picture_[y * settings_.width + x].values;
-  values.resize(kDepthTarget + 1);
   uint32_t target = out.target;
   if (target < kDepthTarget) {  // exports have no gaps, targets may: those in the mask are meant, in order
     const uint32_t mask = pixelRecord().CB_SHADER_MASK;
@@ -1229,6 +1277,7 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
   auto add = [&text](const std::string& value) { text += (text.empty() ? "" : ",") + value; };
   for (uint32_t c = 0; c < 4; ++c) {
     if (!(out.enabled >> c & 1)) continue;
+    if (target == kDepthTarget && c == 2 && settings_.samples > 1) continue;   // which samples: that shows
     if (!out.compressed) {
       add(Number(FloatOf(out.values[c][lane])));
       continue;
@@ -1242,7 +1291,11 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
       default: add(Number(FloatOfHalf(half)));
     }
   }
-  values[target] = text;
+  for (uint32_t i = 0; i < settings_.samples; ++i) {
+    std::vector<std::string>& values = picture_[(y * settings_.width + x) * settings_.samples + i].values;
+    values.resize(kDepthTarget + 1);
+    if (samples >> i & 1) values[target] = text;
+  }
 }
 
 // ---- A drawing
@@ -1303,6 +1356,13 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       const uint64_t buffer = kConstants + program->description[0].constantsBufferId * kRoom;
       memcpy(memory_.At(buffer + 16 * wanted.index + 4 * wanted.component, 4), &value, 4);
     }
+  // How many samples the target has, and the row in which their positions begin.
+  const uint32_t samplePlace[2] = {settings_.samples, 7};
+  memcpy(memory_.At(kConstants + kSampleTable * kRoom + 16 * 128, 8), samplePlace, 8);
+  for (uint32_t i = 0; i < settings_.samples; ++i) {
+    const float position[2] = {float(samplePositions()[i][0]), float(samplePositions()[i][1])};
+    memcpy(memory_.At(kConstants + kSamplePositions * kRoom + 16 * (samplePlace[1] + i), 8), position, 8);
+  }
   const struct {
     uint32_t dataClass, dwords;
   } tables[] = {{ConstBuffer, 4}, {Uav, 8}, {Resource, 8}, {Sampler, 4}};
@@ -1348,7 +1408,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
                                      : runVertices(*vertex_, count);
   if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
   if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
-  picture_.assign(settings_.width * settings_.height, {});
+  picture_.assign(settings_.width * settings_.height * settings_.samples, {});
   std::vector<std::vector<Quad>> waves(1);
   auto flush = [&] {                                     // those that wait for each other run together
     if (waves.back().empty()) return;
@@ -1362,17 +1422,31 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     if (rejectsTriangles() && !planes.isFront) continue;
     for (uint32_t y = 0; y < settings_.height; y += 2)
       for (uint32_t x = 0; x < settings_.width; x += 2) {
-        Quad quad = {x, y, triangle, 0};
+        Quad quad = {x, y, triangle};
+        uint32_t covered = 0;
         for (uint32_t i = 0; i < 4; ++i) {
           const uint32_t px = x + i % 2, py = y + i / 2;
-          const double at[2] = {2 * (px + 0.5) / settings_.width - 1, 1 - 2 * (py + 0.5) / settings_.height};
-          if (px >= settings_.width || py >= settings_.height || !planes.Covers(at[0], at[1])) continue;
-          if (rejectsTriangles() && !isInStream(triangle, px, py, planes.DepthAt(corners, at[0], at[1]))) continue;
-          quad.covered |= 1 << i;
+          if (px >= settings_.width || py >= settings_.height) continue;
+          for (uint32_t s = 0; s < settings_.samples; ++s) {
+            const double* offset = samplePositions()[s];
+            const double at[2] = {2 * (px + 0.5 + offset[0]) / settings_.width - 1,
+                                  1 - 2 * (py + 0.5 + offset[1]) / settings_.height};
+            if (!planes.Covers(at[0], at[1])) continue;
+            if (rejectsTriangles() && !isInStream(triangle, px, py, planes.DepthAt(corners, at[0], at[1]))) continue;
+            quad.samples[i] |= 1u << s;
+          }
+          covered |= quad.samples[i];
         }
-        if (!quad.covered) continue;
-        waves.back().push_back(quad);
-        if (waves.back().size() == kLanes / 4) flush();
+        // Some programs run for each sample.
+        const Quad whole = quad;
+        for (const uint32_t runs = pixelRecord().runAtSampleRate ? settings_.samples : 1; quad.sample < runs;
+             ++quad.sample) {
+          if (runs > 1)
+            for (uint32_t i = 0; i < 4; ++i) quad.samples[i] = whole.samples[i] & 1u << quad.sample;
+          if (!(runs > 1 ? covered >> quad.sample & 1 : covered)) continue;
+          waves.back().push_back(quad);
+          if (waves.back().size() == kLanes / 4) flush();
+        }
       }
   }
   flush();
@@ -1383,11 +1457,18 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   for (uint32_t target = 0; target <= kDepthTarget; ++target) {
     std::string rows;
     bool written = false;
-    for (uint32_t i = 0; i < picture_.size(); ++i) {
-      const std::vector<std::string>& values = picture_[i].values;
-      const bool has = target < values.size() && !values[target].empty();
-      written |= has;
-      rows += (has ? values[target] : "-") + ((i + 1) % settings_.width ? " " : "\n");
+    for (uint32_t i = 0; i < settings_.width * settings_.height; ++i) {
+      std::string pixel, first;
+      bool differ = false;
+      for (uint32_t s = 0; s < settings_.samples; ++s) {
+        const std::vector<std::string>& values = picture_[i * settings_.samples + s].values;
+        const bool has = target < values.size() && !values[target].empty();
+        const std::string sample = has ? values[target] : "-";
+        written |= has, differ |= s && sample != first;
+        if (!s) first = sample;
+        pixel += (s ? "|" : "") + sample;
+      }
+      rows += (differ ? pixel : first) + ((i + 1) % settings_.width ? " " : "\n");
     }
     if (written) text += (target == kDepthTarget ? "depth" : "color" + std::to_string(target)) + "\n" + rows;
   }

@@ -19,6 +19,7 @@ class Drawing {
  public:
   struct Settings {
     uint32_t width = 4, height = 4;
+    uint32_t samples = 1;                        // of a pixel: 1, 2, 4 or 8
     uint32_t format = 9;                         // of all colours, as the client's description has it
     uint32_t level = 2;
     sctest::NamedSwitches switches;
@@ -70,13 +71,15 @@ class Drawing {
     float u, v;
     uint32_t inGroup, patch;
   };
-  struct Pixel {
+  struct Sample {
     std::vector<std::string> values;             // by target; empty: nobody wrote there
   };
   struct Quad {
     uint32_t x, y, triangle;
-    uint32_t covered;                            // a bit a pixel
+    uint32_t samples[4] = {};                    // that it covers, of each pixel
+    uint32_t sample = 0;                         // that the program runs for, when it does for each
   };
+  const double (*samplePositions() const)[2];    // by sample, from the pixel's middle on
   std::vector<uint32_t> userData(const Program& program, const UserDataElement& element) const;
   uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
@@ -112,7 +115,7 @@ class Drawing {
                    const std::vector<Quad>& quads);
   bool isOrdered() const;
   void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;
-  void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
+  void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y, uint32_t samples);
   std::vector<uint32_t> bufferWords(size_t argument) const;
   uint32_t offChipMode() const;                  // 0 never, 1 for many factors, 2 always
   bool ringsOnChip() const { return settings_.stageFlags & SCStageFlagGsOnChip && family_ > 1; }
@@ -137,5 +140,5 @@ class Drawing {
   uint32_t inputCount_ = 0;                      // that the vertex program declares
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;
-  std::vector<Pixel> picture_;
+  std::vector<Sample> picture_;
 };
