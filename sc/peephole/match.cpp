@@ -115,8 +115,8 @@ bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& 
   return false;
 }
 
-// A target that takes over an inner result stands where that was computed, with all that go in front of it. What it reads
-// must be there by then.
+// A target that takes over an inner result stands where that was computed, with all that go in front of it. What it
+// reads must be there by then.
 bool PeepholeMatcher::HasSourcesInPlace(const PeepholeMatchContext& match, uint32_t target) const {
   const PeepholePattern& pattern = *match.pattern;
   const SCInst *root = match.matched_[pattern.sourceCount - 1], *place = root;
@@ -135,8 +135,8 @@ bool PeepholeMatcher::HasSourcesInPlace(const PeepholeMatchContext& match, uint3
   return true;
 }
 
-// Compares leave the bits of lanes that don't run clear, what computes with whole masks doesn't. So where somebody counts
-// bits, a compare must stay one.
+// Compares leave the bits of lanes that don't run clear, what computes with whole masks doesn't. So where somebody
+// counts bits, a compare must stay one.
 bool PeepholeMatcher::TakesCountedMask(const PeepholeMatchContext& match, uint32_t target) const {
   const PeepholeInst& rule = match.pattern->target(target);
   for (uint32_t d = 0; d < rule.resultCount; ++d)
@@ -167,8 +167,8 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
   return FindSharedModes(match) && (!pattern.check || pattern.check(*match));
 }
 
-// Floats of one size that a rule leaves in any mode are computed in one that suits them all. Conversions have two sizes:
-// what they need is up to the rule.
+// Floats of one size that a rule leaves in any mode are computed in one that suits them all. Conversions have two
+// sizes: what they need is up to the rule.
 bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
   const PeepholePattern& pattern = *match->pattern;
   uint32_t size = 0;
@@ -246,8 +246,8 @@ bool PeepholeMatcher::MatchSources(PeepholeMatchContext* match, uint32_t source,
   return true;
 }
 
-// A vector instruction behind a loop has in each lane what a scalar of the loop was when that lane left. A scalar one would
-// have the last value in all of them.
+// A vector instruction behind a loop has in each lane what a scalar of the loop was when that lane left. A scalar one
+// would have the last value in all of them.
 static bool ReadsScalarOfLoop(const SCInst* inst, const SCOperand* operand) {
   if (!operand || operand->kind != kind::ScalarTemp || !operand->def || operand->def->block == inst->block)
     return false;
@@ -290,8 +290,8 @@ bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* ins
   return MatchOpcode(match, definition, wanted.index);
 }
 
-// The first place of a variable binds it, all others must have the same. Where the rule says which part is read, another
-// place tells how much the variable is.
+// The first place of a variable binds it, all others must have the same. Where the rule says which part is read,
+// another place tells how much the variable is.
 bool PeepholeMatcher::Bind(PeepholeMatchContext::Value* value, const SCSource& source, bool exactPart) {
   if (!value->operand) {
     *value = {source.opnd, source.subloc, exactPart ? uint16_t(0) : source.size};

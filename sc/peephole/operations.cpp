@@ -322,7 +322,8 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer) {
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend) {
   const int64_t offset = access->immOffset + addend;
-  return offset >= 0 && offset < 4096 && !(IsPrivate(access) && access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch));
+  if (offset < 0 || offset >= 4096) return false;
+  return !IsPrivate(access) || !access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch);
 }
 
 bool IsPrivate(const SCInst* access) {

@@ -1,4 +1,5 @@
-// Floating-point rules: products and sums that become one instruction, constants that meet, functions that undo each other.
+// Floating-point rules: products and sums that become one instruction, constants that meet, functions that undo each
+// other.
 //
 // In which modes new instructions compute, the matcher has settled (FindSharedModes).
 #include <math.h>

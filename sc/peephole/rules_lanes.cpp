@@ -1,7 +1,7 @@
 // Rules by which lanes read each other's values in patterns that chips have instructions for.
 //
-// The matched instructions compute from a lane's number which lane it reads. So they are run for each of the 64 lanes, and
-// what comes out is looked for among the patterns.
+// The matched instructions compute from a lane's number which lane it reads. So they are run for each of the 64 lanes,
+// and what comes out is looked for among the patterns.
 #include "sc/eval/constant_evaluator.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
@@ -73,8 +73,8 @@ bool FindLanes(const Match& match, uint8_t (&from)[kLanes]) {
   return true;
 }
 
-// The pattern of a swizzle through local memory: bits of the lane's number within 32 are kept, set and flipped, or each of
-// four lanes names another one of them.
+// The pattern of a swizzle through local memory: bits of the lane's number within 32 are kept, set and flipped, or each
+// of four lanes names another one of them.
 int32_t FindSwizzle(const Match& match) {
   uint8_t from[kLanes];
   if (!FindLanes(match, from)) return -1;
@@ -117,7 +117,8 @@ struct Exchange {
   }
 };
 
-// The rule says what kind of exchange it is; otherwise it is a mirror, or, where lanes may keep a value, what one lane has.
+// The rule says what kind of exchange it is; otherwise it is a mirror, or, where lanes may keep a value, what one lane
+// has.
 bool FindExchange(const Match& match, Exchange* exchange) {
   uint8_t from[kLanes];
   constexpr uint32_t kWholeWave = 4, kMirrors = 8, kBroadcasts = 0x400;

@@ -1,5 +1,5 @@
-// Rules of accesses to memory: constants of the address move into the access, and what it masks or extends by itself needn't
-// be done again.
+// Rules of accesses to memory: constants of the address move into the access, and what it masks or extends by itself
+// needn't be done again.
 #include "sc/analysis/data_share.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"

@@ -127,8 +127,8 @@ bool PatternVCmpIfTrueToSCmpIf(const Match& match) { return AllTakeBranchAlike(m
 
 // ---- Loads. What is written somewhere has a further source, by which it doesn't match.
 
-// By an address alone, a scalar load reads even when no lane runs, and nobody knows what is there. So the program comes here
-// with all lanes that it has.
+// By an address alone, a scalar load reads even when no lane runs, and nobody knows what is there. So the program comes
+// here with all lanes that it has.
 static bool HasLanes(const Match& match) {
   for (const CFRegion* region = match.GetMatchedInst(0)->block->region; region && !region->IsFunc();
        region = region->parent)
@@ -214,8 +214,8 @@ void LoadsHalfOfDword(const Match& match) {
   match.GetReplacementInst(0)->SetSrcImm(1, offset & ~3);
 }
 
-// Addresses are made of the first lane's index and offset, or two halves, a stride from the descriptor or known, and the
-// load's own offset, which is added last.
+// Addresses are made of the first lane's index and offset, or two halves, a stride from the descriptor or known, and
+// the load's own offset, which is added last.
 void ScalarLoad(const Match& match) {
   const SCInst* load = match.GetMatchedInst(0);
   const SCInstMemBuf* buffer = load->As<SCInstMemBuf>();

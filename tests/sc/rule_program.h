@@ -483,7 +483,8 @@ class RuleProgram {
         ->GetDst();
   }
 
-  // The address; for buffers a scalar offset; data; the buffer; the memory's state; on some chips the limit of local memory.
+  // The address; for buffers a scalar offset; data; the buffer; the memory's state; on some chips the limit of local
+  // memory.
   sc::SCOperand* AccessSource(sc::SCInst* inst, uint32_t i, const sc::PeepholeOperand& operand) {
     using namespace sc;
     const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
