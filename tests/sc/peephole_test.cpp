@@ -1,6 +1,7 @@
 // Each peephole rule, proven: what it looks for and what takes its place do the same on random and extreme operands,
 // for each opcode in its lists, on each chip family that has them.
 //
+//     RULE=476 N=1000 build/tests/test_sc --gtest_filter='Peephole.*'
 #include "random_cases.h"
 #include "sc/rule_program.h"
 
