@@ -9,8 +9,9 @@ using namespace sc;
 namespace {
 
 // Additions of the two values before, every fifth one of a scalar and a literal. With ifs: each ten instructions, two
-// ways that a phi joins. `alive` values are defined first and read last.
-void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive) {
+// ways that a phi joins. `alive` values are defined first and read last. With merges: each ten instructions, one puts
+// the program's first value beside the last one.
+void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive, bool merges) {
   Compiler* c = &compiler;
   Arena* arena = c->compileArena();
   SCCFG* cfg = c->cfg = new (arena) SCCFG(c);
@@ -30,6 +31,10 @@ void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive) {
                         : Build(c, op::V_MAD_U32_U24, VectorTemp(), scalar, last, 1000 + i);
     add(sum);
     before = last, last = sum;
+    if (merges && i % 10 == 0) {
+      SCInst* pair = add(Build(c, op::MERGE, VectorTemp(2), kept[0], sum));
+      last = add(Build(c, op::V_XOR_B32, VectorTemp(), Part(pair->GetDst(), 0, 4), Part(pair->GetDst(), 4, 4)));
+    }
     if (!ifs || i % 10) continue;
     SCBlock* header = block;
     add(Build(c, op::S_CMP_U32, scalar, 5, CondEqual));
@@ -58,14 +63,19 @@ int main() {
     const char* name;
     bool ifs;
     uint32_t alive;
-  } programs[] = {{"one block", false, 0}, {"ifs", true, 0}, {"ifs, 200 values alive", true, 200}};
+    bool merges;
+  } programs[] = {{"one block", false, 0, false},
+                  {"ifs", true, 0, false},
+                  {"ifs, 200 values alive", true, 200, false},
+                  {"a value in many merges", false, 1, true}};
   for (const auto& p : programs)
     for (uint32_t count : {1000u, 10000u, 100000u}) {
       double time[2] = {1e18, 1e18};
       uint64_t memory[2];
       for (int run = 0; run < 5; ++run) {
         BusyCompiler compiler;
-        fill(compiler, count, p.ifs, p.alive);
+        compiler.switches.SetSwitch(Switch::SparseInterference);
+        fill(compiler, count, p.ifs, p.alive, p.merges);
         uint32_t step = 0;
         for (void (*pass)(Compiler*) : {LegalizeOperands, AllocateRegisters}) {
           bytes = 0;

@@ -17,6 +17,7 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       instructions(arena),
       operands(arena),
       aliveAtStart(arena),
+      spans(arena),
       entries(arena),
       always(arena),
       kept(arena),
@@ -31,6 +32,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       scalar_(false, compiler->targetInfo->GetSgprBudget(), compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
+      savesMoves_(compiler->IsSwitchOn(Switch::SparseInterference)),
       fixedVectors_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
       blocks_(compiler->passArena()),
@@ -80,7 +82,12 @@ void SCRegisterAllocator::Allocate(Class& c) {
     workArena()->Recycle();
     if (!codeIsRead_) ReadCode();
     FindLifetimes(c);
-    if (Assign(c)) return;
+    if (compiler_->IsSwitchOn(Switch::ScanCompositions) && ReadWhereMade(c)) {
+      ReadCode();
+      FindLifetimes(c);
+    }
+    if (c.vector && compiler_->IsSwitchOn(Switch::SolverAllocation) && Solve(c)) return;
+    if (Assign(c)) return savesMoves_ ? SaveMoves(c) : void();
     if (!c.vector && inMain_ && !std::exchange(inputsMove_, true)) {
       CopyInputs(c);
       codeIsRead_ = false;

@@ -6,9 +6,11 @@
 //     FindLifetimes   which values are alive where blocks begin
 //     Assign          one walk over the blocks, in an order in which definitions come before uses: each value takes the
 //                     first free registers that suit it, and leaves them behind its last reader
+//     SaveMoves       where merges and phis would still need moves, values go to other registers, if that saves some
 //     LowerCopies     merges and phis become moves between registers
 //
-// When there are too many values, some go to memory (spill.cpp), and a class is done again.
+// When there are too many values, some go to memory (spill.cpp), and a class is done again. A client can have vector
+// registers chosen by costs, in place of the walk (solve.cpp).
 //
 // Functions come one after the other, called ones first (calls.cpp). So a caller knows which registers a call
 // overwrites, and where the function wants its parameters.
@@ -55,7 +57,8 @@ class SCRegisterAllocator {
   struct VirtualRegister {
     SCOperand* value;
     uint16_t count;            // of the value's dwords
-    int16_t assigned = kNone;  // the hardware register
+    int16_t assigned = kNone;  // the hardware register …
+    uint32_t heldSince = 0;    // … while the walk is at its value
     // In a value's first dword:
     int16_t wanted = kNone;      // a register that would save a move
     uint16_t offset = 0;         // where the whole value goes …
@@ -94,6 +97,13 @@ class SCRegisterAllocator {
     SCBlock* block;
   };
 
+  // A value's time in its register. Places in the program are counted in halves: instruction i reads at 2 * i and
+  // writes at 2 * i + 1. Blocks lie in the order of the walk.
+  struct Span {
+    uint32_t reg;  // the virtual one
+    uint32_t begin, end;
+  };
+
   struct Class {
     Class(bool isVector, uint32_t registers, Arena* arena);
     bool vector;
@@ -109,6 +119,7 @@ class SCRegisterAllocator {
     const Operand* ResultsOf(const Instruction& inst) const { return operands.begin() + inst.operands; }
     const Operand* SourcesOf(const Instruction& inst) const { return ResultsOf(inst) + inst.results; }
     Vector<RegisterList> aliveAtStart;  // by block id
+    Vector<Span> spans;                 // of all values, those that end first in front
     Vector<uint32_t> entries;           // blocks that no way leads to
     Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
@@ -216,6 +227,18 @@ class SCRegisterAllocator {
   bool Assign(Class& c);  // false: there aren't enough
   void Allocate(Class& c);
 
+  // ---- Vector registers by costs (solve.cpp)
+  class Solver;
+  bool Solve(Class& c);  // false: the walk has to
+
+  // ---- Parts of wide values (parts.cpp)
+  void FindOrigins(const Class& c, Vector<uint32_t>* origins);
+  bool ReadWhereMade(Class& c);  // whether any was read elsewhere
+
+  // ---- Moves that needn't be (coalesce.cpp)
+  class Coalescer;
+  void SaveMoves(Class& c);
+
   // ---- Too many values (spill.cpp)
   class Spiller;
   void Spill(Class& c, uint32_t limit);  // so that no more than `limit` registers are needed
@@ -261,6 +284,7 @@ class SCRegisterAllocator {
   Vector<Input> inputs_;
   bool inputsMove_ = false;  // scalar ones have copies
   bool earlyMove_ = false;   // so have vector values from before private memory is set up
+  bool savesMoves_;          // behind the walk
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program. They lie in a row.
   Vector<SCOperand*> fixedVectors_;
   uint32_t fixedCount_ = 0;

@@ -21,15 +21,14 @@ class SCRegisterAllocator::Walk {
         spreads_(spreads),
         alive_(arena()),
         ends_(arena()),
-        atStart_(arena()),
-        takenAtStart_(BitVector::Create(kMostRegisters, arena())),
+        held_(arena()),
         taken_(BitVector::Create(kMostRegisters, arena())),
         always_(BitVector::Create(kMostRegisters, arena())),
         takenByCalls_(BitVector::Create(kMostRegisters, arena())),
-        held_(arena()),
+        readByClause_(arena()),
         notes_(arena()) {
     alive_.SetUniverse(c_.values.size());
-    atStart_.SetUniverse(c_.values.size());
+    held_.SetUniverse(c_.values.size());
     if (const SCBlock* entry = allocator->cfg_->GetMainEntryBlock()) entry_ = entry->id;
   }
 
@@ -42,15 +41,21 @@ class SCRegisterAllocator::Walk {
     always_->Assign(*c_.fixed);
     for (uint32_t reg = c_.budget; reg < kMostRegisters; ++reg) always_->SetBit(reg);
     taken_->Assign(*always_);
-    if (allocator_->inMain_) TakeInputs();
+    c_.spans.Clear();
+    if (allocator_->savesMoves_) c_.spans.Reserve(c_.values.size() + c_.values.size() / 4);
+    if (allocator_->inMain_)
+      for (const Input& input : allocator_->inputs_)
+        if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
     for (uint32_t reg : c_.always) {
       const SCOperand* value = c_.values[reg].value;
       if (!Give({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart}, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
     }
-    takenAtStart_->Assign(*always_);
+    taken_->Assign(*always_);
     for (uint32_t block : allocator_->order_)
       if (!VisitBlock(block)) return false;
+    position_ = 2 * c_.instructions.size();
+    held_.ForEach([this](uint32_t reg) { Free(reg); });
     for (const Note& note : notes_) {
       SCInst* inst = SCInst::Create(allocator_->compiler_, NOTE);
       inst->As<SCInstInternalNote>()->noteKind = note.kind;
@@ -106,20 +111,17 @@ class SCRegisterAllocator::Walk {
     const Block& code = c_.blocks[block];
     if (code.phis == code.end) return true;
     FindEnds(block);
-    // Most of them were alive at the start of the block before, too.
-    auto leave = [this](uint32_t reg) {
-      if (!always_->TestBit(c_.values[reg].assigned)) takenAtStart_->ClearBit(c_.values[reg].assigned);
-    };
-    auto enter = [this](uint32_t reg) {
-      if (c_.values[reg].assigned == kNone) return false;
-      takenAtStart_->SetBit(c_.values[reg].assigned);
-      return true;
-    };
-    atStart_.Become(c_.aliveAtStart[block], leave, enter);
-    taken_->Assign(*takenAtStart_);
-    if (block == entry_) TakeInputs();
+    // Most of them hold their registers already.
+    position_ = 2 * code.phis;
+    auto leave = [this](uint32_t reg) { Free(reg); };
+    auto enter = [this](uint32_t reg) { return c_.values[reg].assigned != kNone && (Hold(reg), true); };
+    held_.Become(c_.aliveAtStart[block], leave, enter);
+    if (block == entry_)
+      for (const Input& input : allocator_->inputs_)
+        if (allocator_->ClassOf(input.value) == &c_) HoldAll(input.value->reg, Dwords(input.value));
 
     for (uint32_t i = code.phis; i < code.code; ++i) {
+      position_ = 2 * i + 1;
       const Instruction& phi = c_.instructions[i];
       bool read = false;
       if (phi.results) ForEachRegister(*c_.ResultsOf(phi), [&](uint32_t reg) { read |= alive_.Contains(reg); });
@@ -129,19 +131,21 @@ class SCRegisterAllocator::Walk {
     for (uint32_t i = code.code; i < code.end; ++i) {
       const Instruction& inst = c_.instructions[i];
       const uint32_t count = ends_.PopBack().reg, first = ends_.size() - count;
+      position_ = 2 * i + 1;
       if (c_.followsClauses) FollowClause(inst.inst);
       for (uint32_t e = first; e < ends_.size(); ++e)
         if (!ends_[e].late) Release(ends_[e].reg);
       const Operand* results = c_.ResultsOf(inst);
       for (uint32_t r = 0; r < inst.results; ++r)
         if (!Give(results[r], &inst)) {
-          if (held_.empty()) return false;
+          if (readByClause_.empty()) return false;
           EndClause(inst.inst);  // a new one begins here
           BeginClause(inst.inst, ClauseOf(inst.inst));
           if (!Give(results[r], &inst)) return false;
         }
+      position_ = 2 * i + 2;
       for (uint32_t e = first; e < ends_.size(); ++e)
-        if (ends_[e].late) clause_ == Clause::None ? Release(ends_[e].reg) : held_.PushBack(ends_[e].reg);
+        if (ends_[e].late) clause_ == Clause::None ? Release(ends_[e].reg) : readByClause_.PushBack(ends_[e].reg);
       ends_.Truncate(first);
     }
     EndClause(nullptr);
@@ -168,21 +172,31 @@ class SCRegisterAllocator::Walk {
     if (clause_ != Clause::None)
       notes_.PushBack({c_.vector ? 3u : 5u, before ? before->block : notes_.back().block, before});
     clause_ = Clause::None;
-    for (uint32_t reg : held_) Release(reg);
-    held_.Clear();
+    for (uint32_t reg : readByClause_) Release(reg);
+    readByClause_.Clear();
   }
 
   void Take(uint32_t first, uint32_t count) {
     taken_->SetBitOrRange(first, count);
     c_.used->SetBitOrRange(first, count);
   }
-  void TakeInputs() {
-    for (const Input& input : allocator_->inputs_)
-      if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
+  void Hold(uint32_t reg) {
+    taken_->SetBit(c_.values[reg].assigned);
+    c_.values[reg].heldSince = position_;
+  }
+  void HoldAll(uint32_t reg, uint32_t count) {
+    for (const uint32_t end = reg + count; reg < end; ++reg) Hold(reg), held_.Insert(reg);
+  }
+  void Free(uint32_t reg) {
+    const VirtualRegister& v = c_.values[reg];
+    if (always_->TestBit(v.assigned)) return;
+    taken_->ClearBit(v.assigned);
+    if (allocator_->savesMoves_ && position_ > v.heldSince) c_.spans.PushBack({reg, v.heldSince, position_});
   }
   void Release(uint32_t reg) {
-    const int32_t assigned = c_.values[reg].assigned;
-    if (assigned != kNone && !always_->TestBit(assigned)) taken_->ClearBit(assigned);
+    if (!held_.Contains(reg)) return;
+    held_.Remove(reg);
+    Free(reg);
   }
 
   // ---- One value
@@ -194,6 +208,7 @@ class SCRegisterAllocator::Walk {
     if (first < 0) return false;
     Take(first, value.count);
     for (uint32_t d = 0; d < value.count; ++d) c_.values[value.first + d].assigned = first + d;
+    if (def) HoldAll(value.first, value.count);
     return true;
   }
 
@@ -256,12 +271,12 @@ class SCRegisterAllocator::Walk {
   uint32_t entry_ = ~0u;  // the main function's
   RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
-  RegisterSet atStart_;      // alive where the block begins, and assigned
-  BitVector* takenAtStart_;  // their registers, and those of `always_`
+  RegisterSet held_;      // that have their registers at the place that the walk forward has reached
   BitVector *taken_, *always_;
+  uint32_t position_ = 0;  // that place (Span)
   BitVector* takenByCalls_;       // those, too: what a value that crosses one can't have
   Clause clause_ = Clause::None;  // that the instruction is in
-  Vector<uint32_t> held_;         // what its accesses have read for the last time
+  Vector<uint32_t> readByClause_;  // for the last time
   struct Note {
     uint32_t kind;
     SCBlock* block;

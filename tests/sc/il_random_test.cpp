@@ -91,6 +91,8 @@ void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& opti
                  const std::vector<uint32_t>& expected, uint32_t spillDwords = 0) {
   sctest::NamedSwitches route;
   sctest::ChooseRoute(route, seed);
+  if (seed % 5 == 1) route.switches.Set(Switch::SolverAllocation);  // registers are given out in other ways
+  if (seed % 5 == 3) route.switches.Set(Switch::ScanCompositions);
   auto problemWith = [&](const sctest::Steps& steps) {
     return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route, spillDwords);
   };

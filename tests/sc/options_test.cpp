@@ -91,7 +91,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_IF_CONVERSION_HEURISTIC_OGL",
       "SCOption_MEMORY_FOR_QUORLAN",
       "SCOption_NO_IF_CONVERSION",
-      "SCOption_PBQP_REGISTER_ALLOCATION",
       "SCOption_RELEASE_PATTERNS_MEMORY",
       "SCOption_REMAP_INT_REG",
       "SCOption_SPLIT_INTO_SCALAR",

@@ -116,6 +116,24 @@ TEST(Registers, RandomProgramsLoadScalarsAgain) {
   EXPECT_GT(saves, 4 * savesAgain);
 }
 
+// The client can ask for the solver, and a switch has parts of wide values read where they were made.
+TEST(Registers, OtherWaysToGiveThemDoTheSame) {
+  const sctest::Steps steps = sctest::StepsWith({});
+  const RandomCases cases(200);
+  uint32_t others = 0;
+  for (const char* name : {"SCOption_PBQP_REGISTER_ALLOCATION", "ScanCompositions"}) {
+    sctest::NamedSwitches named;
+    ASSERT_TRUE(named.TurnOn(name));
+    for (uint32_t seed : cases) {
+      auto make = [seed](Compiler* c) { sctest::RandomGraph(c, seed, {1 + seed % 8}); };
+      const sctest::Judged plain(1 + seed % 7, make, steps), code(1 + seed % 7, make, steps, 2, named);
+      ASSERT_EQ("", code.Run().DifferenceTo(plain.Run())) << name << " " << seed;
+      others += code.shader.client.code != plain.shader.client.code;
+    }
+  }
+  EXPECT_LE(cases.count() / 4, others);
+}
+
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.
 TEST(Registers, WideScalarsBeginWhereTheyMay) {
   for (const auto& [dwords, first] : {std::pair(1, 1), {2, 2}, {3, 1}, {4, 4}, {8, 4}, {16, 4}}) {

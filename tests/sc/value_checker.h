@@ -5,6 +5,7 @@
 // values that are alive at once and share a register show as a value that its reader doesn't find.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -132,7 +133,9 @@ class ValueChecker {
       if (result->reg % RegisterAlignment(vector, dwords)) Report(inst, "badly aligned");
       for (uint32_t d = 0; d < dwords; ++d) {
         std::set<Value>& values = state[RegisterOf(result) + d];
-        if (inst->opcode != op::MERGE && inst->opcode != op::V_SWAP_B32) values = moved;
+        const bool isSame = std::any_of(moved.begin(), moved.end(), [&](const Value& v) { return values.count(v); });
+        if (isSame) values.insert(moved.begin(), moved.end());  // the register holds that already
+        else if (inst->opcode != op::MERGE && inst->opcode != op::V_SWAP_B32) values = moved;
         values.insert({result, d});
       }
     }

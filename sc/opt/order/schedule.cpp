@@ -35,7 +35,8 @@ struct Candidate {
 class BlockOrders {
  public:
   explicit BlockOrders(Compiler* c)
-      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits()), dag_(&scheduler_), best_(c->passArena()) {
+      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits()), dag_(&scheduler_), best_(c->passArena()),
+        places_(c->passArena()) {
     ChooseStrategies();
   }
 
@@ -70,12 +71,14 @@ class BlockOrders {
   bool SetParams(uint32_t strategy, SCScheduleParams* params);
   Candidate Judge(const SCScheduleTrial& trial) const;
   bool IsBetterSchedule(const Candidate& candidate, const Candidate& best) const;
+  bool DelayNextValues();
   void StoreWorstBlockCosts() const;
 
   Compiler* compiler_;
   SCScheduler& scheduler_;
   SCBlockDAGInfo dag_;
   Vector<SCInstDAGNode*> best_;
+  Vector<uint32_t> places_;                  // in that order, by node
   static constexpr uint32_t kMostWaves = 20;
   SCScheduleStats forWaves_[kMostWaves + 1] = {};   // of the whole program, with so many at once
   uint32_t waves_ = 0;                       // that should run at once; 0: as many as each order allows
@@ -296,7 +299,36 @@ void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
   double cost = fabs(best.cost);
   for (double& worst : worst_)
     if (cost > worst) std::swap(cost, worst);
+  if (!(block->flags & SCBlockKeepOrder)) moved |= DelayNextValues();
   if (moved) dag_.ApplyOrder(best_);
+}
+
+// What a phi's value becomes in the next round can have its register, if it is computed behind the value's last reader:
+//
+//     v1 = PHI v0, v2
+//     v2 = V_ADD_U32 v1, 4           v3 = load v1
+//     v3 = load v1              →    v2 = V_ADD_U32 v1, 4         needs no move
+//
+bool BlockOrders::DelayNextValues() {
+  bool moved = false;
+  places_.Resize(best_.size());
+  for (uint32_t i = 0; i < best_.size(); ++i) places_[best_[i]->index] = i;
+  for (uint32_t i = best_.size(); i-- > 0;) {
+    const SCInstDAGNode* next = best_[i];
+    if (!next->inst->IsAlu() || next->inst->GetNumDsts() != 1 || !next->inst->GetDst()) continue;
+    uint32_t last = i;
+    for (const SCUse& use : next->inst->GetDst()->uses)
+      if (use.inst->IsPhi() && use.inst->GetDst() && use.inst->block->IsLoopHeader())
+        for (const SCUse& read : use.inst->GetDst()->uses)
+          if (const SCInstDAGNode* reader = dag_.NodeOf(read.inst)) last = std::max(last, places_[reader->index]);
+    for (const SCDAGEdge& edge : next->succs)
+      if (places_[edge.node->index] <= last) last = i;
+    if (last == i) continue;
+    std::rotate(best_.begin() + i, best_.begin() + i + 1, best_.begin() + last + 1);
+    for (uint32_t k = i; k <= last; ++k) places_[best_[k]->index] = k;
+    moved = true;
+  }
+  return moved;
 }
 
 void BlockOrders::StoreWorstBlockCosts() const {
