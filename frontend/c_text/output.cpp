@@ -82,7 +82,9 @@ void c_gen_state::put_note(const std::string& note) {
 }
 
 // What nobody needs is there only when the front end was told to leave it.
-bool c_gen_state::keeps(const void* entity) const { return opt.remove_unneeded_entities || is_marked_as_needed(entity); }
+bool c_gen_state::keeps(const void* entity) const {
+  return opt.remove_unneeded_entities || is_marked_as_needed(entity);
+}
 
 bool c_gen_state::begin_entity(bool is_needed) {
   if (is_needed || !annotates) return is_needed;

@@ -19,7 +19,7 @@ void report_incompatible_decl(const declaration& one, const declaration& other);
 void report_already_defined(const declaration& one, const declaration& other);
 
 // What the types don't tell. Headers that depend on macros make such differences.
-void check_class_declarations(const il_type* one, const il_type* other);       // attributes, templates among the members
+void check_class_declarations(const il_type* one, const il_type* other);       // attributes, member templates
 void check_declarations(const il_routine* one, const il_routine* other);       // default arguments
 void check_declarations(const il_variable* one, const il_variable* other);     // initial values
 

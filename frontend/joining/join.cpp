@@ -180,9 +180,8 @@ class joined_names {
     return keys_.emplace_back(linker_name(entity, kind));
   }
   name_table& table_of(const source_corresp* entity, il_entry_kind kind) {
-    return kind == iek_namespace                                                  ? namespaces_
-           : kind == iek_type && is_tag(static_cast<const il_type*>(entity)) ? tags_
-                                                                                  : ordinary_;
+    if (kind == iek_namespace) return namespaces_;
+    return kind == iek_type && is_tag(static_cast<const il_type*>(entity)) ? tags_ : ordinary_;
   }
   void enter(std::string_view key, source_corresp* entity, il_entry_kind kind, il_type* enumeration = nullptr) {
     if (!key.empty()) table_of(entity, kind).emplace(key, named{entity, kind, enumeration});
@@ -419,7 +418,8 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
   for (Entity *entity = list, *next; entity; entity = next) {
     next = entity->next;
     const named* known = is_external(entity) ? find(ordinary_, key_of(entity, kind)) : nullptr;
-    if (!known && is_cplusplus() && is_external(entity) && !entity->is_class_member) known = of_other_kind(entity, kind);
+    if (!known && is_cplusplus() && is_external(entity) && !entity->is_class_member)
+      known = of_other_kind(entity, kind);
     if (known && is_external(known->entity, known->kind)) {
       if (known->kind == kind) merge(entity, static_cast<Entity*>(known->entity));
       else report_incompatible_decl(declaration(entity), declaration(known->entity));
