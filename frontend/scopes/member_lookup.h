@@ -13,6 +13,7 @@
 
 namespace fe {
 
+inline bool names_own_class(const symbol* s) { return s->kind == sk_type && s->is_injected_class_name; }
 // `struct A<x>`, and x is an error.
 inline bool names_unknown_type(const symbol* s) { return s->kind == sk_type && s->type->kind == tk_error; }
 
@@ -24,7 +25,7 @@ struct lookup_state {
   bool accepts(const symbol* s) const {
     if (options & (lo_tag | lo_qualifier)) {
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
-      if (options & lo_tag && !is_tag_kind(kind) && !s->is_injected_class_name && !names_unknown_type(s)) return false;
+      if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
       if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
         return false;
     }

@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/region.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/display.h"
 #include "frontend/symbols/due_table.h"
@@ -138,7 +139,7 @@ void check_template_parameter(const symbol* s, int32_t depth) {
     for (int32_t level = depth - 1; level > scopes.instantiation_context; --level) {
       const scope_stack_entry& scope = scopes.stack[level];
       if (scope.kind != sck_template_instantiation || scope.number != known->scope_number ||
-          known->is_injected_class_name)
+          names_own_class(known))
         continue;
       return error_at(msg_template_param_redeclared, s->position, s->header->name);
     }
