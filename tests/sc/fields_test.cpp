@@ -41,7 +41,6 @@ const std::set<std::string> kUnsetFields = {
     "InternalMessage.mode",
     "InternalMessage.stream",
     // steps to come, other clients
-    "VectorAlu.resultExtend",
     "VectorAlu.ieeeMode",
     "VectorOp3Mix.srcDenormMode",
     "VectorOp3ReceiveLane.done",

@@ -138,6 +138,8 @@ itof r0, vAbsTid
 sample_g_resource(1)_sampler(1) r1, r0, r0, r0
 fetch4_resource(0)_sampler(1) r2, r0
 add r1, r1, r2
+f16ln r2, r0
+add r1, r1, r2
 sample_c_resource(0)_sampler(1) r2, r0, r0.x
 add r1, r1, r2
 sample_c_resource(3)_sampler(1) r2, r0, r0.x

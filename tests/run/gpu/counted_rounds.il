@@ -1,8 +1,8 @@
 ; Rounds of a loop are counted as the program counts, with wrapping and unsigned counters, too. A few of them leave no
 ; loop; of 4,000, ten stand in a row.
-; RUN: run() { sed "s/START/$1/; s/STEP/$2/; s/END/$3/" %s >%t.il; %run -c -v -t hestel -g 4 -l 4 %t.il i32[4]:1; }; (run 0 1 8; run 0 1000000000 3000000000; run 0x40000003 0x40000000 3) | FileCheck --implicit-check-not=branch %s
-; RUN: run() { sed "s/START/$1/; s/STEP/$2/; s/END/$3/" %s >%t.il; %run -c -v -t hestel -g 4 -l 4 %t.il i32[4]:1; }; run 0 1 4000 | FileCheck --check-prefix=MANY %s
-; RUN: sed 's/START/0/; s/STEP/1/; s/END/4000/' %s >%t.il; %run -t gpus -g 4 -l 4 %t.il i32[4]:1 | FileCheck --check-prefix=ALL %s
+; RUN: run() { sed "s/^dcl_literal l1.*/dcl_literal l1, $1, $2, $3, 0/" %s >%t.il; %run -c -v -t hestel -g 4 -l 4 %t.il i32[4]:1; }; (run 0 1 8; run 0 1000000000 3000000000; run 0x40000003 0x40000000 3) | FileCheck --implicit-check-not=branch %s
+; RUN: run() { sed "s/^dcl_literal l1.*/dcl_literal l1, $1, $2, $3, 0/" %s >%t.il; %run -c -v -t hestel -g 4 -l 4 %t.il i32[4]:1; }; run 0 1 4000 | FileCheck --check-prefix=MANY %s
+; RUN: sed 's/^dcl_literal l1.*/dcl_literal l1, 0, 1, 4000, 0/' %s >%t.il; %run -t gpus -g 4 -l 4 %t.il i32[4]:1 | FileCheck --check-prefix=ALL %s
 ; CHECK: i32[]:3280,9841,16402,22963
 ; CHECK: i32[]:13,40,67,94
 ; CHECK: i32[]:13,40,67,94
@@ -15,7 +15,7 @@ dcl_num_thread_per_group 64
 dcl_cb cb1[1]
 dcl_raw_uav_id(0)
 dcl_literal l0, 0, 1, 4, 3
-dcl_literal l1, START, STEP, END, 0
+dcl_literal l1, 0, 1, 8, 0
 mov r0.x, vTidInGrp0.x
 mov r1.x, l1.x
 mov r1.y, r0.x
