@@ -32,6 +32,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       scalar_(false, compiler->targetInfo->GetSgprBudget(), compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
+      offsetInput_(compiler->cfg->known.scratchOffset),
       savesMoves_(compiler->IsSwitchOn(Switch::SparseInterference)),
       fixedVectors_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
@@ -69,7 +70,7 @@ void SCRegisterAllocator::Run() {
       Leave(function, *c);
     }
   PlaceKeptRegisters();
-  if (cfg_->known.scratchOffset && !callsClient_ && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
+  DropScratchSetUp();
   LowerCopies();
   MoveSpills();
   Report();

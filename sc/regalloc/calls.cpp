@@ -300,7 +300,11 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
 // Functions may have had to store values, and didn't; or another program of the same compile had to. Then the hardware
 // doesn't even tell where private memory is.
 void SCRegisterAllocator::DropScratchSetUp() {
-  for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset}) {
+  SCInst* offset = cfg_->known.scratchOffset;
+  if (!offset || callsClient_ || cfg_->GetScratchDwords() || mostSpillPlaces_) return;
+  // A copy reads the input, or a lane that keeps it.
+  SCInst* source = offset->opcode == MERGE ? offset->GetSrcDefInst(0) : nullptr;
+  for (SCInst* setUp : {cfg_->known.scratchResource, offset, source, offsetInput_}) {
     if (!setUp || !setUp->IsLive()) continue;
     for (SCInst* inst : cfg_->GetMainEntryBlock()->insts)
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)

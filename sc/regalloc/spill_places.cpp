@@ -120,7 +120,7 @@ void SCRegisterAllocator::MoveSpills() {
     const SpillPlace& place = places[access.place];
     if (access.inst->IsLive() && (place.reg >= 0 || place.offset >= 0)) MoveAccess(access.inst, place);
   }
-  if (!mostSpillPlaces_ && !cfg_->GetScratchDwords()) DropScratchSetUp();
+  DropScratchSetUp();
 }
 
 // What is written before the address is known can't go there.

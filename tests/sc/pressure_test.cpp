@@ -145,6 +145,13 @@ TEST(Pressure, LocalMemoryInPlaceOfPrivate) {
       EXPECT_EQ(dwords < 10000, result.scratch > 0) << kFamilies[family] << dwords;
       EXPECT_EQ(dwords > 0, Count(family, result.code, "ds_read_b32") > 0);
     }
+    // Nobody reads any more where private memory is, wherever few scalar registers have moved that.
+    for (const char* few : {"20", "16"}) {
+      const std::string options = std::string("-O2 -limit-vector-registers=24 -limit-scalar-registers=") + few;
+      const Result result = RunOn(family, body, "", options, 256, 128, 10000);
+      ASSERT_EQ("", result.problem) << kFamilies[family] << " " << few;
+      EXPECT_EQ(expected, result.values) << kFamilies[family] << " " << few;
+    }
   }
 }
 
