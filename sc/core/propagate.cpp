@@ -73,14 +73,26 @@ struct Read {
   uint32_t extend;
 };
 
+// What goes from lane to lane takes whole registers, as they are.
+bool HasSourceModifiers(const SCInst* inst) {
+  switch (inst->opcode) {
+    case op::V_MADAK_F32:
+    case op::V_MADMK_F32:
+    case op::V_READFIRSTLANE_B32:
+    case op::V_READLANE_B32:
+    case op::V_WRITELANE_B32:
+    case op::V_QREADLANE_B32:
+    case op::V_RECEIVELANE_B32: return false;
+    default: return inst->IsVectorAlu() && !inst->IsDpp();
+  }
+}
+
 class Walk {
  public:
   Walk(SCInst* reader, uint32_t i)
       : reader_(reader),
         index_(i),
-        modifiable_(reader->IsVectorAlu() && !reader->IsDpp() && reader->opcode != op::V_MADAK_F32 &&
-                    reader->opcode != op::V_MADMK_F32 && reader->opcode != op::V_READFIRSTLANE_B32 &&
-                    reader->opcode != op::V_WRITELANE_B32) {}
+        modifiable_(HasSourceModifiers(reader)) {}
 
   bool modifiable() const { return modifiable_; }
 

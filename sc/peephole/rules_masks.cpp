@@ -78,10 +78,11 @@ bool PatternBitMaskAndMaskToAndMask(const Match& match) {
 
 // A byte or a half of a register can be read by itself.
 static bool MovesPart(const Match& match, uint32_t bits) {
+  const SCInst* inst = match.GetMatchedInst(0);
   const SCSource& value = match.GetMatchedSrc(0, 0);
   const SCTargetInfo* target = match.compiler->targetInfo;
   if (value.opnd->IsImm() || (bits != 8 && bits != 16) || value.size * 8u < bits) return false;
-  if (!target->HasSubDwordFeature(1)) return false;      // it would be a mask again
+  if (!target->HasSubDwordFeature(1) && value.opnd->uses.size() <= 1 && inst->GetDst()->uses.size() > 1) return false;
   return value.opnd->IsVectorRegister() || target->HasSubDwordFeature(2);
 }
 bool PatternAndToMovSdwa(const Match& match) {

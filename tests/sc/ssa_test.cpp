@@ -223,6 +223,9 @@ TEST_F(Clean, StraightCode) {
        "v2:8 = V_MOV_B64 v[1]:12[4:8]"},
       {"v0:8 = MERGE 1, 2\n v2:8 = V_MOV_B64 v0 {keep=1}", "v2:8 = V_MOV_B64 0x200000001:8"},
       {"v0:8 = MERGE 1, 2 {keep=1}", "v0:8 = MERGE 0x200000001:8"},
+      {"v0 = V_MOV_B32 zext(v[1][0:2])\n v2 = V_ADD_U32 v0, 1 {keep=1}", "v2 = V_ADD_U32 zext(v[1][0:2]), 1"},
+      {"v0 = V_MOV_B32 zext(v[1][0:2])\n s2 = V_READLANE_B32 v0, 3 {keep=1}",      // takes whole registers
+       "v0 = V_MOV_B32 zext(v[1][0:2])\n  s2 = V_READLANE_B32 v0, 3"},
       {"s0 = S_MOV_B32 7\n s1 = S_MOV_B32 s0\n v2 = V_MOV_B32 s1 {keep=1}", "v2 = V_MOV_B32 7"},
       {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {keep=1}",
        "v2 = V_ADD_F16 0x1234, 0x5678"},
