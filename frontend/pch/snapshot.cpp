@@ -100,10 +100,10 @@ class record_places {
     return std::lower_bound(rows_.begin(), rows_.end(), std::make_pair(number, 0u))->second;
   }
   void* find(uintptr_t number, uint8_t kind, uint64_t count) const {
-    if (number > total || kind_of(uint32_t(number)) != kind ||
-        (stands_in_row(kind) && count_of(uint32_t(number)) != count))
-      throw_damaged();
-    return record(uint32_t(number));
+    if (number > total) throw_damaged();
+    const uint64_t place = places_[number] ^ uint64_t(kind) << kKindShift;
+    if (place >> kKindShift || (stands_in_row(kind) && count_of(uint32_t(number)) != count)) throw_damaged();
+    return reinterpret_cast<void*>(uintptr_t(place));
   }
 
  private:
@@ -429,24 +429,22 @@ bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& part
   return true;
 }
 
-// In place at each field, little is left of it.
-#define FE_INLINE __attribute__((always_inline))
-
-// Numbers become pointers. A field can be listed twice: `done` has a bit for each word.
-void load_pointers(void* record, uint8_t record_kind, state_loader& loader) {
+// Numbers become pointers. A field can be listed twice: `done` has a bit for each word. With all calls in their places
+// (flatten) little is left to do at each field.
+__attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, const state_loader& loader) {
   static_assert(sizeof(il_scope) + sizeof(il_entry_prefix) <= 64 * sizeof(void*), "the largest record");
-  char* start = static_cast<char*>(record) - layout_of(record_kind).prefix;
   uint64_t done = 0;
-  const auto load = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) FE_INLINE {
-    const uint64_t word = uint64_t(1) << (reinterpret_cast<char*>(place) - start) / sizeof(void*);
+  const auto load = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
+    const auto offset = reinterpret_cast<char*>(place) - static_cast<char*>(record);   // known at compile time
+    const uint64_t word = uint64_t(1) << (offset + sizeof(il_entry_prefix)) / sizeof(void*);
     if (done & word) return;
     done |= word;
     const uintptr_t number = reinterpret_cast<uintptr_t>(*place);
     switch (form) {
-      case pointer_form::RECORD: *place = loader.record_of(number, kind, count); break;
+      case pointer_form::RECORD: *place = loader.records.find(number, kind, count); break;
       case pointer_form::TEXT: *place = const_cast<char*>(loader.text_at(number, 0)); break;
       case pointer_form::BYTES: *place = const_cast<char*>(loader.text_at(number, count)); break;
-      case pointer_form::TABLE: *place = number ? table_is_due : nullptr; break;
+      case pointer_form::TABLE: *place = table_is_due; break;
       default: *place = nullptr;
     }
   };
