@@ -131,14 +131,14 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
     if (!compiled || compiled->find("__OpenCL_" + entry.path().stem().string() + "_kernel") != std::string::npos)
       files.push_back(entry.path());
   std::sort(files.begin(), files.end());
-  printf("%-22s instructions  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
+  printf("%-22s instructions  copies  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
          "bytes\n", title);
   std::vector<Figures> all;
   for (const std::filesystem::path& file : files) {
     const Figures f = measure(file, options, without, compiled);
     const auto number = [](uint64_t n) { return (unsigned long long)n; };
-    printf("  %-20s %12llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
-           number(f.counts.instructions), number(f.counts.memory), number(f.counts.local), number(f.counts.scalar),
+    printf("  %-20s %12llu %7llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
+           number(f.counts.instructions), number(f.counts.copies), number(f.counts.memory), number(f.counts.local), number(f.counts.scalar),
            number(f.counts.privateMemory), number(f.counts.issued / f.waves), number(f.counts.alone / f.waves),
            f.shared, f.vectors, f.scalars, f.privateBytes);
     all.push_back(f);
@@ -146,13 +146,15 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
   return all;
 }
 
-// Geometric means of what is left.
+// Means of what is left: geometric ones, but for copies, of which none may be.
 void compare(const char* title, const std::vector<Figures>& before, const std::vector<Figures>& now) {
-  double instructions = 0, issued = 0, alone = 0, shared = 0;
+  uint32_t withCopies = 0;
+  double instructions = 0, copies = 0, issued = 0, alone = 0, shared = 0;
   printf("%s\n", title);
   for (size_t i = 0; i < now.size(); ++i) {
     const sctest::Executor::Counts &a = before[i].counts, &b = now[i].counts;
     instructions += log(double(b.instructions) / a.instructions);
+    if (a.copies) copies += double(b.copies) / a.copies, ++withCopies;
     issued += log(double(b.issued) / a.issued);
     alone += log(double(b.alone) / a.alone);
     shared += log(now[i].shared / before[i].shared);
@@ -161,8 +163,8 @@ void compare(const char* title, const std::vector<Figures>& before, const std::v
              now[i].shared / before[i].shared);
   }
   const auto mean = [&](double logs) { return exp(logs / now.size()); };
-  printf("  on average: instructions %.3f, issued %.3f, alone %.3f, shared %.3f\n", mean(instructions), mean(issued),
-         mean(alone), mean(shared));
+  printf("  on average: instructions %.3f, copies %.3f, issued %.3f, alone %.3f, shared %.3f\n", mean(instructions),
+         copies / withCopies, mean(issued), mean(alone), mean(shared));
 }
 
 // ---- Steps

@@ -212,6 +212,7 @@ std::string Executor::Run(uint32_t steps, uint32_t pause) {
 
 Executor::Counts& Executor::Counts::operator+=(const Counts& other) {
   instructions += other.instructions;
+  copies += other.copies;
   memory += other.memory, local += other.local, scalar += other.scalar, privateMemory += other.privateMemory;
   issued += other.issued, alone += other.alone;
   return *this;
@@ -232,6 +233,23 @@ SCFloatModes Executor::ModesOf(const Wave& w) const {
   modes.AdaptTo(target_);
   if (target_->Lacks16BitSupport()) modes.f16.round = modes.f32.round;   // conversions alone
   return modes;
+}
+
+// What only moves values about: neither constants nor lane masks.
+bool Executor::IsCopy(const Inst& inst) const {
+  constexpr uint32_t kRegisters = 128, kVectors = 256;  // what names constants lies in between
+  switch (inst.code.inst) {
+    case hw::s_mov_b32:
+    case hw::s_mov_b64:
+      return Field(inst, fld::SOP1_ssrc0) < kRegisters && Field(inst, fld::SOP1_sdst) < kVcc;
+    case hw::v_mov_b32: {
+      if (inst.code.format != HwFormat::VOP1) return false;
+      const uint32_t source = Field(inst, fld::VOP1_src0);
+      return source < kRegisters || source >= kVectors;
+    }
+    case hw::v_swap_b32: return true;
+    default: return false;
+  }
 }
 
 void Executor::Step(Wave& w) {
@@ -255,6 +273,7 @@ void Executor::Step(Wave& w) {
   const uint32_t opcode = inst.row->opcode;
   const uint64_t cycles = opcode == NONE ? 4 : std::max<uint64_t>(4, SCOpcodeTable::Get(opcode).latency);
   ++w.counts.instructions;
+  w.counts.copies += IsCopy(inst);
   w.counts.issued += cycles;
   w.counts.alone += cycles;
 }

@@ -62,6 +62,7 @@ class Executor {
   // comes later (kMemoryCycles and its like). Whoever waits for it stands still until it is there.
   struct Counts {
     uint64_t instructions = 0;
+    uint64_t copies = 0;                               // from one register to another
     uint64_t memory = 0, local = 0, scalar = 0, privateMemory = 0;   // accesses; atomics and images count as memory
     uint64_t issued = 0, alone = 0;                    // cycles: without those of standing still, and with them
     Counts& operator+=(const Counts& other);
@@ -157,6 +158,7 @@ class Executor {
     uint32_t extra;                                    // a literal, or the word that selects parts or lanes
   };
   [[noreturn]] void Fail(const std::string& what) const { throw what; }
+  bool IsCopy(const Inst& inst) const;
   void Step(Wave& w);
   uint32_t Field(const Inst& inst, sc::fld::Field field) const { return sc::HwGet(family_, field, inst.words); }
 
