@@ -131,16 +131,18 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
     if (!compiled || compiled->find("__OpenCL_" + entry.path().stem().string() + "_kernel") != std::string::npos)
       files.push_back(entry.path());
   std::sort(files.begin(), files.end());
-  printf("%-22s instructions  copies  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
-         "bytes\n", title);
+  printf(
+      "%-22s instructions  copies  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
+      "bytes\n",
+      title);
   std::vector<Figures> all;
   for (const std::filesystem::path& file : files) {
     const Figures f = measure(file, options, without, compiled);
     const auto number = [](uint64_t n) { return (unsigned long long)n; };
     printf("  %-20s %12llu %7llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
-           number(f.counts.instructions), number(f.counts.copies), number(f.counts.memory), number(f.counts.local), number(f.counts.scalar),
-           number(f.counts.privateMemory), number(f.counts.issued / f.waves), number(f.counts.alone / f.waves),
-           f.shared, f.vectors, f.scalars, f.privateBytes);
+           number(f.counts.instructions), number(f.counts.copies), number(f.counts.memory), number(f.counts.local),
+           number(f.counts.scalar), number(f.counts.privateMemory), number(f.counts.issued / f.waves),
+           number(f.counts.alone / f.waves), f.shared, f.vectors, f.scalars, f.privateBytes);
     all.push_back(f);
   }
   return all;

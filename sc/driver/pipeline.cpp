@@ -251,6 +251,7 @@ const PipelineStep kPipeline[] = {
     {"hoist scalar loads",                     on<Switch::SinkInstructions>,         true,  HoistScalarLoads},
     {"move work between inputs and exports",   all<on<Switch::Schedule>, vertexOrDomain>, true,  EmptyEnds},
     {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
+    {"free registers of loop values",          on<Switch::SparseInterference>,       true,  FreeLoopRegisters},
     {"read uniform inputs once",               all<hestel, domain, on<Switch::LdsDataFetch>>, true, ReadUniformInputs, DenseNumbers},
     {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  RemoveRepeatedCopies},
     {"split ifs behind their loads",           vertex,                               true,  SplitIfs},
