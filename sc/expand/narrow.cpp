@@ -190,7 +190,8 @@ class Narrow : public Steps {
     if (kind != As::Float && inst_->row().srcSize[i] == 2) return Extended(i, 2, kind == As::Signed);
     SCInst* wide = kind == As::Float ? Do(V_CVT_F32_F16, Source(i)) : Do(V_MOV_B32, Source(i));
     wide->SetSrcNeg(0, false), wide->SetSrcAbs(0, false);
-    const bool shifts = i == 0 && (inst_->opcode == V_ASHRREV_I16 || inst_->opcode == V_LSHLREV_B16 || inst_->opcode == V_LSHRREV_B16);
+    const bool shifts =
+        i == 0 && (inst_->opcode == V_ASHRREV_I16 || inst_->opcode == V_LSHLREV_B16 || inst_->opcode == V_LSHRREV_B16);
     if (shifts) return Do(V_AND_B32, 15, wide);
     const uint32_t bits = inst_->opcode == V_MAD_I32_I4 || inst_->opcode == V_MAD_U32_U4 ? 4
                           : inst_->opcode == V_MAD_I32_I8 || inst_->opcode == V_MAD_U32_U8 ? 8 : 0;
@@ -316,12 +317,15 @@ void ExpandNarrow(Expander& e, SCInst* inst) {
   if (inst->opcode == V_LDEXP_F16 && reassociates && e.target->HasHardwareOpcode(V_LDEXP_F16, false)) {
     SCInst* power = e.list.Append(V_EXP_F16, VectorTemp(), e.list.Append(V_CVT_F16_I16, VectorTemp(), SrcOf(inst, 1)));
     e.list.Append(V_MUL_F16, To(inst), SrcOf(inst, 0), power, Set(&SCInstVectorAlu::clamp, alu->clamp),
-                  Set(&SCInstVectorAlu::outputModifier, alu->outputModifier), Set(&SCInstVectorAlu::ieeeMode, alu->ieeeMode),
-                  Set(&SCInstVectorAlu::denormMode, alu->denormMode), Set(&SCInstVectorAlu::roundMode, alu->roundMode),
+                  Set(&SCInstVectorAlu::outputModifier, alu->outputModifier),
+                  Set(&SCInstVectorAlu::ieeeMode, alu->ieeeMode), Set(&SCInstVectorAlu::denormMode, alu->denormMode),
+                  Set(&SCInstVectorAlu::roundMode, alu->roundMode),
                   Set(&SCInstVectorAlu::highHalfMode, alu->highHalfMode));
     return e.Replace(inst);                                  // a product, which may be joined with others
   }
-  if (e.target->HasHardwareOpcode(inst->opcode, false) || (inst->IsCompare() && e.target->GetCompareOpcode(inst->opcode, inst->GetCondition()) >= 0)) return;
+  if (e.target->HasHardwareOpcode(inst->opcode, false) ||
+      (inst->IsCompare() && e.target->GetCompareOpcode(inst->opcode, inst->GetCondition()) >= 0))
+    return;
   SCInst* last = Narrow(e, inst).Run();
   last->SetDst(0, inst->GetDst());
   e.Replace(inst);
@@ -338,6 +342,17 @@ void ExpandPacked(Expander& e, SCInst* inst) {
       const uint32_t count = inst->opcode - V_PK_DOT2_F16 + 2;
       SCInst *low = dot.Sum(0, 2, count), *high = dot.Sum(1, 3, count);
       last = e.list.Append(V_BFI_B32, VectorTemp(), 0xFFFF, low, e.list.Append(V_LSHL_B32, VectorTemp(), high, 16));
+      break;
+    }
+    case V_PK_MAD_MIX_F16: {   // the second one writes behind the first, into the same register
+      SCInst* halves[2];
+      for (uint32_t k : {0, 1}) {
+        halves[k] = e.list.Append(V_MAD_MIX_F16, VectorTemp(), SrcOf(inst, k), SrcOf(inst, 2 + k), SrcOf(inst, 4 + k));
+        halves[k]->CopyModifiers(alu);
+      }
+      last = halves[1];
+      last->dstByte = last->dstWidth = 2;
+      last->SetSrc(3, halves[0]->GetDst());
       break;
     }
     default: last = Packed(e, inst).Run(); break;

@@ -172,6 +172,7 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
 bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
   const PeepholePattern& pattern = *match->pattern;
   uint32_t size = 0;
+  bool haveOneSize = true;
   for (uint32_t k = 0; k < pattern.sourceCount; ++k) {
     const SCInst* inst = match->matched_[k];
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
@@ -180,12 +181,12 @@ bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
       if (match->roundMode && match->roundMode != alu->roundMode) return false;
       match->roundMode = alu->roundMode;
     }
-    if (!alu || !(open >> 5 & 1) || !compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode)) continue;
+    if (!alu || !haveOneSize || !(open >> 5 & 1) || !compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode)) continue;
     const uint32_t itsSize = SCOpcodeTable::GetSrcElementSize(inst->opcode);
     const bool isConversion = !inst->IsCompare() && itsSize != SCOpcodeTable::GetElementSize(inst->opcode);
     if (isConversion || (size && size != itsSize)) {
-      match->denormMode = 0;
-      return true;
+      haveOneSize = false, match->denormMode = 0;
+      continue;
     }
     const int32_t both = size ? DenormModeMeet(match->denormMode, alu->denormMode) : alu->denormMode;
     if (both < 0) return false;

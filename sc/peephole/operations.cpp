@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/core/inst_fields.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
@@ -324,6 +325,25 @@ bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend) {
   const int64_t offset = access->immOffset + addend;
   if (offset < 0 || offset >= 4096) return false;
   return !IsPrivate(access) || !access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch);
+}
+
+bool CanLoadAt(const SCInst* load, const SCInst* place) {
+  constexpr uint32_t kFarthest = 100;
+  const SCInst* inst = place->GetPrevInst();
+  for (uint32_t steps = 0; inst && steps < kFarthest; ++steps, inst = inst->GetPrevInst()) {
+    if (inst == load) return true;
+    if (inst->IsStore() || inst->IsAtomic() || inst->opcode == FENCE || inst->opcode == S_BARRIER) return false;
+  }
+  return false;
+}
+
+void CopyAccessFields(const SCInst* from, SCInst* to) {
+  for (uint32_t f = 0; f < kInstFieldCount; ++f) {
+    const SCInstField& field = kInstFields[f];
+    if (field.IsOf(from) && field.IsOf(to))
+      memcpy(const_cast<void*>(field.In(to)), field.In(from), field.elementSize * field.count);
+  }
+  to->flags |= from->flags & SCFlagMaySkip;
 }
 
 bool IsPrivate(const SCInst* access) {

@@ -179,6 +179,8 @@ void SCPeephole::PropagateNewInst(const PeepholePattern& pattern, SCInst* first)
           changed_.PushBack(use.inst);
         }
         if (sweep_ || use.inst->id >= visited_->bitCount() || visited_->TestBit(use.inst->id)) worklist_.Add(use.inst);
+        if (use.inst->opcode == op::MERGE && use.inst->GetDst()->uses.size() == 1)   // rules look through it
+          worklist_.Add(use.inst->GetDst()->uses[0].inst);
       }
     }
   }

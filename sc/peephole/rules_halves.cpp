@@ -63,6 +63,53 @@ bool PatternCvtf32UbyteCvtf16f32ToCvtf16SDWA(const Match& match) {
 }
 bool DropsRoundTrip(const Match& match) { return match.compiler->IsSwitchOn(Switch::DropF16RoundTrip); }
 
+// ---- Products and sums that widen halves by themselves. They flush denormals, of halves, too.
+
+constexpr uint32_t kFlushAll = 1, kFlushSources = 8;
+
+static bool AllowsMode(const Match& match, uint32_t k, uint32_t mode) {
+  const SCInst* inst = match.GetMatchedInst(k);
+  return match.compiler->IsSwitchOn(Switch::UnsafeMadMix) ||
+         !match.compiler->targetInfo->IsSpecialFlagOpcode(inst->opcode) ||
+         DenormModeMeet(mode, inst->AsVectorAlu()->denormMode) >= 0;
+}
+bool MixesHalf(const Match& match) {
+  return !match.GetMatchedSrc(0, 0).opnd->IsImm() && AllowsMode(match, 0, kFlushSources) &&
+         AllowsMode(match, 1, kFlushAll);
+}
+// The product is added to -0, which changes nothing unless sums of zeros are negative.
+bool PatternCvtF32F16MulF32ToMadMixF32(const Match& match) {
+  constexpr uint32_t kDown = 3;
+  return MixesHalf(match) && match.roundMode != kDown;
+}
+bool MixesHalves(const Match& match) {
+  const SCInst* halves = match.GetMatchedInst(0);
+  for (uint32_t i = 0; i < halves->GetNumSrcOperands(); ++i)
+    if (halves->GetSrc(i)->IsImm()) return false;
+  return AllowsMode(match, 0, kFlushSources);
+}
+bool MixesForMerge(const Match& match) {
+  return MixesHalves(match) && AllUsesHaveOpcode(match.GetMatchedInst(1), MERGE);
+}
+// What looks for the face of a cube doesn't need all bits.
+bool MixesForCube(const Match& match) {
+  for (const SCUse& use : match.GetMatchedInst(1)->GetDst()->uses)
+    if (use.inst->opcode < V_CUBEID_F32 || use.inst->opcode > V_CUBETC_F32) return false;
+  return MixesHalves(match);
+}
+bool MixesTwoResults(const Match& match) {
+  return AllowsMode(match, 0, kFlushAll) && AllowsMode(match, 1, kFlushAll) && AllowsMode(match, 2, kFlushAll);
+}
+
+// A sum of packed products, in the same mode.
+bool SumsPackedProducts(const Match& match) {
+  const SCInstVectorAlu *products = match.GetMatchedInst(0)->AsVectorAlu(), *sums = Root(match)->AsVectorAlu();
+  for (uint32_t r = 0; r < 4; ++r)
+    if (sums->GetSrc(r) == products->GetDst() && sums->GetSrcAbs(r)) return false;
+  return products->highHalfMode == sums->highHalfMode &&
+         match.compiler->targetInfo->HasHardwareOpcode(V_PK_FMA_F16, false);
+}
+
 }  // namespace check
 
 namespace fix {
@@ -104,6 +151,45 @@ void PatternCvtpkrtzNegf16f32Cvtf32f16Cvtf32f16ToPack(const Match& match) {
     if (isMagnitude) pack->SetSrcAbs(j, true);
     pack->FoldSrcModifiersIntoImmediate(j);
   }
+}
+
+// Sources that come from s0 are halves. What s1 does to the widened value it does to the half.
+void MixesHalf(const Match& match) {
+  SCInst* mixed = match.GetReplacementInst(0);
+  const PeepholeInst &rule = match.pattern->target(0), &last = match.pattern->source(1);
+  for (uint32_t j = 0; j < rule.operandCount; ++j) {
+    const PeepholeOperand& operand = kPeepholeOperands[rule.operands + j];
+    if (operand.what != PeepholeOperand::Matched || operand.index) continue;
+    mixed->SetSrcFull(j, mixed->GetSrc(j), mixed->src(j).subloc, 2);
+    for (uint32_t r = 0; r < last.operandCount; ++r) {
+      if (kPeepholeOperands[last.operands + r].what != PeepholeOperand::SourceResult) continue;
+      const uint32_t i = match.GetMatchedSrcIndex(1, r);
+      const bool isNegative = Root(match)->GetSrcNeg(i), isMagnitude = Root(match)->GetSrcAbs(i);
+      mixed->SetSrcNeg(j, isMagnitude ? isNegative : mixed->GetSrcNeg(j) != isNegative);
+      if (isMagnitude) mixed->SetSrcAbs(j, true);
+    }
+  }
+}
+
+// The second select writes behind the first, into the same register.
+void PatternCndmask01PkCvtPkMulToCndmaskPack(const Match& match) {
+  for (uint32_t t = 0; t < 2; ++t) {
+    SCInst* select = match.GetReplacementInst(t);
+    const SCSource half = select->src(1);
+    select->SetSrcFull(1, half.opnd, half.subloc, 2, 1);
+    select->FoldSrcModifiersIntoImmediate(1);
+  }
+  match.GetReplacementInst(1)->dstByte = match.GetReplacementInst(1)->dstWidth = 2;
+}
+
+// A product has the sign that the sum gives it.
+void SumsPackedProducts(const Match& match) {
+  SCInst* both = match.GetReplacementInst(0);
+  for (uint32_t r = 0; r < 4; ++r)
+    if (Root(match)->GetSrc(r) == match.GetMatchedInst(0)->GetDst() && Root(match)->GetSrcNeg(r)) {
+      both->SetSrcNeg(r % 2, !both->GetSrcNeg(r % 2));
+      both->FoldSrcModifiersIntoImmediate(r % 2);
+    }
 }
 
 }  // namespace fix

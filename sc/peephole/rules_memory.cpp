@@ -80,6 +80,25 @@ bool JoinsLoaded(const Match& match) {
   return (match.GetMatchedImm(1, 1) & 31) == bits && uint32_t(match.GetMatchedImm(2, 0)) == LowBits(bits);
 }
 
+// One of four dwords, chosen by a number: only that one is loaded.
+static bool LoadAtRoot(const Match& match, uint32_t first, uint32_t last) {
+  const SCInst* root = match.GetMatchedInst(match.pattern->sourceCount - 1);
+  for (uint32_t k = first; k <= last; ++k) {
+    const SCInstMemBuf* load = match.GetMatchedInst(k)->As<SCInstMemBuf>();
+    if (load->tfe || !CanLoadAt(load, root)) return false;
+  }
+  return true;
+}
+bool SelectsChannel(const Match& match) { return LoadAtRoot(match, 4, 4); }
+bool SelectsDword(const Match& match) {
+  const SCInstMemBuf* first = match.GetMatchedInst(4)->As<SCInstMemBuf>();
+  for (uint32_t k = 1; k < 4; ++k) {
+    const SCInstMemBuf* load = match.GetMatchedInst(4 + k)->As<SCInstMemBuf>();
+    if (load->immOffset != first->immOffset + 4 * k || load->glc != first->glc || load->slc != first->slc) return false;
+  }
+  return LoadAtRoot(match, 4, 7);
+}
+
 // ---- Addresses of local memory
 
 bool ShiftsLowWord(const Match& match) {
@@ -104,11 +123,36 @@ bool AddsToAddress(const Match& match) {
          AreDsAddresses(match.GetMatchedInst(0)->GetDst());
 }
 
+// The memory that all groups share begins where the upper half of M0 says, and the lower half is its size. So `bytes`
+// further on, M0 is larger by that many times 0xFFFF.
+static uint32_t BytesFurther(const Match& match) {
+  const uint32_t addend = match.GetMatchedImm(0, 1), bytes = addend / 0xFFFF;
+  return addend % 0xFFFF ? 0 : bytes;
+}
+bool PatternFoldOffsetDsAppendSub(const Match& match) {
+  const uint32_t bytes = BytesFurther(match);
+  return bytes && Access(match)->As<SCInstDataShare>()->offset0 + bytes < 65536;
+}
+
 // ---- Scalar loads
 
 bool PatternFoldOffsetSLoad64Imm(const Match& match) {
   const uint64_t sum = match.GetMatchedImm(0, 1) + uint32_t(match.GetMatchedImm(1, 1));
   return match.compiler->targetInfo->IsLegalScalarMemOffset(sum) && sum <= INT32_MAX;
+}
+
+// A register is added as a signed number, and without a constant beside it loads go through the cache in any case.
+static bool TakesRegister(const Match& match) { return FitsUnsignedBits(match.GetMatchedInst(0), 0, 31); }
+static bool AddsRegisterAndConstant(const Match& match) {
+  constexpr uint32_t kBoth = 2;
+  return match.compiler->targetInfo->ScalarLoadHasFeature(kBoth);
+}
+bool PatternFoldOffsetSLoad64Sgpr(const Match& match) {
+  return !AddsRegisterAndConstant(match) && TakesRegister(match) && !Access(match)->As<SCInstScalarMem>()->glc;
+}
+bool PatternFoldOffsetSLoad64SgprImm(const Match& match) {
+  return AddsRegisterAndConstant(match) && TakesRegister(match) &&
+         match.compiler->targetInfo->IsLegalScalarMemOffset(match.GetMatchedImm(2, 1));
 }
 
 // ---- Sums of 64 bits, so that constants come last
@@ -119,6 +163,59 @@ bool PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
          FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 31 - shift);
 }
 bool PatternFoldAndMergeAdd64Add64ImmtoAdd64ImmAdd64(const Match& match) { return match.GetMatchedImm(0, 1) >= 4096; }
+
+// ---- Images. The level of detail is the address's last dword; level 0 needn't be named.
+
+static bool MayDropLevel(const Match& match) {
+  const SCInstImage* image = Access(match)->As<SCInstImage>();
+  const bool isLoad = image->opcode == IMAGE_LOAD_MIP;
+  return !(image->imageFlags & SCInstImage::A16) && !(isLoad && match.compiler->IsSwitchOn(Switch::KeepMipZero));
+}
+bool HasLevelZero(const Match& match) {
+  const SCSource& address = match.GetMatchedSrc(0, 0);
+  const SCInst* merge = address.opnd->GetDefInst();
+  if (!MayDropLevel(match) || !merge || merge->opcode != MERGE || merge->GetSrcCount() < 2) return false;
+  const SCSource& level = merge->src(merge->GetSrcCount() - 1);
+  return level.size == 4 && level.opnd->IsImm() && !level.opnd->immLow &&
+         address.size > 4 && address.subloc + address.size == address.opnd->size;
+}
+bool PatternImageLoadMipToImageLoad1DCase1(const Match& match) {
+  return MayDropLevel(match) && !(match.GetMatchedImm(0, 0) >> 32);
+}
+bool PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
+  return MayDropLevel(match) && match.GetMatchedImm(1, 1) <= INT32_MAX &&
+         FitsUnsignedBits(match.GetMatchedInst(0), 0, 31);
+}
+
+// A store converts halves by itself, and what they hold arrives the same. Whether the image holds integers, whose bits
+// count, the program must have said.
+static bool StoresHalves(const Match& match) {
+  constexpr uint32_t kKeepSources = 9;
+  const SCInstImage* store = Access(match)->As<SCInstImage>();
+  const SCInst* data = match.GetMatchedInst(4);
+  if (store->imageFlags & (SCInstImage::A16 | SCInstImage::D16) || store->signedTexels || store->unsignedTexels)
+    return false;
+  for (uint32_t k = 0; k < 4; ++k)
+    if (data->src(k).size != 4 || match.GetMatchedSrc(k, 0).opnd->IsImm() ||
+        DenormModeMeet(kKeepSources, match.GetMatchedInst(k)->AsVectorAlu()->denormMode) < 0)
+      return false;
+  return match.compiler->targetInfo->HasD16ImageStore();
+}
+bool PatternCvtImageStoretoImageStoreD16(const Match& match) {
+  return match.compiler->targetInfo->HasPackedD16ImageData() && StoresHalves(match);
+}
+bool PatternCvtImageStoretoImageStoreD16Galvor(const Match& match) {
+  return !match.compiler->targetInfo->HasPackedD16ImageData() && StoresHalves(match);
+}
+// Coordinates that come from halves of registers fit into one.
+bool PatternCvtImageStoretoImageStoreA16(const Match& match) {
+  for (uint32_t k = 0; k < 2; ++k) {
+    const SCInst* move = match.GetMatchedInst(k);
+    if (move->src(0).size != 2 || move->GetSrcExtend(0) != 1 || move->GetSrc(0)->IsImm()) return false;
+  }
+  return match.compiler->targetInfo->HasA16ImageAddresses() &&
+         !(Access(match)->As<SCInstImage>()->imageFlags & SCInstImage::A16);
+}
 
 }  // namespace check
 
@@ -141,6 +238,17 @@ void FoldsOffset(const Match& match) {
   }
 }
 
+void SelectsDword(const Match& match) {
+  SCInstMemBuf* load = match.GetReplacementInst(2)->As<SCInstMemBuf>();
+  const uint8_t idxen = load->idxen;
+  CopyAccessFields(match.GetMatchedInst(4), load);
+  load->idxen = idxen, load->offen = 1;
+}
+
+void PatternFoldOffsetDsAppendSub(const Match& match) {
+  match.GetReplacementInst(1)->As<SCInstDataShare>()->offset0 += check::BytesFurther(match);
+}
+
 void PatternVMovBuffStoreShortToBufStoreShortD16Hi(const Match& match) {
   const SCSource& half = match.GetMatchedSrc(0, 0);
   match.GetReplacementInst(0)->SetSrcFull(2, half.opnd, half.subloc & ~3, 4);
@@ -150,6 +258,49 @@ void PatternFoldOffsetSLoad64Imm(const Match& match) {
 }
 void PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
   match.GetReplacementInst(3)->SetSrcImm64(1, match.GetMatchedImm(0, 1) << (match.GetMatchedImm(2, 1) & 63));
+}
+
+// Nor need it stand in a register, unless somebody else reads it.
+void HasLevelZero(const Match& match) {
+  const SCSource address = match.GetMatchedSrc(0, 0);
+  SCInst *merge = address.opnd->GetDefInst(), *image = match.GetReplacementInst(0);
+  image->SetSrcFull(0, address.opnd, address.subloc, address.size - 4);
+  for (const SCUse& use : address.opnd->uses)
+    if (use.inst != match.GetMatchedInst(0) &&
+        use.inst->src(use.srcIndex).subloc + use.inst->src(use.srcIndex).size + 4 > address.opnd->size)
+      return;
+  match.GetMatchedInst(0)->SetSrcImm(0, 0);
+  merge->RemoveSrc(merge->GetSrcCount() - 1);
+  address.opnd->size -= 4;
+}
+void PatternImageLoadMipToImageLoad1DCase1(const Match& match) {
+  match.GetReplacementInst(0)->SetSrcImm(0, match.GetMatchedImm(0, 0));
+}
+void PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
+  match.GetReplacementInst(0)->SetSrcImm(1, match.GetMatchedImm(1, 1));
+}
+
+void PatternCvtImageStoretoImageStoreD16(const Match& match) {
+  match.GetReplacementInst(match.pattern->targetCount - 1)->As<SCInstImage>()->imageFlags |= SCInstImage::D16;
+}
+void PatternCvtImageStoretoImageStoreD16Galvor(const Match& match) {
+  for (uint32_t k = 0; k < 4; ++k) {   // what stands above a half doesn't count
+    const SCSource half = match.GetMatchedSrc(k, 0);
+    match.GetReplacementInst(k)->SetSrcFull(0, half.opnd, half.subloc, half.subloc % 4 ? 2 : 4,
+                                            half.subloc % 4 ? 1 : 0);
+  }
+  PatternCvtImageStoretoImageStoreD16(match);
+}
+void PatternCvtImageStoretoImageStoreA16(const Match& match) {
+  SCInst* address = match.GetReplacementInst(0);
+  uint32_t selector = 0x05040100;
+  for (uint32_t k = 0; k < 2; ++k) {
+    const SCSource half = match.GetMatchedSrc(k, 0);
+    if (half.subloc & 2) selector += 0x0202 << 16 * k;
+    address->SetSrcFull(1 - k, half.opnd, half.subloc & ~3, 4);
+  }
+  address->SetSrcImm(2, selector);
+  match.GetReplacementInst(1)->As<SCInstImage>()->imageFlags |= SCInstImage::A16;
 }
 
 }  // namespace fix

@@ -2,6 +2,7 @@
 #include "sc/analysis/uniformity.h"
 #include "sc/core/block.h"
 #include "sc/core/region.h"
+#include "sc/core/shader_info.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 
@@ -165,6 +166,47 @@ bool PatternFlat32LoadToSLoad(const Match& match) {
   return match.compiler->shaderInfo->flatPtr32 && HasLanes(match);
 }
 
+// ---- Floats that all lanes compute alike: behind them, the scalar unit can go on.
+
+// Whether so many instructions, or some that read what others make of the value, work on whole numbers for all lanes.
+static bool HasUniformReaders(const Match& match, const SCOperand* value, uint32_t wanted, uint32_t steps) {
+  constexpr uint32_t kMostReaders = 16;
+  uint32_t count = 0;
+  if (value->uses.size() > kMostReaders) return true;
+  for (const SCUse& use : value->uses) {
+    const SCInst* reader = use.inst;
+    const SCOperand* result = reader->GetDst();
+    if (!result || reader->IsPhi()) continue;
+    count += reader->IsVectorAlu() && result->IsVectorRegister() && reader->row().srcType != SCTypeFloat &&
+             match.uniformity->IsUniform(reader);
+    if (count >= wanted || (steps && HasUniformReaders(match, result, wanted - count, steps - 1))) return true;
+  }
+  return false;
+}
+static bool IsReadByScalar(const SCInst* inst) {
+  for (const SCUse& use : inst->GetDst()->uses)
+    if (use.inst->opcode == V_READFIRSTLANE_B32) return true;
+  return false;
+}
+bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const Match& match) {
+  constexpr uint32_t kEnough = 4, kSteps = 4;
+  const SCInst* inst = match.GetMatchedInst(0);
+  return match.uniformity->IsUniform(inst) && !IsReadByScalar(inst) &&
+         HasUniformReaders(match, inst->GetDst(), kEnough, kSteps);
+}
+bool PatternMulUniformToMulFflVmov(const Match& match) {
+  constexpr uint32_t kSharedProducts = 4;
+  const SCInst* inst = match.GetMatchedInst(0);
+  return match.compiler->shaderInfo->GetMinVgprStrategyBit(kSharedProducts) && match.uniformity->IsUniform(inst) &&
+         !IsReadByScalar(inst) && inst->GetDst()->uses.size() > 4;
+}
+
+// All lanes add the same to the same place.
+bool CountsLanes(const Match& match) {
+  const SCInst* atomic = match.GetMatchedInst(0);
+  return match.uniformity->IsSrcUniform(atomic, 0) && match.uniformity->IsSrcUniform(atomic, 2);
+}
+
 }  // namespace check
 
 namespace fix {
@@ -239,6 +281,12 @@ void ScalarLoad(const Match& match) {
   const uint32_t size = merge->GetDst()->size;
   SCOperand* value = scalar->SetDstRegSized(0, kind::ScalarTemp, scalar->GetDst()->reg, size);
   merge->SetSrcFull(0, value, 0, size);
+}
+
+void CountsLanes(const Match& match) {
+  const SCOperand* addend = match.GetMatchedSrc(0, 2).opnd;
+  if (addend->IsImm())
+    LastTarget(match, 0)->SetSrcImm(2, match.pattern->targetCount == 3 ? -addend->immLow : addend->immLow);
 }
 
 }  // namespace fix

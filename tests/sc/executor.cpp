@@ -1116,6 +1116,7 @@ void Executor::RunPacked(Wave& w, const Inst& inst) {
   if (operation.opcode >= kOpcodeCount) Fail("isn't executed");
   operation.clamp = Field(inst, fld::VOP3P_clamp);
   operation.modes = ModesOf(w);
+  if (mixes) operation.modes.f16.denormIn = operation.modes.f16.denormOut = false;   // as with its floats of 32 bits
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(Exec(w) >> lane & 1)) continue;
     uint32_t result = 0;
@@ -1483,7 +1484,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
              loads = code == hw::image_load || code == hw::image_load_mip,
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
-  if (Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
+  const bool twoInWord = Field(inst, fld::MIMG_a16);   // coordinates
+  if ((twoInWord && samples) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
   const bool hasStatus = Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe);
   const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
   const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
@@ -1506,7 +1508,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   work.exec = Exec(w);
   work.vdst = data;
   const uint32_t places = asks ? 1 : image.coordinates() + hasLevel;
-  CheckRead(w, vaddr, places);
+  CheckRead(w, vaddr, twoInWord ? (places + 1) / 2 : places);
   if (row.store) {
     CheckRead(w, data, dwords);
   } else {
@@ -1528,7 +1530,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     if (!(work.exec >> lane & 1)) continue;
     uint32_t c[4] = {};
     isMissing = false;
-    for (uint32_t i = 0; i < places; ++i) c[i] = w.vector[vaddr + i][lane];
+    for (uint32_t i = 0; i < places; ++i)
+      c[i] = twoInWord ? w.vector[vaddr + i / 2][lane] >> 16 * (i % 2) & 0xFFFF : w.vector[vaddr + i][lane];
     if (hasLevel && c[image.coordinates()]) Fail("there is only one level");
     ImageModel::Texel texel = {};
     if (asks) {

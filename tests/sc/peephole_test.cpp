@@ -40,8 +40,11 @@ bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t fami
 const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270, 587, 588};
 // Here any value is right, and the executor has none: steps/choose_the_defined_value.test
 const std::set<uint32_t> kUndefined = {814, 815};
-// Kernels have nothing to interpolate: pictures judge these.
-const std::set<uint32_t> kOfPixels = {781, 782};
+// What these are about, random programs don't have. Each has a case that shows its instructions, or runs programs.
+const std::set<uint32_t> kByCases = {195,                  // steps/peephole_shared_counters, run/gpu/counters_in_loop
+                                     681, 682, 683,        // steps/peephole_image_places, run/gpu/halves_in_images
+                                     684, 685, 686, 687,   // steps/peephole_level_zero, drawings/level_zero
+                                     781, 782};            // drawings/halves: kernels have nothing to interpolate
 
 }  // namespace
 
@@ -49,7 +52,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id) || kOfPixels.count(id)) continue;
+    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id) || kByCases.count(id)) continue;
     NamedSwitches one;
     one.rule = id;
     if (rule.inexact)
@@ -62,7 +65,8 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
         if (!Exists(rule, alternative, family)) continue;
         exists = true;
         RuleProgram program(rule, alternative, seed);
-        const auto run = [&](const StepNames& names) {
+        const auto run = [&](StepNames names) {
+          names.insert("keep masks in VCC");   // selects read parts of registers only with a mask there
           Judged judged(family, std::ref(program), StepsWith(names), 2, one);
           judged.fill = [&](uint32_t at) { return program.Word(at); };
           judged.fillsLocalMemory = true;
@@ -70,7 +74,9 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
           // The sign of a zero is up to the rounding, too.
           for (auto& [reg, values] : outcome.registers)
             for (uint32_t& value : values)
-              if (program.MayRoundOtherwise() && (value == 0x80000000 || value == 0x8000)) value = 0;
+              if (program.MayRoundOtherwise())
+                for (uint32_t half : {0xFFFFu, 0xFFFF0000u})
+                  if ((value & half) == (0x80008000 & half)) value &= ~half;
           return outcome;
         };
         const Outcome without = run({});

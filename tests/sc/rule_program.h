@@ -16,6 +16,10 @@
 
 namespace sc::check {
 bool IsReassociationSafe(const PeepholeMatchContext&);
+bool MixesForMerge(const PeepholeMatchContext&);
+bool MixesForCube(const PeepholeMatchContext&);
+bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const PeepholeMatchContext&);
+bool PatternMulUniformToMulFflVmov(const PeepholeMatchContext&);
 }
 
 namespace sctest {
@@ -42,6 +46,7 @@ class RuleProgram {
     end_ = block_->GetLastInst();
     globalState_ = end_->GetPrevInst()->GetDst();
     c_->shaderInfo->ldsByteSize = kJudgedBytes;
+    if (rule_.check == check::PatternMulUniformToMulFflVmov) c_->description()->minVgprStrategy = 1 << 4;
     FindAddresses();
     if (IsBranch(kPeepholeOpcodes[rule_.root().opcodes])) AddSides(cfg);
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
@@ -170,9 +175,26 @@ class RuleProgram {
         const PeepholeResult& result = kPeepholeResults[rule_.target(t).results + d];
         if (!result.takesOver || (result.index + 1 < rule_.sourceCount && Below(2))) continue;
         const uint32_t size = SCOpcodeTable::Get(kPeepholeOpcodes[rule_.target(t).opcodes]).dstSize;
-        Observe(results_[result.index]->GetDst(result.position), !isSeenWhole && size <= 4 ? Below(4) ? 4 : 2 : 16,
-                &reg);
+        Observe(ReadAsAsked(results_[result.index]->GetDst(result.position)),
+                !isSeenWhole && size <= 4 ? Below(4) ? 4 : 2 : 16, &reg);
       }
+  }
+
+  // Some rules ask who reads the result.
+  sc::SCOperand* ReadAsAsked(sc::SCOperand* result) {
+    using namespace sc;
+    if (rule_.check == check::MixesForMerge)
+      return Place(Build(c_, op::MERGE, VectorTemp(2), result, result))->GetDst();
+    const bool mustBeShared = rule_.check == check::PatternCvtu32f32UniformToCvtu32f32FflVmov ||
+                              rule_.check == check::PatternMulUniformToMulFflVmov;
+    if (mustBeShared) {
+      SCInst* sum = Place(Build(c_, op::V_ADD_CO_U32, VectorTemp(), MaskTemp(), result, 1));
+      for (uint32_t i = 0; i < 4; ++i)
+        sum = Place(Build(c_, op::V_ADD_CO_U32, VectorTemp(), MaskTemp(), result, sum));
+      return sum->GetDst();
+    }
+    if (rule_.check != check::MixesForCube) return result;
+    return Place(Build(c_, op::V_CUBEMA_F32, VectorTemp(), result, 1, result))->GetDst();
   }
 
   // A second product that becomes the same as the first one when its factors are exchanged.
@@ -353,7 +375,7 @@ class RuleProgram {
             return;
           }
           const bool isExchanged = inst->opcode == op::V_RECEIVELANE_B32 && i == 0;
-          const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0] && !isExchanged;
+          const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0] && !isExchanged && !mixes_;
           if (operand.what == PeepholeOperand::AnyImmediate || (mayBeConstant && Below(8) == 0)) {
             value.operand = new (c_->compileArena()) SCOperand();
             value.operand->kind = kind::Imm, value.operand->size = size,
@@ -369,6 +391,7 @@ class RuleProgram {
           }
         }
         if (value.operand->IsImm()) Immediate(inst, i, value.operand->imm, size);
+        else if (IsAccess(inst)) inst->SetSrc(i, value.operand);
         else SetPart(inst, i, value, size, operand, wanted.free.IgnoresSource(i, SCMatchMasks::Extend));
       }
     }
@@ -458,7 +481,9 @@ class RuleProgram {
       if (!field.IsOf(inst) || field.matchBit < 0 || !(wanted.free.fields >> field.matchBit & 1)) continue;
       if (!strcmp(field.name, "atomicKind") && inst->row().hwInst == hw::none) field.Set(inst, AtomicKind(inst));
       if (!strcmp(field.name, "immOffset")) {
-        const int32_t offset = 4 * Below(Below(2) ? 8 : 1024) + (inst->GetMemReadBytes() == 2 ? 2 * Below(2) : 0);
+        int32_t offset = 4 * Below(Below(2) ? 8 : 1024) + (inst->GetMemReadBytes() == 2 ? 2 * Below(2) : 0);
+        const SCInstMemBuf* before = results_.empty() ? nullptr : results_.back()->As<SCInstMemBuf>();
+        if (before && Below(8)) offset = before->immOffset + 4;
         if (inst->CanEncodeOffset(offset)) field.Set(inst, offset);
       }
       if (!strncmp(field.name, "offset", 6))
@@ -497,7 +522,7 @@ class RuleProgram {
       if (!buffer || Below(2)) return ConstantOperand(0, 4);
       return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
     }
-    if (i < count) return Load(kind::VectorTemp, std::max(inst->GetSrcSizeLimit(i), 4u));
+    if (i < count) return Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, std::max(inst->GetSrcSizeLimit(i), 4u));
     if (buffer && i == count) return buffer->idxen ? Elements() : memory_;
     const uint32_t extra = i - count - (buffer != nullptr);
     if (extra == 0 && !(operand.optional && Below(2))) return inst->IsDataShare() ? localState_ : globalState_;
@@ -670,6 +695,9 @@ class RuleProgram {
   sc::SCInst* end_ = nullptr;         // of the block, or of the program behind a branch
   bool isAlike_ = false;              // all operands are the same in all lanes
   sc::SCOperand *memory_ = nullptr, *address_ = nullptr, *localState_ = nullptr, *globalState_ = nullptr;
+  // A literal factor takes the other one's sign, so that a NaN loses it; but not in sums that widen halves.
+  const bool mixes_ = sc::SCOpcodeTable::Get(sc::kPeepholeOpcodes[rule_.target(rule_.targetCount - 1).opcodes]).kind ==
+                      sc::SCInstKind::VectorOp3Mix;
   enum Access { None, Buffer, Local, Pointer, ScalarPointer } access_ = None;   // what an address is for
   std::vector<bool> makesAddress_;    // by the rule's source instructions
   bool isHalves_ = false;             // two instructions work on the halves of the same words
