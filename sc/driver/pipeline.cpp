@@ -75,9 +75,10 @@ bool sinksValues(Compiler* c) { return c->IsSwitchOn(Switch::SinkValues) || c->s
 bool hoistsSamples(Compiler* c) {
   return direct(c) && pixel(c) && static_cast<const SCShaderInfoPS*>(c->shaderInfo)->needsWholeQuads;
 }
+// Samples in ifs keep their coordinates in registers, which no call may overwrite: not when registers run out.
 bool samplesMove(Compiler* c) {
-  return pixel(c) && direct(c) && c->IsSwitchOn(Switch::SinkSamples) &&
-         c->switches.ifConversionMode != 3;
+  return pixel(c) && direct(c) && c->IsSwitchOn(Switch::SinkSamples) && c->switches.ifConversionMode != 3 &&
+         !c->retry->Has(CompileRetryState::ScratchPrepared) && !(c->cfg->pipelineFlags & SCCFG::HasCalls);
 }
 bool limitsEmits(Compiler* c) {
   return geometry(c) && (c->IsSwitchOn(Switch::LimitEmits) || c->IsSwitchOn(Switch::AnalyseEmits));

@@ -1,5 +1,6 @@
 #include "sc/regalloc/constraints.h"
 
+#include "sc/core/block.h"
 #include "sc/core/inst_classes.h"
 
 namespace sc {
@@ -45,7 +46,8 @@ int32_t GetPreferredSrcIndex(const SCInst* inst) {
 }
 
 bool ReadsAllLanes(const SCInst* inst) {
-  return inst->opcode == op::V_READLANE_B32 || (inst->GetDst() && inst->GetDst()->kind == kind::FixedVector);
+  return inst->opcode == op::V_READLANE_B32 || (inst->GetDst() && inst->GetDst()->kind == kind::FixedVector) ||
+         inst->block->flags & SCBlockDerivatives;
 }
 
 Clause GetClause(const SCInst* inst) {

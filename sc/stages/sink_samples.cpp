@@ -7,8 +7,9 @@
 //       v9 = V_ADD_F32 v8[0:4], 1                   b4:
 //                                                     v9 = V_ADD_F32 v8[0:4], 1
 //
-// Most samples find the image's level by how far the coordinates of a quad's pixels are apart. So such a sample gets a
-// block of its own, where the pixels beside those that came there run again: what they need was computed above the if.
+// Most samples find the image's level by how far the coordinates of a quad's pixels are apart. Where the if may part
+// these, such a sample gets a block of its own. There the pixels beside those that came run, too: what they need was
+// computed above the if.
 #include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
@@ -30,7 +31,8 @@ class SampleSinker {
     for (SCBlock* block : cfg_->blocks)
       if (IsOnTop(block))
         for (SCInst* inst : block->insts)
-          if ((inst->IsSample() || inst->IsGather4()) && !(inst->flags & SCFlagKeep)) samples_.PushBack({inst, nullptr});
+          if ((inst->IsSample() || inst->IsGather4()) && !(inst->flags & SCFlagKeep))
+            samples_.PushBack({inst, nullptr});
     FindOrigins();
     for (Sample& sample : samples_) sample.target = TargetOf(sample.inst);
     for (const Sample& sample : samples_)
@@ -63,12 +65,20 @@ class SampleSinker {
   // The innermost region around the block, which may be another one's header or end.
   static const CFRegion* Around(const SCBlock* block) {
     const CFRegion* region = block->region;
-    const bool isOutside = region->parent && (block == region->exit || (block == region->entry && !region->IsWhileLoop()));
+    const bool isOutside =
+        region->parent && (block == region->exit || (block == region->entry && !region->IsWhileLoop()));
     return isOutside ? region->parent : region;
   }
   static bool IsOnTop(const SCBlock* block) {
     const CFRegion* region = Around(block);
     return region->IsFunc() && static_cast<const FuncRegion*>(region)->isMain;
+  }
+
+  // Whether some pixels of a quad may come to the block without the others.
+  static bool PartsQuads(const SCBlock* block) {
+    for (const CFRegion* region = Around(block); region->IsIf(); region = region->parent)
+      if (region->entry->GetLastInst()->opcode != op::SIF_CMP_U32) return true;
+    return false;
   }
 
   // ---- Ifs whose condition comes from both a sample and an input get no further ones: their pixels part in any way.
@@ -113,24 +123,8 @@ class SampleSinker {
     if (!target) return nullptr;
     const CFRegion* region = Around(target);
     if (region->IsIf() && IsExcluded(region->entry)) return nullptr;
-    for (; region->IsIf(); region = region->parent)
-      if (ReadsNeighbours(sample) && !MayFillQuads(region, target)) return nullptr;
+    while (region->IsIf()) region = region->parent;
     return region->IsFunc() && static_cast<const FuncRegion*>(region)->isMain ? target : nullptr;
-  }
-
-  // Whether the pixels that don't come to the target can run there once more. They mustn't lose a value that only they
-  // need: their part of the if does nothing, and hands on constants alone.
-  bool MayFillQuads(const CFRegion* region, const SCBlock* target) const {
-    const SCBlock *header = region->entry, *join = region->exit, *other = header->GetSuccessor(1);
-    if (header->GetLastInst()->opcode == op::SIF_CMP_U32) return true;       // all go the same way
-    if (!dominators_.IsDfsAncestor(header->GetSuccessor(0), target)) return false;
-    if (other != join && (other->HasInsts() || other->succs.size() != 1 || other->succs[0] != join)) return false;
-    const uint32_t way = join->GetPredIndex(other == join ? header : other);
-    for (const SCInst* phi : join->insts) {
-      if (!phi->IsPhi()) break;
-      if (!phi->GetSrc(way)->IsConstant()) return false;
-    }
-    return true;
   }
 
   void Sink(SCInst* sample, SCBlock* target) {
@@ -144,7 +138,7 @@ class SampleSinker {
       }
     }
     sample->TakeOut();
-    if (!ReadsNeighbours(sample)) {
+    if (!ReadsNeighbours(sample) || !PartsQuads(target)) {
       if (before) target->InsertBefore(before, sample);
       else target->Append(sample);
       return;

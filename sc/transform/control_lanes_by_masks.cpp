@@ -267,15 +267,35 @@ class LaneControl {
     last->block->InsertAfter(last, exec_);
   }
 
-  // Here lanes read their neighbours in an if that some of these haven't entered.
+  // Here lanes read their neighbours in an if that some of these haven't entered. They all run, and those others keep
+  // what their registers hold: results have registers that are nobody else's, and are copied for the lanes of the if.
   void FillQuadsIn(SCBlock* block) {
     if (!block->HasInsts()) return;
     SCInst* saved = Save();
     SCInst* restore = SetExec(saved);
     block->InsertBeforeBranch(restore);
+    uint32_t registers = 0;
+    for (SCInst* inst = block->GetFirstInst(); inst != restore; inst = inst->GetNextInst())
+      if (SCOperand* result = inst->GetDst(); result && result->kind == kind::VectorTemp && !inst->IsPhi()) {
+        KeepForLanes(restore, result);
+        result->kind = kind::FixedVector;
+        result->reg = registers;
+        registers += (result->size + 3) / 4;
+      }
     SCInst* fill = Build(compiler_, op::S_WQM_B64, Exec(), saved);
     block->InsertAfterPhis(fill);
     block->InsertBefore(fill, saved);
+  }
+
+  // Who reads the value elsewhere gets a copy that is made behind `restore`.
+  void KeepForLanes(SCInst* restore, SCOperand* value) {
+    Vector<SCUse> readers(compiler_->passArena());
+    for (const SCUse& use : value->uses)
+      if (use.inst->block != restore->block) readers.PushBack(use);
+    if (readers.empty()) return;
+    SCInst* copy = Build(compiler_, op::MERGE, VectorTemp((value->size + 3) / 4), value);
+    restore->block->InsertAfter(restore, copy);
+    for (const SCUse& use : readers) use.inst->ReplaceSrcOperand(use.srcIndex, copy->GetDst());
   }
 
   // ---- Accesses that only some lanes may run

@@ -1,5 +1,6 @@
 // Vertex and pixel programs: what the client learns about them, and programs that no one has thought of. Pictures are
 // text cases, in drawings/.
+#include <functional>
 #include <random>
 
 #include "random_cases.h"
@@ -584,6 +585,69 @@ TEST(Drawing, RandomPrograms) {
         ADD_FAILURE() << "seed " << seed << " level " << level << " way " << way << ": " << problem.what();
       }
     }
+  }
+}
+
+// Texels that only some pixels need, in ifs that part quads. Whoever reads them there sees what was there on top.
+TEST(Drawing, RandomSamples) {
+  for (uint32_t seed : RandomCases(60)) {
+    std::mt19937 random(seed);
+    const auto any = [&random](uint32_t count) { return std::to_string(random() % count); };
+    const auto channels = [&random](const char* of) {
+      std::string swizzle = ".";
+      for (int i = 0; i < 4; ++i) swizzle += of[random() % 4];
+      return swizzle;
+    };
+    std::string text = kVertex + "il_ps_2_0\n"
+        "dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\ndcl_cb cb0[1]\n"
+        "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\ndcl_output_generic o1\n"
+        "dcl_literal l0, 0.0625, 0.03125, 0.0625, 0.015625\ndcl_literal l1, 0.25, 0, 0.5, 0.125\n"
+        "dcl_literal l2, 1.0, 3.0, 6.0, 9.0\ndcl_literal l3, 1000.0, 1000.0, 1000.0, 1000.0\n";
+    constexpr uint32_t kTexels = 12;
+    for (int i = 0; i < 4; ++i) text += "mov r" + std::to_string(i) + ", l2" + channels("xyzw") + "\n";
+    for (uint32_t i = 0; i < kTexels; ++i)
+      text += "mad r9, v1" + channels("xyxy") + ", l0" + channels("xyzw") + ", l1" + channels("xyzw") +
+              "\nsample_resource(0)_sampler(0) r" + std::to_string(10 + i) + ", r9.xy00\n";
+    const std::function<void(uint32_t)> write = [&](uint32_t depth) {
+      for (uint32_t left = random() % (depth ? 4 : 3) + 1; left; --left) {
+        const std::string result = "r" + any(4), mask = random() % 3 ? "" : ".x_z_",
+                          value = "r" + any(4) + channels("xyzw"),
+                          texel = "r" + std::to_string(10 + random() % kTexels) + channels("xyzw");
+        if (depth < 4 && random() % 2) {
+          text += random() % 3 ? "lt r8.x, v1" + channels("xyxy") + ", " + (random() % 2 ? "l2" : value) + "\n"
+                               : "lt r8.x, " + value + ", " + (random() % 4 ? "l2" : texel) + "\n";
+          text +=
+              random() % 5 ? "if_logicalnz r8.x\n" : "if_logicalnz cb0[0]." + std::string(1, "xy"[random() % 2]) + "\n";
+          write(depth + 1);
+          if (random() % 3) text += "else\n", write(depth + 1);
+          text += "endif\n";
+        } else if (depth) {
+          text += "add " + result + mask + ", " + value + ", " + texel + "\nmin " + result + ", " + result + ", l3\n";
+        } else {
+          text += "add " + result + mask + ", " + value + ", l2" + channels("xyzw") + "\n";
+        }
+      }
+    };
+    write(0);
+    text += "add o0, r0, r1\nadd o1, r2, r3\nend\n";
+    const auto draw = [&](uint32_t level, bool directly) {
+      Drawing::Settings settings;
+      settings.level = level;
+      if (directly) settings.switches.TurnOn("DirectRoute");
+      std::vector<Argument> arguments = Triangle();
+      if (seed % 2) arguments[0] = Argument("f32[]:-1,-1,0,1,1,-1,0,1,-1,1,0,1");   // some quads aren't whole
+      arguments.push_back(Argument("u32x4:0,1,0,0"));
+      arguments.push_back(Argument("f32image2d[16,16]:0,7,14,20,3,55,60,1,40,33,21"));
+      try {
+        return Drawing(1 + seed % 7, text, settings).draw(arguments);
+      } catch (const std::exception& problem) {
+        return std::string(problem.what());
+      }
+    };
+    const std::string expected = draw(0, false);
+    EXPECT_EQ(0u, expected.find("color0")) << expected << text;
+    for (uint32_t level : {0, 2})
+      EXPECT_EQ(expected, draw(level, true)) << "seed " << seed << " level " << level << "\n" << text;
   }
 }
 

@@ -1540,6 +1540,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     } else if (samples) {
       float place[4];
       memcpy(place, c, sizeof c);
+      if (code == hw::image_sample && pixels) image.MoveToLevel(!inTexels, place, &w.vector[vaddr], lane);
       texel = image.Sample(sampler, !inTexels, place, read);
     } else if (const uint64_t place = image.At(c)) {
       if (loads) texel = read(place);

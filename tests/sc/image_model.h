@@ -85,6 +85,21 @@ struct ImageModel {
     return axes == 1 && isArray ? At(is(0), 0, is(1)) : At(is(0), is(1), is(2));
   }
 
+  // A pixel reads the level whose texels are about as large as itself, which the neighbours in its quad tell. Each texel
+  // there takes the place of 2 by 2 below, and looks like the first of them.
+  template <class Register>
+  void MoveToLevel(bool normalized, float* c, const Register* coordinates, uint32_t lane) const {
+    float apart = 0;
+    const auto texels = [&](uint32_t i) { return normalized ? float(size[i]) : 1; };
+    for (uint32_t i = 0; i < axes; ++i)
+      for (uint32_t neighbour : {lane ^ 1, lane ^ 2})
+        apart = std::max(apart, std::fabs(FloatOf(coordinates[i][neighbour]) - c[i]) * texels(i));
+    float step = 1;
+    while (2 * step <= apart && step < 1024) step *= 2;
+    for (uint32_t i = 0; i < axes && step > 1; ++i)
+      c[i] = (std::floor(c[i] * texels(i) / step) * step + 0.5f) / texels(i);
+  }
+
   // read(place) gives the texel at a place.
   template <class Read>
   Texel Sample(uint32_t sampler, bool normalized, const float* c, Read read) const {
