@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "frontend/classes/virtual_function.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
@@ -72,6 +73,7 @@ class base_scanner {
   }
 
   void scan_specifier() {
+    refuse_standard_attributes();
     specifier s = scan_prefix();
     is_dependent_ = scopes.instantiation_context >= 0 && depends_on_arguments();
     join_name();

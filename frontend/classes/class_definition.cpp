@@ -277,7 +277,7 @@ class member_scanner {
       width_position = lex.curr_token_position;
       scan_integral_constant_expression(width);
     }
-    if (lex.curr_token == tok_attribute)
+    if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);
     check_type(state.declared_type, name.position, field->is_bit_field);

@@ -3,6 +3,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/il/alloc.h"
@@ -37,13 +38,13 @@ symbol* friend_of_namespace(decl_parse_state& state, locator& name) {
   return state.symbol;
 }
 
+} // namespace
+
 bool has_default_arguments(const il_type* function) {
   const il_param_type* param = skip_typerefs(function)->routine_supplement->param_types;
   while (param && !param->has_default_arg) param = param->next;
   return param;
 }
-
-} // namespace
 
 bool declare_friend_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_friend_function");
@@ -64,6 +65,9 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
   if (has_body && name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
   symbol* s = name.is_qualified ? qualified_friend(state, name) : friend_of_namespace(state, name);
+  if (!has_body)
+    if (const il_attribute* first = state.leading_attributes; first && first->family == afm_standard)
+      error_at(msg_friend_attribute_requires_definition, first->position);
   if (s && !state.is_new_entity && !opt.friend_injection && !is_gnu_mode() &&
       has_default_arguments(state.declared_type))
     soft_error_at(msg_friend_cannot_add_default_arguments, name.position);

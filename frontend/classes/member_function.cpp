@@ -182,6 +182,10 @@ il_routine* make_generated_member(symbol* s, il_type* type, special_function_kin
 // Microsoft's words behind a declarator: virtual void f() override;
 struct function_modifiers { bool is_abstract, is_override, is_sealed; };
 
+static bool is_special_member(const decl_parse_state& state) {
+  return state.special_kind == sfk_constructor || state.special_kind == sfk_destructor;
+}
+
 static function_modifiers scan_function_modifiers(const decl_parse_state& state) {
   constexpr uint32_t kFirstWithModifiers = 1400;
   function_modifiers result{};
@@ -247,14 +251,17 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   bool is_definition = body_follows(state);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   record_decl_positions(routine, state.positions);
-  attach_decl_attributes(state);
   if (state.special_kind == sfk_conversion && !name.is_error && is_never_called(in.class_type, type->return_type))
     warning_at(msg_conversion_function_never_called, name.position, s);
-  routine->is_virtual = state.is_virtual && may_be_virtual(routine, name.position);
+  const bool is_interface_function = in.class_type->is_interface && !is_static && !is_special_member(state);
+  routine->is_virtual = (state.is_virtual || is_interface_function) && may_be_virtual(routine, name.position);
   if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
+  if (is_interface_function) make_pure(in, routine);
+  state.is_new_entity = true;
+  attach_decl_attributes(state);
   if (modifiers.is_override && !routine->is_override && !name.is_error)
     error_at(msg_override_member_does_not_override, name.position);
-  routine->is_final = modifiers.is_sealed && routine->is_virtual;
+  routine->is_final |= modifiers.is_sealed && routine->is_virtual;
   if (modifiers.is_abstract) make_pure(in, routine);
   if (scan_default_or_delete(s, true, true)) {
     set_routine_inline_flag(routine, true);
@@ -392,6 +399,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   check_exception_spec(state.declared_type, s, name.position);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   if (!is_definition) {
+    attach_decl_attributes(state);
     if (scan_default_or_delete(s, false, false)) need_implicit_body(routine);
     return false;
   }
@@ -400,6 +408,8 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   defined.this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
   reconcile_routine_types(routine, state.declared_type, true);
   record_decl_positions(routine, state.positions);
+  state.is_definition = true;
+  attach_decl_attributes(state);
   if (!has_object_copies(routine)) {
     scan_function_body(routine, name.position, params);
   } else {

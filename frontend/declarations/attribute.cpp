@@ -10,6 +10,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -24,7 +25,7 @@
 namespace fe {
 namespace {
 
-constexpr uint8_t kGnuFamily = 2, kDeclspecFamily = 3, kEmptyKind = 1;
+constexpr uint8_t kEmptyKind = 1;
 
 struct attribute_row {
   uint8_t kind;
@@ -49,8 +50,15 @@ constexpr attribute_row kDeclspecs[] = {
 #undef FE_ATTRIBUTE
 };
 
-const attribute_row* declspec_row_of_name(const char* name) {
-  for (const attribute_row& row : kDeclspecs)
+constexpr attribute_row kStandardAttributes[] = {
+#define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler)
+#define FE_STANDARD_ATTRIBUTE(kind, name, arguments, targets, handler) {kind, #name, 0, arguments, targets, handler},
+#include "frontend/declarations/attributes.def"
+#undef FE_ATTRIBUTE
+};
+
+template <size_t count> const attribute_row* row_named(const attribute_row (&rows)[count], const char* name) {
+  for (const attribute_row& row : rows)
     if (!strcmp(row.name, name)) return &row;
   return nullptr;
 }
@@ -66,12 +74,16 @@ const attribute_row* row_of_name(const std::string& name) {
   return found == rows.end() || opt.gnu_version < found->second->version ? nullptr : found->second;
 }
 
-const attribute_row* row_of_kind(uint8_t kind) {
-  for (const attribute_row& row : kAttributes)
+template <size_t count> const attribute_row* row_of_kind(const attribute_row (&rows)[count], uint8_t kind) {
+  for (const attribute_row& row : rows)
     if (row.kind == kind) return &row;
-  for (const attribute_row& row : kDeclspecs)
-    if (row.kind == kind) return &row;
-  return nullptr;                      // disabled, or an empty entry
+  return nullptr;
+}
+
+const attribute_row* row_of(const il_attribute* attribute) {             // null: it's disabled, or an empty entry
+  return attribute->family == afm_standard   ? row_of_kind(kStandardAttributes, attribute->kind)
+         : attribute->family == afm_declspec ? row_of_kind(kDeclspecs, attribute->kind)
+                                             : row_of_kind(kAttributes, attribute->kind);
 }
 
 const attribute_row* find_row(const char* written) {
@@ -179,21 +191,24 @@ class argument_scanner {
 
   void scan_item(const char* item) {
     switch (*item) {
-      case 'c': return scan_constant();
+      case 'c':
+        if (item[1] == 't' && token_starts_declaration(false)) return scan_type();
+        return scan_constant();
       case 's': return scan_string(item[1] == 'x');
       case 'p': return scan_accessors();
-      case 't': {
-        il_attribute_arg* arg = append(aak_type);
-        arg->type = type_name();
-        if (is_error_type(arg->type)) disable(attribute_);
-        return;
-      }
+      case 't': return scan_type();
       default: {                       // a name
         if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) return fail(msg_exp_identifier);
         append(aak_name)->name = copy_string_to_il(true, curr_token_text().c_str());
         get_token();
       }
     }
+  }
+
+  void scan_type() {
+    il_attribute_arg* arg = append(aak_type);
+    arg->type = type_name();
+    if (is_error_type(arg->type)) disable(attribute_);
   }
 
   void scan_accessors() {  // each gives two arguments: "get" or "put", and the function's name
@@ -251,6 +266,7 @@ class list_scanner {
     for (;;) {
       if (lex.curr_token == tok_attribute) scan_group();
       else if (lex.curr_token == tok_declspec) scan_declspec();
+      else if (lex.curr_token == tok_lbracket && standard_attributes_follow()) scan_standard_group();
       else return first_;
     }
   }
@@ -287,10 +303,10 @@ class list_scanner {
     ++stop_count(tok_rparen);
     while (lex.curr_token == tok_identifier || token_kind_is_word(lex.curr_token)) {
       il_attribute* attribute = append();
-      attribute->family = kDeclspecFamily;
+      attribute->family = afm_declspec;
       attribute->name = copy_string_to_il(true, curr_token_text().c_str());
       get_token();
-      if (const attribute_row* row = declspec_row_of_name(attribute->name)) {
+      if (const attribute_row* row = row_named(kDeclspecs, attribute->name)) {
         attribute->kind = row->kind;
         argument_scanner(attribute, row->arguments).scan();
       } else {
@@ -304,9 +320,56 @@ class list_scanner {
     required_token(tok_rparen, msg_exp_rparen);
   }
 
+  // [[noreturn, align(8)]]
+  void scan_standard_group() {
+    group_ = alloc_attribute_group();
+    group_->position = lex.curr_token_position;
+    get_token();
+    get_token();
+    ++stop_count(tok_rbracket);
+    std::bitset<256> seen;
+    while (lex.curr_token != tok_rbracket && lex.curr_token != tok_end_of_source) {
+      if (match_token(tok_comma)) continue;
+      if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) {
+        error_here_and_flush_tokens(msg_exp_identifier);
+        break;
+      }
+      scan_standard_attribute(seen);
+      if (lex.curr_token == tok_comma || lex.curr_token == tok_rbracket) continue;
+      error_here_and_flush_tokens(msg_exp_comma);
+    }
+    --stop_count(tok_rbracket);
+    required_token(tok_rbracket, msg_exp_rbracket);
+    group_->end_position = lex.curr_token_end_position;
+    required_token(tok_rbracket, msg_exp_rbracket);
+  }
+
+  void scan_standard_attribute(std::bitset<256>& seen) {
+    il_attribute* attribute = append();
+    attribute->family = afm_standard;
+    attribute->name = copy_string_to_il(true, curr_token_text().c_str());
+    get_token();
+    if (match_token(tok_colon_colon)) {                  // gnu::unused
+      attribute->scope_name = attribute->name;
+      attribute->name = copy_string_to_il(true, curr_token_text().c_str());
+      get_token();
+    }
+    const attribute_row* row = attribute->scope_name ? nullptr : row_named(kStandardAttributes, attribute->name);
+    if (!row) {
+      argument_scanner::skip_arguments();
+      return warning_at(msg_unrecognized_attribute, attribute->position, attribute->name);
+    }
+    attribute->kind = row->kind;
+    argument_scanner(attribute, row->arguments).scan();
+    const bool may_repeat = *row->arguments;             // of several alignments the strictest counts
+    if (seen[row->kind]) diag_at(may_repeat ? sev_remark : sev_error, msg_attr_twice_in_group, attribute->position);
+    if (seen[row->kind] && !may_repeat) disable(attribute);
+    seen[row->kind] = true;
+  }
+
   il_attribute* append() {
     il_attribute* attribute = alloc_attribute();
-    attribute->family = kGnuFamily;
+    attribute->family = afm_gnu;
     attribute->location = placement_;
     attribute->group = group_;
     attribute->position = lex.curr_token_position;
@@ -362,6 +425,11 @@ constexpr condition_row kConditions[] = {
     {iek_field, 'b', msg_attr_requires_bit_field, msg_attr_disallows_bit_field},
     {iek_routine, 'x', msg_attribute_requires_external_linkage, msg_attr_disallows_external_linkage},
     {iek_routine, 'i', msg_attr_requires_inline, msg_attr_disallows_inline},
+    {iek_routine, 'm', msg_attr_requires_member_function, msg_attr_disallows_member_function},
+    {iek_routine, 'v', msg_attr_requires_virtual_function, msg_attr_disallows_virtual_function},
+    {iek_routine, 'p', msg_attr_requires_pure_virtual_function, msg_attr_disallows_pure_virtual_function},
+    {iek_type, 'f', msg_attr_requires_function_type, msg_attr_disallows_function_type},
+    {iek_type, 'd', msg_attr_requires_definition, msg_attr_disallows_definition},
     {iek_variable, 'a', msg_attr_requires_automatic_storage, msg_attr_disallows_automatic_storage},
     {iek_variable, 'l', msg_attr_requires_local_variable, msg_attribute_does_not_apply_to_local_variable},
     {iek_variable, 'r', msg_attr_requires_register_storage, msg_attr_disallows_register_storage},
@@ -374,6 +442,11 @@ bool has_property(char letter, const attribute_use& use) {
   switch (letter) {
     case 'b': return use.field->is_bit_field;
     case 'i': return use.routine->is_inline;
+    case 'm': return use.routine->symbol->is_class_member;
+    case 'v': return use.routine->is_virtual;
+    case 'p': return use.routine->is_pure_virtual;
+    case 'f': return is_function_type(use.type);
+    case 'd': return use.attribute->is_in_definition;
     case 'x': return storage == sc_extern || storage == sc_unspecified;
     case 'a': return storage != sc_extern && storage != sc_static && storage != sc_unspecified;
     case 'l': return use.variable->is_local && storage != sc_extern;
@@ -420,7 +493,7 @@ void trace_attribute(const char* action, const attribute_use& use) {
 
 void apply_attribute(attribute_use& use) {
   trace_attribute("attach", use);
-  const attribute_row* row = row_of_kind(use.attribute->kind);
+  const attribute_row* row = row_of(use.attribute);
   if (!row || !check_attribute_target(row->targets, use) || !use.attribute->kind) return;
   row->handler(use);
   trace_attribute("apply", use);
@@ -448,16 +521,28 @@ template <class Wanted> il_attribute* take_attributes(il_attribute*& list, Wante
   return taken;
 }
 
+// A standard attribute belongs to what it stands behind: in "int f() [[x]]" to the function's type.
 bool changes_type(const il_attribute* attribute) {
-  const attribute_row* row = row_of_kind(attribute->kind);
+  const attribute_row* row = row_of(attribute);
+  const uint8_t at = attribute->location;
+  if (row && attribute->family == afm_standard)
+    return at == apl_pointer || at == apl_array || at == apl_function || at == apl_specifier;
   return row && row->changes_type();
 }
 
 } // namespace
 
+bool standard_attributes_follow() { return opt.standard_attributes_enabled && next_token() == tok_lbracket; }
+
 il_attribute* scan_attributes(attribute_placement placement) {
   il_attribute* list;
   return take_pending_attributes(placement, list) ? list : list_scanner(placement).scan();
+}
+
+void refuse_standard_attributes() {
+  if (lex.curr_token != tok_lbracket || !standard_attributes_follow()) return;
+  for (const il_attribute* a = scan_attributes(apl_start); a; a = a->next)
+    if (a->kind) error_at(msg_wrong_entity_for_attribute, a->position, a->name);
 }
 
 void append_attributes(il_attribute*& list, il_attribute* more) {
@@ -477,9 +562,11 @@ il_attribute* copy_attribute_list(const il_attribute* list) {
   return first;
 }
 
-const il_attribute* find_attribute(const il_attribute* list, const char* name) {
-  const attribute_row* row = row_of_name(name);
-  while (list && list->kind != row->kind) list = list->next;
+const il_attribute* find_attribute(const il_attribute* list, const char* name, attribute_family family) {
+  const attribute_row* row = family == afm_gnu        ? row_of_name(name)
+                             : family == afm_standard ? row_named(kStandardAttributes, name)
+                                                      : row_named(kDeclspecs, name);
+  while (list && (list->kind != row->kind || list->family != family)) list = list->next;
   return list;
 }
 

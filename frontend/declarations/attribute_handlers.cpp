@@ -1,5 +1,7 @@
 // What attributes do to the entity that they stand on. The rows of attributes.def name these functions.
+#include <algorithm>
 #include <cstring>
+#include <string>
 
 #include "frontend/base/settings.h"
 #include "frontend/declarations/attribute.h"
@@ -83,6 +85,14 @@ void no_effect(attribute_use&) {}
 
 // --- Alignment and layout ---
 
+// An object's alignment belongs to its type.
+static void align_type(il_type*& type, uint8_t bytes, const attribute_use& use) {
+  if (bytes <= type_alignment(type)) return;
+  type = make_attributed_type(type, use);
+  type->alignment = bytes;
+  type->has_explicit_alignment = true;
+}
+
 void set_alignment(attribute_use& use) {
   int64_t alignment = target.largest_default_alignment;
   if (const il_attribute_arg* arg = use.arg(0)) {
@@ -90,20 +100,47 @@ void set_alignment(attribute_use& use) {
     if (alignment > 128 || (alignment & (alignment - 1))) return refuse(sev_error, msg_bad_attribute_alignment, use);
   }
   uint8_t bytes = uint8_t(alignment);
-  auto align = [&](il_type*& type) {     // an object's alignment belongs to its type
-    if (bytes <= type_alignment(type)) return;
-    type = make_attributed_type(type, use);
-    type->alignment = bytes;
-    type->has_explicit_alignment = true;
-  };
   switch (use.kind) {
     case iek_field: use.field->declared_alignment = bytes; break;
-    case iek_variable: align(use.variable->type); break;
+    case iek_variable: align_type(use.variable->type, bytes, use); break;
     case iek_type:
       use.type->alignment = bytes;
       use.type->has_explicit_alignment = true;
       break;
     default: break;                    // functions lie where the compiler puts them
+  }
+}
+
+// [[align(double)]] int i;
+void set_standard_alignment(attribute_use& use) {
+  const il_attribute_arg* arg = use.arg(0);
+  int64_t alignment = 0;
+  if (arg->kind == aak_type) {
+    if (is_function_type(arg->type)) return error_at(msg_function_type_not_allowed, arg->position);
+    if (is_incomplete_type(arg->type)) return error_at(msg_incomplete_type_not_allowed, arg->position);
+    alignment = type_alignment(arg->type);
+  } else if (!get_attribute_int_arg(use, arg, 0, INT64_MAX, alignment) || !alignment) {
+    return;
+  }
+  if (alignment > 128 || (alignment & (alignment - 1))) return refuse(sev_error, msg_bad_attribute_alignment, use);
+  const uint8_t bytes = uint8_t(alignment);
+  const il_type* type = use.kind == iek_variable ? use.variable->type
+                        : use.kind == iek_field  ? use.field->type
+                                                 : use.type;
+  if (use.kind != iek_type && bytes < type_alignment(skip_typerefs(type)))
+    return refuse(sev_error, msg_invalid_alignment_reducing_attr, use);
+  if (use.kind == iek_field) {
+    use.field->declared_alignment = std::max(use.field->declared_alignment, bytes);
+  } else if (use.kind == iek_variable) {
+    uint8_t& known = use.variable->standard_alignment;
+    if (known && known != bytes && use.attribute->is_in_redeclaration)
+      return error_at(msg_alignment_differs_from_previous, use.attribute->position, std::to_string(bytes).c_str(),
+                      std::to_string(known).c_str());
+    known = std::max(known, bytes);
+    align_type(use.variable->type, known, use);
+  } else {
+    use.type->alignment = std::max(use.type->alignment, bytes);
+    use.type->has_explicit_alignment = true;
   }
 }
 
@@ -252,7 +289,8 @@ void set_vector_size(attribute_use& use) {
 // "__read_only" of an image whose access isn't said.
 void apply_access_annotation(attribute_use& use) {
   const char* text = use.text(0);
-  if (il_type* type = skip_typerefs(use.type); type->kind == tk_pointer && type_qualifiers(type->pointed_type, false) & tq_pipe) {
+  if (il_type* type = skip_typerefs(use.type);
+      type->kind == tk_pointer && type_qualifiers(type->pointed_type, false) & tq_pipe) {
     use.type = make_pipe_type(type->pointed_type, strcmp(text, "__write_only") ? tq_read_only : tq_write_only);
     return;
   }
@@ -330,6 +368,19 @@ void set_always_inline(attribute_use& use) {
   use.routine->is_always_inline = true;
 }
 
+// Of functions and variables the declaration knows more (decl_checks.h).
+static bool marks_class(const attribute_use& use) {
+  if (use.kind != iek_type) return false;
+  const bool is_class = is_class_kind(use.type->kind);
+  if (!is_class) warning_at(msg_extended_modifier_ignored_on_enum, use.attribute->position);
+  else if (!is_cplusplus()) report(sev_warning, msg_struct_declspec_ignored_in_C_mode, use);
+  else if (is_in_unnamed_namespace(use.type))
+    warning_at(msg_dll_interface_in_unnamed_namespace, use.attribute->position);
+  return is_class && is_cplusplus() && use.type->is_incomplete;
+}
+void set_dllimport(attribute_use& use) { if (marks_class(use)) use.type->class_supplement->is_dllimport = true; }
+void set_dllexport(attribute_use& use) { if (marks_class(use)) use.type->class_supplement->is_dllexport = true; }
+
 void set_naked(attribute_use& use) { use.routine->is_naked = true; }
 void set_noalias(attribute_use& use) { use.routine->is_noalias = true; }
 void set_safebuffers(attribute_use& use) { use.routine->is_safebuffers = true; }
@@ -384,6 +435,41 @@ static void set_convention(attribute_use& use, calling_convention convention) {
 }
 void set_cdecl(attribute_use& use) { set_convention(use, cc_cdecl); }
 void set_stdcall(attribute_use& use) { set_convention(use, cc_stdcall); }
+
+// --- Standard attributes ---
+
+static bool in_class_definition(const attribute_use& use) {
+  if (scopes.stack[scopes.decl_scope_index].kind == sck_class) return true;
+  refuse(sev_error, msg_attr_must_appear_in_class_definition, use);
+  return false;
+}
+
+void set_final(attribute_use& use) {
+  if (use.kind == iek_type) use.type->is_final = true;
+  else if (in_class_definition(use)) use.routine->is_final = true;
+}
+
+void check_override(attribute_use& use) {
+  if (in_class_definition(use) && !use.routine->is_override)
+    error_at(msg_override_member_does_not_override, use.attribute->position);
+}
+
+void set_base_check(attribute_use& use) { use.type->class_supplement->is_base_check = true; }
+void check_hiding(attribute_use& use) { in_class_definition(use); }
+
+void set_standard_noreturn(attribute_use& use) {
+  if (use.kind != iek_routine) return refuse(sev_error, msg_wrong_entity_for_attribute, use);
+  auto* prototype = prototype_of(use);
+  if (prototype && use.attribute->is_in_redeclaration && !prototype->is_noreturn)
+    report(sev_error, msg_attr_must_also_appear_in_first_declaration, use);
+  if (prototype) prototype->is_noreturn = true;
+}
+
+void check_carries_dependency(attribute_use& use) {
+  if (use.kind != iek_routine || !use.attribute->is_in_redeclaration) return;
+  const il_attribute* first = find_attribute(use.routine->attributes, use.attribute->name, afm_standard);
+  if (first == use.attribute) error_at(msg_carries_dependency_not_on_first_decl, first->position, use.routine->symbol);
+}
 
 // --- Functions' arguments ---
 
@@ -449,7 +535,8 @@ void set_nonnull(attribute_use& use) {
   if (!prototype) return;
   if (!use.arg(0)) {
     bool has_pointer = false;
-    for (il_param_type* p = prototype->param_types; p; p = p->next) has_pointer |= p->is_nonnull |= is_pointer_type(p->type);
+    for (il_param_type* p = prototype->param_types; p; p = p->next)
+      has_pointer |= p->is_nonnull |= is_pointer_type(p->type);
     if (!has_pointer) warning_at(msg_no_pointer_parameters, use.attribute->position);
     return;
   }
@@ -527,7 +614,8 @@ void resolve_aliases() {
   for (const attribute_state::alias& alias : attributes.aliases) {
     auto* routine = alias.kind == iek_routine ? static_cast<il_routine*>(alias.entity) : nullptr;
     auto* variable = routine ? nullptr : static_cast<il_variable*>(alias.entity);
-    if (routine ? routine->is_defined : variable->init_kind != initk_none || variable->storage_class == sc_unspecified) {
+    if (routine ? routine->is_defined
+                : variable->init_kind != initk_none || variable->storage_class == sc_unspecified) {
       error_at(msg_alias_cannot_have_definition, alias.position);
       continue;
     }

@@ -4,7 +4,9 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/virtual_function.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/il/assembly.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
@@ -80,14 +82,86 @@ void apply_gnu_routine_asm_name(il_routine* routine, const decl_parse_state& sta
 }
 
 void check_unattached_attributes(const il_attribute* list) {
-  constexpr uint8_t kFirstRealKind = 2, kStandard = 1;
+  constexpr uint8_t kFirstRealKind = 2;
   const il_attribute* last = nullptr;
   for (; list; list = list->next) {
     if (list->kind < kFirstRealKind) continue;
-    if (list->family == kStandard) return error_at(msg_unattached_attribute, list->position);
+    if (list->family == afm_standard) return error_at(msg_unattached_attribute, list->position);
     last = list;
   }
   if (last) warning_at(msg_unattached_attribute, last->position);
+}
+
+void check_alignment_attribute(const decl_parse_state& state, const il_variable& variable, bool was_defined,
+                               const source_position& at) {
+  const il_attribute* earlier = find_attribute(variable.attributes, "align", afm_standard);
+  const bool is_given = find_attribute(state.leading_attributes, "align", afm_standard) ||
+                        find_attribute(state.trailing_attributes, "align", afm_standard);
+  if (state.is_definition && earlier && !is_given)
+    error_at(msg_variable_align_attr_not_on_definition, at, earlier->position);
+  if (was_defined && !state.is_definition && is_given && !earlier)
+    error_at(msg_variable_align_attr_not_on_definition, at, variable.position_range.start);
+}
+
+// --- __declspec(dllimport) and __declspec(dllexport) ---
+
+bool is_declared_dllimport(const decl_parse_state& state) {
+  return find_attribute(state.leading_attributes, "dllimport", afm_declspec) ||
+         find_attribute(state.trailing_attributes, "dllimport", afm_declspec);
+}
+
+bool is_declared_dllexport(const decl_parse_state& state) {
+  return find_attribute(state.leading_attributes, "dllexport", afm_declspec) ||
+         find_attribute(state.trailing_attributes, "dllexport", afm_declspec);
+}
+
+static bool in_unnamed_namespace() {
+  const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+  return space && (space->symbol->header == unnamed_namespace_symbol_header() || is_in_unnamed_namespace(space));
+}
+
+// What the entity was so far, and what this declaration makes of it.
+template <class Entity>
+static void apply_dll_interface(Entity& entity, const decl_parse_state& state, const locator& name) {
+  const source_position& at = name.position;
+  bool imports = is_declared_dllimport(state), exports = is_declared_dllexport(state);
+  if (!imports && !exports && !entity.is_dllimport) return;
+  if ((imports || exports) && entity.linkage == lk_internal)
+    return error_at(msg_dll_attribute_needs_external_linkage, at);
+  if ((imports || exports) && in_unnamed_namespace()) warning_at(msg_dll_interface_in_unnamed_namespace, at);
+  if (imports && exports) warning_at(msg_bad_combination_of_dll_attributes, at), imports = false;
+  if (name.is_qualified && (imports != entity.is_dllimport || exports != entity.is_dllexport)) {
+    if (imports || exports) warning_at(msg_dll_interface_ignored_on_qualified_declaration, at);
+    return;
+  }
+  if (state.is_new_entity) {
+    entity.is_dllimport = imports;
+    entity.is_dllexport = exports;
+  } else if (!imports && !exports) {
+    warning_at(msg_dll_conflict_attribute_dropped, at, state.symbol);    // it's here, after all
+    entity.is_dllimport = false;
+  } else if (!entity.is_dllimport && !entity.is_dllexport) {
+    soft_error_at(msg_redecl_adds_dll_attribute, at, state.symbol);
+  } else if (imports != entity.is_dllimport) {
+    warning_at(msg_dll_conflict_export_assumed, at, state.symbol);
+    entity.is_dllimport = false;
+    entity.is_dllexport = true;
+  }
+}
+
+void apply_routine_dll_interface(il_routine& routine, const decl_parse_state& state, const locator& name,
+                                 bool is_definition) {
+  if (!opt.microsoft_mode) return;
+  apply_dll_interface(routine, state, name);
+  if (!is_definition || !routine.is_dllimport || routine.is_inline) return;
+  error_at(msg_dllimport_function_defined, name.position);
+  routine.is_dllimport = false;
+}
+
+void apply_variable_dll_interface(il_variable& variable, const decl_parse_state& state, const locator& name) {
+  if (!opt.microsoft_mode) return;
+  apply_dll_interface(variable, state, name);
+  if (state.is_definition && variable.is_dllimport) error_at(msg_dllimport_entity_defined, name.position);
 }
 
 // --- Parameters ---

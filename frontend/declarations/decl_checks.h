@@ -41,4 +41,16 @@ void check_parameter_not_abstract(il_type* type, const source_position& position
 // Attributes in front of a declaration that declares nothing.
 void check_unattached_attributes(const il_attribute* list);
 
+
+// [[align(8)]] stands on the definition, too. Asked before the declaration's attributes are attached.
+void check_alignment_attribute(const decl_parse_state& state, const il_variable& variable, bool was_defined,
+                               const source_position& at);
+
+// Microsoft's dialect: does an entity come from another library, or is it for others?
+bool is_declared_dllimport(const decl_parse_state& state);
+bool is_declared_dllexport(const decl_parse_state& state);
+void apply_routine_dll_interface(il_routine& routine, const decl_parse_state& state, const locator& name,
+                                 bool is_definition);
+void apply_variable_dll_interface(il_variable& variable, const decl_parse_state& state, const locator& name);
+
 } // namespace fe

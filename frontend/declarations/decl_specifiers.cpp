@@ -55,6 +55,7 @@ bool begins_type(token_kind kind) {
     case tok_short: case tok_long: case tok_signed: case tok_unsigned: case tok_complex: case tok_imaginary:
     case tok_struct:
     case tok_union:
+    case tok_interface_ext:
     case tok_enum:
     case tok_class:
     case tok_typeof:
@@ -99,6 +100,9 @@ class specifier_scanner {
       case tok_volatile: return qualifier(tq_volatile);
       case tok_unaligned: return qualifier(tq_unaligned);
       case tok_restrict: case tok_restrict_ext: return qualifier(tq_restrict);
+      case tok_w64:
+        w64_position_ = lex.curr_token_position;
+        return consume();
       case tok_pipe:
         note_qualifier_position();
         state_.qualifiers |= tq_pipe;
@@ -115,9 +119,10 @@ class specifier_scanner {
       case tok_signed: case tok_unsigned: scan_sign(token); return consume();
       case tok_complex: case tok_imaginary: scan_complex(token); return consume();
       case tok_int8: case tok_int16: case tok_int32: case tok_int64: scan_sized_type(token); return consume();
-      case tok_struct: case tok_union: case tok_enum: case tok_class: return scan_tag(token);
+      case tok_struct: case tok_union: case tok_enum: case tok_class: case tok_interface_ext: return scan_tag(token);
       case tok_typeof: return in_pattern() ? scan_dependent_type(token) : scan_typeof();
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
+      case tok_lbracket: return standard_attributes_follow() && scan_standard_attributes();
       case tok_identifier: case tok_colon_colon: case tok_operator:
         join_name();
         return lex.curr_token == tok_identifier && !begins_special_function() && scan_identifier();
@@ -539,11 +544,21 @@ class specifier_scanner {
   bool scan_attribute_groups() {
     il_attribute* list = scan_attributes(apl_specifier);
     if (list && !(options_ & dso_gnu_attributes)) {
-      error_at(msg_attribute_not_allowed, list->position);
+      if (list->family == afm_declspec) warning_at(msg_decl_modifiers_ignored, list->position);
+      else error_at(msg_attribute_not_allowed, list->position);
       list = nullptr;
     }
     append_attributes(state_.specifier_attributes, list);
     consumed_ = true;
+    return true;
+  }
+
+  // In front of all specifiers they belong to what is declared, behind them to the type.
+  bool scan_standard_attributes() {
+    const bool belongs_to_type = consumed_;
+    if (!belongs_to_type) append_attributes(state_.leading_attributes, scan_attributes(apl_start));
+    else if (basic_ == bt_none && !sign_ && !length_) return false;
+    else append_attributes(state_.specifier_attributes, scan_attributes(apl_specifier));
     return true;
   }
 
@@ -603,8 +618,16 @@ class specifier_scanner {
       had_error_ = true;
       return;
     }
+    if (w64_position_ && !may_have_w64(state_.specifier_type)) error_at(msg_invalid_type_for_w64, w64_position_);
     il_type* before = state_.specifier_type;
     if (!is_error_type(before)) had_error_ |= !apply_specifier_qualifiers(state_);
+  }
+
+  // __w64 says of a type that it has another size on other machines.
+  static bool may_have_w64(const il_type* type) {
+    const il_type* object = skip_typerefs(type);
+    return is_ptr_or_ref_type(object) || object->kind == tk_error ||
+           (object->kind == tk_integer && object->integer_kind >= ik_int && object->integer_kind <= ik_unsigned_long);
   }
 
   void check_complex() {
@@ -668,7 +691,7 @@ class specifier_scanner {
   length_word length_ = len_none;
   token_kind complex_ = tok_error;     // _Complex or _Imaginary
   source_position end_{};
-  source_position surplus_position_{};
+  source_position surplus_position_{}, w64_position_{};
   bool consumed_ = false;              // anything at all
   bool may_stand_alone_ = options_ & dso_tag_alone;
   bool storage_seen_ = false;
@@ -758,7 +781,7 @@ bool curr_token_is_type_qualifier() {
 
 bool token_begins_decl_specifiers() {
   token_kind token = lex.curr_token;
-  return begins_type(token) || token == tok_inline || token == tok_kernel || token == tok_pipe ||
+  return begins_type(token) || token == tok_w64 || token == tok_inline || token == tok_kernel || token == tok_pipe ||
          curr_token_is_type_qualifier() || curr_token_type_symbol();
 }
 

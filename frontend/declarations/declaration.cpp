@@ -11,6 +11,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/ms_attribute.h"
+#include "frontend/declarations/ms_declarator.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/make_type.h"
@@ -71,24 +72,31 @@ void skip_body() {
 }
 
 // False: it's none that only C++ has.
-bool scan_cplusplus_declaration() {
+bool scan_cplusplus_declaration(il_attribute* leading_attributes) {
+  void (*scan)() = nullptr;
   switch (lex.curr_token) {
-    case tok_namespace: namespace_declaration(); break;
-    case tok_using: using_declaration(); break;
-    case tok_template: case tok_export: template_declaration(); break;
+    case tok_namespace: scan = namespace_declaration; break;
+    case tok_using: scan = using_declaration; break;
+    case tok_template: case tok_export: scan = template_declaration; break;
     case tok_extern: case tok_inline:
-      if (next_token() == tok_string_literal) linkage_declaration();
-      else if (next_token() == tok_template) template_declaration();
-      else if (lex.curr_token == tok_inline && next_token() == tok_namespace) namespace_declaration();
-      else return false;
+      if (next_token() == tok_string_literal) scan = linkage_declaration;
+      else if (next_token() == tok_template) scan = template_declaration;
+      else if (lex.curr_token == tok_inline && next_token() == tok_namespace) scan = namespace_declaration;
       break;
-    default: return false;
+    default: break;
   }
+  if (!scan) return false;
+  if (leading_attributes) {
+    const bool is_ignored = opt.microsoft_mode && scan == linkage_declaration;
+    diag_at(is_ignored ? sev_warning : sev_error, is_ignored ? msg_attributes_ignored : msg_invalid_attribute_location,
+            leading_attributes->position);
+  }
+  scan();
   return true;
 }
 
 special_declaration scan_special_declaration(decl_parse_state& state) {
-  if (is_cplusplus() && scan_cplusplus_declaration()) {
+  if (is_cplusplus() && scan_cplusplus_declaration(state.leading_attributes)) {
     discard_curr_construct_pragmas();
     return done;
   }
@@ -111,7 +119,8 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   if (token_starts_declaration(true) || token_begins_declarator()) return ordinary;
   if (lex.curr_token == tok_semicolon) {
     cannot_bind_to_curr_construct();
-    diag_here(strict_or(sev_remark), msg_extra_semicolon);
+    if (state.leading_attributes) check_unattached_attributes(state.leading_attributes);
+    else diag_here(strict_or(sev_remark), msg_extra_semicolon);
     get_token();
     return done;
   }
@@ -256,7 +265,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
       state.positions.specifiers = specifiers;
       state.is_file_scope = is_file_scope;
     }
-    if (lex.curr_token == tok_attribute)
+    if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     const bool body_may_follow = is_field ? is_cplusplus() : state.is_file_scope;
     ++stop_count(tok_comma);
@@ -269,7 +278,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
     if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(&name);
     if (!is_field) scan_gnu_asm_name(state, name);
-    if (lex.curr_token == tok_attribute)
+    if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);
     if (body_may_follow) --stop_count(tok_lbrace);
@@ -342,9 +351,12 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   if (is_file_scope) select_curr_construct_pragmas(false);
 
   ++stop_count(tok_semicolon);
-  const bool brackets_open = opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_lbracket;
+  const bool brackets_open =
+      opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_lbracket && !standard_attributes_follow();
   il_ms_attribute* ms_attributes = brackets_open ? scan_ms_attributes() : nullptr;
   if (ms_attributes && lex.curr_token == tok_semicolon) apply_ms_attributes(ms_attributes, mst_standalone);
+  if (!brackets_open && lex.curr_token == tok_lbracket && standard_attributes_follow())
+    state.leading_attributes = scan_attributes(apl_start);
   special_declaration special = scan_special_declaration(state);
   bool needs_end = special == needs_semicolon;
   if (special == ordinary) {
@@ -397,7 +409,7 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
   if (begins_parameters()) return false;
   auto begins_declarator = [&] {
     return token == tok_star || token == tok_amp || token == tok_ptr_to_member || token == tok_lparen ||
-           token == tok_const || token == tok_volatile;
+           token == tok_const || token == tok_volatile || ms_modifier_follows();
   };
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;
@@ -463,6 +475,21 @@ static bool begins_operand(token_kind token) {
   }
 }
 
+// "[[noreturn]] void f();", at the first bracket. What stands alone is a declaration too.
+static bool declaration_follows_attributes(bool named) {
+  source_position saved = error_position;
+  token_cache read{};
+  while (lex.curr_token == tok_lbracket) {
+    cache_token_stream_until_matching_token(read);
+    cache_curr_token(read);
+    get_token();
+  }
+  const bool follows = lex.curr_token == tok_semicolon || token_starts_declaration(named);
+  rescan_cached_tokens(read);
+  error_position = saved;
+  return follows;
+}
+
 bool token_starts_declaration(bool named) {
   if (is_cplusplus()) {
     join_name();
@@ -486,6 +513,7 @@ bool token_starts_declaration(bool named) {
         return next_two_tokens(tok_rparen, second) == tok_rparen && begins_operand(second);
       }
       return curr_token_address_space() || curr_token_type_symbol();
+    case tok_lbracket: return standard_attributes_follow() && declaration_follows_attributes(named);
     case tok_extension: {
       token_cache extension{};
       cache_curr_token(extension);
@@ -520,6 +548,10 @@ void attach_decl_attributes(decl_parse_state& state) {
   il_attribute* list = copy_attribute_list(state.leading_attributes);  // the next declarator has them, too
   append_attributes(list, state.trailing_attributes);
   state.trailing_attributes = nullptr;
+  for (il_attribute* attribute = list; attribute; attribute = attribute->next) {
+    attribute->is_in_definition = state.is_definition;
+    attribute->is_in_redeclaration = !state.is_new_entity;
+  }
   if (!list) return;
   il_entry_kind kind;
   if (void* entity = symbol_il_entity(state.symbol, kind)) apply_attributes(list, entity, kind);

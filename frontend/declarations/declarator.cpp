@@ -12,6 +12,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/exception_spec.h"
+#include "frontend/declarations/ms_declarator.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
@@ -89,20 +90,26 @@ class declarator_scanner {
   void level(bool is_nested) {
     nesting_level guard;
     size_t first_pointer = pointers_.size();
+    convention_word convention = scan_ms_modifiers(), of_pointee{};
     while (begins_pointer()) {
+      if (convention.convention) of_pointee = convention;
       if (is_reference_operator()) scan_reference();
       else scan_pointer();
+      convention = scan_ms_modifiers();
     }
+    if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
     if (begins_pack()) state_.is_pack = match_token(tok_ellipsis);
 
     bool parameters_opened = false;
     if (lex.curr_token == tok_lparen) {
       get_token();
-      il_attribute* attributes = lex.curr_token == tok_attribute ? scan_attributes(apl_nested_declarator) : nullptr;
+      il_attribute* attributes = attributes_follow() ? scan_attributes(apl_nested_declarator) : nullptr;
       parameters_opened =
           options_ & dlo_abstract && !attributes && !begins_pointer() &&
           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
       if (!parameters_opened) {
+        if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
+        convention = {};
         if (attributes) set_pending_attributes(attributes);
         ++stop_count(tok_rparen);
         level(true);
@@ -113,6 +120,7 @@ class declarator_scanner {
     } else if (options_ & dlo_name && !(options_ & dlo_abstract && lex.curr_token != tok_identifier)) {
       scan_name();
     }
+    if (convention.convention) convention_ = convention; // else that of a pointer in the parentheses
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
       if (!parameters_opened && !is_nested && derivations_.empty() && value_follows()) break;
@@ -124,6 +132,8 @@ class declarator_scanner {
         scan_function();
       }
     }
+    if (is_nested && of_pointee.convention) convention_ = of_pointee;
+    if (!is_nested && convention_.convention) warning_at(msg_calling_convention_ignored_for_type, convention_.at);
     if (is_nested && pointers_.size() > first_pointer) state_.has_pointer_in_parentheses = true;
     for (; pointers_.size() > first_pointer; pointers_.pop_back()) add(pointers_.back());
   }
@@ -182,7 +192,7 @@ class declarator_scanner {
     state_.positions.declarator = {lex.curr_token_position, lex.curr_token_end_position};
     if (lex.curr_token_locator.is_qualified) open_scopes_of(lex.curr_token_locator);
     get_token();
-    if (lex.curr_token == tok_attribute)
+    if (attributes_follow())
       append_attributes(state_.trailing_attributes, scan_attributes(apl_declarator_id));
   }
 
@@ -219,7 +229,8 @@ class declarator_scanner {
       if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
       if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
     }
-    if (lex.curr_token == tok_attribute) pointer.attributes = scan_attributes(apl_pointer);
+    if (attributes_follow()) pointer.attributes = scan_attributes(apl_pointer);
+    scan_pointer_marks(pointer.kind == dk_ptr_to_member);
     pointers_.push_back(pointer);
   }
 
@@ -230,9 +241,10 @@ class declarator_scanner {
   void scan_reference() {
     derivation reference{};
     reference.kind = lex.curr_token == tok_amp ? dk_reference : dk_rvalue_reference;
-    pointers_.push_back(reference);
     state_.positions.declarator.end = lex.curr_token_end_position;
     get_token();
+    if (attributes_follow()) reference.attributes = scan_attributes(apl_pointer);
+    pointers_.push_back(reference);
     if (!curr_token_is_type_qualifier()) return;
     const source_position at = lex.curr_token_position;
     const type_qualifier_set qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
@@ -326,7 +338,9 @@ class declarator_scanner {
     function.type = alloc_type(tk_routine);
     const bool is_declared = params && !(options_ & dlo_closure) && state_.written_storage_class != sc_typedef;
     const bool outer = std::exchange(may_have_default_args_, is_declared);
+    const convention_word convention = std::exchange(convention_, {});
     scan_parameters(function.type, params ? *params : own, params != nullptr);
+    apply_calling_convention(function.type, convention);
     may_have_default_args_ = outer;
     if (!params) free_param_ids(own);
     scan_suffix_attributes(function, apl_function);
@@ -335,7 +349,7 @@ class declarator_scanner {
 
   // Behind "]" or ")": those of a type stay with the array or function, the others belong to what is declared.
   void scan_suffix_attributes(derivation& step, attribute_placement placement) {
-    if (lex.curr_token != tok_attribute) return;
+    if (!attributes_follow()) return;
     il_attribute* list = scan_attributes(placement);
     step.attributes = take_type_attributes(list);
     append_attributes(state_.trailing_attributes, list);
@@ -685,6 +699,7 @@ class declarator_scanner {
   source_position name_position_{};
   bool has_default_arg_ = false;       // the parameter before this one
   bool may_have_default_args_ = false; // the parameters are those of a function that is declared, not of a type
+  convention_word convention_{};       // of the next function
   std::vector<derivation> derivations_, pointers_;       // pointers_: of the open levels, not yet in their place
 };
 
@@ -743,7 +758,7 @@ bool token_begins_declarator(bool abstract) {
   token_kind token = lex.curr_token;
   if (is_cplusplus() && (token == tok_amp || token == tok_and_and || token == tok_operator || token == tok_colon_colon))
     return true;
-  if (is_cplusplus() && token == tok_ptr_to_member) return true;
+  if ((is_cplusplus() && token == tok_ptr_to_member) || ms_modifier_follows()) return true;
   return token == tok_identifier || token == tok_star || token == tok_lparen || (abstract && token == tok_lbracket);
 }
 

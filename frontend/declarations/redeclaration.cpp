@@ -142,6 +142,21 @@ void reconcile_storage_class(storage_class& earlier, storage_class& declared, li
   }
 }
 
+bool check_qualifier(const locator& name, const symbol* earlier, bool is_definition) {
+  if (!decl_scope_encloses(symbol_il_source_corresp(earlier))) {
+    if (is_definition) error_at(msg_bad_scope_for_definition, name.position, earlier);
+    else error_at(msg_qualified_namespace_member_decl, name.position);
+    return false;
+  }
+  const scope_stack_entry& here = scopes.stack[scopes.decl_scope_index];
+  if (is_namespace_kind(here.kind) && here.assoc_namespace == name.qualifier_namespace && !name.has_template_args)
+    diag_at(strict_error_or(sev_warning),
+            here.assoc_namespace ? msg_nonstd_qualifier_in_namespace_member_decl
+                                 : msg_nonstd_qualifier_in_global_scope_decl,
+            name.position);
+  return true;
+}
+
 // What attributes said of a function holds for its other declarations, too.
 static void keep_attribute_marks(il_type* type, const il_type* other) {
   il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;

@@ -33,6 +33,9 @@ symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routi
 void reconcile_storage_class(storage_class& earlier, storage_class& declared, linkage_kind& linkage,
                              const source_position& position);
 
+// void N::f(): N itself needs no qualifier, and a namespace beside it can't declare what is N's. False: reported.
+bool check_qualifier(const locator& name, const symbol* earlier, bool is_definition);
+
 // The routine's type after one more declaration, parameter names taken from its definition.
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition);
 

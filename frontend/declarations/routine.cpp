@@ -2,6 +2,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/operator_rules.h"
 #include "frontend/classes/special_member.h"
@@ -186,9 +187,8 @@ bool is_declared_there(const locator& name, const symbol* named, const earlier_r
   } else if (!earlier.declared) {
     error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl,
              name.position, named);
-  } else if (is_definition && !decl_scope_encloses(earlier.declared->routine)) {
-    error_at(msg_bad_scope_for_definition, name.position, earlier.declared);
   } else {
+    if (!check_qualifier(name, earlier.declared, is_definition)) return false;
     if (!is_definition && opt.strict_mode)
       diag_at(diag.strict_mode_severity, msg_bad_scope_for_redeclaration, name.position, earlier.declared);
     return true;
@@ -287,6 +287,9 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     s->is_invisible = state.is_friend && !opt.friend_injection;          // until it's declared outside the class
     if (set) set->is_invisible = others_are_invisible && s->is_invisible;
   } else if (!state.is_friend) {
+    if (s->is_invisible && opt.strict_mode && s->routine && s->routine->is_defined &&
+        has_default_arguments(s->routine->type))
+      diag_at(diag.strict_mode_severity, msg_redeclaration_of_friend_with_default_args, name.position, s);
     s->is_invisible = false;
     if (s->is_overload_member && place.earlier) place.earlier->is_invisible = false;
   }
@@ -328,6 +331,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   if (is_definition || state.is_new_entity) record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
+  apply_routine_dll_interface(*routine, state, name, is_definition);
   if (routine->is_kernel) registerFunction(routine);
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, routine->is_defined);
   set_default_visibility(routine->visibility, false);

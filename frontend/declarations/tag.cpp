@@ -83,7 +83,7 @@ il_type* missing_tag(uint32_t options) {
 }
 
 void scan_head_attributes(decl_parse_state& state) {
-  if (lex.curr_token == tok_attribute || lex.curr_token == tok_declspec)
+  if (attributes_follow() || lex.curr_token == tok_declspec)
     append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
 }
 
@@ -138,6 +138,7 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
     warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl,
                list->position);
   } else {
+    for (il_attribute* a = list; a; a = a->next) a->is_in_definition = is_definition;
     apply_attributes(list, type, iek_type);
   }
   list = nullptr;
@@ -196,11 +197,20 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
 
 // --- struct and union ---
 
+// `struct I;`, then `__interface I { ... };`: the definition says what it is.
+static void check_interface_mark(il_type& type, bool is_interface, const tag_reference& tag) {
+  const bool is_error = type.kind == tk_union || (is_interface && tag.has_body && type.kind == tk_class);
+  diag_at(is_error ? sev_error : sev_warning, msg_tag_kind_incompatible_with_declaration, tag.name.position,
+          is_interface ? "__interface" : symbol_kind_name(type.symbol->kind), type.symbol);
+  if (tag.has_body && !is_error) type.is_interface = is_interface;
+}
+
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
   may_stand_alone &= !state.is_friend; // `friend class T;` is no new T
   type_kind written = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
+  const bool is_interface = lex.curr_token == tok_interface_ext;
   symbol_kind kind = written == tk_union ? sk_union : sk_class_or_struct;
   get_token();
   scan_head_attributes(state);
@@ -234,9 +244,14 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   il_type* type;
   if (found) {
     type = found->type;
+    if (type->is_interface != is_interface) check_interface_mark(*type, is_interface, tag);
     if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
+    if (is_interface && (scopes.function_scope_index >= 0 || scopes.stack[scopes.decl_scope_index].kind == sck_class))
+      error_at(scopes.function_scope_index >= 0 ? msg_interface_cannot_be_local : msg_interface_cannot_be_nested_class,
+               start);
     type = alloc_type(written);
+    type->is_interface = is_interface;
     type->is_incomplete = true;
     const int32_t saved = scopes.decl_scope_index;
     if (state.is_friend) scopes.decl_scope_index = scopes.namespace_scope_index;
@@ -316,7 +331,7 @@ class enum_scanner {
     state_.positions.specifiers.end = lex.curr_token_end_position;
     required_token(tok_rbrace, msg_exp_rbrace);
     if (is_scoped) pop_scope();
-    il_attribute* list = lex.curr_token == tok_attribute ? scan_attributes(apl_tag_head) : nullptr;
+    il_attribute* list = attributes_follow() ? scan_attributes(apl_tag_head) : nullptr;
     append_attributes(state_.tag_head_attributes, list);
     apply_tag_attributes(type_, state_.tag_head_attributes, true);
     choose_kind();
@@ -341,7 +356,7 @@ class enum_scanner {
       error_here_and_flush_tokens(msg_exp_identifier);
       name = error_locator();
     }
-    if (lex.curr_token == tok_attribute) scan_attributes(apl_declarator_id);
+    if (attributes_follow()) scan_attributes(apl_declarator_id);
     if (match_token(tok_assign)) scan_value();
     else next_value(name.position);
 

@@ -91,7 +91,8 @@ void declare_typedef(decl_parse_state& state, locator& name) {
 }
 
 bool scan_alias_declaration() {
-  if (!opt.cplusplus11_mode || lex.curr_token != tok_identifier || next_token() != tok_assign) return false;
+  if (!opt.cplusplus11_mode || lex.curr_token != tok_identifier) return false;
+  if (next_token() != tok_assign && next_token() != tok_lbracket) return false;        // "using T [[x]] = int;"
   decl_parse_state state{};
   state.start = state.specifiers_start = lex.curr_token_position;
   state.written_storage_class = sc_typedef;
@@ -99,7 +100,8 @@ bool scan_alias_declaration() {
   locator name = lex.curr_token_locator;
   name.symbol = nullptr;
   get_token();
-  get_token();
+  if (attributes_follow()) state.leading_attributes = scan_attributes(apl_declarator_id);
+  required_token(tok_assign, msg_exp_assign);
   state.declared_type = state.specifier_type = type_name();
   declare_typedef(state, name);
   return true;

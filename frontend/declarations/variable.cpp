@@ -84,9 +84,7 @@ il_variable* redeclared_variable(decl_parse_state& state, const locator& name, s
 // int N::x: N declares it before.
 bool is_declared_there(const locator& name, const il_variable* variable, bool is_definition) {
   if (!variable) return report_missing_declaration(name), false;
-  if (!is_definition || decl_scope_encloses(variable)) return true;
-  error_at(msg_bad_scope_for_definition, name.position, variable->symbol);
-  return false;
+  return check_qualifier(name, variable->symbol, is_definition);
 }
 
 void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
@@ -103,8 +101,8 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
 
   redeclaration place = find_redeclaration(name, storage, nullptr, is_definition);
-  const bool is_constant = is_cplusplus() && scopes.function_scope_index < 0 &&
-                           state.written_storage_class == sc_unspecified &&
+  const bool is_constant = is_cplusplus() && !(opt.microsoft_mode && is_declared_dllexport(state)) &&
+                           scopes.function_scope_index < 0 && state.written_storage_class == sc_unspecified &&
                            type_qualifiers(state.declared_type, true) & tq_const;
   if (is_constant && !place.earlier) place.linkage = lk_internal;  // headers can define it
   symbol* s = nullptr;
@@ -151,7 +149,9 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
 
   state.symbol = s;
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
+  if (!state.is_new_entity) check_alignment_attribute(state, *variable, was_defined, name.position);
   attach_decl_attributes(state);
+  apply_variable_dll_interface(*variable, state, name);
   if (state.asm_name) apply_gnu_asm_name(variable, state, was_defined);
   set_default_visibility(variable->visibility, false);
   check_type_for_deprecated_use(variable->type, name.position);
@@ -194,6 +194,9 @@ void declare_variable(decl_parse_state& state, locator& name) {
 
   const bool in_parentheses = is_cplusplus() && lex.curr_token == tok_lparen;
   bool has_initializer = lex.curr_token == tok_assign || in_parentheses, in_file = in_file_scope();
+  if (opt.microsoft_mode && !has_initializer && state.written_storage_class == sc_unspecified &&
+      is_declared_dllimport(state))
+    state.effective_storage_class = sc_extern;
   bool is_extern = state.effective_storage_class == sc_extern;
   bool is_tentative = in_file && !has_initializer && !is_extern && can_be_tentative(state);
   bool is_definition = has_initializer ? in_file || !is_extern : !is_extern;

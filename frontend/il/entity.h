@@ -17,6 +17,7 @@ struct il_variable : source_corresp {
   enum init_kind init_kind;
   uint8_t pointer_target_alignment;  // attribute "pointer_target_aligned", 0 for none
   uint8_t visibility;                // visibility_of_name; 0: not set
+  uint8_t standard_alignment;        // of [[align]], 0 for none
   uint8_t register_code;             // register int r asm("ecx"): il/assembly.h; 0: none
   union {
     il_constant* initializer;        // initk_static
@@ -56,6 +57,8 @@ struct il_variable : source_corresp {
   bool is_initonly : 1;
   bool has_in_class_initializer : 1;
   bool is_selectany : 1;
+  bool is_dllimport : 1;             // these two are in routines as well
+  bool is_dllexport : 1;
 };
 
 struct il_field : source_corresp {
@@ -155,6 +158,8 @@ struct il_routine : source_corresp {
   uint8_t fenv_access_state : 2;
   uint8_t cx_limited_range_state : 2;
   bool is_noalias : 1;               // Microsoft attributes of these names
+  bool is_dllimport : 1;
+  bool is_dllexport : 1;
   bool is_restrict : 1;
   bool is_safebuffers : 1;
 };
@@ -269,7 +274,8 @@ struct il_base_class {
   uint16_t base_number;
   uint64_t offset;
   uint64_t vbase_pointer_offset;
-  il_base_class* vbase_pointer_holder; // the base whose object has the pointer to this virtual one; null: the class itself
+  il_base_class*
+      vbase_pointer_holder;  // the base whose object has the pointer to this virtual one; null: the class itself
   il_field* field;                   // of the derived class: the base's object, once lowering has made it
   const il_base_class* origin;       // of an indirect base: its record in the list of the class that names it
   il_base_class_derivation* derivations;
@@ -322,6 +328,8 @@ struct il_attribute {
   il_attribute_group* group;
   source_position position, end_position;
   bool is_ignored : 1;
+  bool is_in_definition : 1;         // of what it stands on
+  bool is_in_redeclaration : 1;
 };
 enum attribute_arg_kind : uint8_t { aak_none, aak_token, aak_name, aak_constant, aak_type };
 struct il_attribute_arg {

@@ -201,7 +201,8 @@ struct il_param_type {
   uint32_t number;                   // from 1
   source_position position;
   il_expr_node* default_arg;
-  deferred_default_arg* deferred_default; // of a template's instance: read when a call needs it (templates/default_argument.h)
+  deferred_default_arg*
+      deferred_default;  // of a template's instance: read when a call needs it (templates/default_argument.h)
   il_entity_list_entry* entity_list;
   il_attribute* attributes;
   il_ms_attribute* ms_attributes;
@@ -228,6 +229,7 @@ struct il_class_type_supplement {
   bool is_dllimport : 1;
   bool is_dllexport : 1;
   bool is_novtable : 1;
+  bool is_base_check : 1;            // [[base_check]]: overriding and hiding has to be written
   bool is_lambda_closure : 1;
   bool has_too_many_bases : 1;       // an error: it has none now
   bool has_generated_fields : 1;     // for its bases and tables: lowering makes them

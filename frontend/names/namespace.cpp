@@ -59,7 +59,7 @@ void scan_body(const scope_opening& opening) {
 
 // namespace N __attribute__((visibility("hidden"))) { ... }
 void skip_attributes() {
-  if (lex.curr_token == tok_attribute) scan_attributes(apl_tag_head);
+  if (attributes_follow()) scan_attributes(apl_tag_head);
 }
 
 void namespace_definition(locator& name, bool is_inline) {

@@ -443,6 +443,21 @@ static bool may_convert_by_class(const operand& op, const il_type* type) {
          (constructed_class(const_cast<il_type*>(type)) || (is_class_type(op.type) && !is_class_type(type)));
 }
 
+// The function that a pointer, a reference or a pointer to member leads to.
+static const il_type* function_behind(const il_type* type) {
+  type = skip_typerefs(type);
+  return type->kind == tk_pointer ? type->pointed_type : type->kind == tk_ptr_to_member ? type->member_type : type;
+}
+
+// void (*p)() throw() = f: who calls *p counts on it that f throws nothing.
+static void check_thrown_exceptions(const operand& op, const il_type* type, const user_conversion_info& found) {
+  const bool is_chosen = op.kind == ok_indefinite_function && found.function;
+  const il_type* given = is_chosen ? found.function->routine->type : function_behind(op.type);
+  if (exception_specs_compatible(function_behind(type), given)) return;
+  diag_in_expr_at(opt.gnu_cplusplus_mode ? sev_warning : sev_soft_error, msg_exception_specifications_incompatible,
+                  op.start_position);
+}
+
 static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
@@ -459,6 +474,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   if (!is_possible) return error_on_operand(failure, op, given, wanted), false;
   if (message_id m = conversion_message(found.standard, failure))
     warning_in_expr_at(m, op.start_position, given, wanted);
+  if (is_cplusplus()) check_thrown_exceptions(op, type, found);
   return true;
 }
 

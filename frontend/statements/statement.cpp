@@ -37,7 +37,8 @@ bool dumping_control_flow() { return trace.debug_tracing && debug_flag_is_set("d
 void dump_stack_step(const char* step) {
   static constexpr const char* kNames[] = {"compound", "if", "switch", "try_block", "while", "do", "for"};
   int depth = int(statements.stack.size()) - 1;
-  fprintf(diag.debug_output_file, "SS-%.4d    %*.10sssk_%s\n", depth, 2 * depth + 8, step, kNames[curr_construct().kind]);
+  fprintf(diag.debug_output_file, "SS-%.4d    %*.10sssk_%s\n", depth, 2 * depth + 8, step,
+          kNames[curr_construct().kind]);
 }
 
 // The first statement of the list that the construct is filling.
@@ -275,7 +276,7 @@ static void labeled_statement() {
     statements.gotos.labels.emplace(label, statements.gotos.here("label", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
-  if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
+  if (attributes_follow()) apply_attributes(scan_attributes(apl_label), label, iek_label);
 }
 
 static void expected_statement() {
@@ -299,6 +300,7 @@ void statement(bool is_dependent, bool extension_seen) {
   for (bool label_seen = false;; label_seen = true, extension_seen = false) {
     if (!curr_construct().start) curr_construct().start = lex.curr_token_position;
     take_statement_pragmas();
+    refuse_standard_attributes();
     switch (lex.curr_token) {
       case tok_identifier:
         if (next_token() != tok_colon) break;

@@ -569,7 +569,7 @@ TEST(CPlusPlus, Closures) {
             [a] { a = 2; }();
             [a]() mutable { a = 2; }();
             [a](int x);
-            int v[[] { return 1; }()];
+            int v[([] { return 1; }())];
             struct L { int m() { return b; } int s() { return sizeof b; } };
             return sizeof([] {});
           }
@@ -747,6 +747,110 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
              void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1); })",
           "", {"--opencl=0", "--c++"}}});
+}
+
+// What pointers to functions promise, and who may declare what is a namespace's.
+TEST(CPlusPlus, WhatDeclarationsPromise) {
+  check({
+      {R"(struct S { void m(); void n() throw(); }; void f(); void f(int); void g() throw(int); void (*c)() = g;
+          void (*p)() throw() = f; void (&r)() throw() = g; void (S::*q)() throw() = &S::m;
+          void (*s)() throw(int, char) = g; void (S::*t)() throw() = &S::n; void h(void (*)() throw());
+          void j() { h(0); h(f); s = f; })",
+       "2:838w 2:838w 2:838w 4:838w 4:838w",
+       {"--opencl=0", "--c++"}},
+      {"void f(); void (*p)() throw() = f;", "1:838", {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
+      {R"(namespace N { void f(); extern int i; namespace K { void g(); } void K::g() { } } void N::f(); int N::i;
+          namespace M { void N::f(); extern int N::i; }
+          namespace N { void N::f() { } }
+          void h(); void ::h();)",
+       "2:759 2:759 3:1288w 4:1375w",
+       {"--opencl=0", "--c++"}},
+      {R"(struct S { friend void f(S, int = 1) { } friend void g(S, int) { } };
+          void g(S, int);
+          void f(S, int);)",
+       "3:1433",
+       {"--opencl=0", "--strict", "--c++"}},
+  });
+}
+
+// [[...]] of C++11.
+TEST(CPlusPlus, StandardAttributes) {
+  std::vector<Case> cases = {
+      {R"([[noreturn]] void f [[]] (int &[[]] x, [[carries_dependency]] int *p = 0); [[]] int i [[]] , a[3] [[]];
+          int [[]] j; [[]];
+          struct [[]] S : [[]] [[align(8)]] B { };)",
+       "3:1838 3:265"},
+      {R"(struct A { [[final]] virtual void f(); virtual void g [[noreturn]] (); void h(); [[]] A(); };
+          struct B : A { void f(); };
+          struct C : A { [[override]] void g(); [[override]] virtual void i(); };
+          struct D : A { [[final]] void h(); [[hiding]] void h(int); };
+          struct [[final, base_check]] E { }; struct F : E { };
+          struct [[final, final]] G { }; struct [[final]] H;
+          [[final]] void A::g() { for (;;) { } }
+          [[hiding]] void j(); [[final]] int k;)",
+       "2:1853 3:1458 4:1844 5:1453 6:1837 6:1887 7:1851 8:1842 8:1838"},
+      {R"(void f(); [[noreturn]] void f(); int *g(); [[carries_dependency]] int *g();
+          void h() [[noreturn]]; [[unknown]] void i(); [[gnu::unused(1, (2))]] void i();
+          void j(int i) { [[]] i = 1; [[noreturn]] return; }
+          [[noreturn]] extern "C" void k();
+          struct S { [[noreturn]] friend void l(); };)",
+       "1:1849 1:1858 2:1838 2:1100w 2:1100w 3:1838 4:1850 5:1888"},
+      {R"([[align(8)]] int a; [[align(double)]] char b; struct [[align(16)]] S { [[align(8)]] char c; int d; };
+          typedef char t[__alignof__(a) == 8 && __alignof__(b) == 8 && sizeof(S) == 16 ? 1 : -1];
+          [[align(2)]] int c;
+          [[align(8)]] extern int d; [[align(16)]] int d;
+          [[align(8)]] extern int e; int e;
+          int f; [[align(8)]] extern int f;
+          struct T { [[align(8)]] int x : 3; };)",
+       "3:1884 4:1889 5:1890 6:1890 7:1839"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
+  check(cases);
+}
+
+// Microsoft's words for what other libraries have or need, and its interfaces.
+TEST(CPlusPlus, LibrariesAndInterfaces) {
+  std::vector<Case> cases = {
+      {R"(#define IN __declspec(dllimport)
+          #define OUT __declspec(dllexport)
+          IN void a(); IN int b; IN inline void c() { } OUT void d() { } OUT const int e = 1;
+          void f() { IN int i; a(); }
+          IN void g() { }
+          IN int h = 1;
+          IN void s(); void s() { }
+          void j(); OUT void j();
+          IN void k(); OUT void k();
+          IN static int l;
+          namespace { OUT void m(); }
+          IN OUT void n();
+          namespace N { void o(); } OUT void N::o() { }
+          struct OUT S { void p(); }; enum OUT E { q };
+          OUT void S::p() { } void r() { int i = (OUT int)1; })",
+       "5:907 6:1394 7:1400w 8:1392 9:1393w 10:1395 11:1449w 12:732w 13:1656w 14:1726w 15:1838w"},
+      {R"(__interface I { void f(); }; __interface J : I { int g(int); }; 
+          struct S : J { void f() { } int g(int) { return 1; } } s; I i;
+          struct T : J { void f() { } } t;
+          void h() { __interface K { void f(); }; }
+          struct U { __interface K { void f(); }; };
+          struct V; __interface V { }; class W; __interface W { };)",
+       "2:325 3:325 4:1246 5:1251 6:472w 6:472"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft", "--diag_suppress=177,180"};
+  check(cases);
+}
+
+// Calling conventions belong to functions, the marks of pointers behind "*".
+TEST(CPlusPlus, MicrosoftDeclarators) {
+  check({{R"(int __cdecl f(int), __cdecl f(int); typedef int (__stdcall *P)(int); int __stdcall g(int); P p = g; void *__cdecl h(void);
+             void (__cdecl *const a[2])(int) = { 0 }; int (__cdecl *i(int))(int); void j(int (__cdecl *)(int), int *__ptr32 *__ptr64 p);
+             struct S { int __thiscall f(); void __cdecl g(...); static void __stdcall h(); }; __w64 int k; int *__uptr *l = 0;
+             P q = f;
+             int __ptr32 m; int __sptr n;
+             int *__ptr32 __ptr64 o; int *__sptr __uptr r; int S::*__sptr s;
+             int __cdecl __stdcall t(); int __cdecl __cdecl u(); int __cdecl v;
+             int __cdecl (w)(); int __cdecl *x(); void __thiscall y(...); __w64 char z;)",
+          "4:146 5:1440 5:1634 6:1441 6:1635 6:1637 7:650 7:751w 7:655w 8:654 8:653w 8:1451 8:1259",
+          {"--opencl=0", "--c++", "--microsoft"}}});
 }
 
 } // namespace

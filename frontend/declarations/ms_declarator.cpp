@@ -1,0 +1,88 @@
+#include "frontend/declarations/ms_declarator.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/lexer/token.h"
+
+namespace fe {
+namespace {
+
+calling_convention convention_of(token_kind token) {
+  switch (token) {
+    case tok_cdecl: return cc_cdecl;
+    case tok_fastcall: return cc_fastcall;
+    case tok_stdcall: return cc_stdcall;
+    case tok_thiscall: return cc_thiscall;
+    case tok_clrcall: return cc_clrcall;
+    default: return cc_default;
+  }
+}
+
+bool is_size(token_kind token) { return token == tok_ptr32 || token == tok_ptr64; }
+bool is_extension(token_kind token) { return token == tok_sptr || token == tok_uptr; }
+
+// __based(p) int *q: q is counted from p.
+void scan_based() {
+  get_token();
+  if (required_token(tok_lparen, msg_exp_lparen)) {
+    if (!match_token(tok_identifier)) error_here(msg_exp_identifier);
+    required_token(tok_rparen, msg_exp_rparen);
+  }
+  if (lex.curr_token == tok_star) not_supported("__based");
+  else warning_here(msg_based_without_pointer);
+}
+
+} // namespace
+
+bool ms_modifier_follows() {
+  const token_kind token = lex.curr_token;
+  return opt.microsoft_mode &&
+         (convention_of(token) || is_size(token) || is_extension(token) || token == tok_based || token == tok_w64);
+}
+
+convention_word scan_ms_modifiers() {
+  convention_word word{};
+  while (ms_modifier_follows()) {
+    const token_kind token = lex.curr_token;
+    if (token == tok_based) {
+      scan_based();
+      continue;
+    }
+    if (is_size(token)) error_here(msg_ptr32_or_ptr64_without_star);
+    else if (is_extension(token)) error_here(msg_sptr_uptr_without_pointer);
+    else if (token == tok_w64) error_here(msg_invalid_type_for_w64);
+    else if (token == tok_clrcall) error_here(msg_clrcall_needs_cli_mode);
+    else if (word.convention == convention_of(token)) warning_here(msg_dupl_calling_convention);
+    else if (word.convention) error_here(msg_conflicting_calling_conventions);
+    else word = {convention_of(token), lex.curr_token_position};
+    get_token();
+  }
+  return word;
+}
+
+void scan_pointer_marks(bool is_ptr_to_member) {
+  token_kind size = tok_error, extension = tok_error;
+  for (; opt.microsoft_mode; get_token()) {
+    const token_kind token = lex.curr_token;
+    if (is_size(token)) {
+      if (size != tok_error && size != token) error_here(msg_ptr32_with_ptr64);
+      size = token;
+    } else if (is_extension(token)) {
+      if (is_ptr_to_member) error_here(msg_sptr_uptr_on_member_pointer);
+      else if (extension != tok_error && extension != token) error_here(msg_sptr_with_uptr);
+      extension = token;
+    } else if (token != tok_w64) {
+      return;
+    }
+  }
+}
+
+void apply_calling_convention(il_type* function, const convention_word& word) {
+  if (!word.convention) return;
+  il_routine_type_supplement& supplement = *function->routine_supplement;
+  if (word.convention == cc_thiscall && supplement.has_ellipsis) return error_at(msg_thiscall_with_ellipsis, word.at);
+  supplement.calling_convention = word.convention;
+  supplement.calling_convention_is_explicit = true;
+}
+
+} // namespace fe

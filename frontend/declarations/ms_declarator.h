@@ -1,0 +1,22 @@
+// Microsoft's words in declarators. A calling convention belongs to the function beside it:
+//
+//     int __stdcall f();              f
+//     int (__stdcall *p)();           the function that p points to
+//
+// The marks of pointers, __ptr32 and its like, change nothing: all pointers have the target's size.
+#pragma once
+#include "frontend/il/type.h"
+
+namespace fe {
+
+struct convention_word {
+  calling_convention convention;       // cc_default: none was written
+  source_position at;
+};
+
+bool ms_modifier_follows();            // at the current token
+convention_word scan_ms_modifiers();   // in front of a pointer, a name or a parenthesis
+void scan_pointer_marks(bool is_ptr_to_member);          // behind "*"
+void apply_calling_convention(il_type* function, const convention_word& word);
+
+} // namespace fe
