@@ -69,6 +69,12 @@ bool ReachesOtherLanes(const SCInst* inst) {
   return inst->IsDpp();
 }
 
+bool HasFreeRegisters(const SCInst* inst) {
+  return inst->IsVectorAlu() && !inst->IsInternal() && !inst->IsDpp() && !inst->row().accumulates &&
+         inst->kind != SCInstKind::VectorInterp && inst->dstWidth == 4 && inst->opcode != op::V_WRITELANE_B32 &&
+         inst->opcode != op::V_SWAP_B32;
+}
+
 bool IsUnique(const SCInst* inst) {
   constexpr uint32_t kStays = SCFlagExactRulesOnly | SCFlagCrossLane | SCFlagKeep;
   if (inst->flags & kStays || inst->IsWorkGroupBarrier() || IsPinnedDataShare(inst)) return true;

@@ -14,6 +14,7 @@ constexpr const char* kOnlyArrays[] = {"refine private memory", "reuse what priv
 struct Result {
   std::vector<uint32_t> words;  // one a lane
   uint64_t accesses;            // to private memory, of a wave
+  uint64_t copies;              // between registers
   uint64_t alone;               // cycles
   uint32_t dwords, wavesAtOnce;
 };
@@ -40,6 +41,7 @@ Result Compute(uint32_t family, const std::string& body, uint32_t argument, cons
   EXPECT_EQ(kernel.output().ScratchSize != 0, kernel.output().COMPUTE_PGM_RSRC2 & 1);
   return {{words, words + 64},
           kernel.counts.privateMemory,
+          kernel.counts.copies,
           kernel.counts.alone,
           kernel.output().ScratchSize,
           kernel.wavesAtOnce()};
@@ -133,6 +135,19 @@ TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
       EXPECT_EQ(without.words, Compute(family, body, 1, Names(kOnlyArrays), "-O2", true).words)
           << c.name << " on family " << family;
     }
+  }
+}
+
+// Changes of elements copy nothing. The array is filled before, which needs fewer copies where elements change at once.
+TEST(PrivateMemory, ElementsAreComputedWhereTheyLie) {
+  std::string changes;
+  for (const char* element : {"x0[0].x", "x0[1].y", "x0[2].z", "x0[3].w"})
+    changes += std::string("iadd ") + element + ", " + element + ", r0.x\nixor r9.x, r9.x, " + element + "\n";
+  const std::string read = "iand r3.x, r1.x, l1.x\nmov r8.x, x0[r3.x].w\niadd r9.x, r9.x, r8.x\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result result = Compute(family, Table("x0", 4) + changes + read, 3, Names(kOnlyArrays));
+    EXPECT_EQ(Compute(family, Table("x0", 4) + changes + read, 3, Names(kNone)).words, result.words);
+    EXPECT_LT(result.copies, Compute(family, Table("x0", 4) + read, 3, Names(kOnlyArrays)).copies) << family;
   }
 }
 

@@ -11,7 +11,9 @@
 // An array goes there if that saves time, and if its registers don't keep waves from running that have to wait for
 // other memory.
 #include <algorithm>
+#include <utility>
 
+#include "sc/analysis/movement.h"
 #include "sc/analysis/private_arrays.h"
 #include "sc/analysis/uniformity.h"
 #include "sc/core/build.h"
@@ -48,6 +50,8 @@ class SCTransformScratch {
         arena_(compiler_->passArena()),
         elements_(arena_),
         order_(arena_),
+        copies_(arena_),
+        stores_(arena_),
         members_(arena_) {}
 
   void Run() {
@@ -316,10 +320,13 @@ class SCTransformScratch {
         SCRefineMemoryAccess access;
         access.Read(inst);
         const Form form = FormOf(access, *element);
-        while ((form == Form::Uniform || form == Form::Lanes) && before && members_.size() < kMostTogether &&
-               AreAdjacent(before, members_.back())) {
-          members_.PushBack(before);
-          before = before->GetPrevInst();
+        while ((form == Form::Uniform || form == Form::Lanes) && members_.size() < kMostTogether) {
+          SCInst* next = FindAdjacent(members_.back());
+          if (!next) break;
+          if (next == before) before = before->GetPrevInst();
+          next->TakeOut();
+          block->InsertBefore(members_.back(), next);
+          members_.PushBack(next);
         }
         // Where loads may be tried again, others stand between notes: what isn't memory any more parts them.
         if (inClause) block->InsertBefore(inst, Note(kClose));
@@ -337,6 +344,108 @@ class SCTransformScratch {
       needsScc |= inst->ReadsScc();
     }
     if (hasClauses) CompactNoteRegions(block);
+    for (SCInst* copy : copies_)
+      if (copy->IsLive() && copy->GetDst()->uses.empty()) copy->Remove();
+    copies_.Clear();
+    while (!stores_.empty()) ComputeInPlace(stores_.PopBack());  // the last one stands first
+  }
+
+  // ---- Elements that are computed where they lie
+  //
+  //     v5 = V_MUL_F32 v2, v3                      v[22] = V_MUL_F32 v2, v3
+  //     v[22] = V_MOV_B32 v5                 →
+  //     v6 = V_ADD_F32 v5, v4                      v6 = V_ADD_F32 v[22], v4
+  //
+  // All who read v5 do so before the element changes again.
+
+  void ComputeInPlace(SCInst* store) {
+    SCInst* def = store->IsLive() ? store->GetSrcDefInst(0) : nullptr;
+    if (!def || def->block != store->block || !MayWriteElsewhere(def)) return;
+    if (def->IsMemory() && compiler_->IsSwitchOn(Switch::Xnack)) return;  // what its group reads must stay
+    SCOperand* value = def->GetDst();
+    const uint32_t count = (value->size + 3) / 4;
+    const int32_t first = store->GetDst()->reg - store->src(0).subloc / 4;
+    if (uint32_t(value->reg) >= indexVgpr_ || count > kWidest) return;
+    SCInst* parts[kWidest] = {};  // the moves of all dwords
+    for (const SCUse& use : value->uses) {
+      if (use.inst->block != def->block || !MayReadElsewhere(use)) return;
+      const uint32_t dword = use.inst->src(0).subloc / 4;
+      const bool isStore = use.inst->opcode == op::V_MOV_B32 && use.inst->GetDst()->reg == first + int32_t(dword);
+      if (isStore && use.inst->src(0).size == 4 && !parts[dword]) parts[dword] = use.inst;
+    }
+    uint32_t readers = value->uses.size(), stores = 0;
+    for (uint32_t d = 0; d < count; ++d)
+      if (!parts[d]) return;
+    const SCOperand elements = *Element(first, count);
+    uint32_t left = kFarthest;
+    for (const SCInst* inst = def->GetNextInst(); readers; inst = inst->GetNextInst()) {
+      if (!inst || !--left || inst->opcode == op::CALL) return;
+      for (const SCSource& source : inst->srcs()) readers -= source.opnd == value;
+      if (std::find(parts, parts + count, inst) != parts + count) {
+        ++stores;
+        continue;
+      }
+      // Until all are stored, nobody else may need the old elements. Lanes that are off keep theirs.
+      if (stores < count && (WritesExec(inst) || Touches(inst, elements, 0, 4 * count, true))) return;
+      if (Touches(inst, elements, 0, 4 * count, false)) return;
+    }
+    value->reg = first;
+    for (uint32_t d = 0; d < count; ++d) parts[d]->Remove();
+  }
+
+  static bool MayWriteElsewhere(const SCInst* inst) {
+    if (inst->GetNumDsts() != 1 || inst->GetDst()->kind != kind::Vgpr || inst->GetTiedSrcIndex() >= 0) return false;
+    if (inst->flags & SCFlagKeep || inst->dstWidth != 4 || inst->dstByte) return false;
+    if (const SCInstMemBuf* load = inst->As<SCInstMemBuf>()) return inst->IsLoad() && !inst->IsAtomic() && !load->tfe;
+    return HasFreeRegisters(inst) && inst->GetDst()->size == 4;
+  }
+  static bool MayReadElsewhere(const SCUse& use) {
+    const SCInst* inst = use.inst;
+    if (inst->IsStore()) return inst->Is<SCInstMemBuf>();
+    return HasFreeRegisters(inst);
+  }
+  static bool WritesExec(const SCInst* inst) {
+    bool writes = inst->row().writesExec;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) writes |= inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec;
+    return writes;
+  }
+  // Whether it writes some of these registers, or reads them.
+  static bool Touches(const SCInst* inst, const SCOperand& of, uint32_t from, uint32_t bytes, bool reads) {
+    if (of.kind != kind::Vgpr && of.kind != kind::Sgpr) return false;
+    const int32_t first = of.reg + from / 4, end = first + int32_t(bytes + 3) / 4;
+    auto overlaps = [&](const SCOperand* operand, uint32_t subloc, uint32_t size) {
+      if (!operand || operand->kind != of.kind) return false;
+      const int32_t reg = operand->reg + subloc / 4;
+      return reg < end && first < reg + int32_t(size + 3) / 4;
+    };
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i) && overlaps(inst->GetDst(i), 0, inst->GetDst(i)->size)) return true;
+    for (uint32_t i = 0; reads && i < inst->GetSrcCount(); ++i)
+      if (overlaps(inst->GetSrc(i), inst->src(i).subloc, inst->src(i).size)) return true;
+    return false;
+  }
+
+  // An access to the element before, which may do its work here.
+  static SCInst* FindAdjacent(SCInst* access) {
+    constexpr uint32_t kNear = 16;
+    uint32_t left = kNear;
+    for (SCInst* inst = access->GetPrevInst(); inst && left; inst = inst->GetPrevInst(), --left) {
+      if (!AreAdjacent(inst, access)) continue;
+      for (const SCInst* passed = inst->GetNextInst(); passed != access; passed = passed->GetNextInst())
+        if (!MayPass(inst, passed)) return nullptr;
+      return inst;
+    }
+    return nullptr;
+  }
+  static bool MayPass(const SCInst* access, const SCInst* other) {
+    if (other->IsPhiOrMarker() || other->IsControlFlow() || other->IsInternal() || WritesExec(other)) return false;
+    const SCOperand* state = StateRead(other);
+    if (state && state->reg == StateRead(access)->reg && !(other->IsLoad() && access->IsLoad())) return false;
+    for (uint32_t i = 0; i < access->GetNumDsts(); ++i)
+      if (access->GetDst(i) && Touches(other, *access->GetDst(i), 0, access->GetDst(i)->size, true)) return false;
+    for (const SCSource& source : access->srcs())
+      if (source.opnd && Touches(other, *source.opnd, source.subloc, source.size, false)) return false;
+    return true;
   }
 
   SCInst* Note(uint32_t kind) {
@@ -378,13 +487,14 @@ class SCTransformScratch {
     if (form == Form::Constant) {
       const uint32_t reg = element.firstVgpr + (access.offset - element.offset) / 4;
       if (inst->IsLoad()) Place(Build(compiler_, op::V_MOV_B32, To(inst), Element(reg)));
-      else Place(Build(compiler_, op::V_MOV_B32, Vgpr(reg), SrcOf(inst, 2)));
+      else stores_.PushBack(Place(Build(compiler_, op::V_MOV_B32, Vgpr(reg), SrcOf(inst, 2))));
     } else {
       // The address counts from the start of memory, in bytes. What the instruction adds to it is part of the
       // register's number.
       const SCInstMemBuf* lowest = members_.back()->As<SCInstMemBuf>();
       int32_t first = element.firstVgpr + (int32_t(lowest->immOffset) - int32_t(element.offset)) / 4;
-      SCInst* index = EmitDwordIndex(inst, &first);
+      SCInst* copied = form == Form::Uniform && !needsScc ? FindScalarAddress(inst) : nullptr;
+      SCInst* index = copied ? EmitScalarIndex(copied, &first) : EmitDwordIndex(inst, &first);
       const Array array = {first, element.firstVgpr + element.dwords - first};
       switch (form) {
         case Form::Uniform: Uniform(index, array, needsM0); break;
@@ -411,13 +521,33 @@ class SCTransformScratch {
     return Place(Build(compiler_, op::V_MAD_I32_I24, Vgpr(indexVgpr_), index, 1, constant));
   }
 
+  // Of a scalar that was copied to a vector register for the access, and is still there: the copy.
+  static SCInst* FindScalarAddress(const SCInst* access) {
+    SCInst* copy = access->GetSrcDefInst(0);
+    if (!copy || copy->opcode != op::V_MOV_B32 || copy->block != access->block || access->src(0).subloc) return nullptr;
+    const SCSource& scalar = copy->src(0);
+    if (scalar.opnd->kind != kind::Sgpr || copy->ModifiesSources() || copy->ModifiesResult()) return nullptr;
+    uint32_t left = kFarthest;
+    for (const SCInst* inst = access->GetPrevInst(); inst != copy; inst = inst->GetPrevInst())
+      if (!inst || !--left || inst->opcode == op::CALL || Touches(inst, *scalar.opnd, scalar.subloc, 4, false))
+        return nullptr;
+    return copy;
+  }
+
+  SCInst* EmitScalarIndex(SCInst* copy, int32_t* first) {
+    SCInst* index = Place(Build(compiler_, op::S_LSHR_B32, Sgpr(firstSgpr_), SrcOf(copy, 0), 2));
+    if (*first < 0) index = Place(Build(compiler_, op::S_ADD_I32, Sgpr(firstSgpr_), index, std::exchange(*first, 0)));
+    copies_.PushBack(copy);
+    return index;
+  }
+
   struct Array {
     int32_t first;  // register of index 0; the array may begin behind it
     uint32_t count;
   };
 
   void Uniform(SCInst* index, const Array& array, bool needsM0) {
-    index = Place(Build(compiler_, op::V_READFIRSTLANE_B32, Sgpr(firstSgpr_), index));
+    if (!index->IsScalarAlu()) index = Place(Build(compiler_, op::V_READFIRSTLANE_B32, Sgpr(firstSgpr_), index));
     SCInst* move = SCInst::Create(compiler_, place_->IsLoad() ? op::INDEXED_READ_UNIFORM : op::INDEXED_WRITE_UNIFORM);
     AddOperands(move, index, array);
     if (needsM0) build::Add(move, Sgpr(firstSgpr_ + 1));
@@ -526,6 +656,8 @@ class SCTransformScratch {
 
   static constexpr uint32_t kOpen = 2, kClose = 3;  // notes around vector memory
   static constexpr uint32_t kMostTogether = 4, kOwnVgprs = 1 + kMostTogether;
+  static constexpr uint32_t kWidest = 4;      // dwords of a value that is computed in place
+  static constexpr uint32_t kFarthest = 128;  // instructions that we look at for an access
 
   SCCFG* cfg_;
   Compiler* compiler_;
@@ -537,6 +669,8 @@ class SCTransformScratch {
   bool readsM0_ = false;                                      // somewhere in the program
   uint32_t indexVgpr_ = 0, lastVgpr_ = 0;                     // an index, and data behind it; one past the last array
   uint32_t firstSgpr_ = 0, usedSgprs_ = 0;                    // even
+  Vector<SCInst*> copies_;                                    // of scalar addresses, that the block may not need now
+  Vector<SCInst*> stores_;                                    // to elements of constant place, as moves: of the block
   SCInst* place_ = nullptr;                                   // the access that is being replaced …
   Vector<SCInst*> members_;                                   // … and those in front of it that go together with it
 };

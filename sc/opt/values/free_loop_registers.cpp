@@ -45,7 +45,7 @@ class LoopRegisters {
 
  private:
   static constexpr uint32_t kMostBetween = 256;  // instructions, in one block
-  static constexpr uint32_t kMostCarried = 64;   // values of a loop that are compared with each other
+  static constexpr uint32_t kMostCarried = 64;  // ways into a block, or values of a loop, that are compared with others
 
   static bool IsWhole(const SCSource& source) {
     return source.opnd && !source.subloc && source.size == 4 && (source.opnd->IsImm() || source.opnd->size == 4);
@@ -58,6 +58,7 @@ class LoopRegisters {
 
   // Of the block's phis: what is a number on one way is also in the register that was compared with it.
   void TakeTested(SCBlock* join) {
+    if (join->preds.size() > kMostCarried) return;
     for (uint32_t i = 0; i < join->preds.size(); ++i) {
       const SCBlock *way = join, *from = join->preds[i];
       while (from->succs.size() == 1 && from->preds.size() == 1 && !from->IsFuncEntry())

@@ -120,8 +120,9 @@ class SCRegisterTracking {
     const SCSource& source = inst->src(i);
     const int32_t slot = SlotOf(source.opnd, source.subloc);
     if (slot < 0 || source.size != 4 || source.subloc % 4 || !IsIntact(At(slot))) return;
-    for (uint32_t d = 0; d < inst->GetNumDsts(); ++d)
-      if (slot == SlotOf(inst->GetDst(d))) return;  // it may have to be the same register
+    // An instruction may have to overwrite what it reads, or be shorter then.
+    for (uint32_t d = 0; d < inst->GetNumDsts() && !HasFreeRegisters(inst); ++d)
+      if (slot == SlotOf(inst->GetDst(d))) return;
     const RegisterSlot& copy = At(slot);
     if (copy.from->kind == source.opnd->kind) inst->SetSrcFull(i, copy.from, copy.subloc, 4, inst->GetSrcExtend(i));
   }
