@@ -454,7 +454,16 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
     const SCSource source = phi->src(edge);
     if (!IsSpilled(phi->GetDst())) {
       if (!IsSpilled(source.opnd)) continue;
+      const uint32_t before = copies_->size();
       const SCSource fetched = Fetch(source, from, nullptr);
+      if (PassesOn(phi) && copies_->size() > before) {
+        const Part part(fetched.opnd, fetched.subloc, fetched.size);
+        SCInst* copy = Build(compiler_, MERGE, VectorTemp(Dwords(source)), part);
+        allocator_->InsertSpillCode(from, nullptr, copy)->flags &= ~kSpillCode;
+        phi->SetSrc(edge, copy->GetDst());
+        while (copies_->size() > before) Forget(copies_->back().reg);
+        continue;
+      }
       phi->SetSrcFull(edge, fetched.opnd, fetched.subloc, fetched.size);
       fetched.opnd->def->flags &= ~kSpillCode;  // others may be loaded behind it
       continue;

@@ -176,21 +176,23 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
   ++now_;
   room_ = limit_;
   steps_.Clear();
-  uint32_t loads = 0;
+  uint32_t loads = 0, passing = 0;
   auto leave = [this](const SCBlock* to) { count_ += alive_.InsertAll(c_.aliveAtStart[to->id], spilled_); };
   for (const SCBlock* to : block->succs) {
     leave(to);
     for (const SCInst* phi : to->insts) {
       if (!phi->IsPhi()) break;
       const SCSource& source = phi->src(to->GetPredIndex(block));
-      if (IsSpilled(source.opnd) && !IsSpilled(phi->GetDst())) loads += Dwords(source);
+      const bool isLoaded = IsSpilled(source.opnd) && !IsSpilled(phi->GetDst());
+      if (isLoaded && PassesOn(phi)) passing = std::max(passing, Dwords(source));
+      else if (isLoaded) loads += Dwords(source);
       ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
     }
   }
   if (!c_.vector)
     for (const SCBlock* to : block->extraSuccs) leave(to);
   for (uint32_t reg : c_.kept) Add(reg);
-  MakeRoom(loads);
+  MakeRoom(loads + passing);
   auto addStep = [this](const SCInst* inst, int32_t roomBehind, uint32_t sources) {
     if (measures_) steps_.PushBack({inst, room_, roomBehind, int32_t(sources)});
     room_ = limit_;

@@ -46,6 +46,10 @@ class SCRegisterAllocator::Spiller {
     return allocator_->ClassOf(operand) == &c_ && operand->def && operand->def->id < firstNew_;
   }
   bool IsSpilled(const SCOperand* operand) const { return IsValue(operand) && spilled_.Contains(operand->reg); }
+  // Spilled scalars go on to such a phi's vector registers one after the other.
+  bool PassesOn(const SCInst* phi) const {
+    return !c_.vector && allocator_->ClassOf(phi->GetDst()) == &allocator_->vector_;
+  }
   template <class F>
   void ForEachRegister(const SCSource& source, F visit) const {
     if (!IsValue(source.opnd)) return;
