@@ -101,6 +101,17 @@ bool MixesTwoResults(const Match& match) {
   return AllowsMode(match, 0, kFlushAll) && AllowsMode(match, 1, kFlushAll) && AllowsMode(match, 2, kFlushAll);
 }
 
+// Halves that come together from the same words on both ways.
+bool PatternCombinePhiNodesFeedingPack(const Match& match) {
+  const SCInst *low = match.GetMatchedInst(4), *high = match.GetMatchedInst(5);
+  if (low->block != high->block || low->GetSrcCount() != 2 || high->GetSrcCount() != 2) return false;
+  for (uint32_t k = 0; k < 4; k += 2) {
+    const SCInst *first = match.GetMatchedInst(k), *second = match.GetMatchedInst(k + 1);
+    if (first->src(0).size != 2 || !IsUpperHalfOfSameValue(first, 0, second, 0)) return false;
+  }
+  return true;
+}
+
 // A sum of packed products, in the same mode.
 bool SumsPackedProducts(const Match& match) {
   const SCInstVectorAlu *products = match.GetMatchedInst(0)->AsVectorAlu(), *sums = Root(match)->AsVectorAlu();
@@ -169,6 +180,17 @@ void MixesHalf(const Match& match) {
       if (isMagnitude) mixed->SetSrcAbs(j, true);
     }
   }
+}
+
+void PatternCombinePhiNodesFeedingPack(const Match& match) {
+  SCInst *phi = match.GetReplacementInst(0), *pack = match.GetReplacementInst(1);
+  for (uint32_t i = 0; i < 2; ++i) {
+    phi->SetSrcFull(i, phi->GetSrc(i), phi->src(i).subloc, 4);
+    pack->SetSrcFull(i, phi->GetDst(), 2 * i, 2);
+    pack->SetSrcNeg(i, Root(match)->GetSrcNeg(i)), pack->SetSrcAbs(i, Root(match)->GetSrcAbs(i));
+  }
+  phi->MoveAfter(match.GetMatchedInst(5));
+  phi->block = match.GetMatchedInst(5)->block;
 }
 
 // The second select writes behind the first, into the same register.

@@ -144,9 +144,68 @@ bool FindExchange(const Match& match, Exchange* exchange) {
   return false;
 }
 
+// Lanes as bits, where a mask compares their numbers, or some bits of these, with a constant.
+bool FindMask(const SCOperand* mask, uint64_t* lanes) {
+  const SCInst* compare = mask->GetDefInst();
+  if (!compare || (compare->opcode != V_CMP_I32 && compare->opcode != V_CMP_U32) || !compare->GetSrc(1)->IsImm())
+    return false;
+  const SCInst* number = compare->GetSrcDefInst(0);
+  uint32_t bits = kLanes - 1;
+  if (number && number->opcode == V_AND_B32)
+    for (uint32_t i = 0; i < 2; ++i)
+      if (const SCOperand* some = number->GetSrc(i); some->IsImm()) {
+        bits &= some->immLow, number = number->GetSrcDefInst(1 - i);
+        break;
+      }
+  if (!number || number->opcode != LANE_ID) return false;
+  *lanes = 0;
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    *lanes |= uint64_t(EvalCompare(compare, lane & bits, compare->GetSrc(1)->immLow)) << lane;
+  return true;
+}
+
+// The matched instruction that exchanges, and what it does.
+const SCInstVectorAluDPP* Exchanging(const Match& match) {
+  for (uint32_t k = 0;; ++k)
+    if (const SCInstVectorAluDPP* move = match.GetMatchedInst(k)->As<SCInstVectorAluDPP>()) return move;
+}
+// Which lanes run is the same where the last instruction stands.
+bool IsNear(const Match& match) {
+  return Exchanging(match)->block == match.GetMatchedInst(match.pattern->sourceCount - 1)->block;
+}
+
+// Where a select takes the exchanged value.
+uint64_t TakenLanes(const Match& match) {
+  constexpr uint64_t kUpperHalf = ~uint64_t(0) << 32;
+  return match.pattern->sourceCount == 5 ? kUpperHalf : match.GetMatchedImm(2, 1) | match.GetMatchedImm(3, 1) << 32;
+}
+
 }  // namespace
 
 namespace check {
+
+// ---- What follows an exchange is done by the same instruction
+
+bool ComputesWithExchanged(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(1);
+  const SCSource& other = match.GetMatchedSrc(1, 1);
+  return IsNear(match) && other.opnd->IsVectorRegister() && other.size == 4 && other.opnd != match.GetMatchedInst(0)->GetDst() &&
+         match.compiler->targetInfo->HasHardwareOpcode(inst->opcode, false);
+}
+// A select that puts something where no lane is read.
+bool KeepsMissingLanes(const Match& match) {
+  const SCInstVectorAluDPP* move = Exchanging(match);
+  constexpr uint32_t kWave = 1, kRow = 2, kRotateLeft = 2;
+  uint64_t lanes, missing = 0;
+  if ((move->controlKind != kWave && move->controlKind != kRow) || move->direction >= kRotateLeft || !IsNear(match) ||
+      !FindMask(match.GetMatchedSrc(1, 2).opnd, &lanes))
+    return false;
+  const Exchange exchange = {move->controlKind, move->direction, move->GetSrc(3)->immLow};
+  for (uint32_t lane = 0; lane < kLanes; ++lane) missing |= uint64_t(exchange.LaneFor(lane) == kNoLane) << lane;
+  return lanes == missing;
+}
+// … or only takes some banks and rows of lanes.
+bool TakesBanksAndRows(const Match& match) { return IsNear(match) && ComputeBankRowMask(TakenLanes(match)).isValid; }
 
 bool SwizzlesLanes(const Match& match) { return FindSwizzle(match) >= 0; }
 bool ExchangesLanes(const Match& match) {
@@ -175,6 +234,26 @@ void ExchangesLanes(const Match& match) {
   SCInst* move = match.GetReplacementInst(0);
   move->As<SCInstVectorAluDPP>()->controlKind = exchange.control;
   move->SetSrcImm(3, exchange.amount);
+}
+// What is exchanged how.
+static SCInstVectorAluDPP* CopyExchange(const Match& match) {
+  const SCInstVectorAluDPP* from = Exchanging(match);
+  SCInstVectorAluDPP* to = match.GetReplacementInst(0)->As<SCInstVectorAluDPP>();
+  to->aluOpcode = from->aluOpcode, to->controlKind = from->controlKind, to->direction = from->direction;
+  to->keepOld = from->keepOld;
+  to->CopyModifiers(from);
+  return to;
+}
+void ComputesWithExchanged(const Match& match) {
+  SCInstVectorAluDPP* both = CopyExchange(match);
+  both->aluOpcode = match.GetMatchedInst(1)->opcode;
+  both->CopyModifiers(match.GetMatchedInst(1)->AsVectorAlu());
+}
+void KeepsMissingLanes(const Match& match) { CopyExchange(match)->keepOld = 1; }
+void TakesBanksAndRows(const Match& match) {
+  const BankRowMask mask = ComputeBankRowMask(TakenLanes(match));
+  SCInst* move = CopyExchange(match);
+  move->SetSrcImm(1, mask.banks), move->SetSrcImm(2, mask.rows);
 }
 void PatternDsSwizzletoDppQP(const Match& match) {
   match.GetReplacementInst(0)->SetSrcImm(3, match.GetMatchedInst(0)->As<SCInstDataShare>()->offset0 & 0xFF);

@@ -187,6 +187,19 @@ bool PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
          FitsUnsignedBits(match.GetMatchedInst(0), 0, 31);
 }
 
+// ---- Messages: a vertex, and the end of its strip, at once
+
+constexpr uint32_t kEmit = 2, kEmitThenCut = 4;
+
+bool PatternEmitCutToEmitThenCut(const Match& match) {
+  const SCInst *cut = match.GetMatchedInst(0), *emit = cut->GetPrevInst();
+  return emit && emit->opcode == S_SENDMSG && emit->GetSrc(0) == cut->GetSrc(0) && !emit->HasReaders() &&
+         emit->As<SCInstScalarOppMisc>()->mode == kEmit &&
+         emit->As<SCInstScalarOppMisc>()->stream == cut->As<SCInstScalarOppMisc>()->stream;
+}
+
+// ---- Stores to images
+
 // A store converts halves by itself, and what they hold arrives the same. Whether the image holds integers, whose bits
 // count, the program must have said.
 static bool StoresHalves(const Match& match) {
@@ -278,6 +291,12 @@ void PatternImageLoadMipToImageLoad1DCase1(const Match& match) {
 }
 void PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
   match.GetReplacementInst(0)->SetSrcImm(1, match.GetMatchedImm(1, 1));
+}
+
+void PatternEmitCutToEmitThenCut(const Match& match) {
+  SCInst* both = match.GetReplacementInst(0);
+  both->As<SCInstScalarOppMisc>()->mode = check::kEmitThenCut;
+  both->GetPrevInst()->Remove();
 }
 
 void PatternCvtImageStoretoImageStoreD16(const Match& match) {

@@ -44,7 +44,9 @@ const std::set<uint32_t> kUndefined = {814, 815};
 const std::set<uint32_t> kByCases = {195,                  // steps/peephole_shared_counters, run/gpu/counters_in_loop
                                      681, 682, 683,        // steps/peephole_image_places, run/gpu/halves_in_images
                                      684, 685, 686, 687,   // steps/peephole_level_zero, drawings/level_zero
-                                     781, 782};            // drawings/halves: kernels have nothing to interpolate
+                                     761,                  // steps/peephole_packed_phis
+                                     781, 782,             // drawings/halves: kernels have nothing to interpolate
+                                     813};                 // drawings/geometry
 
 }  // namespace
 

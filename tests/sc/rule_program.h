@@ -18,6 +18,7 @@ namespace sc::check {
 bool IsReassociationSafe(const PeepholeMatchContext&);
 bool MixesForMerge(const PeepholeMatchContext&);
 bool MixesForCube(const PeepholeMatchContext&);
+bool KeepsMissingLanes(const PeepholeMatchContext&);
 bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const PeepholeMatchContext&);
 bool PatternMulUniformToMulFflVmov(const PeepholeMatchContext&);
 }
@@ -258,6 +259,7 @@ class RuleProgram {
     SCInst* inst = SCInst::Create(c_, opcode);
     element_ = ElementOf(opcode);
     if (inst->IsVectorAlu()) SetModes(inst->AsVectorAlu(), wanted.free.fields);
+    if (SCInstVectorAluDPP* move = inst->As<SCInstVectorAluDPP>()) SetExchange(move, wanted.free.fields);
     for (uint32_t f = 0; f < wanted.fieldCount; ++f) {
       const PeepholeField& field = kPeepholeFields[wanted.fields + f];
       kInstFields[field.row].Set(inst, field.value);
@@ -284,7 +286,8 @@ class RuleProgram {
       inst->SetDstRegSized(d, k, c_->NewRegister(k), isMask ? 8 : std::max(inst->GetDstSize(d), 4u));
     }
     uint32_t count = wanted.operandCount;
-    while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
+    if (inst->IsDpp()) count = opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 6 : 5;
+    else while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
     for (uint32_t i = 0; i < count; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
     if (isHalves_ && results_.size() < 2 && inst->row().srcType != SCTypeFloat &&
         wanted.free.IgnoresSource(0, SCMatchMasks::Extend))
@@ -295,6 +298,30 @@ class RuleProgram {
       inst->SetDstRegSized(0, inst->GetDst()->kind, inst->GetDst()->reg, size);
     }
     results_.push_back(Place(inst));
+  }
+
+  // How lanes exchange values, and what is done to them then.
+  void SetExchange(sc::SCInstVectorAluDPP* move, uint64_t open) {
+    using namespace sc;
+    constexpr uint32_t kWholeWave = 4;
+    if (open >> 34 & 1) move->controlKind = Below(4) ? 2 : Below(2) && c_->targetInfo->HasDppFeature(kWholeWave);
+    if (open >> 35 & 1) move->direction = move->controlKind ? Below(4) : 0;
+    if (!(open >> 49 & 1)) return;
+    constexpr uint32_t kOperations[] = {op::V_NOT_B32, op::V_FLOOR_F32, op::V_XOR_B32, op::V_ADD_F32};
+    move->aluOpcode = kOperations[move->opcode - op::V_DPP_OP1_B32];
+  }
+  uint32_t Amount(const sc::SCInstVectorAluDPP* move) {
+    return move->controlKind == 0 ? Below(256) : move->controlKind == 2 ? 1 + Below(15) : 0;
+  }
+  // Those that find no other lane in the exchange.
+  sc::SCOperand* MissingLanes(const sc::SCInstVectorAluDPP* move) {
+    using namespace sc;
+    const uint32_t amount = move->controlKind == 1 ? 1 : move->GetSrc(3)->immLow, count = move->controlKind == 1 ? 64 : 16;
+    SCInst* lane = Place(Build(c_, op::LANE_ID, VectorTemp()));
+    if (count == 16) lane = Place(Build(c_, op::V_AND_B32, VectorTemp(), lane, 15));
+    const bool isRight = move->direction == 1;
+    return Place(Build(c_, op::V_CMP_U32, MaskTemp(), lane, isRight ? amount : count - amount,
+                       isRight ? CondLess : CondGreaterEqual))->GetDst();
   }
 
   // What is moved is for the rule's arithmetic.
@@ -374,7 +401,17 @@ class RuleProgram {
             else if (value.operand) inst->SetSrc(i, value.operand);
             return;
           }
-          const bool isExchanged = inst->opcode == op::V_RECEIVELANE_B32 && i == 0;
+          const bool isExchanged = (inst->opcode == op::V_RECEIVELANE_B32 && i == 0) || inst->IsDpp();
+          if (inst->IsDpp() && i == 3) {
+            value.operand = ConstantOperand(Amount(inst->As<SCInstVectorAluDPP>()), 4);
+            inst->SetSrc(i, value.operand);
+            return;
+          }
+          if (isMask && rule_.check == check::KeepsMissingLanes) {
+            value.operand = MissingLanes(results_[0]->As<SCInstVectorAluDPP>());
+            inst->SetSrc(i, value.operand);
+            return;
+          }
           const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0] && !isExchanged && !mixes_;
           if (operand.what == PeepholeOperand::AnyImmediate || (mayBeConstant && Below(8) == 0)) {
             value.operand = new (c_->compileArena()) SCOperand();
@@ -384,6 +421,7 @@ class RuleProgram {
             if (inst->opcode == op::V_RECEIVELANE_B32) value.operand->imm &= 63;   // the number of a lane
           } else {
             uint32_t kind = isMask                         ? kind::MaskTemp
+                            : isExchanged                  ? kind::VectorTemp
                             : inst->IsScalar() || isAlike_ ? kind::ScalarTemp
                                                            : kind::VectorTemp;
             if (operand.kinds[0]) kind = operand.kinds[0];
