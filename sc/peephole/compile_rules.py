@@ -213,6 +213,8 @@ class Rule:
                 f"{{{inst['free']:#x}, {inst['sources']:#x}, {inst['flags']:#x}}}}}")
         hooks = [f"{kind}::{self.options[kind] if self.options[kind] != kind else self.name}"
                  if kind in self.options and "todo" not in self.options else "nullptr" for kind in ("check", "fix")]
+        exact = self.options.get("inexact", "inexact")
+        hooks.insert(1, f"check::{exact}" if exact != "inexact" else "nullptr")
         functions.update(hook for hook in hooks if hook != "nullptr")
         patterns.append(
             f"{{\"{self.name}\", {self.id}, {self.options.get('benefit', 'PeepholePattern::kComputed')}, "

@@ -102,7 +102,7 @@ int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
 }
 
 bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
-  if (pattern.todo || (pattern.inexact && compiler_->shaderInfo->AllowsEveryInst())) return false;
+  if (pattern.todo || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
   // k-th one on the way.
   uint32_t commutative = 0;
@@ -164,7 +164,15 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
     if (!HasSourcesInPlace(*match, t)) return false;
     if (root->opcode == op::MERGE && !CanTakeOver(FreshInst(pattern.target(t)), pattern.target(t), root)) return false;
   }
-  return FindSharedModes(match) && (!pattern.check || pattern.check(*match));
+  return FindSharedModes(match) && (!pattern.check || pattern.check(*match)) &&
+         (!pattern.exactIf || !MustBeExact(*match) || pattern.exactIf(*match));
+}
+
+bool PeepholeMatcher::MustBeExact(const PeepholeMatchContext& match) const {
+  bool isExact = compiler_->shaderInfo->AllowsEveryInst();
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k)
+    isExact |= compiler_->shaderInfo->AllowsInstInCurrentMode(match.matched_[k]);
+  return isExact;
 }
 
 // Floats of one size that a rule leaves in any mode are computed in one that suits them all. Conversions have two
@@ -200,7 +208,7 @@ bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uin
   const PeepholePattern& pattern = *match->pattern;
   const PeepholeInst& rule = pattern.source(source);
   if (inst->GetSrcCount() > rule.operandCount || CountResults(inst) > rule.resultCount) return false;
-  if (pattern.inexact && compiler_->shaderInfo->AllowsInstInCurrentMode(inst)) return false;
+  if (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsInstInCurrentMode(inst)) return false;
   if ((inst->flags & SCFlagExactRulesOnly) && !rule.exact) return false;
   if (inst->GetTiedSrcIndex() >= 0 || inst->GetLaneMaskSrcIndex() >= 0) return false;   // no rule knows of these
 

@@ -65,6 +65,7 @@ class PeepholeMatcher {
   bool HasSourcesInPlace(const PeepholeMatchContext& match, uint32_t target) const;
   bool TakesCountedMask(const PeepholeMatchContext& match, uint32_t target) const;
   bool FindSharedModes(PeepholeMatchContext* match) const;
+  bool MustBeExact(const PeepholeMatchContext& match) const;
   bool MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source);
   bool MatchResults(PeepholeMatchContext* match, uint32_t source);
   bool MatchSources(PeepholeMatchContext* match, uint32_t source, bool swapped);

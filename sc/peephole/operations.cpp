@@ -142,8 +142,72 @@ bool IsIntegral(const SCInst* inst, uint32_t i, uint32_t steps) {
   }
 }
 
+// ---- Floats
+
+uint32_t KindsOfImmediate(uint64_t value, uint32_t bytes) {
+  const uint32_t fractionBits = bytes == 2 ? 10 : bytes == 4 ? 23 : 52;
+  const uint64_t sign = uint64_t(1) << (8 * bytes - 1), fraction = (uint64_t(1) << fractionBits) - 1;
+  const uint64_t infinity = (sign - 1) & ~fraction, magnitude = value & (sign - 1);
+  const uint32_t negative = value & sign ? FloatNegative : 0;
+  if (magnitude > infinity) return magnitude >> (fractionBits - 1) & 1 ? FloatQuiet : FloatSignaling;
+  if (!magnitude) return negative ? FloatNegativeZero : FloatZero;
+  return negative | (magnitude == infinity ? FloatInfinity : 0) | (magnitude <= fraction ? FloatDenormal : 0);
+}
+
+uint32_t SourceKinds(const SCInst* inst, uint32_t i, uint32_t steps);
+
+uint32_t ResultKinds(const SCInst* inst, uint32_t steps) {
+  if (inst->ModifiesResult()) return FloatAny;
+  const auto kinds = [&](uint32_t i) { return steps ? SourceKinds(inst, i, steps - 1) : uint32_t(FloatAny); };
+  switch (inst->opcode) {
+    case V_CVT_F32_U32: case V_CVT_F64_U32: case V_CVT_F32_UBYTE0: case V_CVT_F32_UBYTE1: case V_CVT_F32_UBYTE2:
+    case V_CVT_F32_UBYTE3: return FloatZero;
+    case V_CVT_F16_U16: return FloatZero | FloatInfinity;
+    case V_CVT_F32_I32: case V_CVT_F64_I32: case V_CVT_F16_I16: return FloatZero | FloatNegative;
+    case V_CVT_F16_F32: case V_CVT_PKRTZ_F16_F32: return FloatAny & ~FloatSignaling;
+    case V_CVT_F32_F16: {
+      const uint32_t half = kinds(0) & ~FloatDenormal;   // it becomes an ordinary number, or a zero
+      return (half & FloatSignaling ? half | FloatQuiet : half) & ~FloatSignaling;
+    }
+    case V_MOV_B32: return kinds(0);
+    case V_CNDMASK_B32: return kinds(0) | kinds(1);
+    case V_ADD_F32: case V_SUB_F32: case V_ADD_F64: {
+      const uint32_t a = kinds(0), b = kinds(1);
+      return (a | b) & FloatNaN || a & b & FloatInfinity ? FloatAny : FloatAny & ~FloatNaN;
+    }
+    case V_MUL_F32: case V_MUL_F64: {
+      constexpr uint32_t kZeros = FloatZero | FloatNegativeZero | FloatDenormal;
+      const uint32_t a = kinds(0), b = kinds(1);
+      const bool meet = (a & FloatInfinity && b & kZeros) || (b & FloatInfinity && a & kZeros);
+      return (a | b) & FloatNaN || meet ? FloatAny : FloatAny & ~FloatNaN;
+    }
+    default: return FloatAny;
+  }
+}
+
+uint32_t SourceKinds(const SCInst* inst, uint32_t i, uint32_t steps) {
+  const SCSource& source = inst->src(i);
+  const uint32_t limit = inst->GetSrcSizeLimit(i), bytes = limit ? limit : source.size;
+  uint32_t kinds = FloatAny;
+  if (source.opnd->IsImm()) {
+    kinds = KindsOfImmediate(source.opnd->imm, bytes);
+  } else if (const SCInst* definition = source.opnd->GetDefInst()) {
+    const bool isPacked = definition->opcode == V_CVT_PKRTZ_F16_F32;
+    if (isPacked ? bytes == 2 : !source.subloc && source.size >= bytes && definition->IsVectorAlu() &&
+                                    definition->row().dstSize == bytes)
+      kinds = ResultKinds(definition, steps);
+  }
+  if (!inst->IsVectorAlu()) return kinds;
+  constexpr uint32_t kSigned = FloatNegativeZero | FloatNegative;
+  if (inst->GetSrcAbs(i)) kinds = (kinds & ~kSigned) | (kinds & FloatNegativeZero ? FloatZero : 0);
+  if (!inst->GetSrcNeg(i)) return kinds;
+  return (kinds & ~FloatZero & ~kSigned) | FloatNegative | (kinds & FloatZero ? FloatNegativeZero : 0) |
+         (kinds & FloatNegativeZero ? FloatZero : 0);
+}
+
 }  // namespace
 
+uint32_t FloatKinds(const SCInst* inst, uint32_t i) { return SourceKinds(inst, i, kSteps); }
 bool FitsUnsignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return UnsignedSourceBits(inst, i, kSteps) <= n; }
 bool FitsSignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return SignedSourceBits(inst, i, kSteps) <= n; }
 bool ProducesUnsignedBits(const SCInst* inst, uint32_t n) { return UnsignedBits(inst, kSteps) <= n; }

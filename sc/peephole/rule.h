@@ -62,6 +62,7 @@ struct PeepholePattern {
   uint16_t first;               // instruction: the sources, then the targets
   uint8_t sourceCount, targetCount, variableCount;
   bool (*check)(const PeepholeMatchContext&);   // null: always
+  bool (*exactIf)(const PeepholeMatchContext&); // of an inexact rule, whether it changes nothing there; null: never
   void (*fix)(const PeepholeMatchContext&);     // null: nothing to do
 
   const PeepholeInst& source(uint32_t i) const;

@@ -222,6 +222,37 @@ bool InterpolatesPair(const Match& match) {
          !pair->AsVectorAlu()->srcAbs;
 }
 
+// ---- When rules that may change zeros, NaNs or denormals don't: by what the operands can be
+
+static uint32_t Kinds(const Match& match, uint32_t k, uint32_t j) {
+  return FloatKinds(match.GetMatchedInst(k), match.GetMatchedSrcIndex(k, j));
+}
+// Denormals, unless the instruction keeps them.
+static uint32_t Flushed(const Match& match, uint32_t k) {
+  constexpr uint32_t kKeepAll = 4;
+  const SCInst* inst = match.GetMatchedInst(k);
+  const bool hasMode = match.compiler->targetInfo->IsSpecialFlagOpcode(inst->opcode);
+  return hasMode && DenormModeAllows(kKeepAll, inst->AsVectorAlu()->denormMode) ? 0 : FloatDenormal;
+}
+
+bool HasSign(const Match& match) { return !(Kinds(match, 0, 0) & FloatNaN); }
+bool IsMagnitude(const Match& match) { return !(Kinds(match, 0, 0) & (FloatNaN | Flushed(match, 0))); }
+bool IsClamped(const Match& match) { return !(Kinds(match, 0, 2) & (FloatNaN | FloatNegativeZero | FloatDenormal)); }
+// 0 - (-a) is 0 for -0, too.
+bool IsDifference(const Match& match) { return !(Kinds(match, 0, 1) & (FloatNaN | FloatZero | Flushed(match, 0))); }
+// Products with 0, 1 or -1 that a select chooses.
+bool IsFactor(const Match& match) {
+  const uint32_t last = match.pattern->sourceCount - 1;
+  return !(Kinds(match, 1, 1) & ~FloatZero & (FloatAny & ~FloatDenormal | Flushed(match, last)));
+}
+bool IsSignedFactor(const Match& match) { return !(Kinds(match, 1, 1) & (FloatNaN | Flushed(match, 1))); }
+// Halves that are widened and come back: some NaNs become others.
+bool KeepsHalves(const Match& match) {
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k)
+    if (match.GetMatchedInst(k)->opcode == V_CVT_F32_F16 && Kinds(match, k, 0) & FloatSignaling) return false;
+  return true;
+}
+
 }  // namespace check
 
 namespace fix {

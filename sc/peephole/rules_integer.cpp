@@ -19,7 +19,9 @@ uint64_t Imm64(const Match& match, uint32_t k, uint32_t j) { return match.GetMat
 uint32_t Imm(const Match& match, uint32_t k, uint32_t j) { return match.GetMatchedImm(k, j); }
 uint32_t Shift(const Match& match, uint32_t k, uint32_t j = 1) { return Imm(match, k, j) & 31; }
 
-void SetImm(const Match& match, uint32_t t, uint32_t j, uint32_t value) { match.GetReplacementInst(t)->SetSrcImm(j, value); }
+void SetImm(const Match& match, uint32_t t, uint32_t j, uint32_t value) {
+  match.GetReplacementInst(t)->SetSrcImm(j, value);
+}
 void SetImm64(const Match& match, uint32_t t, uint32_t j, uint64_t value) {
   match.GetReplacementInst(t)->SetSrcImm64(j, value);
 }
@@ -66,7 +68,8 @@ bool PatternAddAddToMov(const Match& match) { return Imm(match, 0, 1) + Imm(matc
 // Two vector instructions become one of three sources, which takes no literal word.
 bool FusesThreeSources(const Match& match) {
   return !match.uniformity->IsUniform(match.GetMatchedInst(1)) && match.GetMatchedInst(0)->GetDst()->uses.size() <= 1 &&
-         IsInlineOrNoConstant(match, match.GetMatchedSrc(0, 0)) && IsInlineOrNoConstant(match, match.GetMatchedSrc(0, 1)) &&
+         IsInlineOrNoConstant(match, match.GetMatchedSrc(0, 0)) &&
+         IsInlineOrNoConstant(match, match.GetMatchedSrc(0, 1)) &&
          IsInlineOrNoConstant(match, match.GetMatchedSrc(1, 1));
 }
 
@@ -175,7 +178,9 @@ bool PatternLshlBfeToBfe(const Match& match) {
   return Shift(match, 1) >= Shift(match, 0) && Shift(match, 1) + Shift(match, 1, 2) <= 32;
 }
 bool PatternVBfeiVBfeiToVBfei(const Match& match) { return Shift(match, 0, 2) <= Shift(match, 1, 2); }
-bool PatternSBfeSBfeToSBfe(const Match& match) { return FieldWidth(match, 0) == FieldWidth(match, 1) && !Shift(match, 1); }
+bool PatternSBfeSBfeToSBfe(const Match& match) {
+  return FieldWidth(match, 0) == FieldWidth(match, 1) && !Shift(match, 1);
+}
 bool PatternSBfeSLshlToSAnd(const Match& match) { return Shift(match, 0) == Shift(match, 1); }
 bool PatternSBfeToSAnd(const Match& match) { return !Shift(match, 0); }
 static uint32_t ExtendOfPart(const Match& match) {
@@ -227,9 +232,12 @@ bool PatternMergeLshl64ToLshlMerge(const Match& match) {
 
 bool PatternMergeToMov64(const Match& match) {
   const SCInst* merge = match.GetMatchedInst(0);
-  return merge->GetDst()->size == 8 && merge->src(0).size == 4 && merge->src(1).size == 4 && merge->SrcContinues(0, merge, 1);
+  return merge->GetDst()->size == 8 && merge->src(0).size == 4 && merge->src(1).size == 4 &&
+         merge->SrcContinues(0, merge, 1);
 }
-static bool ContinuesInMove(const Match& match) { return match.GetMatchedInst(1)->SrcContinues(0, match.GetMatchedInst(0), 0); }
+static bool ContinuesInMove(const Match& match) {
+  return match.GetMatchedInst(1)->SrcContinues(0, match.GetMatchedInst(0), 0);
+}
 static bool JoinsTwoWords(const Match& match) {
   const SCInst* merge = match.GetMatchedInst(1);
   return merge->GetDst()->size == 8 && merge->src(0).size == 4 && merge->src(1).size == 4;
@@ -271,7 +279,9 @@ void IsKnown(const Match& match) {
 void PatternAddAddToAdd(const Match& match) { SetImm(match, 0, 1, Imm(match, 0, 1) + Imm(match, 1, 1)); }
 void PatternAddAddToAdd64(const Match& match) { SetImm64(match, 0, 1, Imm64(match, 0, 1) + Imm64(match, 1, 1)); }
 void PatternVAddLshlToLshlAdd32(const Match& match) { SetImm(match, 1, 1, Imm(match, 0, 1) << Shift(match, 1)); }
-void PatternVAddLshlToLshlAdd64(const Match& match) { SetImm64(match, 1, 1, Imm64(match, 0, 1) << (Imm(match, 1, 1) & 63)); }
+void PatternVAddLshlToLshlAdd64(const Match& match) {
+  SetImm64(match, 1, 1, Imm64(match, 0, 1) << (Imm(match, 1, 1) & 63));
+}
 void PatternVAddImmedVaddLshlToVaddLshlAddImmed64(const Match& match) {
   SetImm64(match, 2, 1, Imm64(match, 0, 1) << (Imm(match, 2, 1) & 63));
 }
@@ -340,7 +350,9 @@ void PatternLshlShrToBfe(const Match& match) {
 }
 void PatternShrBfeUToBfeU(const Match& match) { SetImm(match, 0, 1, Shift(match, 0) + Shift(match, 1)); }
 void PatternLshlBfeToBfe(const Match& match) { SetImm(match, 0, 1, Shift(match, 1) - Shift(match, 0)); }
-void PatternVBfeuVBfeuToVBfeu(const Match& match) { SetImm(match, 0, 2, std::min(Shift(match, 0, 2), Shift(match, 1, 2))); }
+void PatternVBfeuVBfeuToVBfeu(const Match& match) {
+  SetImm(match, 0, 2, std::min(Shift(match, 0, 2), Shift(match, 1, 2)));
+}
 void PatternSBfeToSAnd(const Match& match) { SetImm(match, 0, 1, LowBits(FieldWidth(match, 0)) << Shift(match, 0)); }
 void PatternMovSDWAReadfirtlaneToSBfeu(const Match& match) {
   const SCSource& part = match.GetMatchedSrc(0, 0);
@@ -400,7 +412,9 @@ void PatternMov32MergeToMov64(const Match& match) {
   move->SetSrcNeg(0, match.GetMatchedInst(0)->GetSrcNeg(0));
   move->SetSrcAbs(0, match.GetMatchedInst(0)->GetSrcAbs(0));
 }
-void PatternMergeImmToMov64(const Match& match) { SetImm64(match, 0, 0, Imm(match, 0, 0) | uint64_t(Imm(match, 0, 1)) << 32); }
+void PatternMergeImmToMov64(const Match& match) {
+  SetImm64(match, 0, 0, Imm(match, 0, 0) | uint64_t(Imm(match, 0, 1)) << 32);
+}
 
 void PatternSmovkM0SmovrelsToSmov(const Match& match) {
   const SCSource& base = match.GetMatchedSrc(1, 0);

@@ -189,7 +189,8 @@ namespace check {
 bool ComputesWithExchanged(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(1);
   const SCSource& other = match.GetMatchedSrc(1, 1);
-  return IsNear(match) && other.opnd->IsVectorRegister() && other.size == 4 && other.opnd != match.GetMatchedInst(0)->GetDst() &&
+  return IsNear(match) && other.opnd->IsVectorRegister() && other.size == 4 &&
+         other.opnd != match.GetMatchedInst(0)->GetDst() &&
          match.compiler->targetInfo->HasHardwareOpcode(inst->opcode, false);
 }
 // A select that puts something where no lane is read.

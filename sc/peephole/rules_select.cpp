@@ -32,7 +32,9 @@ class ChosenValues : public SCKnownValues {
     }
     return false;
   }
-  bool GetRoot(SCValue* result) const { return Evaluate(match_.GetMatchedInst(match_.pattern->sourceCount - 1), result); }
+  bool GetRoot(SCValue* result) const {
+    return Evaluate(match_.GetMatchedInst(match_.pattern->sourceCount - 1), result);
+  }
 
  private:
   // Whether denormals count is settled only when the whole program is known.

@@ -48,6 +48,51 @@ const std::set<uint32_t> kByCases = {195,                  // steps/peephole_sha
                                      781, 782,             // drawings/halves: kernels have nothing to interpolate
                                      813};                 // drawings/geometry
 
+// Inexact rules run where programs allow them, or, with isExact, where they change nothing.
+void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) {
+  NamedSwitches one;
+  one.rule = rule.id;
+  if (!isExact)
+    for (const char* name : {"NonIeee", "Reassociate", "DropF16RoundTrip", "UnsafeMadMix"}) one.TurnOn(name);
+  bool exists = false, applied = false;
+  std::string difference;
+  for (uint32_t seed : RandomCases(7)) {
+    const uint32_t family = 1 + seed % 7;
+    if (!Exists(rule, alternative, family)) continue;
+    exists = true;
+    RuleProgram program(rule, alternative, seed, isExact);
+    const auto run = [&](StepNames names) {
+      names.insert("keep masks in VCC");   // selects read parts of registers only with a mask there
+      Judged judged(family, std::ref(program), StepsWith(names), 2, one);
+      judged.fill = [&](uint32_t at) { return program.Word(at); };
+      judged.fillsLocalMemory = true;
+      Outcome outcome = judged.Run();
+      // The signs of zeros are up to the rounding, too.
+      for (auto& [reg, values] : outcome.registers)
+        for (uint32_t& value : values)
+          if (program.MayRoundOtherwise())
+            for (uint32_t half : {0xFFFFu, 0xFFFF0000u})
+              if ((value & half) == (0x80008000 & half)) value &= ~half;
+      return outcome;
+    };
+    const Outcome without = run({});
+    if (!program.applies) continue;
+    applied = true;
+    difference = without.problem.empty() ? run({"apply peephole rules"}).DifferenceTo(without)
+                                         : "can't run: " + without.problem;
+    if (!difference.empty()) {
+      difference += ", seed " + std::to_string(seed);
+      break;
+    }
+  }
+  const std::string name = std::string("rule ") + std::to_string(rule.id) + " " + rule.name + ", alternative " +
+                           std::to_string(alternative) + (isExact ? "" : ", inexact");
+  EXPECT_EQ("", difference) << name;
+  if (difference.empty() && exists && RandomCases(7).areMany()) {
+    EXPECT_TRUE(applied) << name << " never applied";
+  }
+}
+
 }  // namespace
 
 TEST(Peephole, RulesChangeNothingThatCodeDoes) {
@@ -55,51 +100,9 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
     if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id) || kByCases.count(id)) continue;
-    NamedSwitches one;
-    one.rule = id;
-    if (rule.inexact)
-      for (const char* name : {"NonIeee", "Reassociate", "DropF16RoundTrip", "UnsafeMadMix"}) one.TurnOn(name);
     for (uint32_t alternative = 0; alternative < rule.root().opcodeCount; ++alternative) {
-      bool exists = false, applied = false;
-      std::string difference;
-      for (uint32_t seed : RandomCases(7)) {
-        const uint32_t family = 1 + seed % 7;
-        if (!Exists(rule, alternative, family)) continue;
-        exists = true;
-        RuleProgram program(rule, alternative, seed);
-        const auto run = [&](StepNames names) {
-          names.insert("keep masks in VCC");   // selects read parts of registers only with a mask there
-          Judged judged(family, std::ref(program), StepsWith(names), 2, one);
-          judged.fill = [&](uint32_t at) { return program.Word(at); };
-          judged.fillsLocalMemory = true;
-          Outcome outcome = judged.Run();
-          // The sign of a zero is up to the rounding, too.
-          for (auto& [reg, values] : outcome.registers)
-            for (uint32_t& value : values)
-              if (program.MayRoundOtherwise())
-                for (uint32_t half : {0xFFFFu, 0xFFFF0000u})
-                  if ((value & half) == (0x80008000 & half)) value &= ~half;
-          return outcome;
-        };
-        const Outcome without = run({});
-        if (!program.applies) continue;
-        applied = true;
-        if (!without.problem.empty()) {
-          difference = "can't run: " + without.problem;
-          break;
-        }
-        difference = run({"apply peephole rules"}).DifferenceTo(without);
-        if (!difference.empty()) {
-          difference += ", seed " + std::to_string(seed);
-          break;
-        }
-      }
-      const std::string name =
-          std::string("rule ") + std::to_string(id) + " " + rule.name + ", alternative " + std::to_string(alternative);
-      EXPECT_EQ("", difference) << name;
-      if (difference.empty() && exists && RandomCases(7).areMany()) {
-        EXPECT_TRUE(applied) << name << " never applied";
-      }
+      if (rule.inexact) Prove(rule, alternative, false);
+      if (!rule.inexact || rule.exactIf) Prove(rule, alternative, true);
     }
   }
 }

@@ -27,9 +27,9 @@ namespace sctest {
 
 class RuleProgram {
  public:
-  // `alternative`: the position in the rule's lists of opcodes.
-  RuleProgram(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t seed)
-      : rule_(rule), alternative_(alternative), seed_(seed) {}
+  // `alternative`: the position in the rule's lists of opcodes. An inexact rule may be asked to change nothing.
+  RuleProgram(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t seed, bool isExact)
+      : rule_(rule), alternative_(alternative), seed_(seed), isExact_(isExact) {}
 
   void operator()(sc::Compiler* compiler) {
     using namespace sc;
@@ -110,9 +110,9 @@ class RuleProgram {
 
   // What numbers floats are: any; whole ones; or powers of 4, of which chips know roots, reciprocals and logarithms.
   enum class Numbers { Any, Whole, Powers };
-  static Numbers NumbersFor(const sc::PeepholePattern& rule, uint32_t alternative) {
+  static Numbers NumbersFor(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) {
     using namespace sc;
-    Numbers numbers = rule.inexact ? Numbers::Whole : Numbers::Any;
+    Numbers numbers = isExact ? Numbers::Any : Numbers::Whole;
     for (uint32_t k = 0; k < rule.sourceCount; ++k)
       switch (kPeepholeOpcodes[rule.source(k).opcodes + (rule.source(k).opcodeCount > 1 ? alternative : 0)]) {
         case op::V_EXP_F16:
@@ -287,7 +287,8 @@ class RuleProgram {
     }
     uint32_t count = wanted.operandCount;
     if (inst->IsDpp()) count = opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 6 : 5;
-    else while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
+    else
+      while (!IsAccess(inst) && count && kPeepholeOperands[wanted.operands + count - 1].optional && Below(4)) --count;
     for (uint32_t i = 0; i < count; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
     if (isHalves_ && results_.size() < 2 && inst->row().srcType != SCTypeFloat &&
         wanted.free.IgnoresSource(0, SCMatchMasks::Extend))
@@ -316,7 +317,8 @@ class RuleProgram {
   // Those that find no other lane in the exchange.
   sc::SCOperand* MissingLanes(const sc::SCInstVectorAluDPP* move) {
     using namespace sc;
-    const uint32_t amount = move->controlKind == 1 ? 1 : move->GetSrc(3)->immLow, count = move->controlKind == 1 ? 64 : 16;
+    const uint32_t amount = move->controlKind == 1 ? 1 : move->GetSrc(3)->immLow,
+                   count = move->controlKind == 1 ? 64 : 16;
     SCInst* lane = Place(Build(c_, op::LANE_ID, VectorTemp()));
     if (count == 16) lane = Place(Build(c_, op::V_AND_B32, VectorTemp(), lane, 15));
     const bool isRight = move->direction == 1;
@@ -664,6 +666,14 @@ class RuleProgram {
   Value Variable(uint32_t kind, uint32_t size, bool mayMask) {
     using namespace sc;
     if (kind == kind::Sgpr) return {memory_};
+    if (kind == kind::VectorTemp && element_ == size && isExact_ && rule_.exactIf && Below(8)) {   // no NaNs
+      if (size == 2 && Below(2))
+        return {Place(Build(c_, op::V_CVT_PKRTZ_F16_F32, VectorTemp(), Load(kind, 4), Load(kind, 4)))->GetDst()};
+      constexpr uint32_t kFromInteger[] = {0, op::V_CVT_F16_U16, op::V_CVT_F32_I32, 0, op::V_CVT_F64_I32};
+      const uint32_t opcode =
+          kFromInteger[size / 2] + (size == 4 && Below(2) ? op::V_CVT_F32_U32 - op::V_CVT_F32_I32 : 0);
+      return {Place(Build(c_, opcode, VectorTemp(size == 8 ? 2 : 1), Load(kind, 4)))->GetDst()};
+    }
     if (kind == kind::VectorTemp && element_ == size && Below(4) == 0) {   // of which more is known
       constexpr uint32_t kSums[] = {0, op::V_ADD_F16, op::V_ADD_F32, 0, op::V_ADD_F64};
       constexpr uint32_t kProducts[] = {0, op::V_MUL_F16, op::V_MUL_F32, 0, op::V_MUL_F64};
@@ -723,7 +733,8 @@ class RuleProgram {
 
   const sc::PeepholePattern& rule_;
   uint32_t alternative_, seed_;
-  const Numbers numbers_ = NumbersFor(rule_, alternative_);
+  const bool isExact_;
+  const Numbers numbers_ = NumbersFor(rule_, alternative_, isExact_);
   uint8_t elements_[kJudgedBytes / 64 / 4] = {};   // bytes of the floats that stand there; 0: other values
   uint32_t element_ = 0;              // likewise, for operands of the instruction that is made
   uint8_t roundMode_ = 1, denormMode_ = 0;
