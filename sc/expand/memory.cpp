@@ -93,8 +93,11 @@ void ExpandAppend(Expander& e, SCInst* inst) {
   const bool consumes = inst->opcode == BUFFER_CONSUME, returns = inst->GetDst() && inst->GetDst()->IsVectorRegister();
   SCInst* before = e.list.Append(ACTIVE_LANE_INDEX, VectorTemp());
   SCInst* count = e.list.Append(ACTIVE_LANE_COUNT, ScalarTemp());
-  SCInst* all = e.list.Append(S_MUL_I32, ScalarTemp(), count, SrcOf(inst, 2));
-  SCInst* mine = e.list.Append(V_MUL_LO_U32, VectorTemp(), before, SrcOf(inst, 2));
+  Part each(inst->GetSrc(2), inst->src(2).subloc, 4);                                            // the same for all lanes
+  if (each.operand->IsVectorRegister())
+    each = Part(e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), each), 0, 4);
+  SCInst* all = e.list.Append(S_MUL_I32, ScalarTemp(), count, each);
+  SCInst* mine = e.list.Append(V_MUL_LO_U32, VectorTemp(), before, each);
   SCInst* first = Build(e.compiler, V_CMP_I32, MaskTemp(), before, 0, CondEqual);
   e.Insert(inst);
   IfThenElse* once = cfg->CreateIfThenElse(inst->block, inst);
