@@ -6,9 +6,9 @@
 //     bench_gpu_code -p PASS,...                   what passes over LLVM IR gain, named by their arguments
 //
 // Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run
-// on Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents, always
-// the same. Figures are those of all waves, times those of one wave. For passes, kernels are compiled from
-// bench/kernels/ten.cl, with pointers of 64 bits.
+// on Hestel, or the family that CHIP names, in the tests' executor; OPTIONS adds some to those of level 2. Buffers that
+// aren't 0 get random contents, always the same. Figures are those of all waves, times those of one wave. For passes,
+// kernels are compiled from bench/kernels/ten.cl, with pointers of 64 bits.
 #include <math.h>
 #include <time.h>
 
@@ -326,11 +326,13 @@ int main(int argc, char** argv) {
       compare("what they leave", without, measureAll("with them", "-O2", {}, &il[1]));
       return 0;
     }
+    const char* more = getenv("OPTIONS");
+    const std::string level2 = std::string("-O2 ") + (more ? more : "");
     measureAll("level 0", "-O0", {});
-    const std::vector<Figures> best = measureAll("level 2", "-O2", {});
+    const std::vector<Figures> best = measureAll("level 2", level2.c_str(), {});
     if (all.empty()) return measureSteps(), 0;
-    const std::vector<Figures> without = measureAll("level 2 without them", "-O2", all);
-    if (hasOwn) compare("what the last ones leave", without, measureAll("only the last ones", "-O2", others));
+    const std::vector<Figures> without = measureAll("level 2 without them", level2.c_str(), all);
+    if (hasOwn) compare("what the last ones leave", without, measureAll("only the last ones", level2.c_str(), others));
     else compare("what they leave", without, best);
   } catch (const std::exception& problem) {
     fprintf(stderr, "%s\n", problem.what());

@@ -94,6 +94,18 @@ SCCFG* MakeGraph(Compiler* compiler) {
   return compiler->cfg;
 }
 
+// In a few instructions in a row, peephole rules find hardly anything. Clients may have them left out there.
+void LeaveOutRulesIfSmall(Compiler* compiler, const IRCFG* ir) {
+  const uint32_t enough = compiler->stage() == SCStagePS ? 5 : compiler->stage() == SCStageVS ? 20 : 0;
+  if (!enough || !compiler->IsSwitchOn(Switch::NoPeepholeForSmall)) return;
+  uint32_t aluInstCount = 0;
+  for (const Block* block : ir->blocks) {
+    if (block->IsIfHeader() || block->IsLoopHeader()) return;
+    for (const IRInst* inst : block->insts) aluInstCount += inst->IsValid() && inst->opInfo->isAlu();
+  }
+  if (aluInstCount < enough) compiler->switches.ClearSwitch(Switch::Peephole);
+}
+
 }  // namespace
 
 IRTranslator::IRTranslator(Compiler* c)
@@ -147,6 +159,10 @@ void IRTranslator::Run() {
   NumberLiveIns();
 }
 
-void TranslateOldIr(Compiler* compiler) { IRTranslator(compiler).Run(); }
+void TranslateOldIr(Compiler* compiler) {
+  IRTranslator translator(compiler);
+  translator.Run();
+  LeaveOutRulesIfSmall(compiler, translator.ir);
+}
 
 }  // namespace sc

@@ -69,7 +69,6 @@ const std::set<std::string> kUnsetFields = {
     "Image.addressCount",
     "Image.highBank",
     "DescriptorInfo.bitOffset",
-    "InternalNote.noteKind",
     "InternalStack.stackKind",
     "InternalStack.alignment",
 };

@@ -59,7 +59,7 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
         if (inst->opcode == op::V_MOV_B32 || inst->opcode == op::V_MOV_B64) stats.vectorCopyDwords += CopiedDwords(inst);
       } else if (inst->IsMemory()) {
         stats.vectorMemCycles += cycles;
-        stats.imageClauses += inst->IsImage() && !imageBefore;
+        stats.imageClauses += inst->IsImage() && !(imageBefore && SCSchedSimilarImageLoads(imageBefore, inst));
       } else if (inst->IsDataShare()) {
         (inst->As<SCInstDataShare>()->gds ? stats.exportCycles : stats.ldsCycles) += cycles;
       } else {

@@ -38,7 +38,6 @@ bool IsFixed(const SCInst* inst) {
   if (inst->IsTerminatorLike()) return true;
   switch (inst->kind) {
     case SCInstKind::InternalMessage:
-    case SCInstKind::InternalNote:
     case SCInstKind::InternalStack:
     case SCInstKind::OperandTable:
     case SCInstKind::MemBufOther:
@@ -47,6 +46,8 @@ bool IsFixed(const SCInst* inst) {
     case SCInstKind::ScalarOppMisc:
     case SCInstKind::DataShareGlobalWaveSync: return true;
     case SCInstKind::InternalMisc: return !IsFence(inst) && !inst->IsKill();
+    case SCInstKind::InternalNote:
+      return inst->As<SCInstInternalNote>()->noteKind / 2 != 4;  // those go with their loads
     default: break;
   }
   switch (inst->opcode) {

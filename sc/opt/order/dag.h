@@ -55,6 +55,7 @@ struct SCInstDAGNode {
   bool waitsOnVectorMemory;      // for what a load brings
   bool emitsNoCode;
   uint32_t group;                // 1 more than its place among the groups; 0: none
+  uint16_t vectorNeed, scalarNeed;  // dwords of registers that it takes to compute it, with what only it reads
 
   // ---- Of the schedule that is being made
   bool scheduled;
@@ -69,6 +70,7 @@ struct SCInstDAGNode {
 struct SCSchedGroup {
   uint32_t first, count;         // of SCBlockDAGInfo::members
   uint32_t open;                 // edges from outside that it still waits for
+  bool isClause;                 // nothing comes between them: see clauses.cpp
 };
 
 class SCBlockDAGInfo {

@@ -6,6 +6,9 @@
 //     v6 = a + 32              v8 = load v6           computation of their addresses
 //     v8 = load v6             v7 = v5 * 3
 //
+// Before a load, the value comes first that takes the most registers on its way: then only its result is kept while the
+// others are computed.
+//
 // A group binds nothing: strategies that go by groups begin one when all that it needs from outside is there, and then
 // take its instructions first.
 #include <algorithm>
@@ -21,12 +24,39 @@ constexpr uint32_t kMostMembers = 32, kMostImages = 8, kMostImageDwords = 24, kM
 uint32_t DwordsOf(const SCInst* inst) { return inst->GetDst() ? (inst->GetDst()->size + 3) / 4 : 0; }
 bool IsImageLoad(const SCInst* inst) { return inst->IsImage() && inst->IsLoad(); }
 
-// Of the same image, read in the same way.
-bool AreSimilar(const SCInst* a, const SCInst* b) {
-  auto reads = [](const SCInst* inst, int32_t i) { return i < 0 ? nullptr : inst->GetSrc(i); };
-  return a->opcode == b->opcode && a->GetSrcCount() == b->GetSrcCount() &&
-         reads(a, a->GetResourceSrcIndex()) == reads(b, b->GetResourceSrcIndex()) &&
-         reads(a, a->GetSamplerSrcIndex()) == reads(b, b->GetSamplerSrcIndex());
+struct Need {
+  uint32_t vector, scalar;          // dwords while the value is computed
+  uint32_t vectorKept, scalarKept;  // and behind that
+  bool operator>(const Need& other) const {
+    return vector != other.vector ? vector > other.vector : scalar > other.scalar;
+  }
+};
+
+void ComputeRegisterNeed(SCBlockDAGInfo* dag, SCInstDAGNode* node) {
+  constexpr uint32_t kMostSources = 32;
+  Need needs[kMostSources];
+  uint32_t count = 0;
+  for (const SCSource& source : node->inst->srcs()) {
+    if (!source.opnd || source.opnd->IsConstant() || count == kMostSources) continue;
+    const uint32_t dwords = (source.size + 3) / 4;
+    Need need = {source.opnd->IsVectorRegister() ? dwords : 0, source.opnd->IsScalarRegister() ? dwords : 0, 0, 0};
+    need.vectorKept = need.vector, need.scalarKept = need.scalar;
+    if (const SCInstDAGNode* producer = source.opnd->def ? dag->NodeOf(source.opnd->def) : nullptr)
+      if (producer->succs.count == 1)
+        need.vector = std::max<uint32_t>(need.vector, producer->vectorNeed),
+        need.scalar = std::max<uint32_t>(need.scalar, producer->scalarNeed);
+    needs[count++] = need;
+  }
+  std::sort(needs, needs + count, [](const Need& a, const Need& b) { return a > b; });
+  const SCOperand* result = node->inst->GetDst();
+  const uint32_t dwords = DwordsOf(node->inst);
+  uint32_t vector = result && result->IsVectorRegister() ? dwords : 0, vectorHeld = 0,
+           scalar = result && result->IsScalarRegister() ? dwords : 0, scalarHeld = 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    vector = std::max(vector, needs[i].vector + vectorHeld), vectorHeld += needs[i].vectorKept;
+    scalar = std::max(scalar, needs[i].scalar + scalarHeld), scalarHeld += needs[i].scalarKept;
+  }
+  node->vectorNeed = std::min(vector, 0xFFFFu), node->scalarNeed = std::min(scalar, 0xFFFFu);
 }
 
 class Grouping {
@@ -38,6 +68,7 @@ class Grouping {
     dag_.members.Clear();
     for (SCInstDAGNode& node : dag_.nodes) {
       node.group = 0;
+      ComputeRegisterNeed(&dag_, &node);
       if (IsImageLoad(node.inst)) images_.PushBack(&node);
     }
     for (uint32_t i = dag_.nodes.size(); i--;) {
@@ -68,7 +99,7 @@ class Grouping {
     for (uint32_t i = images_.size(), tried = 0; i-- && tried < kMostMembers; ++tried) {
       SCInstDAGNode* image = images_[i];
       const uint32_t apart = std::max(image->height, last->height) - std::min(image->height, last->height);
-      if (image->group || apart > kApart || !AreSimilar(image->inst, last->inst)) continue;
+      if (image->group || apart > kApart || !SCSchedSimilarImageLoads(image->inst, last->inst)) continue;
       if (count() == kMostImages || dwords >= kMostImageDwords) return;
       dwords += DwordsOf(image->inst);
       Join(image);
@@ -92,9 +123,34 @@ class Grouping {
       dag_.members.PopBack()->group = 0;
       return;
     }
-    std::sort(dag_.members.begin() + first_, dag_.members.end(),
+    SCInstDAGNode** members = dag_.members.begin() + first_;
+    std::sort(members, members + count(),
               [](const SCInstDAGNode* a, const SCInstDAGNode* b) { return a->index < b->index; });
-    dag_.groups.PushBack({first_, count(), 0});
+    SCInstDAGNode* order[kMostMembers];
+    uint32_t placed = 0;
+    for (uint32_t i = 0; i < count(); ++i) members[i]->listed = false;
+    for (uint32_t i = 0; i < count(); ++i)
+      if (members[i]->inst->IsLoad() || members[i]->inst->IsKill()) Place(members[i], order, &placed);
+    for (uint32_t i = 0; i < count(); ++i) Place(members[i], order, &placed);
+    for (uint32_t i = 0; i < count(); ++i) members[i] = order[i], order[i]->listed = false;
+    dag_.groups.PushBack({first_, count(), 0, false});
+  }
+
+  // Behind what it needs of the group.
+  static void Place(SCInstDAGNode* node, SCInstDAGNode** order, uint32_t* placed) {
+    if (node->listed) return;
+    node->listed = true;
+    for (;;) {
+      SCInstDAGNode* next = nullptr;
+      for (const SCDAGEdge& edge : node->preds)
+        if (edge.node->group == node->group && !edge.node->listed &&
+            (!next || edge.node->vectorNeed > next->vectorNeed ||
+             (edge.node->vectorNeed == next->vectorNeed && edge.node->scalarNeed > next->scalarNeed)))
+          next = edge.node;
+      if (!next) break;
+      Place(next, order, placed);
+    }
+    order[(*placed)++] = node;
   }
 
   SCBlockDAGInfo& dag_;
@@ -105,7 +161,8 @@ class Grouping {
 }  // namespace
 
 void FormGroups(SCBlockDAGInfo* dag) {
-  Grouping(dag).Run();
+  if (dag->compiler->hasRegisters) FormMarkerGroups(dag);
+  else Grouping(dag).Run();
   for (const SCInstDAGNode& node : dag->nodes)
     for (const SCDAGEdge& edge : node.succs)
       if (edge.node->group && edge.node->group != node.group) ++dag->groups[edge.node->group - 1].open;
@@ -117,6 +174,13 @@ void SCScheduleTrial::OpenGroups() {
   if (dag->groups.empty()) return;
   for (const SCDAGEdge& edge : current->succs)
     if (edge.node->group && edge.node->group != current->group) --dag->groups[edge.node->group - 1].open;
+}
+
+SCInstDAGNode* SCScheduleTrial::NextOfClause() const {
+  if (!current || !current->group || dag->groups.empty()) return nullptr;
+  const SCSchedGroup& group = dag->groups[current->group - 1];
+  if (!group.isClause || current == dag->members[group.first + group.count - 1]) return nullptr;
+  return &dag->nodes[current->index + 1];
 }
 
 SCInstDAGNode* SCScheduleTrial::NextOfGroup(const SCInstDAGNode* node) const {

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 
+#include "sc/analysis/private_arrays.h"
 #include "sc/core/region.h"
 #include "sc/opt/order/passes.h"
 #include "sc/opt/order/trial.h"
@@ -43,6 +44,8 @@ class BlockOrders {
   void Run() {
     CutLongBlocks();
     if (compiler_->IsSwitchOn(Switch::ScheduleByLiveness)) {
+      if (compiler_->IsSwitchOn(Switch::ScratchToRegisters)) arrays_ = EstimatePromotion(compiler_);
+      std::fill(std::begin(hasRoom_), std::end(hasRoom_), true);
       Visit(&BlockOrders::CountForWaves);
       ChooseWaves();
     }
@@ -53,10 +56,13 @@ class BlockOrders {
  private:
   void Visit(void (BlockOrders::*block)(SCBlock*, SCScheduleTrial*)) {
     for (FuncRegion* function : compiler_->cfg->functions) {
+      isMain_ = function->isMain;
       SCRegisterLiveness scalar(function, true), vector(function, false);
       scalar.Compute();
       vector.Compute();
       scalar.trackAll = vector.trackAll = true;
+      scheduler_.sgprFloor = std::max(scheduler_.sgprFloor, scalar.highestPhysical() + 1);
+      scheduler_.vgprFloor = std::max(scheduler_.vgprFloor, vector.highestPhysical() + 1);
       SCRegisterPressure pressure(compiler_, scalar, vector);
       SCScheduleTrial trial(&dag_, &pressure);
       for (SCBlock* own : scalar.blocks()) (this->*block)(own, &trial);
@@ -65,6 +71,7 @@ class BlockOrders {
   void ChooseStrategies();
   void CutLongBlocks();
   void CountForWaves(SCBlock* block, SCScheduleTrial* trial);
+  bool LeavesRoom(const SCScheduleStats& order, uint32_t sgprs, uint32_t vgprs) const;
   void ChooseWaves();
   void Schedule(SCBlock* block, SCScheduleTrial* trial);
   void FindLoads();
@@ -80,7 +87,12 @@ class BlockOrders {
   Vector<SCInstDAGNode*> best_;
   Vector<uint32_t> places_;                  // in that order, by node
   static constexpr uint32_t kMostWaves = 20;
-  SCScheduleStats forWaves_[kMostWaves + 1] = {};   // of the whole program, with so many at once
+  SCScheduleStats forWaves_[kMostWaves + 1] = {};      // of the whole program, with so many at once …
+  SCScheduleStats besideArrays_[kMostWaves + 1] = {};  // … and private arrays in registers,
+  bool hasRoom_[kMostWaves + 1];                       // if these fit
+  SCPromotionEstimate arrays_;                         // what they need
+  uint32_t highSgprs_ = 0, highVgprs_ = 0;             // the most that any order takes
+  bool isMain_ = true;                                 // the function at hand
   uint32_t waves_ = 0;                       // that should run at once; 0: as many as each order allows
   double worst_[3] = {};                     // the highest costs of blocks
   uint32_t strategies_[StrategyCount], strategyCount_ = 0;
@@ -184,12 +196,12 @@ bool BlockOrders::SetParams(uint32_t strategy, SCScheduleParams* params) {
 Candidate BlockOrders::Judge(const SCScheduleTrial& trial) const {
   const SCTargetInfo* target = compiler_->targetInfo;
   Candidate candidate = {0, 0, EvaluateSchedule(trial)};
-  const uint32_t vgprs = SCTargetInfo::RoundUpRegs(std::max(vgprsUsed_, candidate.stats.vgprPeak), true);
+  const uint32_t vgprs =
+      std::max(scheduler_.vgprFloor, SCTargetInfo::RoundUpRegs(std::max(vgprsUsed_, candidate.stats.vgprPeak), true));
   uint32_t sgprs = std::max(sgprsUsed_, candidate.stats.sgprPeak);
   if (compiler_->IsSwitchOn(Switch::SparseInterference)) sgprs += std::max(std::min(sgprs / 2, 12u), sgprs / 10);
-  candidate.waves = waves_ ? waves_
-                           : std::min(target->WavesForRegisters(SCTargetInfo::RoundUpRegs(sgprs, false), vgprs),
-                                      target->WavesForLds());
+  sgprs = std::max(scheduler_.sgprFloor, SCTargetInfo::RoundUpRegs(sgprs, false));
+  candidate.waves = waves_ ? waves_ : std::min(target->WavesForRegisters(sgprs, vgprs), target->WavesForLds());
   candidate.cost = candidate.stats.Cost(compiler_, candidate.waves, scheduler_.sgprLimit, scheduler_.vgprLimit,
                                         compiler_->IsSwitchOn(Switch::ScheduleByLiveness));
   return candidate;
@@ -213,7 +225,8 @@ bool BlockOrders::IsBetterSchedule(const Candidate& c, const Candidate& best) co
 // ---- How many waves at once
 //
 // One block with many values lets few waves run, and all others could then use as many registers for nothing. So the
-// program is counted as a whole: for each number of waves, every block with the order that suits it best.
+// program is counted as a whole: for each number of waves, every block with the order that suits it best. Where private
+// arrays are to lie in registers, it is counted a second time, with orders that leave room for them.
 
 void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
   dag_.BuildDAG(block);
@@ -221,6 +234,7 @@ void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
   trial->pressure->BeginBlock(dag_);
   FindLoads();
   triedCount_ = 0;
+  constexpr uint32_t kCallersSgprs = 20, kCallersVgprs = 10;  // that a function finds taken
   SCScheduleStats orders[StrategyCount];
   uint32_t count = 0;
   auto run = [&](uint32_t strategy) {
@@ -228,6 +242,7 @@ void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
     trial->Start();
     if (!kSchedStrategies[strategy].run(trial)) return false;
     orders[count] = EvaluateSchedule(*trial);
+    if (!isMain_) orders[count].sgprPeak += kCallersSgprs, orders[count].vgprPeak += kCallersVgprs;
     return true;
   };
   const bool keepsOrder = block->flags & SCBlockKeepOrder;
@@ -238,34 +253,67 @@ void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
   uint32_t weight = 1;
   for (uint32_t depth = block->GetLoopValue(); depth > 0 && weight < kMostWeight; --depth) weight *= 10;
   const SCTargetInfo* target = compiler_->targetInfo;
+  for (uint32_t i = 0; i < count; ++i) {
+    highSgprs_ = std::max(highSgprs_, orders[i].sgprPeak);
+    highVgprs_ = std::max(highVgprs_, orders[i].vgprPeak);
+  }
   const uint32_t limit = scheduler_.vgprLimit, most = std::min(target->WavesForLds(), kMostWaves);
   for (uint32_t waves = 1; waves <= most; ++waves) {
     const uint32_t vgprs = target->VgprBudgetForWaves(waves), sgprs = target->SgprBudgetForWaves(waves);
     scheduler_.vgprLimit = std::min(limit, vgprs);
     const uint32_t all = count + (!keepsOrder && run(Iterative));   // the only one that goes by the limit
-    uint32_t best = 0;
-    double bestCost = 0;
-    for (uint32_t i = 0; i < all; ++i)
-      if (const double cost = fabs(orders[i].Cost(compiler_, waves, sgprs, vgprs, true)); !i || cost < bestCost)
-        best = i, bestCost = cost;
-    forWaves_[waves].AddWeighted(orders[best], weight);
+    const SCScheduleStats *best = nullptr, *beside = nullptr;
+    double bestCost = 0, besideCost = 0;
+    for (const SCScheduleStats* order = orders; order != orders + all; ++order) {
+      auto isBest = [&](const SCScheduleStats* than, double* its, uint32_t sgprsTaken, uint32_t vgprsTaken) {
+        const double cost = fabs(order->Cost(compiler_, waves, sgprs - sgprsTaken, vgprs - vgprsTaken, true));
+        if (than && cost >= *its) return false;
+        *its = cost;
+        return true;
+      };
+      if (isBest(best, &bestCost, 0, 0)) best = order;
+      if (LeavesRoom(*order, sgprs, vgprs) && isBest(beside, &besideCost, arrays_.sgprs, arrays_.vgprs)) beside = order;
+    }
+    forWaves_[waves].AddWeighted(*best, weight);
+    if (beside) besideArrays_[waves].AddWeighted(*beside, weight);
+    else hasRoom_[waves] = false;
   }
   scheduler_.vgprLimit = limit;
 }
 
-// The cheapest number, or a higher one that costs hardly more.
+// Whether private arrays still fit beside what the order needs.
+bool BlockOrders::LeavesRoom(const SCScheduleStats& order, uint32_t sgprs, uint32_t vgprs) const {
+  return arrays_.vgprs && SCTargetInfo::RoundUpRegs(order.vgprPeak, true) + arrays_.vgprs <= vgprs &&
+         SCTargetInfo::RoundUpRegs(order.sgprPeak, false) + arrays_.sgprs <= sgprs;
+}
+
+// The cheapest number, or a higher one that costs hardly more. Only what doesn't fit otherwise runs alone.
 void BlockOrders::ChooseWaves() {
   constexpr double kHardly = 1.01;
   const SCTargetInfo* target = compiler_->targetInfo;
+  uint32_t most = std::min(target->WavesForLds(), kMostWaves);
+  // More waves than fit beside the arrays, whatever the orders, would send these to memory.
+  if (const uint32_t vgprs = SCTargetInfo::RoundUpRegs(highVgprs_, true) + arrays_.vgprs,
+      sgprs = SCTargetInfo::RoundUpRegs(highSgprs_, false) + arrays_.sgprs;
+      arrays_.vgprs && vgprs <= target->GetVgprBudget() && sgprs <= target->GetSgprBudget())
+    most = std::max(1u, std::min(most, target->WavesForRegisters(sgprs, vgprs)));
+  uint32_t limits[2] = {};
   double best = 1e99;
-  for (uint32_t waves = 1; waves <= std::min(target->WavesForLds(), kMostWaves); ++waves) {
-    const uint32_t vgprs = target->VgprBudgetForWaves(waves), sgprs = target->SgprBudgetForWaves(waves);
-    const double cost = fabs(forWaves_[waves].Cost(compiler_, waves, sgprs, vgprs, true));
-    if (cost <= best * kHardly) waves_ = waves;
-    best = std::min(best, cost);
+  bool keepsArrays = false;
+  for (uint32_t waves = 1; waves <= most; ++waves) {
+    const bool beside = arrays_.vgprs && hasRoom_[waves];
+    const uint32_t vgprs = target->VgprBudgetForWaves(waves) - (beside ? arrays_.vgprs : 0),
+                   sgprs = target->SgprBudgetForWaves(waves) - (beside ? arrays_.sgprs : 0);
+    const double cost = (beside ? besideArrays_ : forWaves_)[waves].Cost(compiler_, waves, sgprs, vgprs, true);
+    const bool isBetter = fabs(cost) <= best || (beside && !keepsArrays) ||
+                          (waves_ == 1 && !keepsArrays && cost >= 0 && int32_t(waves) < target->GetMaxWavesPerSimd());
+    if (!isBetter && fabs(cost) > best * kHardly) continue;
+    if (isBetter) best = fabs(cost);
+    waves_ = waves, keepsArrays = beside;
+    limits[0] = sgprs, limits[1] = vgprs;
   }
-  scheduler_.vgprLimit = std::min(scheduler_.vgprLimit, target->VgprBudgetForWaves(waves_));
-  scheduler_.sgprLimit = std::min(scheduler_.sgprLimit, target->SgprBudgetForWaves(waves_));
+  scheduler_.sgprLimit = std::min(scheduler_.sgprLimit, limits[0]);
+  scheduler_.vgprLimit = std::min(scheduler_.vgprLimit, limits[1]);
 }
 
 // ---- One block
@@ -278,7 +326,8 @@ void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
   FindLoads();
   triedCount_ = 0;
   Candidate best = {};
-  bool found = false, moved = false;
+  uint32_t bestStrategy = Identical;
+  bool found = false;
   for (uint32_t i = 0; i < strategyCount_; ++i) {
     const uint32_t strategy = block->flags & SCBlockKeepOrder ? uint32_t(Identical) : strategies_[i];
     if (!SetParams(strategy, &trial->params)) continue;
@@ -287,7 +336,7 @@ void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
     const Candidate candidate = Judge(*trial);
     if (!found || IsBetterSchedule(candidate, best)) {
       best = candidate;
-      moved = strategy != Identical;
+      bestStrategy = strategy;
       best_.Clear();
       for (SCInstDAGNode* node : trial->order) best_.PushBack(node);
     }
@@ -299,8 +348,17 @@ void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
   double cost = fabs(best.cost);
   for (double& worst : worst_)
     if (cost > worst) std::swap(cost, worst);
-  if (!(block->flags & SCBlockKeepOrder)) moved |= DelayNextValues();
-  if (moved) dag_.ApplyOrder(best_);
+  if (block->flags & SCBlockKeepOrder) return;
+  if (DelayNextValues() || bestStrategy != Identical) dag_.ApplyOrder(best_);
+  const bool byGroups = compiler_->IsSwitchOn(Switch::ScheduleByGroups) && bestStrategy != Identical &&
+                        (bestStrategy < List1 || bestStrategy > List7);
+  // What doesn't fit into registers is stored: wide values at once, their parts one by one.
+  const bool placesDefinitions =
+      vgprsUsed_ <= compiler_->targetInfo->GetVgprBudget() && sgprsUsed_ <= compiler_->targetInfo->GetSgprBudget();
+  // Where loads may be tried again, register allocation marks clauses of its own.
+  if (!compiler_->IsSwitchOn(Switch::MemoryForQuorlan) && !compiler_->IsSwitchOn(Switch::Xnack))
+    MarkClauses(&dag_, byGroups, placesDefinitions);
+  if (placesDefinitions) PlaceDefinitions(&dag_, byGroups);
 }
 
 // What a phi's value becomes in the next round can have its register, if it is computed behind the value's last reader:
@@ -348,6 +406,7 @@ void SCSchedulePostRA(Compiler* compiler) {
   SCScheduleTrial trial(&dag, nullptr);
   for (SCBlock* block : compiler->cfg->blocks) {
     if (block->IsMainEntry() || block->flags & SCBlockKeepOrder) continue;
+    FixClauseMarkersPostRA(block);
     dag.BuildDAG(block);
     trial.Start();
     kSchedStrategies[Identical].run(&trial);

@@ -10,6 +10,7 @@ struct SCScheduler {
 
   Compiler* compiler;
   uint32_t sgprLimit, vgprLimit;     // registers that a schedule may need
+  uint32_t sgprFloor = 0, vgprFloor = 0;  // up to the last one that the program has from the start
 };
 
 }  // namespace sc

@@ -61,17 +61,26 @@ void ComputeHeights(SCBlockDAGInfo* dag) {
   }
 }
 
+// Of a clause, the first one stands for all.
+void SCScheduleTrial::ListIfReady(SCInstDAGNode* node, bool byClass, SCSchedReadyList::Better better) {
+  if (node->group && !dag->groups.empty() && dag->groups[node->group - 1].isClause) {
+    const SCSchedGroup& clause = dag->groups[node->group - 1];
+    node = dag->members[clause.first];
+    if (clause.open || node->listed || node->scheduled) return;
+  }
+  if (!node->open) ready[byClass ? GetSchedClass(node->inst) : kAny].Insert(node, better);
+}
+
 void SCScheduleTrial::ReadyAtStart(bool byClass, SCSchedReadyList::Better better) {
   // From the last one on, so that each finds its place at the end.
-  for (uint32_t i = dag->nodes.size(); i--;) {
-    SCInstDAGNode& node = dag->nodes[i];
-    if (!node.open) ready[byClass ? GetSchedClass(node.inst) : kAny].Insert(&node, better);
-  }
+  for (uint32_t i = dag->nodes.size(); i--;) ListIfReady(&dag->nodes[i], byClass, better);
 }
 
 void SCScheduleTrial::Release(bool byClass, SCSchedReadyList::Better better) {
-  for (const SCDAGEdge& edge : current->succs)
-    if (!--edge.node->open) ready[byClass ? GetSchedClass(edge.node->inst) : kAny].Insert(edge.node, better);
+  for (const SCDAGEdge& edge : current->succs) {
+    --edge.node->open;
+    ListIfReady(edge.node, byClass, better);
+  }
 }
 
 // Who reads the carry of the last addition, if only one does: it then needs no register of its own.
@@ -216,16 +225,18 @@ using Picker = SCInstDAGNode* (*)(SCScheduleTrial&);
 
 void StartByHeight(SCScheduleTrial* trial, bool byGroups = false) {
   ComputeHeights(trial->dag);
-  if (byGroups || trial->dag->compiler->IsSwitchOn(Switch::ScheduleByGroups)) FormGroups(trial->dag);
+  const Compiler* compiler = trial->dag->compiler;
+  if (byGroups || compiler->hasRegisters || compiler->IsSwitchOn(Switch::ScheduleByGroups)) FormGroups(trial->dag);
   else trial->dag->groups.Clear();
 }
 
 bool RunByHeight(SCScheduleTrial* trial, Picker pick, bool byGroups = false) {
   StartByHeight(trial, byGroups);
   trial->ReadyAtStart(false, IsHigher);
-  while (!trial->ready[SCScheduleTrial::kAny].empty()) {
-    SCInstDAGNode* node = pick(*trial);
-    trial->ready[SCScheduleTrial::kAny].Remove(node);
+  while (trial->order.size() < trial->dag->nodes.size()) {
+    SCInstDAGNode* node = trial->NextOfClause();
+    if (!node) node = pick(*trial);
+    if (node->listed) trial->ready[SCScheduleTrial::kAny].Remove(node);
     trial->Schedule(node);
     trial->OpenGroups();
     trial->Release(false, IsHigher);

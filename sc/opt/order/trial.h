@@ -124,8 +124,10 @@ class SCScheduleTrial {
   void ReadyAtStart(bool byClass, SCSchedReadyList::Better better);
   void Release(bool byClass, SCSchedReadyList::Better better);   // successors of the last one
   SCInstDAGNode* PickPairedConsumer() const;
+  void ListIfReady(SCInstDAGNode* node, bool byClass, SCSchedReadyList::Better better);
   void OpenGroups();                                             // that have waited for the last one
   SCInstDAGNode* NextOfGroup(const SCInstDAGNode* node) const;   // that is ready; or null
+  SCInstDAGNode* NextOfClause() const;                           // that must follow the last one; or null
 };
 
 // The rows that a block is tried with; false: the strategy has nothing to say about this block.
@@ -140,6 +142,11 @@ extern const SchedStrategyEntry kSchedStrategies[StrategyCount];
 void ComputeHeights(SCBlockDAGInfo* dag);
 void FormGroups(SCBlockDAGInfo* dag);        // by heights
 void MergeDefinitions(SCBlock* block);       // before the block has a graph
+bool SCSchedSimilarImageLoads(const SCInst* a, const SCInst* b);
+void FixClauseMarkersPostRA(SCBlock* block);                                   // before the block has a graph
+void FormMarkerGroups(SCBlockDAGInfo* dag);                                    // of these
+void MarkClauses(SCBlockDAGInfo* dag, bool byGroups, bool placesDefinitions);  // in the order that the block has now …
+void PlaceDefinitions(SCBlockDAGInfo* dag, bool byGroups);                     // … and behind that
 bool ScheduleLatencyPostRA(SCScheduleTrial* trial);
 
 // ---- What an order costs
