@@ -78,7 +78,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
     {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
     {"nobody asks for its switch yet",
      {"SCOption_DGPU_SYSTEM_ATOMICS",
-      "SCOption_DISABLE_IMAGE_MIP_ZERO_OPTIMIZATION",
       "SCOption_FENNIC_FORCE_FLAT_64",
       "SCOption_GALVOR_RELAXED_MULTIPLY_ZERO",
       "SCOption_GRA_COALESCE_REG_WAVE_LIMIT",

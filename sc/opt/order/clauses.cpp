@@ -55,10 +55,15 @@ bool IsPlaced(SCBlockDAGInfo* dag, const SCInst* inst, bool byGroups) {
   return !IsWideVectorBuild(node) && !(byGroups && node->group);
 }
 
+// Some parts and operands may be missing.
+bool IsSame(const SCOperand* a, const SCOperand* b) {
+  return a == b || (a && b && a->IsImm() && b->IsImm() && a->imm == b->imm);
+}
+
 // Through copies that only an operand's encoding needed.
 bool SCSchedSameSourceValue(const SCSource& a, const SCSource& b) {
   auto valueOf = [](SCSource source) {
-    while (const SCInst* copy = source.opnd->def) {
+    while (const SCInst* copy = source.opnd ? source.opnd->GetDefInst() : nullptr) {
       if (!(copy->flags & SCFlagLegaliserCopy) || source.subloc || source.size != copy->src(0).size) break;
       source = copy->src(0);
     }
@@ -66,7 +71,7 @@ bool SCSchedSameSourceValue(const SCSource& a, const SCSource& b) {
   };
   const SCSource x = valueOf(a), y = valueOf(b);
   if (x.size != y.size || x.subloc != y.subloc) return false;
-  return x.opnd == y.opnd || (x.opnd->IsImm() && y.opnd->IsImm() && x.opnd->imm == y.opnd->imm);
+  return IsSame(x.opnd, y.opnd);
 }
 
 }  // namespace
@@ -78,7 +83,7 @@ bool SCSchedSimilarImageLoads(const SCInst* a, const SCInst* b) {
     if (const SCInstField& field = kInstFields[f]; field.matchBit >= 0 && field.IsOf(a) && !field.Equal(a, b))
       return false;
   for (uint32_t i = 1; i < a->GetSrcCount(); ++i)
-    if (a->GetSrc(i) != b->GetSrc(i) && !(a->GetSrc(i)->IsImm() && b->GetSrc(i)->IsImm())) return false;
+    if (!IsSame(a->GetSrc(i), b->GetSrc(i))) return false;
   const SCInst *place = a->GetSrcDefInst(0), *other = b->GetSrcDefInst(0);
   if (!place || !other || place->opcode != op::MERGE || other->opcode != op::MERGE) return false;
   if (place->GetDst()->size != other->GetDst()->size || place->GetSrcCount() != other->GetSrcCount()) return false;
@@ -106,7 +111,7 @@ void MarkClauses(SCBlockDAGInfo* dag, bool byGroups, bool placesDefinitions) {
   auto readsClause = [&](const SCInst* inst) {
     for (const SCSource& source : inst->srcs())
       for (uint32_t i = 0; i < std::min(count, kLook); ++i)
-        if (source.opnd && source.opnd->def == members[i]) return true;
+        if (source.opnd && source.opnd->GetDefInst() == members[i]) return true;
     return false;
   };
   for (SCInst* inst : block->insts) {

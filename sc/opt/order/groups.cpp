@@ -41,8 +41,8 @@ void ComputeRegisterNeed(SCBlockDAGInfo* dag, SCInstDAGNode* node) {
     const uint32_t dwords = (source.size + 3) / 4;
     Need need = {source.opnd->IsVectorRegister() ? dwords : 0, source.opnd->IsScalarRegister() ? dwords : 0, 0, 0};
     need.vectorKept = need.vector, need.scalarKept = need.scalar;
-    if (const SCInstDAGNode* producer = source.opnd->def ? dag->NodeOf(source.opnd->def) : nullptr)
-      if (producer->succs.count == 1)
+    if (const SCInst* definition = source.opnd->GetDefInst())
+      if (const SCInstDAGNode* producer = dag->NodeOf(definition); producer && producer->succs.count == 1)
         need.vector = std::max<uint32_t>(need.vector, producer->vectorNeed),
         need.scalar = std::max<uint32_t>(need.scalar, producer->scalarNeed);
     needs[count++] = need;
