@@ -91,7 +91,6 @@
 //                   instantiation_scope.h pack.h  what names mean in an instance
 //                   explicit_specialization.h outside_member.h default_argument.h
 //                   definition_check.h          what a template alone shows to be wrong
-//                   early_names.h
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL

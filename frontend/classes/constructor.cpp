@@ -132,7 +132,8 @@ class constructor_initializer {
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
     locator name = lex.curr_token_locator;
     part* p = find_part(name);
-    if (!p && !name.is_error) error_here(msg_not_a_field_or_base_class, name.header->name, class_type_);
+    const bool may_be_base = class_type_->symbol->class_supplement->has_unknown_base;
+    if (!p && !name.is_error && !may_be_base) error_here(msg_not_a_field_or_base_class, name.header->name, class_type_);
     get_token();
     if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
     if (p && p->is_written) {
@@ -140,15 +141,12 @@ class constructor_initializer {
       else error_at(msg_base_class_already_initialized, name.position, p->type);
       p = nullptr;
     }
-    if (!p) {
-      flush_until_matching_token();
-      match_token(tok_rparen);
-      return;
-    }
+    if (!p) return scan_dropped_arguments();
     if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
     check_order(*p, name.position);
     p->is_written = true;
     if (constructed_class(p->type)) construct(*p);
+    else if (is_error_type(p->type)) scan_dropped_arguments();
     else p->init = scan_value(p->type);
   }
 
@@ -184,6 +182,7 @@ class constructor_initializer {
   // "(1)" or "()", which stands for zero.
   static il_dynamic_init* scan_value(il_type* type) {
     get_token();
+    expand_packs();
     if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
     ++stop_count(tok_rparen);

@@ -24,6 +24,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
@@ -324,6 +325,7 @@ void read_waiting_tokens(open_class& outermost) {
     pop_reopened_scopes(depth);
     free_param_ids(function.params);
   }
+  for (template_symbol_supplement* of : outermost.waiting_templates) check_definition(*of);
   classes.outermost_being_read = before;
 }
 

@@ -5,7 +5,7 @@
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/initializer.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
@@ -143,6 +143,7 @@ void leave_end_to_whole(il_dynamic_init* part) {
 
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range) {
   traced t(4, "construct_object");
+  if (reads_for_errors_alone() && depends_on_error(type)) return error_init(arguments);
   il_type* class_type = class_of_objects(type);
   symbol* set = members_of(class_type).constructors;
   if (!set && !arguments) {                              // only its end does something

@@ -33,6 +33,7 @@ struct open_class {
   // Of the outermost one, for all classes in it:
   std::vector<waiting_default_argument> waiting_arguments;
   std::vector<waiting_function> waiting_functions;
+  std::vector<template_symbol_supplement*> waiting_templates;            // whose bodies are checked
 
   explicit open_class(il_type* class_type);                // until the end of its frame
   ~open_class();

@@ -44,6 +44,7 @@ static void scan_member_constant(il_variable* variable) {
   int32_t region;
   switch_to_file_scope_il_region(region);
   set_integer_constant(&value, value.integer_value, skip_typerefs(variable->type)->integer_kind);
+  value.type = skip_typerefs(variable->type);
   variable->initializer = copy_constant(&value);
   switch_to_il_region(region);
   variable->init_kind = initk_static;

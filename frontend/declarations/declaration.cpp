@@ -30,6 +30,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pending.h"
 #include "frontend/templates/template_declaration.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
@@ -445,6 +446,20 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
 }
 
 static bool begins_functional_cast(bool named) {
+  if (lex.curr_token == tok_typename && !in_pattern()) { // typename T::type()
+    source_position saved = error_position;
+    token_cache read{};
+    cache_type_tokens(read);           // not joined to a name: packs may be expanded first
+    bool is_value = next_token() == tok_lparen;
+    if (is_value) {
+      cache_curr_token(read);
+      get_token();
+      is_value = value_is_in_parentheses(named, read);
+    }
+    rescan_cached_tokens(read);
+    error_position = saved;
+    return is_value;
+  }
   if (!is_cplusplus() || next_token() != tok_lparen) return false;
   if (lex.curr_token == tok_decltype || lex.curr_token == tok_typeof) return false;
   if (lex.curr_token == tok_identifier ? !curr_token_type_symbol() : !begins_type(lex.curr_token)) return false;
@@ -508,9 +523,10 @@ bool token_starts_declaration(bool named) {
         token_kind next = named ? next_token() : tok_error;
         return next == tok_identifier || begins_type(next);
       }
-      if (const symbol* s = visible_symbol(lex.curr_token_locator); !named && s->may_be_value) {
+      if (const symbol* s = visible_symbol(lex.curr_token_locator); s->may_be_value) {
+        if (named) return next_token() == tok_identifier;
         token_kind second;                                 // a type only if a cast's operand follows
-        return next_two_tokens(tok_rparen, second) == tok_rparen && begins_operand(second);
+        return next_two_tokens(tok_rparen, second) == tok_rparen && second != tok_lparen && begins_operand(second);
       }
       return curr_token_address_space() || curr_token_type_symbol();
     case tok_lbracket: return standard_attributes_follow() && declaration_follows_attributes(named);

@@ -86,6 +86,8 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
     error_at(msg_bad_initializer_for_array_with_unspecified_bound, position);
     return;
   }
+  // Nobody misses the value of a constant that has an error.
+  if (value.constant && value.constant->kind == ck_error && own_qualifiers(type) & tq_const) type = error_type();
   variable->type = state.declared_type = type;
   if (!is_automatic && value.has_dynamic_parts) {
     int32_t own = 0;

@@ -10,6 +10,7 @@
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/base/trace.h"
+#include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -221,6 +222,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
     note_variable_set(s);
+  } else if (in_parentheses && is_error_type(state.declared_type)) {
+    scan_dropped_arguments();          // perhaps of a class
   } else if (has_initializer) {
     get_token();
     initializer(state, name.position, is_block_extern);

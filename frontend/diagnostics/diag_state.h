@@ -69,4 +69,7 @@ class instantiation_context {
   bool* trial_;
 };
 
+// Is a template read where it's defined, for its errors alone (templates/definition_check.h)?
+inline bool reads_for_errors_alone() { return !diag.contexts.empty() && !diag.contexts.back().entity; }
+
 } // namespace fe

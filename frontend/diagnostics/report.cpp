@@ -25,6 +25,7 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/state.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -166,8 +167,9 @@ std::string context_line(message_id m, size_t indent, const diag_state::context&
 
 // From the inside out; of a long way its two ends.
 std::string contexts_text(const source_position& at) {
-  std::vector<diag_state::context> all = diag.contexts;
-  if (!all.empty() && !all[0].entity) all.erase(all.begin());            // a template itself, no instance
+  std::vector<diag_state::context> all;
+  for (const diag_state::context& c : diag.contexts)
+    if (c.entity) all.push_back(c);    // else a template itself, no instance
   if (all.empty()) return "";
   if (all.size() == 1) return context_line(msg_detected_during_instantiation, kContinuationIndent, all[0], "", at);
   std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
@@ -253,6 +255,13 @@ bool passes_filters(message_id m, const source_position& at, int& sev) {
   return message.issued = true;
 }
 
+// Another type may be right where this one is wrong.
+bool depends_on_parameters(std::initializer_list<diag_insert> inserts) {
+  return reads_for_errors_alone() && std::any_of(inserts.begin(), inserts.end(), [](const diag_insert& i) {
+           return i.kind == diag_insert::type && depends_on_error(const_cast<il_type*>(static_cast<const il_type*>(i.value)));
+         });
+}
+
 } // namespace
 
 void report(int sev, message_id m, const source_position* at, int mode, std::initializer_list<diag_insert> inserts) {
@@ -265,7 +274,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
     sev = diag.last_diagnostic_severity;
     at = &diag.last_diagnostic_position;
   } else {
-    bool is_shown = passes_filters(m, *at, sev) && !was_said(m, *at);
+    bool is_shown = passes_filters(m, *at, sev) && !depends_on_parameters(inserts) && !was_said(m, *at);
     if (mode == rm_first_line) {
       diag.last_diagnostic_position = *at;
       diag.last_diagnostic_severity = sev;

@@ -142,7 +142,9 @@ il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source
   source_range all = range;
   if (is_written) all.end = scan_call_arguments(arguments);
   il_dynamic_init* init = nullptr;
-  if (is_array && arguments.first) {
+  if (is_error_type(type)) {             // perhaps a class
+    drop_arg_operand_list(arguments);
+  } else if (is_array && arguments.first) {
     error_in_expr_at(msg_new_initializer_on_array, arguments.first->operand.start_position);
     drop_arg_operand_list(arguments);
   } else if (constructed_class(type)) {

@@ -58,6 +58,13 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
   return end;
 }
 
+void scan_dropped_arguments() {
+  full_expr_context context(ek_normal);
+  arg_operand_list arguments{};
+  scan_call_arguments(arguments);
+  drop_arg_operand_list(arguments);
+}
+
 // --- Converting them ---
 
 namespace {
@@ -356,7 +363,7 @@ static void call_object(operand& op, arg_operand_list& arguments, const source_p
   il_type* class_type = skip_typerefs(op.type);
   symbol* set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("()")), lookup_state(0));
   symbol* chosen = set ? select_overloaded_function(set, {op.type, arguments}, op.start_position) : nullptr;
-  if (!set) error_in_expr_at(msg_object_not_callable, op.start_position);
+  if (!set && !is_beyond_judgement(op) && !has_unknown_argument(arguments)) error_in_expr_at(msg_object_not_callable, op.start_position);
   if (chosen) return call_member_function(op, chosen, arguments, end);
   convert_operand_to_error(op);
   drop_arg_operand_list(arguments);
@@ -381,7 +388,10 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
   symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;
   if (!associated.empty() && !set)
     set = op.kind == ok_undefined_symbol ? associated[0] : routine_of_operand(op)->symbol;
-  if (op.kind == ok_undefined_symbol && !set) declare_implicitly(op);
+  if (op.kind == ok_undefined_symbol && !set) {
+    if (has_unknown_argument(arguments)) convert_operand_to_error(op);   // which may find the function
+    else declare_implicitly(op);
+  }
   il_type* type = set ? nullptr : called_type(op);
   if (set && (set->kind != sk_overloaded_function || check_shufflevector_arguments(set, arguments, end)))
     type = select_callee(set, arguments, op, &associated);

@@ -51,6 +51,7 @@ precedence infix_precedence(token_kind token);           // prec_none: no infix 
 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.
 source_position scan_call_arguments(arg_operand_list& arguments);
+void scan_dropped_arguments();         // "(1, 2)" behind what an error hides
 
 // To the types of the parameters; what is missing at the end gets its default.
 void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,

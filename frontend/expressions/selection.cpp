@@ -226,6 +226,7 @@ void combine_object_with_static_member(il_expr_node* object, operand& member) {
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name,
                          bool is_qualified) {
   symbol* member = underlying_symbol(named);
+  if (is_type_name_kind(member->kind) && is_error_type(member->type)) return convert_operand_to_error(op);
   if (named->is_ambiguous) {
     error_in_expr_at(msg_ambiguous_name, name.start, named);
     return convert_operand_to_error(op);
@@ -285,6 +286,12 @@ static il_type* scan_destroyed_type(il_type* object) {
   return nullptr;
 }
 
+static void make_vacuous_destructor_call(operand& op, bool through_pointer) {
+  replace_operand(
+      op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
+                         void_type(), make_node_from_operand(op)));
+}
+
 // p->~S(). Where S has no destructor, or isn't a class, only p is evaluated.
 static void select_destructor(operand& op, bool through_pointer) {
   const source_position start = lex.curr_token_position;
@@ -295,9 +302,7 @@ static void select_destructor(operand& op, bool through_pointer) {
   if (!scan_destroyed_type(object) || op.kind == ok_error) return convert_operand_to_error(op);
   symbol* destructor = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
   if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);
-  replace_operand(
-      op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
-                         void_type(), make_node_from_operand(op)));
+  make_vacuous_destructor_call(op, through_pointer);
 }
 
 // Of what has a place in each object, and the same one.
@@ -378,11 +383,17 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     return convert_operand_to_error(op);
   if (is_cplusplus() && !name.is_qualified) class_qualified_id_lookup(name, class_type);
   symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);
+  if (name.is_destructor_name && name.is_class_qualified) {              // s.S::~S()
+    member = name.qualifier_class->symbol->class_supplement->destructor;
+    if (!member) return make_vacuous_destructor_call(op, through_pointer), set_operand_positions(op, start, end, &at);
+  }
   if (!member && is_assignment_name(name)) {
     if (through_pointer) dereference_operand(op);
     call_implicit_assignment(op, name);
     return set_operand_positions(op, start, error_position, &at);
   }
+  if (!member && class_type->symbol && class_type->symbol->class_supplement->has_unknown_base)
+    return convert_operand_to_error(op);                 // which may have it
   if (!member) {
     error_in_expr_at(is_cplusplus() ? msg_not_a_member : msg_not_a_field, name_position, class_type->symbol,
                      name.header->name);

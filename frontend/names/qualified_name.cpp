@@ -130,6 +130,7 @@ class name_reader {
     get_token();
     symbol* s = scan_template_id(named, at);
     is_unknown_ = !s;
+    is_behind_unknown_ = !s && named->kind != sk_class_template;
     return s;
   }
 
@@ -145,6 +146,7 @@ class name_reader {
       if (lex.curr_token != tok_colon_colon) get_token();
       get_token();
       is_behind_unknown_ = true;
+      match_token(tok_tilde);
       const bool is_template = match_token(tok_template);
       if (lex.curr_token == tok_operator) name_.header = read_operator_name(name_);
       if (lex.curr_token == tok_identifier) name_.header = lex.curr_token_locator.header;
@@ -210,6 +212,14 @@ class name_reader {
     return namespace_qualified_id_lookup(component, name_.qualifier_namespace, options);
   }
 
+  // At S of "A::S::~S", or at T of "x.T::~T", with a template's parameter.
+  bool names_qualifier() const {
+    if (!name_.is_class_qualified) return false;
+    if (lex.curr_token_locator.header == name_.qualifier_class->symbol->header) return true;
+    const symbol* s = visible_symbol(lex.curr_token_locator.header);
+    return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == name_.qualifier_class;
+  }
+
   bool may_be_inherited() const {      // of a base that nobody knows
     return name_.is_class_qualified && name_.qualifier_class->symbol->class_supplement->has_unknown_base;
   }
@@ -234,8 +244,7 @@ class name_reader {
       get_token();
       name_.is_destructor_name = true;
       const symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
-      bool is_own = named && name_.is_class_qualified && named == name_.qualifier_class->symbol->header;
-      if (is_own) name_.header = destructor_symbol_header(named);
+      if (named && names_qualifier()) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
       else if (!name_.is_error) error_here(msg_bad_destructor_decl);
     } else if (lex.curr_token == tok_operator) {
       name_.header = read_operator_name(name_);
@@ -283,7 +292,18 @@ void join_name_tokens() {
 }
 
 void join_member_name(const il_type* class_type) {
-  match_token(tok_template);
+  const bool is_template = match_token(tok_template);
+  if (is_template && !class_type && lex.curr_token == tok_identifier && next_token() == tok_lt) {
+    const source_position at = lex.curr_token_position;
+    get_token();
+    token_cache arguments{};
+    cache_template_argument_list(arguments);
+    discard_token_cache(arguments);
+    lex.curr_token = tok_identifier;
+    lex.curr_token_position = at;
+    lex.curr_token_locator = error_locator();
+    return;
+  }
   if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_looked_up && class_type &&
       template_arguments_follow()) {
     locator name = lex.curr_token_locator;

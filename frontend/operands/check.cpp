@@ -16,6 +16,7 @@
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 
 namespace fe {
@@ -93,12 +94,19 @@ bool check_byte_addressable_store(const operand& op) {
   return false;
 }
 
+// While a template is read for its errors alone: a member of its own class, which may have been made const by another.
+static bool is_part_of_unknown(const operand& op) {
+  return reads_for_errors_alone() && op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->operands &&
+         depends_on_error(op.expr->operands->type);
+}
+
 bool require_modifiable_lvalue(operand& op) {
   if (op.kind == ok_error || is_error_type(op.type)) return false;
   if (op.state != os_lvalue || op.kind == ok_constant || is_incomplete_type(op.type) || is_array_type(op.type)) {
     error_on_operand(msg_expr_not_modifiable_lvalue, op);
     return false;
   }
+  if (is_part_of_unknown(op)) return true;
   const il_type* type = skip_typerefs(op.type);
   type_qualifier_set qualifiers = type_qualifiers(op.type, false);
   if ((qualifiers & tq_const) || address_space_of(qualifiers) == as_constant ||

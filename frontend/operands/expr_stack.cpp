@@ -1,11 +1,23 @@
 #include "frontend/operands/expr_stack.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
+
+bool is_beyond_judgement(const operand& op) {
+  return reads_for_errors_alone() && (op.kind == ok_error || (op.type && depends_on_error(op.type)));
+}
+
+bool has_unknown_argument(const arg_operand_list& arguments) {
+  const arg_operand* a = arguments.first;
+  while (a && !is_beyond_judgement(a->operand)) a = a->next;
+  return a;
+}
 
 void push_expr_stack(expr_kind kind, expr_stack_entry& entry) {
   entry = {};

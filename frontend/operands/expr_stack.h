@@ -105,9 +105,13 @@ template <class... Inserts>
 void warning_in_expr_at(message_id m, const source_position& at, const Inserts&... inserts) {
   diag_in_expr_at(sev_warning, m, at, inserts...);
 }
+// While a template is read for its errors alone: does the operand depend on its parameters?
+bool is_beyond_judgement(const operand& op);
+bool has_unknown_argument(const arg_operand_list& arguments);            // which is
+
 // At the operand, which becomes an error operand.
 template <class... Inserts> void error_on_operand(message_id m, operand& op, const Inserts&... inserts) {
-  error_in_expr_at(m, op.start_position, inserts...);
+  if (!is_beyond_judgement(op)) error_in_expr_at(m, op.start_position, inserts...);
   convert_operand_to_error(op);
 }
 

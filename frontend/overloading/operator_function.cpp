@@ -147,6 +147,8 @@ class operator_call {
 } // namespace
 
 bool call_operator_function(const operator_use& use, bool is_postfix) {
+  if (is_beyond_judgement(use.left) || (use.right && is_beyond_judgement(*use.right)))
+    return convert_operand_to_error(use.left), true;
   if (!operand_is_overload_candidate(use.left) && !(use.right && operand_is_overload_candidate(*use.right)))
     return false;
   if (in_constant_context() || use.left.kind == ok_error || (use.right && use.right->kind == ok_error)) return false;

@@ -12,6 +12,7 @@
 #include "frontend/il/text.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
@@ -339,6 +340,7 @@ symbol* select_overloaded_function(symbol* set, const call_arguments& arguments,
   traced t(4, "select_overloaded_function");
   if (tracing_overloads())
     fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
+  if (has_unknown_argument(arguments.list)) return nullptr;
   std::vector<candidate_function> candidates;
   candidates.reserve(32);              // as most built-in functions have
   call_arguments own = arguments;

@@ -69,6 +69,7 @@ struct class_symbol_supplement {
   bool copies_nonconst : 1, assigns_nonconst : 1; // the implicit functions take S &, not const S &
   bool is_no_aggregate : 1, is_no_pod : 1;
   bool has_unknown_base : 1;         // an error hides what the class inherits
+  bool is_for_errors_alone : 1;      // a template's class, read where it's defined (templates/definition_check.h)
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct using_directive { using_directive* next; il_namespace* nominated; };

@@ -63,7 +63,7 @@ class class_template_declarer {
     of_->tokens = body();
     of_->outer_params = outer_params_;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
-    check_definition(*of_);
+    check_definition_when_complete(*of_);
   }
 
  private:

@@ -20,6 +20,7 @@ namespace fe {
 namespace {
 
 bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
+  if (position == kUnknownPosition) return true;         // nothing can be said yet
   il_template_arg*& value = deduced.values[position];
   if (!value) return value = copy_template_arg(&arg), true;
   il_template_arg known = *value, other = arg;

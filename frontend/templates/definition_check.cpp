@@ -1,15 +1,22 @@
 #include "frontend/templates/definition_check.h"
 
+#include <algorithm>
+#include <exception>
 #include <utility>
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -17,10 +24,10 @@
 namespace fe {
 namespace {
 
-// False: a parameter is a template, for which nothing can stand.
+// False: a parameter is a template, for which nothing can stand, or a pack among others.
 bool make_arguments(const template_params& params, il_list<il_template_arg>& args) {
   for (const template_param& param : params) {
-    if (param.kind == sk_class_template) return false;
+    if (param.kind == sk_class_template || (param.is_pack && &param != &params.back())) return false;
     il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : tak_nontype);
     if (param.kind == sk_type) arg->type = error_type();
     else arg->constant = make_error_constant_in_file_scope();
@@ -29,40 +36,77 @@ bool make_arguments(const template_params& params, il_list<il_template_arg>& arg
   return true;
 }
 
+// What is read while it lives serves its errors alone: nobody calls the functions, nor those that are named there.
+class reading_for_errors {
+ public:
+  explicit reading_for_errors(const template_symbol_supplement& of)
+      : context_(nullptr, of.position), shown_(std::exchange(diag.min_reported_severity, sev_soft_error)),
+        needed_(symbols.needed_instances.size()), first_region_(regions.table.size()) {}
+  ~reading_for_errors() {
+    diag.min_reported_severity = shown_;
+    if (std::uncaught_exceptions()) return;
+    for (size_t body = first_region_; body < regions.table.size(); ++body) regions.table[body].scope = nullptr;
+    for (; symbols.needed_instances.size() > needed_; symbols.needed_instances.pop_back())
+      symbols.needed_instances.back().symbol->is_needed_instance = false;
+    auto is_ours = [](const il_routine* r) {
+      const il_type* object = skip_typerefs(r->type)->routine_supplement->this_class;
+      return object && reads_for_errors_alone(object);
+    };
+    auto& functions = classes.implicit_functions;
+    functions.erase(std::remove_if(functions.begin(), functions.end(), is_ours), functions.end());
+    auto& copies = classes.waiting_copies;
+    copies.erase(std::remove_if(copies.begin(), copies.end(), [&](const auto& c) { return is_ours(c.original); }),
+                 copies.end());
+  }
+  reading_for_errors(const reading_for_errors&) = delete;
+
+ private:
+  instantiation_context context_;
+  int shown_;
+  size_t needed_, first_region_;
+};
+
 } // namespace
+
+bool checks_function_bodies() { return opt.parse_templates && !opt.defer_parse_function_templates; }
 
 bool reads_for_errors_alone(const il_type* class_type) {
   const template_instance* instance = instance_around(class_type);
   return instance && instance->is_check;
 }
 
-bool depends_on_error(il_type* type) {
-  if (type_contains_error(type)) return true;
-  const bool is_checking = !diag.contexts.empty() && !diag.contexts[0].entity;
-  return is_checking && traverse_type_tree(
-                            type,
-                            [](il_type* t, bool& stop) {
-                              stop = is_class_kind(t->kind);
-                              return stop && t->symbol && reads_for_errors_alone(t);
-                            },
-                            twf_return | twf_params | twf_this_class | twf_skip_typerefs);
-}
-
-void check_definition(template_symbol_supplement& of) {
-  if (!opt.parse_templates || scopes.instantiation_context >= 0 || seq_is_in_system_header(of.position.seq)) return;
+static void check_class_definition(template_symbol_supplement& of) {
   il_list<il_template_arg> args{}, source_args{};
   template_symbol_supplement& primary = of.primary ? *of.primary : of;
   if (!make_arguments(primary.params, args) || !make_arguments(of.params, source_args)) return;
-  const int shown = std::exchange(diag.min_reported_severity, sev_soft_error);
+  reading_for_errors reading(of);
   template_instance& instance = make_template_class(primary, args.first);
   instance.instance_symbol->type->class_supplement->template_args =      // what messages call it
       of.primary ? of.pattern_args : own_parameters_as_args(of.params);
   instance.source = &of;
   instance.source_args = source_args.first;
-  instance.is_check = true;
+  instance.is_check = instance.instance_symbol->class_supplement->is_for_errors_alone = true;
   read_class_instance(instance);
   of.checked_class = instance.instance_symbol->type;
-  diag.min_reported_severity = shown;
+}
+
+static void check_function_definition(template_symbol_supplement& of) {
+  il_list<il_template_arg> args{};
+  if (!checks_function_bodies() || !make_arguments(of.definition.params, args)) return;
+  reading_for_errors reading(of);
+  read_function_for_errors(of, args.first);
+}
+
+void check_definition(template_symbol_supplement& of) {
+  if (of.symbol->kind == sk_function_template) check_function_definition(of);
+  else check_class_definition(of);
+}
+
+void check_definition_when_complete(template_symbol_supplement& of) {
+  if (!opt.parse_templates || seq_is_in_system_header(of.position.seq)) return;
+  if (scopes.instantiation_context >= 0 && !reads_for_errors_alone()) return;            // done with its own template
+  if (scopes.stack[scopes.decl_scope_index].kind != sck_class) return check_definition(of);
+  classes.innermost->outermost().waiting_templates.push_back(&of);
 }
 
 } // namespace fe

@@ -4,17 +4,20 @@
 //
 // For this reading each parameter stands for an error that was reported before. Nothing is said of what depends on it,
 // as nothing is said of what follows from other errors.
+//
+// The bodies of functions are read likewise with --no_defer_parse_function_templates. Otherwise their errors show in
+// the first instance.
+//
+//     template <class T> struct E : B<T> { int f() { return m; } };       a member of B<T> would be this->m
 #pragma once
 #include "frontend/templates/template_info.h"
 
 namespace fe {
 
-void check_definition(template_symbol_supplement& class_template);
+void check_definition(template_symbol_supplement& of);
+void check_definition_when_complete(template_symbol_supplement& of);     // the class around it, all of which it may use
 
+bool checks_function_bodies();                           // where they're defined
 bool reads_for_errors_alone(const il_type* class_type);  // it, or the class around it
-
-
-// Is something in the type an error, or a class that is read for its errors alone?
-bool depends_on_error(il_type* type);
 
 } // namespace fe

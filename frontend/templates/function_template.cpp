@@ -22,6 +22,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
@@ -102,6 +103,7 @@ class function_template_declarer {
     if (f_.is_definition && is_wanted_definition(s)) {
       if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
       of.definition = {outer_params_, std::move(params_), tokens_, in_class_};
+      check_definition_when_complete(of);
     } else if (!is_new) {
       discard_token_cache(tokens_);
     }
@@ -246,6 +248,21 @@ il_routine* make_routine(const template_symbol_supplement& of, template_args arg
   return routine;
 }
 
+symbol* make_symbol(template_symbol_supplement& of, template_args args, const function_declaration& f) {
+  const symbol* named = of.symbol;
+  symbol* s = alloc_symbol(named->is_class_member ? sk_member_function : sk_routine, named->header, named->position);
+  il_routine* routine = s->routine = make_routine(of, args, f);
+  s->scope_number = named->scope_number;
+  link_entity_to_symbol(routine, s);
+  s->is_class_member = routine->is_class_member = named->is_class_member;
+  if (named->is_class_member) s->parent_class = named->parent_class;
+  else s->parent_namespace = named->parent_namespace;
+  routine->parent_scope = named->is_class_member    ? named->parent_class->class_supplement->class_scope
+                          : named->parent_namespace ? named->parent_namespace->scope
+                                                    : il.header.primary_scope;
+  return s;
+}
+
 symbol* make_instance(template_symbol_supplement& of, template_args args) {
   function_declaration f;
   bool is_deleted;
@@ -259,20 +276,9 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
     if (trial.has_failed() || !is_function_type(f.state.declared_type) || is_error_type(f.state.declared_type))
       return nullptr;
   }
-  const symbol* named = of.symbol;
-  symbol* s = alloc_symbol(named->is_class_member ? sk_member_function : sk_routine, named->header, named->position);
-  il_routine* routine = s->routine = make_routine(of, args, f);
-  routine->is_deleted = routine->is_defined = is_deleted;
-  s->scope_number = named->scope_number;
-  link_entity_to_symbol(routine, s);
-  il_scope* home = named->is_class_member    ? named->parent_class->class_supplement->class_scope
-                   : named->parent_namespace ? named->parent_namespace->scope
-                                             : il.header.primary_scope;
-  s->is_class_member = routine->is_class_member = named->is_class_member;
-  if (named->is_class_member) s->parent_class = named->parent_class;
-  else s->parent_namespace = named->parent_namespace;
-  routine->parent_scope = home;
-  home->routines.append(routine);
+  symbol* s = make_symbol(of, args, f);
+  s->routine->is_deleted = s->routine->is_defined = is_deleted;
+  s->routine->parent_scope->routines.append(s->routine);
   return s;
 }
 
@@ -295,6 +301,25 @@ symbol* function_instance(symbol* function_template, template_args args) {
   return s;
 }
 
+// `routine` null: one that nobody calls is made.
+static void read_definition(template_symbol_supplement& of, template_args args, il_routine* routine) {
+  instantiation_scope scope;
+  token_replay tokens(of.definition.tokens);
+  function_declaration f;
+  const int32_t depth = scopes.scope_depth;
+  scan_instance(of, of.definition, args, f);
+  pop_reopened_scopes(depth);
+  if (!routine) {
+    if (!is_function_type(f.state.declared_type)) return free_param_ids(f.params);
+    symbol* s = make_symbol(of, args, f);
+    templates.instances.push_back({&of, args, &of, args, s, of.position});
+    s->function_instance = &templates.instances.back();
+    routine = s->routine;
+  }
+  if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);
+  define_function_instance(routine, f);
+}
+
 void read_function_instance(il_routine* routine) {
   template_instance& instance = *routine->symbol->function_instance;
   template_symbol_supplement& of = *instance.of;
@@ -303,14 +328,11 @@ void read_function_instance(il_routine* routine) {
   if (!of.definition.tokens.first) return;
   instance.is_begun = true;
   instantiation_context context(routine->symbol, instance.first_use);
-  instantiation_scope scope;
-  token_replay tokens(of.definition.tokens);
-  function_declaration f;
-  const int32_t depth = scopes.scope_depth;
-  scan_instance(of, of.definition, instance.args, f);
-  pop_reopened_scopes(depth);
-  if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);
-  define_function_instance(routine, f);
+  read_definition(of, instance.args, routine);
+}
+
+void read_function_for_errors(template_symbol_supplement& of, template_args args) {
+  read_definition(of, args, nullptr);
 }
 
 void define_function_instance(il_routine* routine, function_declaration& f) {

@@ -151,8 +151,7 @@ il_constant* scan_pattern_constant(const stop_token_set& end) {
   return nullptr;
 }
 
-// The tokens of "typename A<T>::x" or "decltype(...)", all but the last one.
-static void cache_type(token_cache& tokens) {
+void cache_type_tokens(token_cache& tokens) {
   auto take = [&] {
     cache_curr_token(tokens);
     get_token();
@@ -177,7 +176,7 @@ static void cache_type(token_cache& tokens) {
 
 il_type* scan_pattern_type() {
   token_cache tokens{};
-  cache_type(tokens);
+  cache_type_tokens(tokens);
   token_cache whole = copy_of_token_cache(tokens);
   cache_curr_token(whole);
   const expression_text text = text_of(whole);

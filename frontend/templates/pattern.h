@@ -22,6 +22,8 @@ il_constant* scan_pattern_constant(const stop_token_set& end);
 // At "typename", "decltype" or "typeof". Null: as above. Else the type's last token is current.
 il_type* scan_pattern_type();
 
+void cache_type_tokens(token_cache& tokens);             // of "typename A<T>::x" or "decltype(...)", all but the last one
+
 bool is_parameter_itself(const il_constant* constant);   // N, but not N + 1
 
 // The tokens of a template argument, of its default or of a parameter's type, up to "," or ">", or to "=" if `before_default`.

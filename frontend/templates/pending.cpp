@@ -8,6 +8,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/outside_member.h"
@@ -33,6 +34,7 @@ static void need_all_members(const il_type* class_type) {
 
 bool keep_members_of_instance(open_class& in) {
   if (!is_part_of_instance(in.class_type)) return false;
+  if (reads_for_errors_alone(in.class_type) && checks_function_bodies()) return false;
   for (const waiting_function& function : in.waiting_functions)
     templates.member_bodies[function.routine] = std::make_shared<waiting_function>(function);
   for (const waiting_default_argument& argument : in.waiting_arguments)

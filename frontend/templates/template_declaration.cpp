@@ -12,7 +12,6 @@
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/definition_check.h"
-#include "frontend/templates/early_names.h"
 #include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/outside_member.h"
@@ -119,8 +118,6 @@ class declaration_reader {
       return alias_template_declaration(std::move(headers_[0]), tokens);
     if (keep_outside_member(headers_, tokens)) return;
     if (headers_.size() > 1) return error_here(msg_multiple_template_clauses);
-    const bool checks_names = opt.parse_templates && !opt.defer_parse_function_templates;
-    if (checks_names && scopes.instantiation_context < 0) check_names_of_template(headers_[0], tokens);
     if (declares_class(tokens)) return class_template_declaration(std::move(headers_[0]), tokens);
     function_template_declaration(std::move(headers_[0]), tokens);
   }

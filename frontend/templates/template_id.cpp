@@ -12,7 +12,9 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/alias_template.h"
+#include "frontend/templates/class_template.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
@@ -155,6 +157,17 @@ class argument_scanner {
 
   static il_template_arg* scan_template() {
     il_template_arg* arg = alloc_template_arg(tak_template);
+    stop_token_set end{};
+    end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
+    if (in_pattern() && next_token() == tok_colon_colon && scan_pattern_constant(end)) {   // T::template x
+      locator name = null_locator;
+      name.header = error_symbol_header();
+      template_symbol_supplement& unknown = new_template(make_symbol_from_locator(sk_class_template, name), {});
+      unknown.is_stand_in = true;
+      unknown.stand_in_position = kUnknownPosition;
+      arg->assoc_template = unknown.entity;
+      return arg;
+    }
     join_name();
     const symbol* s =
         lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;

@@ -68,6 +68,8 @@ struct template_text {
   il_type* in_class = nullptr;         // a function's: the class that it stands in
 };
 
+constexpr uint32_t kUnknownPosition = ~0u;
+
 struct template_symbol_supplement : template_text {      // of a function its first declaration
   fe::symbol* symbol;                  // that declares it; of a partial specialisation: the template's
   il_template* entity;                 // what arguments of other templates refer to
@@ -75,7 +77,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   type_kind class_kind = tk_class;
   bool is_alias = false;
   bool is_stand_in = false;            // a parameter that stands for a template
-  uint32_t stand_in_position = 0;
+  uint32_t stand_in_position = 0;      // kUnknownPosition: for x of T::template x
   bool is_variadic = false;
 
   std::unordered_multimap<uint32_t, template_instance*> instances; // by hash_template_args

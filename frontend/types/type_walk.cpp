@@ -1,11 +1,12 @@
 #include "frontend/types/type_walk.h"
 
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
@@ -102,6 +103,20 @@ static constexpr uint32_t kEverything =
 bool type_contains_error(il_type* type) {
   return traverse_type_tree(
       type, [](il_type* t, bool& stop) { stop = is_class_kind(t->kind); return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
+}
+
+static bool is_in_class_for_errors(const il_type* type) {
+  for (; type && type->symbol; type = type->symbol->is_class_member ? type->symbol->parent_class : nullptr)
+    if (type->symbol->class_supplement->is_for_errors_alone) return true;
+  return false;
+}
+
+bool depends_on_error(il_type* type) {
+  if (type_contains_error(type)) return true;
+  return !diag.contexts.empty() && !diag.contexts[0].entity &&
+         traverse_type_tree(
+             type, [](il_type* t, bool& stop) { return (stop = is_class_kind(t->kind)) && is_in_class_for_errors(t); },
+             kEverything | twf_skip_typerefs);
 }
 
 static bool contains_vla(il_type* type, uint32_t flags) {

@@ -20,6 +20,7 @@ using rebuild_callback = std::function<il_type*(il_type* part)>;
 il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callback);
 
 bool type_contains_error(il_type* type);
+bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);
 bool type_contains_vla_anywhere(il_type* type);          // not into typedefs
 bool type_contains_vla_bound(il_type* type);
