@@ -89,7 +89,8 @@ class constructor_initializer {
 
   void finish() {
     bool is_reported = false;
-    il_variable* copied = constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
+    il_variable* copied =
+        constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
     for (part& p : parts_) {
       if (copied) copy(p, copied);
       else if (!p.is_written && constructed_class(p.type)) construct(p);
@@ -133,7 +134,8 @@ class constructor_initializer {
     locator name = lex.curr_token_locator;
     part* p = find_part(name);
     const bool may_be_base = class_type_->symbol->class_supplement->has_unknown_base;
-    if (!p && !name.is_error && !may_be_base) error_here(msg_not_a_field_or_base_class, name.header->name, class_type_);
+    if (!p && !name.is_error && !may_be_base)
+      error_here(msg_not_a_field_or_base_class, name.header->name, class_type_->symbol);
     get_token();
     if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
     if (p && p->is_written) {
@@ -164,14 +166,16 @@ class constructor_initializer {
   // The member or base that is named; a base may have another name.
   part* find_part(locator& name) {
     symbol* s = name.is_error ? nullptr : class_qualified_id_lookup(name, class_type_);
-    if (s && s->kind == sk_field && name.symbol == s) return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
+    if (s && s->kind == sk_field && name.symbol == s)
+      return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
     if (!s || !is_type_name_kind(s->kind)) {
       locator other = name;
       other.symbol = nullptr;
       s = name.is_error ? nullptr : normal_id_lookup(other);
     }
     if (!s || !is_type_name_kind(s->kind)) return nullptr;
-    return find([&](const part& p) { return p.kind != ci_field && skip_typerefs(p.base->type) == skip_typerefs(s->type); });
+    return find(
+        [&](const part& p) { return p.kind != ci_field && skip_typerefs(p.base->type) == skip_typerefs(s->type); });
   }
 
   template <class Test> part* find(const Test& test) {

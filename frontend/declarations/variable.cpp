@@ -10,6 +10,7 @@
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
@@ -170,6 +171,11 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
 }
 
+// Perhaps a class with constructors: an error hides it, or it's a member of a template that is defined later.
+bool is_unknown(il_type* type) {
+  return is_error_type(type) || (reads_for_errors_alone() && is_incomplete_type(type) && depends_on_error(type));
+}
+
 void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
   il_variable* variable = state.symbol->variable;
   if (name.is_error || !is_incomplete_type(variable->type) || is_error_type(variable->type)) {
@@ -180,7 +186,7 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
       diag_at(strict_or(sev_warning), msg_incomplete_type_not_allowed, name.position);
     return;                            // the file may still complete it
   }
-  error_at(msg_incomplete_type_not_allowed, name.position);
+  if (!is_unknown(variable->type)) error_at(msg_incomplete_type_not_allowed, name.position);
   variable->type = state.declared_type = error_type();
 }
 
@@ -222,8 +228,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
     note_variable_set(s);
-  } else if (in_parentheses && is_error_type(state.declared_type)) {
-    scan_dropped_arguments();          // perhaps of a class
+  } else if (in_parentheses && is_unknown(state.declared_type)) {
+    scan_dropped_arguments();
   } else if (has_initializer) {
     get_token();
     initializer(state, name.position, is_block_extern);

@@ -13,10 +13,12 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -24,13 +26,16 @@
 namespace fe {
 namespace {
 
-// False: a parameter is a template, for which nothing can stand, or a pack among others.
+// False: there is a pack among others.
 bool make_arguments(const template_params& params, il_list<il_template_arg>& args) {
   for (const template_param& param : params) {
-    if (param.kind == sk_class_template || (param.is_pack && &param != &params.back())) return false;
-    il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : tak_nontype);
+    if (param.is_pack && &param != &params.back()) return false;
+    il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
+                                              : param.kind == sk_constant ? tak_nontype
+                                                                          : tak_template);
     if (param.kind == sk_type) arg->type = error_type();
-    else arg->constant = make_error_constant_in_file_scope();
+    else if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();
+    else arg->assoc_template = param.own->template_supplement->entity;
     args.append(arg);
   }
   return true;
@@ -100,6 +105,76 @@ static void check_function_definition(template_symbol_supplement& of) {
 void check_definition(template_symbol_supplement& of) {
   if (of.symbol->kind == sk_function_template) check_function_definition(of);
   else check_class_definition(of);
+}
+
+namespace {
+
+// One that has as many parameters: the types can't tell.
+const symbol* function_like(const symbol* named, const il_type* type) {
+  auto count = [](const il_type* function) {
+    size_t n = 0;
+    for (const il_param_type* p = function->routine_supplement->param_types; p; p = p->next) ++n;
+    return n;
+  };
+  const bool is_set = named->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr)
+    if (s->kind == sk_member_function && !s->routine->is_compiler_generated &&
+        count(skip_typerefs(s->routine->type)) == count(type))
+      return s;
+  return nullptr;
+}
+
+template_symbol_supplement* undefined_template(const symbol* named, size_t parameters) {
+  const bool is_set = named->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+    template_symbol_supplement* of = s->kind == sk_function_template ? s->template_supplement : nullptr;
+    if (of && of->params.size() == parameters && !of->definition.tokens.first) return of;
+  }
+  return nullptr;
+}
+
+// The function as it's declared, so that its body has "this"; nobody finds the copy.
+il_routine* copy_without_body(const il_routine* declared) {
+  il_routine* copy = alloc_routine();
+  *copy = *declared;
+  copy->next = nullptr;
+  copy->body_region = 0;
+  copy->is_defined = false;
+  return copy;
+}
+
+} // namespace
+
+void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                            const symbol_header* name, token_cache tokens) {
+  const class_symbol_supplement& members = *class_type->symbol->class_supplement;
+  const symbol_header* own = class_type->symbol->header;
+  symbol* named = name == own ? members.constructors
+                  : name == destructor_symbol_header(own) ? members.destructor
+                                                          : own_class_member(class_type, name);
+  if (!named || seq_is_in_system_header(of.position.seq)) return discard_token_cache(tokens);
+  if (!definition.inner.empty()) {
+    template_symbol_supplement* member = undefined_template(named, definition.inner.size());
+    if (!member) return discard_token_cache(tokens);
+    member->definition = {definition.params, definition.inner, tokens, class_type};
+    return check_definition(*member);
+  }
+  if (named->kind != sk_member_function && named->kind != sk_overloaded_function) return discard_token_cache(tokens);
+  reading_for_errors reading(of);
+  instantiation_scope scope;
+  push_scopes_of_template(of.symbol);
+  push_template_arguments(definition.params, instance_around(class_type)->source_args);
+  const int32_t depth = scopes.scope_depth;
+  push_class_scopes(class_type);
+  scopes.decl_scope_index = scopes.scope_depth;
+  token_replay replay(tokens);
+  function_declaration f;
+  scan_function_declaration(f, true);
+  pop_reopened_scopes(depth);
+  const bool is_function = f.is_definition && is_function_type(f.state.declared_type);
+  const symbol* declared = is_function ? function_like(named, skip_typerefs(f.state.declared_type)) : nullptr;
+  if (declared) define_function_instance(copy_without_body(declared->routine), f);
+  else free_param_ids(f.params);
 }
 
 void check_definition_when_complete(template_symbol_supplement& of) {

@@ -11,6 +11,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
@@ -28,6 +29,7 @@ class declared_name {
   struct part { symbol_header* name; uint32_t args; };   // args: the place of its "<"; 0: it has none
   std::vector<part> parts;
   symbol_header* member = nullptr;     // the last one, as the class knows it
+  uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
   bool is_class = false;
 
   void find() {                        // in a replay of the declaration
@@ -68,9 +70,11 @@ class declared_name {
   void scan_name() {
     parts.clear();
     member = nullptr;
+    first_token = lex.curr_token_sequence_number;
     match_token(tok_colon_colon);
     for (;;) {
       match_token(tok_template);
+      member_token = lex.curr_token_sequence_number;
       const bool is_destructor = match_token(tok_tilde);
       if (lex.curr_token == tok_operator) return scan_operator();
       if (lex.curr_token != tok_identifier) return;
@@ -148,6 +152,35 @@ template_symbol_supplement* described_template(symbol* named, const template_par
   return nullptr;
 }
 
+// The class that the template's own reading made, or the one in it that is named: A<T>::N::f. Null: there is none.
+il_type* checked_class_of(const template_symbol_supplement& of, const declared_name& name) {
+  il_type* class_type = of.checked_class;
+  size_t i = 0;
+  while (i < name.parts.size() && name.parts[i].name != of.symbol->header) ++i;
+  for (++i; class_type && i + 1 < name.parts.size(); ++i) {
+    const symbol* s = own_class_member(class_type, name.parts[i].name);
+    const bool is_class = s && is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum;
+    class_type = is_class ? s->type : nullptr;
+  }
+  return class_type;
+}
+
+// "int f(T t) { ... }" of "int A<T>::f(T t) { ... }", as it would stand in the class.
+token_cache without_qualifier(const token_cache& tokens, const declared_name& name) {
+  token_cache result{}, copy = copy_of_token_cache(tokens);
+  bool is_in_qualifier = false;
+  for (cached_token *t = copy.first, *next; t; t = next) {
+    next = t->next;
+    if (t->sequence_number == name.first_token) is_in_qualifier = true;
+    if (t->sequence_number == name.member_token) is_in_qualifier = false;
+    if (is_in_qualifier) continue;
+    t->next = nullptr;
+    (result.last ? result.last->next : result.first) = t;
+    result.last = t;
+  }
+  return result;
+}
+
 const symbol_header* key_of(const symbol* member) {
   const bool is_conversion = member->kind == sk_member_function && member->routine->special_kind == sfk_conversion;
   return is_conversion ? error_symbol_header() : member->header;
@@ -193,6 +226,8 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   check_member_exists(*of, name, tokens.first->position);
   outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
   if (headers.size() > 1) member.inner = std::move(headers[1]);
+  il_type* checked = member.is_class || !checks_function_bodies() ? nullptr : checked_class_of(*of, name);
+  if (checked) check_outside_function(*of, member, checked, name.member, without_qualifier(tokens, name));
   of->outside_members[name.member].push_back(std::move(member));
   return true;
 }

@@ -323,7 +323,7 @@ symbol* scan_template_id(symbol* named, const source_position& at) {
   }
   template_symbol_supplement& of = *named->template_supplement;
   template_args args = argument_scanner(&of).scan();
-  if (has_unknown(args)) return nullptr;
+  if (has_unknown(args) || (of.is_stand_in && !in_pattern())) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
   if (!complete_template_args(of, args)) {

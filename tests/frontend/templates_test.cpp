@@ -152,6 +152,41 @@ TEST(Templates, NamesAtTheDefinition) {
   });
 }
 
+TEST(Templates, BodiesAtTheDefinition) {
+  check_cplusplus({
+      // All of this may be right, whatever T is.
+      {R"(struct Plain { int p; Plain(int); }; template <class T> struct B; enum E { e }; struct K { static const E k = e; };
+          template <class T, int N> struct A : B<T>, T {
+            typedef typename T::type V; typedef A Self; struct Later; T x; Plain q; Self *next;
+            A(int i) : B<T>(i, i), T(i), x(i, 1), q(2) { }
+            A &operator=(const A &o) { x = o.x; next = o.next; this->inherited(x)->y++; return *this; }
+            int f(V v) const { V w(v, 1), u = w; if (T::flag) { } if (B<T>::n < 3) g(w); for (V *p = &w; p; ++p) *p = u;
+              const bool c = T::z && sizeof(T) == N; switch (v.x) { case N: case T::k: break; } return Other<c>::get(v); }
+            static T h(T t) { Later l(t, 2); E s = K::k; l.x = (T::max)() - (typename T::I(t, s)); t.T::~T();
+              new V(1, 2); return late(t) + t.template m<V>(1) + h<int>(t); }
+            template <bool> struct Other { static int get(V); }; template <class U> static V h(U); void out(V) const;
+            template <class U> int in(U u) { return u + x.y + q.p; } operator bool() const { return x; } };
+          template <class U, int M> void A<U, M>::out(V v) const { U u = v; x.f(u, next, (*this)[1], *this + 1); }
+          template <template <class> class C, class T> int k(C<T> c) { C<int> d(c, 1); return d.x + c; })",
+       "",
+       {"--no_defer_parse_function_templates"}},
+      {R"(struct P { int p; P(int); };
+          template <class T> struct A { int m; P q; int f(T t) { int *p = 1.5;
+            return q.r; } static int s() {
+            return m; } int g(int) const; A(T); template <class U> void h(U); ~A(); };
+          template <class U> int A<U>::g(int i) const { U u; return i + m + u +
+            bad; }
+          template <class U> A<U>::A(U u) : q(u, 1), m(u),
+            n(u) { }
+          template <class U> template <class V> void A<U>::h(V v) { goto x; { v = m;
+            break; } }
+          template <class T> T k(T t) { P p; continue; return t.x(); }
+          template <class T> T unused(T t) { return t; } int i = unused(1);)",
+       "2:146 3:135 4:248 6:20 8:295 10:116 9:114 11:294 11:115",
+       {"--no_defer_parse_function_templates"}},
+  });
+}
+
 TEST(Templates, FunctionsThatTemplatesCantBe) {
   check_cplusplus({
       {R"(template <class T> void *operator new(unsigned, T *); template <class T> void *operator new(unsigned);
@@ -160,8 +195,9 @@ TEST(Templates, FunctionsThatTemplatesCantBe) {
           template <class T> void g(T, int = 1);)",
        "1:559 2:805w 4:806"},
   });
-  check_cplusplus(
-      {{"void f(int); struct A {\nfriend void f(int = 1); friend void g(A, int = 1) { } };", "2:1037", {"--no_g++", "--no_friend_injection"}}});
+  check_cplusplus({{"void f(int); struct A {\nfriend void f(int = 1); friend void g(A, int = 1) { } };",
+                    "2:1037",
+                    {"--no_g++", "--no_friend_injection"}}});
 }
 
 TEST(Templates, DefinitionsThatNobodyUses) {
