@@ -517,8 +517,9 @@ class LaneControl {
 
   // Whether an if with a break stands on the level of its loop, where EXEC holds all lanes that are inside.
   bool BreaksOnLoopsLevel(const CFRegion* region) {
-    return compiler_->IsSwitchOn(Switch::RemoveBranches) && !loops_.empty() && region->IsIfWithBreak() &&
-           region->parent == loops_.back().loop && !loops_.back().divergentIfs && !loops_.back().running;
+    return compiler_->IsSwitchOn(Switch::RemoveBranches) && !loops_.empty() && !loops_.back().leftDirectly &&
+           region->IsIfWithBreak() && region->parent == loops_.back().loop && !loops_.back().divergentIfs &&
+           !loops_.back().running;
   }
   bool IsDirectBreak(const CFRegion* region) {
     return !loops_.empty() && loops_.back().leftDirectly && GetWayOut(loops_.back().loop, region);

@@ -1091,9 +1091,12 @@ void Executor::RunLane(Wave& w, const Inst& inst) {
     w.written[vdst] = w.now;
     return;
   }
-  // A lane that is off may never have written it. That does no harm until someone reads the result.
+  // A lane that is off may never have written it, or wait for a load to do that. That does no harm until someone reads
+  // the result.
   CheckExists(code0 - 256, 1);
-  const bool known = w.known[code0 - 256] >> lane & 1;
+  const uint64_t its = uint64_t(1) << lane;
+  const bool known =
+      w.known[code0 - 256] & its && (Exec(w) & its || !IsUnderWay(w, code0 - 256, its, &Access::writes));
   if (known) CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
   WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);
   w.knownScalar[vdst] = known;
