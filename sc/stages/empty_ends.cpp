@@ -14,7 +14,7 @@ void EmptyExit(SCBlock* exit) {
   if (!before || !IsOnlyWay(before, exit) || before->IsMainEntry() || before->GetBranchInst()) return;
   for (SCInst *inst = exit->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
-    if (!inst->IsAlu() && inst->opcode != op::MERGE) return;
+    if (!inst->IsAlu() && !inst->IsExport() && inst->opcode != op::MERGE) return;
     inst->Unlink();
     before->Append(inst);
   }

@@ -98,7 +98,7 @@ SCBlockDAGInfo::SCBlockDAGInfo(SCScheduler* s)
       liveFlags_(compiler->passArena()), places_(compiler->passArena()), accesses_(compiler->passArena()),
       edges_(compiler->passArena()), preds_(compiler->passArena()), succs_(compiler->passArena()),
       lastTo_(compiler->passArena()), lastKinds_(compiler->passArena()), ends_(compiler->passArena()),
-      scalarLoads_(compiler->passArena()), hasRegisters_(compiler->hasRegisters),
+      scalarLoads_(compiler->passArena()), positions_(compiler->passArena()), hasRegisters_(compiler->hasRegisters),
       readsLdsLimit_(compiler->targetInfo->NeedsLdsLimitInit()),
       vcczWorkaround_(compiler->IsSwitchOn(Switch::VcczWorkaround)) {
   places_.Resize(PlaceCount);
@@ -113,6 +113,7 @@ void SCBlockDAGInfo::BuildDAG(SCBlock* of) {
   edges_.Clear();
   ends_.Clear();
   scalarLoads_.Clear();
+  positions_.Clear();
   fixed_ = nullptr;
   SCInst* first = block->GetFirstInst();
   while (first && first->IsPhiOrMarker()) first = first->GetNextInst();
@@ -263,6 +264,15 @@ void SCBlockDAGInfo::Kill(SCInstDAGNode* node) {
   exec.writer = node;
 }
 
+// Outputs may go in any order, but for those that come when the hardware knows where a vertex is.
+void SCBlockDAGInfo::Export(SCInstDAGNode* node) {
+  Read(Outputs, node, kind::Any, SCDAGEdgeKind::Order);
+  const SCOperand* target = node->inst->GetDst();
+  if (target && target->kind == kind::PositionTarget) positions_.PushBack(node);
+  if (target && target->kind == kind::ParamTarget)
+    for (SCInstDAGNode* position : positions_) AddEdge(position, node, kind::Any, SCDAGEdgeKind::Order);
+}
+
 void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
   SCInst* inst = node->inst;
   // What it reads
@@ -291,7 +301,8 @@ void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
     if (inst->IsStore()) Write(Spilled, node, kind::AnyState);
     else if (inst->IsLoad()) Read(Spilled, node, kind::AnyState, SCDAGEdgeKind::Order);
   }
-  if (inst->IsExport() || inst->kind == SCInstKind::InternalExport || inst->IsKill()) Write(Outputs, node, kind::Any);
+  if (inst->kind == SCInstKind::InternalExport || inst->IsKill()) Write(Outputs, node, kind::Any);
+  else if (inst->IsExport()) Export(node);
   // What it writes
   for (uint32_t d = 0; d < inst->GetNumDsts(); ++d) {
     const SCOperand* operand = inst->GetDst(d);

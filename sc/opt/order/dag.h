@@ -129,6 +129,7 @@ class SCBlockDAGInfo {
   void WriteFlag(uint32_t place, SCInstDAGNode* node, uint32_t operandKind, bool isRead);
   void FindLiveFlags();
   void Kill(SCInstDAGNode* node);
+  void Export(SCInstDAGNode* node);
   void Connect(SCInstDAGNode* node);
   void Fix(SCInstDAGNode* node);
   void LinkSuccessors();
@@ -143,6 +144,7 @@ class SCBlockDAGInfo {
   Vector<uint8_t> lastKinds_;    // … of the edges to that one
   Vector<uint32_t> ends_;        // nodes since the last fixed one that may lead nowhere yet
   Vector<SCInstDAGNode*> scalarLoads_;   // since VCC was written; only where branches need that
+  Vector<SCInstDAGNode*> positions_;     // exports of them
   SCInstDAGNode* fixed_ = nullptr;       // the last one that nothing passes
   uint32_t stamp_ = 0;
   bool hasRegisters_;

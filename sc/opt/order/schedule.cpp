@@ -73,6 +73,7 @@ class BlockOrders {
   void CountForWaves(SCBlock* block, SCScheduleTrial* trial);
   bool LeavesRoom(const SCScheduleStats& order, uint32_t sgprs, uint32_t vgprs) const;
   void ChooseWaves();
+  void BuildDAG(SCBlock* block);
   void Schedule(SCBlock* block, SCScheduleTrial* trial);
   void FindLoads();
   bool SetParams(uint32_t strategy, SCScheduleParams* params);
@@ -229,7 +230,7 @@ bool BlockOrders::IsBetterSchedule(const Candidate& c, const Candidate& best) co
 // arrays are to lie in registers, it is counted a second time, with orders that leave room for them.
 
 void BlockOrders::CountForWaves(SCBlock* block, SCScheduleTrial* trial) {
-  dag_.BuildDAG(block);
+  BuildDAG(block);
   if (dag_.nodes.empty()) return;
   trial->pressure->BeginBlock(dag_);
   FindLoads();
@@ -318,9 +319,32 @@ void BlockOrders::ChooseWaves() {
 
 // ---- One block
 
+// Behind a kill, fewer lanes go on; and once the hardware has a vertex's position, it can begin with the triangle. So what
+// these need comes first.
+void BlockOrders::BuildDAG(SCBlock* block) {
+  dag_.BuildDAG(block);
+  const bool isLate = compiler_->IsSwitchOn(Switch::LatePositionExport);
+  uint32_t count = 0;
+  for (uint32_t i = dag_.nodes.size(); i--;) {
+    SCInstDAGNode& node = dag_.nodes[i];
+    const SCOperand* target = node.inst->IsExport() ? node.inst->GetDst() : nullptr;
+    bool isEarly = node.inst->IsKill() || (target && target->kind == kind::PositionTarget && !isLate);
+    for (const SCDAGEdge& edge : node.succs) isEarly |= edge.node->listed;
+    node.listed = isEarly;
+    count += isEarly;
+  }
+  if (!count || block->flags & SCBlockKeepOrder) return;
+  best_.Clear();
+  for (const bool early : {true, false})
+    for (SCInstDAGNode& node : dag_.nodes)
+      if (node.listed == early) best_.PushBack(&node);
+  dag_.ApplyOrder(best_);
+  dag_.BuildDAG(block);
+}
+
 void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
   if (compiler_->shaderInfo->GetMinVgprStrategyBit(3)) MergeDefinitions(block);
-  dag_.BuildDAG(block);
+  BuildDAG(block);
   if (dag_.nodes.empty()) return;
   trial->pressure->BeginBlock(dag_);
   FindLoads();
