@@ -110,6 +110,13 @@ std::vector<uint32_t> Execute(IRCFG* cfg, const std::vector<uint32_t>& memory, s
   return words;
 }
 
+// To chips that flush denormals, one is as large as 0, and minimum and maximum give either operand as it came: which one
+// depends on their order, which steps exchange.
+bool AreSame(const std::vector<uint32_t>& a, const std::vector<uint32_t>& b) {
+  const auto same = [](uint32_t x, uint32_t y) { return x == y || (!((x | y) & 0x7F800000) && x >> 31 == y >> 31); };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), same);
+}
+
 }  // namespace
 
 TEST(IlPrograms, RandomFloats) {
@@ -164,15 +171,15 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
     const std::vector<std::string> optional = sctest::OptionalSteps();
     sctest::StepNames others(optional.begin(), optional.end());
     others.erase(kSteps[seed / 7 % 4]);
-    EXPECT_EQ(expected, run("-O2", sctest::StepsWithout(others)))
+    EXPECT_TRUE(AreSame(expected, run("-O2", sctest::StepsWithout(others))))
         << "seed " << seed << ", " << kSteps[seed / 7 % 4] << problem;
     const std::vector<uint32_t> results = run("-O2", all);
-    if (results == expected) continue;
+    if (AreSame(results, expected)) continue;
     for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
       if (results[i] != expected[i])
         problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
     ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
-                  << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return run("-O2", steps) == expected; })
+                  << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return AreSame(run("-O2", steps), expected); })
                   << "\n" << program.text;
   }
 }
