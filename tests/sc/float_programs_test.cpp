@@ -179,8 +179,150 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
       if (results[i] != expected[i])
         problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
     ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
-                  << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return AreSame(run("-O2", steps), expected); })
-                  << "\n" << program.text;
+                  << sctest::FindBreakingStep(
+                         [&](const sctest::Steps& steps) { return AreSame(run("-O2", steps), expected); })
+                  << "\n"
+                  << program.text;
+  }
+}
+
+namespace {
+
+// Floats that are whole numbers below 4,096 all the way, however terms are put together: so nothing is ever rounded, and
+// programs that allow other rounding must give the same as those that don't.
+struct WholeNumbers {
+  std::string text;
+
+  WholeNumbers(uint32_t seed, uint32_t address, const char* flags) {
+    std::mt19937 random(seed);
+    auto pick = [&](uint32_t count) { return uint32_t(random() % count); };
+    const std::string channels = "xyzw";
+    constexpr uint32_t kMost = 4095;
+    constexpr float kLiterals[3][4] = {{0, 1, -1, 2}, {3, 1, 4, -2}, {0, 5, 1, 8}};
+    text = std::string("il_cs_2_0\n") + flags + "dcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n";
+    for (uint32_t i = 0; i < 3; ++i) {
+      text += "dcl_literal l" + std::to_string(i);
+      for (float f : kLiterals[i]) {
+        uint32_t bits;
+        memcpy(&bits, &f, 4);
+        text += ", " + Hex(bits);
+      }
+      text += "\n";
+    }
+    text += "dcl_literal l9, " + std::to_string(address) + ", 6, 15, " + std::to_string(16 * kRegisters) + "\n";
+    for (uint32_t i = 0; i < kRegisters; ++i)
+      text += "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(16 * i) + ", 0, 0, 0\n";
+    text += "imad r8.x, vTidInGrpFlat.x, l9.w, l9.x\n";
+    uint32_t most[kRegisters][4];                            // how large each channel can be
+    for (uint32_t i = 0; i < kRegisters; ++i) {
+      const std::string r = "r" + std::to_string(i);
+      text += "iadd r8.y, r8.x, l" + std::to_string(10 + i) + ".x\nuav_raw_load_id(0) " + r + ", r8.y\niand " + r +
+              ", " + r + ", l9.z\nitof " + r + ", " + r + "\n";
+      std::fill_n(most[i], 4, 15);
+    }
+
+    struct Source {
+      std::string text;
+      uint32_t most[4];
+    };
+    auto source = [&] {
+      Source s;
+      const bool isLiteral = !pick(3);
+      const uint32_t r = pick(isLiteral ? 3 : kRegisters), all = pick(4);
+      s.text = (isLiteral ? "l" : "r") + std::to_string(r) + ".";
+      for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t from = pick(4) ? all : pick(4);
+        s.text += channels[from];
+        s.most[c] = isLiteral ? uint32_t(std::abs(kLiterals[r][from])) : most[r][from];
+      }
+      if (!pick(6)) s.text += "_abs";
+      if (!pick(4)) s.text += "_neg(xyzw)";
+      return s;
+    };
+    const char* const kOps[] = {"add", "add", "mul", "mul_ieee", "mad", "mad_ieee",
+                                "fma", "max", "min", "flr",      "mov", "cmov"};
+    uint32_t open = 0;
+    for (uint32_t left = 40; left; --left) {
+      if (!pick(9)) {
+        const char* const kTests[] = {"eq", "ne", "lt", "ge"};
+        text +=
+            kTests[pick(4)] + std::string(" r9.x, ") + source().text + ", " + source().text + "\nif_logicalnz r9.x\n";
+        ++open;
+      } else if (open && !pick(4)) {
+        text += "endif\n", --open;
+      }
+      const std::string op = kOps[pick(std::size(kOps))];
+      const Source a = source(), b = pick(5) ? source() : a, c = pick(5) ? source() : a;
+      const bool isSum = op == "add", isProduct = op[0] == 'm' && op[1] == 'u',
+                 isBoth = op == "fma" || op.substr(0, 3) == "mad";
+      const uint32_t r = pick(kRegisters), mask = 1 + pick(15), scale = isSum && !pick(8) ? 2 : 1;
+      uint32_t result[4];
+      bool isSmall = true;
+      for (uint32_t k = 0; k < 4; ++k) {
+        result[k] = scale * (isSum       ? a.most[k] + b.most[k]
+                             : isProduct ? a.most[k] * b.most[k]
+                             : isBoth    ? a.most[k] * b.most[k] + c.most[k]
+                                         : std::max({a.most[k], b.most[k], c.most[k]}));
+        isSmall &= !(mask >> k & 1) || result[k] <= kMost;
+      }
+      if (!isSmall) continue;
+      std::string destination = " r" + std::to_string(r) + ".";
+      for (uint32_t k = 0; k < 4; ++k) destination += mask >> k & 1 ? channels[k] : '_';
+      if (op == "cmov")
+        text += "lt r9, " + a.text + ", " + b.text + "\ncmov_logical" + destination + ", r9, " + b.text + ", " +
+                c.text + "\n";
+      else
+        text += op + (scale > 1 ? "_x2" : "") + destination + ", " + a.text +
+                (op == "flr" || op == "mov" ? "" : ", " + b.text) + (isBoth ? ", " + c.text : "") + "\n";
+      for (uint32_t k = 0; k < 4; ++k)
+        if (mask >> k & 1) most[r][k] = open ? std::max(most[r][k], result[k]) : result[k];
+    }
+    while (open--) text += "endif\n";
+    // As integers, which have one zero.
+    for (uint32_t i = 0; i < kRegisters; ++i) {
+      const std::string r = "r" + std::to_string(i);
+      text += "ftoi " + r + ", " + r + "\niadd r8.y, r8.x, l" + std::to_string(10 + i) +
+              ".x\nuav_raw_store_id(0) mem0, r8.y, " + r + "\n";
+    }
+    text += "endmain\nend\n";
+  }
+};
+
+}  // namespace
+
+TEST(IlPrograms, RandomWholeNumbersOnGpus) {
+  constexpr uint32_t kFirstBuffer = 0x1000, kLanes = 64;
+  for (uint32_t seed : RandomCases(140)) {
+    std::string problem;
+    auto run = [&](const char* flags, const char* level, const sctest::Steps& steps) {
+      std::string words = "u32[" + std::to_string(kLanes * kWords) + "]:";
+      for (uint32_t i = 0; i < kLanes * kWords; ++i)
+        words += (i ? "," : "") + std::to_string((i * 0x9E3779B1 + seed) >> 20);
+      std::vector<Argument> arguments = {Argument(words.c_str())};
+      try {
+        GpuKernel kernel(1 + seed % 7, WholeNumbers(seed, kFirstBuffer, flags).text, level, {}, steps.data());
+        kernel.run(arguments, {kLanes, 1, 1}, {kLanes, 1, 1});
+      } catch (const std::exception& what) {
+        problem = what.what();
+        return std::vector<uint32_t>();
+      }
+      const uint32_t* results = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+      return std::vector<uint32_t>(results, results + kLanes * kWords);
+    };
+    const char* const kFree = "dcl_global_flags refactoringAllowed\n";
+    const sctest::Steps all = sctest::StepsWithout({});
+    const std::vector<uint32_t> expected = run("", "-O0", all);
+    ASSERT_EQ("", problem) << "seed " << seed;
+    const std::vector<uint32_t> results = run(kFree, "-O2", all);
+    if (results == expected) continue;
+    for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
+      if (results[i] != expected[i])
+        problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
+    ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
+                  << sctest::FindBreakingStep(
+                         [&](const sctest::Steps& steps) { return run(kFree, "-O2", steps) == expected; })
+                  << "\n"
+                  << WholeNumbers(seed, kFirstBuffer, kFree).text;
   }
 }
 
