@@ -81,6 +81,32 @@ bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
   return !rule.kinds[0] || operand->kind == rule.kinds[0] || operand->kind == rule.kinds[1];
 }
 
+// Most rules fail at what the root reads. That is seen before anything is noted.
+bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, const PeepholeOperand& wanted) {
+  const SCOperand* operand = inst->GetSrc(i);
+  if (wanted.what != PeepholeOperand::SourceResult) return Allows(wanted, operand);
+  const SCInst* definition = operand ? operand->GetDefInst() : nullptr;
+  if (!definition) return !operand && wanted.optional;
+  const PeepholeInst& rule = pattern.source(wanted.index);
+  for (uint32_t k = 0; k < rule.opcodeCount; ++k) {
+    const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + k];
+    if (definition->opcode == opcode) return true;
+    if (!rule.exact && definition->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent) return true;
+  }
+  return false;
+}
+bool MayMatch(const PeepholePattern& pattern, const SCInst* root) {
+  const PeepholeInst& rule = pattern.root();
+  const bool commutes = root->row().commutative;
+  if (root->GetSrcCount() > rule.operandCount) return false;
+  for (uint32_t r = 0; r < rule.operandCount; ++r) {
+    const PeepholeOperand& wanted = Operand(rule, r);
+    if (!MayRead(root, r, pattern, wanted) && !(commutes && r < 2 && MayRead(root, 1 - r, pattern, wanted)))
+      return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
@@ -103,6 +129,7 @@ int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
 
 bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
   if (pattern.todo || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
+  if (!MayMatch(pattern, root)) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
   // k-th one on the way.
   uint32_t commutative = 0;
