@@ -75,7 +75,7 @@ class Rule:
         if self.id != len(patterns):
             fail(f"the next rule is {len(patterns)}")
         self.options = dict((word.split("=") + [word.split("=")[0]])[:2] for word in words[3:])
-        unknown = set(self.options) - {"benefit", "phase", "inexact", "requeue", "check", "fix", "todo"}
+        unknown = set(self.options) - {"benefit", "phase", "inexact", "requeue", "check", "fix", "never"}
         if unknown:
             fail(f"unknown: {unknown}")
         self.letters, self.places, self.read = {}, {}, {}
@@ -212,14 +212,14 @@ class Rule:
                 f"{len(inst['operands'])}, {len(rows)}, {len(inst['fields'])}, "
                 f"{{{inst['free']:#x}, {inst['sources']:#x}, {inst['flags']:#x}}}}}")
         hooks = [f"{kind}::{self.options[kind] if self.options[kind] != kind else self.name}"
-                 if kind in self.options and "todo" not in self.options else "nullptr" for kind in ("check", "fix")]
+                 if kind in self.options and "never" not in self.options else "nullptr" for kind in ("check", "fix")]
         exact = self.options.get("inexact", "inexact")
         hooks.insert(1, f"check::{exact}" if exact != "inexact" else "nullptr")
         functions.update(hook for hook in hooks if hook != "nullptr")
         patterns.append(
             f"{{\"{self.name}\", {self.id}, {self.options.get('benefit', 'PeepholePattern::kComputed')}, "
             f"{self.options.get('phase', 0)}, {int('inexact' in self.options)}, {int('requeue' in self.options)}, "
-            f"{int('todo' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
+            f"{int('never' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
         for opcode in sources[-1]["opcodes"]:
             entry = index.setdefault(Names.opcodes[opcode], [])
             if self.id not in entry:

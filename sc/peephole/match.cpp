@@ -128,7 +128,7 @@ int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
 }
 
 bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
-  if (pattern.todo || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
+  if (pattern.never || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
   if (!MayMatch(pattern, root)) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
   // k-th one on the way.

@@ -58,7 +58,7 @@ struct PeepholePattern {
   uint16_t id;
   int16_t benefit;
   uint8_t phase;
-  bool inexact, requeue, todo;
+  bool inexact, requeue, never;
   uint16_t first;               // instruction: the sources, then the targets
   uint8_t sourceCount, targetCount, variableCount;
   bool (*check)(const PeepholeMatchContext&);   // null: always

@@ -99,7 +99,7 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
   for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.todo || kWithoutChips.count(id) || kUndefined.count(id) || kByCases.count(id)) continue;
+    if (rule.never || kWithoutChips.count(id) || kUndefined.count(id) || kByCases.count(id)) continue;
     for (uint32_t alternative = 0; alternative < rule.root().opcodeCount; ++alternative) {
       if (rule.inexact) Prove(rule, alternative, false);
       if (!rule.inexact || rule.exactIf) Prove(rule, alternative, true);
