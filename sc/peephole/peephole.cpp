@@ -80,9 +80,9 @@ void SCPeephole::Run() {
 // them. Those that still have vector sources in the end are put right then.
 void SCPeephole::ScalarizeUniformPhis() {
   const uint32_t budget = compiler_->targetInfo->GetSgprBudget() / 2;
-  uint32_t bytes = 0;
   for (SCBlock* block : compiler_->cfg->blocks) {
     if (block->IsFuncEntry()) continue;   // the sources of its phis come from calls
+    uint32_t bytes = 0;
     for (SCInst* phi : block->insts) {
       if (!phi->IsPhi()) break;
       const SCOperand* result = phi->GetDst();
