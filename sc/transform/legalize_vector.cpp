@@ -339,7 +339,10 @@ SCInst* SCLegalizer::SaturateProduct24(SCInstVectorAlu* inst, bool isSigned) {
 
 // ---- Lanes
 
+// What all lanes have needs no vector register. The lane may be off here, and wouldn't get its copy.
 void SCLegalizer::VisitVectorOp2Readlane(SCInstVectorOp2Readlane* inst) {
+  if ((IsImm(inst, 0) || IsScalar(inst, 0)) && inst->src(0).size == 4 && inst->GetDst()->IsScalarRegister())
+    return Replace(inst, Insert(inst, S_MOV_B32, To(inst), Part(inst->src(0))));
   if (inst->GetSrc(0)->kind != kind::FixedVector) NeedVectorSrc(inst, 0);
   if (IsVector(inst, 1)) inst->SetSrc(1, Insert(inst, V_READFIRSTLANE_B32, ScalarTemp(), SrcOf(inst, 1))->GetDst());
 }

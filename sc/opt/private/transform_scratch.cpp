@@ -641,8 +641,28 @@ class SCTransformScratch {
         if (const SCInstMemBuf* access = inst->As<SCInstMemBuf>(); (access && access->addTid) || inst->IsScratch())
           return;
     cfg_->ResetScratchGlobals();
-    for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
-      if (setUp && setUp->IsLive() && setUp->GetDst()->uses.empty()) setUp->Remove();
+    for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset}) {
+      // It may be a copy itself. The hardware doesn't give what was copied any more, so no copy may read it.
+      while (setUp && setUp->IsLive() && setUp->opcode == op::MERGE && setUp->GetSrcDefInst(0))
+        setUp = setUp->GetSrcDefInst(0);
+      if (setUp && setUp->IsLive() && HasOnlyCopies(setUp)) RemoveWithCopies(setUp);
+    }
+  }
+  // Also in lanes, which nobody reads back now.
+  static bool HasOnlyCopies(const SCInst* value) {
+    for (const SCUse& use : value->GetDst()->uses) {
+      const SCInst* copy = use.inst;
+      if (copy->opcode == op::V_WRITELANE_B32 && !use.srcIndex) continue;
+      if ((copy->opcode != op::MERGE && copy->opcode != op::S_MOV_B32) || !HasOnlyCopies(copy)) return false;
+    }
+    return true;
+  }
+  static void RemoveWithCopies(SCInst* value) {
+    while (!value->GetDst()->uses.empty()) {
+      SCInst* copy = value->GetDst()->uses[0].inst;
+      copy->opcode == op::V_WRITELANE_B32 ? copy->Remove() : RemoveWithCopies(copy);
+    }
+    value->Remove();
   }
 
   SCOperand* Element(uint32_t reg, uint32_t dwords = 1) { return Outside(kind::Vgpr, reg, 4 * dwords); }
