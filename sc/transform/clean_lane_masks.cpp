@@ -43,9 +43,13 @@ bool DependsOnExec(const SCInst* inst) {
 
 class LaneMaskCleaner {
  public:
-  explicit LaneMaskCleaner(Compiler* c) : compiler_(c), cfg_(c->cfg), wanted_(c->passArena()) {}
+  explicit LaneMaskCleaner(Compiler* c) : compiler_(c), cfg_(c->cfg), wanted_(c->passArena()), changes_(c->passArena()) {}
 
   void Run() {
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        if (inst->opcode == op::BREAK || inst->opcode == op::CONTINUE)
+          if (const SCOperand* lanes = inst->GetSrc(1); lanes->kind == kind::MaskTemp) changes_.At(lanes->reg) = true;
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
         if (inst->IsLive() && WritesExec(inst)) Join(inst);
@@ -79,7 +83,7 @@ class LaneMaskCleaner {
     if (!IsMask(condition)) return;
     const bool saves = before && before->opcode == op::S_MOV_B64 && before->GetSrc(0)->kind == kind::Exec &&
                        before->GetDst() == inst->GetSrc(0) && !Overlap(before->GetDst(), condition);
-    if (!saves) return;
+    if (!saves || KeepsSaved(inst, before)) return;
     if (inst->opcode == op::S_AND_B64 && CompareToExec(inst, condition, before)) return;
     // s := EXEC; EXEC := s & c
     const uint32_t both = inst->opcode == op::S_AND_B64 ? op::S_AND_SAVEEXEC_B64 : op::S_ANDN1_SAVEEXEC_B64;
@@ -100,6 +104,22 @@ class LaneMaskCleaner {
       if (const SCInst* last = block->GetLastInst()) return last;
     }
     return nullptr;
+  }
+
+  // EXEC := s; …; t := EXEC; EXEC := t & c, and nobody asks for EXEC in between: s is t
+  bool KeepsSaved(SCInst* inst, SCInst* save) {
+    if (compiler_->hasRegisters) return false;
+    const SCInst* restore = GetPrevious(save);
+    while (restore && !DependsOnExec(restore) && !WritesExec(restore)) restore = GetPrevious(restore);
+    if (!IsMoveTo(restore, kind::Exec) || restore->GetSrc(0)->kind != kind::MaskTemp) return false;
+    SCOperand* saved = restore->GetSrc(0);
+    if (uint32_t(saved->reg) < changes_.size() && changes_[saved->reg]) return false;
+    while (!save->GetDst()->uses.empty()) {
+      const SCUse use = save->GetDst()->uses[0];
+      use.inst->ReplaceSrcOperand(use.srcIndex, saved);
+    }
+    save->Remove();
+    return true;
   }
 
   // A branch must wait for what a vector instruction does to EXEC. That pays where others can fill the time: those with
@@ -182,6 +202,7 @@ class LaneMaskCleaner {
 
   Compiler* compiler_;
   SCCFG* cfg_;
+  Vector<uint8_t> changes_;  // by number of a mask: lanes disappear from it when they leave a loop
   Vector<uint8_t> wanted_;   // by block: whether somebody asks for EXEC as it is where the block begins
 };
 
