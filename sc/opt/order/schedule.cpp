@@ -148,7 +148,8 @@ void BlockOrders::CutLongBlocks() {
     if (count <= kLongest || (block->IsLoopHeader() && block->succs.size() > 1)) continue;
     uint32_t left = count / ((count + kLongest - 1) / kLongest);
     for (SCInst* inst : block->insts) {
-      if (left && left--) continue;
+      const bool isBehindKill = inst->GetPrevInst() && inst->GetPrevInst()->IsKill();   // others may end there
+      if (left && left-- && !isBehindKill) continue;
       if (inst->IsPhiOrMarker() || ReadsSccBefore(inst)) continue;
       if (!inst->IsTerminatorLike()) compiler_->cfg->SplitBlockAt(block, inst);   // the rest has its turn next
       break;

@@ -246,6 +246,26 @@ bool RunByHeight(SCScheduleTrial* trial, Picker pick, bool byGroups = false) {
 
 bool IsLocalAccess(const SCInst* inst) { return inst->IsDataShare() && !inst->As<SCInstDataShare>()->gds; }
 
+bool AreOfOtherImages(const SCInst* a, const SCInst* b) {
+  return a->IsImage() && b->IsImage() && a->IsLoad() && b->IsLoad() && !SCSchedSimilarImageLoads(a, b);
+}
+
+// Loads that share nothing but their unit.
+bool AreStrangers(const SCInst* a, const SCInst* b) {
+  return AreOfOtherImages(a, b) || (a->IsLoad() && b->IsLoad() && IsLocalAccess(a) && IsLocalAccess(b));
+}
+
+// Where the client wants groups: something else between two such, if it is ready as early.
+SCInstDAGNode* PartStrangers(SCScheduleTrial& t, SCInstDAGNode* next) {
+  if (!t.dag->compiler->IsSwitchOn(Switch::ScheduleByGroups) || !t.current) return next;
+  if (!AreStrangers(t.current->inst, next->inst)) return next;
+  const SCSchedReadyList& list = t.ready[SCScheduleTrial::kAny];
+  for (uint32_t i = 0; i < list.size() && i < kLook; ++i)
+    if (!AreStrangers(t.current->inst, list.At(i)->inst) && t.GetIssueCycle(list.At(i)) <= t.GetIssueCycle(next))
+      return list.At(i);
+  return next;
+}
+
 // The highest one; a scalar computation goes first while it would wait.
 SCInstDAGNode* PickLatency1(SCScheduleTrial& t) {
   if (SCInstDAGNode* next = t.NextOfGroup(t.current)) return next;
@@ -260,13 +280,12 @@ SCInstDAGNode* PickLatency1(SCScheduleTrial& t) {
         head = list.At(i);
         break;
       }
-  if (!head->inst->IsVector()) return head;
   const uint32_t at = t.GetIssueCycle(head);
-  if (at <= t.cycle) return head;
+  if (!head->inst->IsVector() || at <= t.cycle) return PartStrangers(t, head);
   for (uint32_t i = 1; i < count; ++i)
     if (list.At(i)->inst->IsScalarAlu() && list.At(i) != head)
-      return t.GetIssueCycle(list.At(i)) < at ? list.At(i) : head;
-  return head;
+      return t.GetIssueCycle(list.At(i)) < at ? list.At(i) : PartStrangers(t, head);
+  return PartStrangers(t, head);
 }
 
 // Of a chain of computations that the last one belongs to, something that is ready.
@@ -305,7 +324,7 @@ SCInstDAGNode* PickLatency2(SCScheduleTrial& t) {
   if (SCInstDAGNode* next = t.NextOfGroup(t.current)) return next;
   if (SCInstDAGNode* paired = t.PickPairedConsumer()) return paired;
   if (SCInstDAGNode* filler = PickStallFiller(t)) return filler;
-  return PickEarliest(t);
+  return PartStrangers(t, PickEarliest(t));
 }
 
 // The highest one whose group has all that it needs from outside.
@@ -384,10 +403,13 @@ class IterativeStrategy {
     const bool isFull = issued_.size() - firstIssued_ >= inFlight;
     const SCSchedReadyList& list = t_.ready[SCScheduleTrial::kAny];
     if (SCInstDAGNode* filler = PickStallFiller(t_)) return filler;
-    if (!isFull) return list.Head();
+    // Of images, the same one stays in turn.
     for (uint32_t i = 0; i < list.size(); ++i) {
-      bool adds = IsVectorLoad(list.At(i)->inst);
-      if (list.At(i)->inst->opcode == op::MERGE)   // of an address
+      const SCInst* inst = list.At(i)->inst;
+      if (t_.current && AreOfOtherImages(t_.current->inst, inst)) continue;
+      if (!isFull) return list.At(i);
+      bool adds = IsVectorLoad(inst);
+      if (inst->opcode == op::MERGE)   // of an address
         for (const SCDAGEdge& edge : list.At(i)->succs) adds |= edge.node->inst->IsVectorMemory();
       if (!adds) return list.At(i);
     }
