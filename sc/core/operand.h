@@ -123,6 +123,7 @@ class SCUses {
 
 struct SCOperand {
   uint8_t kind = kind::Any;
+  bool isVariable = false;                // some SCSymbolTable may know it
   uint16_t size = 0;                      // bytes
   int32_t reg = -1;                       // register number; -1: none. For a reference, the id of what it names
   union {

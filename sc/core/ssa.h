@@ -36,10 +36,11 @@ class SCSymbolTable {   // in the pass arena
 
   void Name(SCOperand* operand, SCSymbol* symbol) {
     if (!symbol->representative) symbol->representative = operand;
+    operand->isVariable = true;
     byOperand_.SetPair(operand, symbol);
   }
   SCSymbol* SymbolOf(SCOperand* operand) const {   // null: it stands for no variable
-    return operand && !operand->IsConstant() ? byOperand_.Lookup(operand) : nullptr;
+    return operand && operand->isVariable ? byOperand_.Lookup(operand) : nullptr;
   }
 
   Vector<SCSymbol*> symbols;            // by id

@@ -682,7 +682,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
     const ILWords program = ReplaceTableCalls({il, count}, compiler);
     il = program.il, count = program.count, end = il + count;
   }
-  if (!branches) return {il, count};
+  if (!branches) return {il, count, function > 1};
 
   Vector<uint32_t> code(compiler->passArena());
   Shared shared;

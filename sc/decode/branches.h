@@ -8,6 +8,7 @@ namespace sc {
 struct ILWords {
   const uint32_t* il;
   uint32_t count;
+  bool hasFunctions = true;          // or may have some
 };
 ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler);
 

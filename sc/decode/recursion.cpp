@@ -61,22 +61,37 @@ class Circles : public SCC_BASE<ILFunction> {
 }  // namespace
 
 ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
-  if (program.count < 2) return program;
+  if (program.count < 2 || !program.hasFunctions) return program;
   Arena* arena = compiler->passArena();
   Vector<ILFunction*> functions(arena);
   HashMap<uint32_t, ILFunction*, IntTraits> byLabel(arena, 16);
+  struct Call {
+    ILFunction* from;
+    uint32_t label;
+  };
+  Vector<Call> calls(arena);
   const uint32_t *begin = program.il + 2, *end = program.il + program.count;
-  functions.PushBack(new (arena) ILFunction(0, 0, arena));   // the main program
-  for (const uint32_t* at = begin; at != end;) {
-    const uint32_t* after = SkipInstruction(at, end);
+  ILFunction* current = new (arena) ILFunction(0, 0, arena);   // the main program
+  functions.PushBack(current);
+  for (const uint32_t *at = begin, *after; at != end; at = after) {
+    const uint32_t opcode = OpcodeOf(*at);
+    after = SkipInstruction(at, end);
     if (!after) return program;      // damaged: the decoder says so
-    if (OpcodeOf(*at) == IL_func) {
+    if (opcode == IL_func) {
       if (byLabel.Contains(after[-1])) return program;   // likewise
-      functions.PushBack(new (arena) ILFunction(functions.size(), after[-1], arena));
-      byLabel.SetPair(after[-1], functions.back());
+      functions.PushBack(current = new (arena) ILFunction(functions.size(), after[-1], arena));
+      byLabel.SetPair(after[-1], current);
+      current->begin = at;
     }
-    at = after;
+    if (IsCall(opcode)) calls.PushBack({current, after[-1]});
+    current->end = after;
+    if (opcode == IL_endfunc || opcode == IL_end) current = functions[0];
   }
+  for (const Call& call : calls)
+    if (const ILFunction* callee = byLabel.Lookup(call.label)) call.from->callees.PushBack(callee->id);
+  Circles circles(compiler, functions);
+  circles.Run();
+  if (!circles.count) return program;
 
   // Visits each instruction with the function that it belongs to.
   const auto forEach = [&](auto&& act) {
@@ -90,16 +105,6 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
       if (opcode == IL_endfunc) function = functions[0];
     }
   };
-  forEach([&](ILFunction* function, uint32_t opcode, const uint32_t* at, const uint32_t* after) {
-    if (!function->begin) function->begin = at;
-    function->end = after;
-    if (const ILFunction* callee = IsCall(opcode) ? byLabel.Lookup(after[-1]) : nullptr)
-      function->callees.PushBack(callee->id);
-  });
-  Circles circles(compiler, functions);
-  circles.Run();
-  if (!circles.count) return program;
-
   uint32_t label = 0;
   uint64_t words = program.count;
   for (const ILFunction* function : functions) label = std::max(label, function->label);

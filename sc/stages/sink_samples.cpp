@@ -31,7 +31,7 @@ class SampleSinker {
     for (SCBlock* block : cfg_->blocks)
       if (IsOnTop(block))
         for (SCInst* inst : block->insts)
-          if ((inst->IsSample() || inst->IsGather4()) && !(inst->flags & SCFlagKeep))
+          if ((inst->IsSample() || inst->IsGather4()) && !(inst->flags & SCFlagKeep) && !GivesStatus(inst))
             samples_.PushBack({inst, nullptr});
     FindOrigins();
     for (Sample& sample : samples_) sample.target = TargetOf(sample.inst);
@@ -60,6 +60,11 @@ class SampleSinker {
   static bool ReadsNeighbours(const SCInst* inst) {
     return inst->opcode != op::IMAGE_SAMPLE_L && inst->opcode != op::IMAGE_SAMPLE_LZ &&
            inst->opcode != op::IMAGE_GATHER4_L && inst->opcode != op::IMAGE_GATHER4_LZ;
+  }
+
+  // Where no memory is, such a sample only writes the status: the rest of its registers must hold zeros before.
+  static bool GivesStatus(const SCInst* inst) {
+    return inst->As<SCInstImage>()->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe);
   }
 
   // The innermost region around the block, which may be another one's header or end.

@@ -3,6 +3,7 @@
 // A store defines a state of the memory that it changes, and whoever comes later names the state that it must see. So
 // the order of accesses is a matter of values like all else. States take no registers.
 #include "sc/core/object_descriptor.h"
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/oldir/images.h"
 #include "sc/translate/translator.h"
@@ -355,24 +356,36 @@ SCInst* IRTranslator::GdsRange(const IRInst* inst) {
   return Emit(op::S_MOV_B32, Register{kind::M0Temp}, range);
 }
 
-// Waves add to a counter in the order in which they were started. M0 has the counter's place and the wave's turn, which
-// the hardware gives beside the group's size.
-void IRTranslator::OrderedCount(IRInst* inst) {
-  SCInst*& size = cfg->known.fromHardware[HwGroupSize];
-  if (!size) {
-    size = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
-    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(size);
+// The wave's turn at counters. Kernels have it beside the group's size; pixel programs, and vertex programs that stand
+// for themselves, have the wave's number. Null: the hardware gives none.
+SCInst* IRTranslator::Turn() {
+  const SCShaderInfo* info = compiler->shaderInfo;
+  switch (compiler->stage()) {
+    case SCStageCS: return Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwGroupSize), 6 | 12 << 16);
+    case SCStagePS: return Emit(op::S_AND_B32, ScalarTemp(), HardwareInput(HwWaveCount), 0xFFF);
+    case SCStageVS:
+      if (info->GetHwStageMode() == SCTargetInfo::kVertexMode && !info->UsesMergedStage() && !info->GetBatchSize())
+        return HardwareInput(HwWaveCount);
   }
-  SCInst* turn = Emit(op::S_BFE_U32, ScalarTemp(), size, 6 | 12 << 16);
+  return nullptr;
+}
+
+// Waves add to a counter in the order in which they were started. M0 has the counter's place and the wave's turn; those
+// without one come first.
+void IRTranslator::OrderedCount(IRInst* inst) {
+  SCInst* turn = Turn();
+  if (!turn && TakesDirectRoute(compiler)) CompileRetryState::LeaveDirectRoute(compiler, "ordered_count");
   SCInst* place = Emit(op::S_LSHL_B32, ScalarTemp(), ScalarSource(inst, 2, 0), 16);
-  SCInst* m0 = Emit(op::S_MOV_B32, Register{kind::M0Temp}, Emit(op::S_OR_B32, ScalarTemp(), place, turn));
+  if (turn) place = Emit(op::S_OR_B32, ScalarTemp(), place, turn);
+  SCInst* m0 = Emit(op::S_MOV_B32, Register{kind::M0Temp}, place);
 
   SCInst* count = New(op::DS_ORDERED_COUNT, inst);
   SCInstDataShare* access = count->As<SCInstDataShare>();
   constexpr uint32_t kModes[4] = {0, 1, 3};  // release, done
+  const uint32_t counts = compiler->stage() == SCStageVS ? 8 : compiler->stage() == SCStagePS ? 4 : 0;   // whose turns
   access->gds = 1;
   access->offset0 = 4 * inst->opData[0];
-  access->offset1 = kModes[inst->opData[1] & 3] | inst->opData[2] << 4;
+  access->offset1 = kModes[inst->opData[1] & 3] | counts | inst->opData[2] << 4;
   SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
   SetSource(value, 0, inst, 1, 0);
   build::Add(count, Place(value));
@@ -562,7 +575,7 @@ void IRTranslator::Projection(IRInst* inst) {
     NewState(made, inst, made->GetNumDsts());
     return;
   }
-  if (IsCounter(from)) {  // its value comes first already
+  if (IsCounter(from) || from->opcode() == IrGdsOrderedCount) {   // its value comes first already
     NewState(made, inst, made->GetNumDsts());
     return;
   }

@@ -226,6 +226,7 @@ class IRTranslator {
   SCInst* LdsLimit();
   SCInst* GdsRange(const IRInst* inst);
   void OrderedCount(IRInst* inst);
+  SCInst* Turn();
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);
   void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);

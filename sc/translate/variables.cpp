@@ -60,13 +60,13 @@ bool IsOnlyOf(const SCBlock* block, const SCSource& value) {
   return true;
 }
 
-// Whether the instruction reads the channel of its own destination for another one: perhaps it has written it by then.
+// Whether the instruction reads the channel of its own destination for another one: it may have written it by then.
 bool Exchanges(const IRInst* inst, uint32_t channel) {
   for (int32_t i = 1; i <= inst->srcCount; ++i) {
     const IRInstOperand* source = inst->GetOperand(i);
     if (source->variable() != inst->dst().variable()) continue;
     for (uint32_t c = 0; c < 4; ++c)
-      if (c != channel && ChannelOf(source->swizzle, c) == channel) return true;
+      if (c != channel && inst->WritesChannel(c) && ChannelOf(source->swizzle, c) == channel) return true;
   }
   return false;
 }
@@ -213,6 +213,17 @@ void IRTranslator::MakeValues() {
   }
   SCSSABuilder(cfg).RunForSymbols(&table);
   HandedOn(cfg).DropUnread();
+
+  // Channels that no way to here has written aren't exported.
+  for (SCInst* inst : cfg->GetMainExitBlock()->insts)
+    if (SCInstExport* exported = inst->As<SCInstExport>())
+      for (uint32_t c = 0; c < 4; ++c) {
+        inst->PropagateSource(c);
+        const SCInst* value = inst->GetSrcDefInst(c);
+        if (!value || value->opcode != op::UNDEFINED) continue;
+        exported->channels[c] = false;
+        inst->SetSrcImm(c, 0);
+      }
 }
 
 }  // namespace sc

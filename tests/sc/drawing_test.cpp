@@ -522,6 +522,39 @@ TEST(Drawing, WavesWithoutASecondHalf) {
   }
 }
 
+// Waves count in turn, where there is one: 0 and 3 is what a counter held before 3 and 4 were added.
+TEST(Drawing, CountsInTurn) {
+  const std::string counts = "dcl_literal l8, 3, 4, 8, 0\n"
+                             "ordered_count_offset(4)_wvflag(release)_cntop(add) r4, l8.x, l8.z\n"
+                             "ordered_count_offset(4)_wvflag(done)_cntop(add) r5, l8.y, l8.z\n"
+                             "mov r4.y, r5.x\nitof r4, r4.xyxy\n",
+                    point = "hs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\n"
+                            "mov r0.x, vOutputControlPointID.x\nmov o0, vicp[r0.x][0]\n",
+                    onPatch = "il_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 0, 0, 0\n"
+                              "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[1][0], vDomain.yyyy, r0\n"
+                              "add r1.x, vDomain.x, vDomain.y\nsub r1.x, l0.x, r1.x\n"
+                              "mad o0, vicp[2][0], r1.xxxx, r0\n";
+  std::string emits = "dcl_output_position o0\ndcl_output_generic o1\n" + counts;
+  for (const char* i : {"0", "1", "2"}) emits += "mov o0, v[" + std::string(i) + "][0]\nmov o1, r4\nemit\n";
+  const std::string programs[] = {
+      kOneInput + "il_ps_2_0\ndcl_output_generic o0\n" + counts + "mov o0, r4\nend\n",
+      "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\ndcl_output_generic o1\n" + counts +
+          "mov o0, v0\nmov o1, r4\nend\n" + kPixel,
+      Geometry(emits, 3),
+      kOneInput + kHullHead + point + counts + "mov o1, r4\nendphase\n" + kFactors + "end\n" + onPatch +
+          "mov o1, vicp[1][1]\nend\n" + kPixel,
+      kOneInput + kHullHead + point + "endphase\n" + kFactors + "end\n" + onPatch + counts + "mov o1, r4\nend\n" +
+          kPixel};
+  for (const std::string& text : programs)
+    for (uint32_t family = 1; family <= 7; ++family) {
+      Drawing::Settings settings;
+      if (family % 2) settings.switches.TurnOn("DirectRoute");
+      std::vector<Argument> arguments = {Triangle()[0]};
+      const std::string picture = Drawing(family, text, settings).draw(arguments);
+      EXPECT_EQ("color0\n0,3,0,3 0,3,0,3", picture.substr(0, 22)) << family << text;
+    }
+}
+
 // Random programs, in each stage, export their registers. What these hold is known.
 TEST(Drawing, RandomPrograms) {
   constexpr uint32_t kParameters = 32;

@@ -523,6 +523,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
       wave.scalar[next++] = 4 * part;
       for (uint32_t lane = 0; lane < left; ++lane) ringPlaces_.push_back(part + lane * (ringsOnChip() ? item : 1));
     }
+    if (resources >> 24 & 1) wave.scalar[next++] = executor.turn = 5;
     const bool hasRing = toRing || &program == copy_.get();
     std::vector<uint8_t>* const lds = hasRing && ringsOnChip() ? &ringLds_ : hull_ ? &lds_ : nullptr;
     if (lds) executor.lds = std::move(*lds), executor.AllowUnwrittenLocalMemory();
@@ -1103,6 +1104,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
   const uint32_t next = start(*pixel_, executor);
   executor.pixels = true;
   executor.attributeCount = pixelRecord().inputCount;
+  executor.turn = hasTurn() ? 5 : 0;
   for (uint32_t w = waves.size(); w--;) {
     if (w) executor.waves[w] = executor.waves[0];
     startPixels(executor.waves[w], next, vertices, waves[w]);
@@ -1136,6 +1138,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
 }
 
 // Waves that write the same pixels wait for each other; so do the quads of one.
+bool Drawing::hasTurn() const { return pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 7 & 1; }
 bool Drawing::isOrdered() const { return family_ == 7 && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1; }
 
 void Drawing::orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const {
@@ -1204,6 +1207,7 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     }
   }
   wave.scalar[next++] = wave.parametersWord;
+  if (hasTurn()) wave.scalar[next++] = 0x7005;
   if (isOrdered()) wave.orderingAt = next, next += 2;
   if (record.ScratchSize) wave.scalar[next] = 0;
 

@@ -113,6 +113,7 @@ class Drawing {
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves);
   void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices,
                    const std::vector<Quad>& quads);
+  bool hasTurn() const;                          // pixel waves know their number
   bool isOrdered() const;
   void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y, uint32_t samples);
