@@ -28,6 +28,9 @@ const char* const kStorageNames[] = {"extern", "static", "auto", "unspecified", 
 const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
                                       "expr_temporary", "try_block"};
 
+const char* const kAccessNames[] = {"public", "protected", "private", "inaccessible"};
+const char* const kLinkageNames[] = {"no", "internal", "C++", "C"};
+
 std::string qualifier_text(type_qualifier_set qualifiers) {
   text_output_control out;
   if (qualifiers) qualifiers_to_text(qualifiers, true, out);
@@ -190,32 +193,110 @@ void il_display::routine_type(const il_type* type) {
   this->type(type->return_type, true);
 }
 
+// A base as the class holds it: by its place, or by that of a pointer to it.
+void il_display::base_class(const il_base_class* base) {
+  add("\n  [[ ").add(base->is_virtual ? "virtual " : "");
+  if (base->derivations) add(kAccessNames[base->derivations->access]).add(" ");
+  add("base class ");
+  name(base->type, iek_type);
+  if (base->is_optimized_empty) add(" (opt)");
+  if (base->is_virtual) {
+    add(" (pointer offset = ").add(base->vbase_pointer_offset);
+    if (base->vbase_pointer_holder) add(", in ").name(base->vbase_pointer_holder->type, iek_type);
+  } else {
+    add(" (offset = ").add(base->offset);
+  }
+  add(") ]]");
+}
+
+void il_display::field(const il_field* field) {
+  add("\n  ");
+  if (is_cplusplus()) add(kAccessNames[field->access]).add(" ");
+  add("field \"").name(field, iek_field).add("\"");
+  if (field->is_mutable) add(", mutable");
+  add(", type = ");
+  type(field->type, true);
+  add(", offset = ").add(field->offset);
+  if (field->is_bit_field)
+    add("+").add(field->bit_offset).add(", size = ").add(field->bit_size).add(field->bit_size == 1 ? " bit" : " bits");
+}
+
 void il_display::class_type(const il_type* type) {
+  const il_class_type_supplement* supplement = type->class_supplement;
   add(type->kind == tk_union ? "union " : type->kind == tk_class ? "class " : "struct ").name(type, iek_type);
+  if (!supplement) add(" (missing class type supplement)");
   if (type->is_incomplete) add(" (undefined)");
-  if (type->class_supplement && type->class_supplement->anonymous_kind) add(" (anonymous)");
+  if (type->is_abstract) add(" (abstract)");
+  if (supplement && supplement->anonymous_kind)
+    add(supplement->anonymous_kind == 1 ? " (anonymous, var)" : " (anonymous, field)");
   add(" {");
-  for (const il_base_class* b = type->class_supplement ? type->class_supplement->base_classes : nullptr; b;
-       b = b->next) {
-    add(b->is_direct ? "\n  base \"" : "\n  indirect base \"")
-        .name(b->type, iek_type)
-        .add("\", offset = ")
-        .add(b->offset);
-    if (b->is_virtual) add(", virtual");
-  }
-  for (const il_field* field = type->first_field; field; field = field->next) {
-    add("\n  field \"").name(field, iek_field).add("\", type = ");
-    this->type(field->type, true);
-    add(", offset = ").add(field->offset);
-    if (field->is_bit_field) {
-      add("+")
-          .add(field->bit_offset)
-          .add(", size = ")
-          .add(field->bit_size)
-          .add(field->bit_size == 1 ? " bit" : " bits");
+  const il_base_class* bases = supplement ? supplement->base_classes : nullptr;
+  const auto list = [&](const char* title, auto is_listed, auto show) {
+    for (const il_base_class* base = bases; base; base = base->next) {
+      if (!is_listed(base)) continue;
+      add(title);
+      title = "";
+      show(base);
     }
+  };
+  const auto show_base = [this](const il_base_class* base) { base_class(base); };
+  list("", [](const il_base_class* base) { return base->is_direct && !base->is_virtual; }, show_base);
+  for (const il_field* f = type->first_field; f; f = f->next) field(f);
+  list("", [](const il_base_class* base) { return base->is_direct && base->is_virtual; }, show_base);
+  if (type->is_dynamic) {
+    add("\n  byte offset for virtual function table ptr = ").add(supplement->vtbl_pointer_offset);
+    if (supplement->primary_base) add(", in ").name(supplement->primary_base->type, iek_type);
   }
+  const auto show_place = [this](const il_base_class* base) {
+    add("\n    ").name(base->type, iek_type).add(", at offset ").add(base->offset);
+    if (base->is_virtual) add(", virtual");
+    if (base->is_ambiguous) add(", ambig");
+  };
+  list("\n  collected virtual base classes:", [](const il_base_class* base) { return base->is_virtual; }, show_place);
+  list("\n  indirect base classes:", [](const il_base_class* base) { return !base->is_direct; }, show_place);
+  if (show_members && supplement && supplement->class_scope) members(supplement);
   add("\n} : size = ").add(type->size).add(", alignment = ").add(type->alignment);
+  if (type->has_virtual_bases)
+    add("; w/o virtuals: size = ")
+        .add(supplement->size_without_virtual_bases)
+        .add(", alignment = ")
+        .add(supplement->alignment_without_virtual_bases);
+}
+
+// What a class's objects don't hold.
+void il_display::members(const il_class_type_supplement* supplement) {
+  const il_scope* scope = supplement->class_scope;
+  const auto member = [&](const source_corresp* entity, il_entry_kind kind, const char* what) {
+    add(what).add(" \"").name(entity, kind).add("\" (").add(kLinkageNames[entity->linkage]).add(" linkage)");
+  };
+  if (scope->variables.first) add("\n  static data members:");
+  for (const il_variable* v = scope->variables; v; v = v->next) {
+    add("\n    ").add(kAccessNames[v->access]);
+    member(v, iek_variable, " static data member");
+    add(", sc_").add(kStorageNames[v->storage_class]).add(", type = ");
+    type(v->type, true);
+  }
+  if (scope->routines.first)
+    add("\n  member functions (highest virtual func number = ")
+        .add(supplement->highest_virtual_function_number)
+        .add("):");
+  for (const il_routine* r = scope->routines; r; r = r->next) {
+    add("\n    ").add(kAccessNames[r->access]);
+    if (!skip_typerefs(r->type)->routine_supplement->this_class) add(" static");
+    if (r->is_pure_virtual) add(" pure");
+    if (r->is_virtual) add(" virtual (").add(r->virtual_function_number).add(")");
+    member(r, iek_routine, " member function");
+    add(r->is_inline ? ", inline" : "").add(", sc_").add(kStorageNames[r->storage_class]).add(", type = ");
+    type(r->type, true);
+  }
+  if (scope->using_decls.first) add("\n  using decls:");
+  for (const il_using_decl* u = scope->using_decls; u; u = u->next) {
+    if (u->is_not_displayed) continue;
+    const source_corresp* entity = source_corresp_of_entry(u->entity, u->entity_kind);
+    add("\n    ").add(kAccessNames[u->access]).add(" \"").add(entity->name).add("\" = ");
+    add(il_entry_kind_name(u->entity_kind)).add(" ").name(entity, u->entity_kind);
+    if (u->is_hidden) add(", hidden");
+  }
 }
 
 // --- Expressions ---
@@ -671,6 +752,7 @@ void db_statement(const il_statement* statement) {
 
 void db_type(const il_type* type) {
   il_display display;
+  display.show_members = true;
   display.type(type);
   db_write(display);
 }

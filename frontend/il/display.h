@@ -25,6 +25,7 @@ class il_display {
   std::string text;                    // everything is appended here
   bool show_trees = false;
   bool show_positions = false;         // of statements, as line/column
+  bool show_members = false;           // of classes: functions, static members, using-declarations
 
   void program(const il_header_record& header); // types, variables and functions that the source declares
   void routine(const il_routine* routine, int indent = 0);
@@ -57,7 +58,10 @@ class il_display {
   void value(const char* label, const il_expr_node* expr, int indent);
   void initialization(const il_dynamic_init* init, int indent); // or that there is none
   void destruction(const il_dynamic_init* init, const char* before);
+  void base_class(const il_base_class* base);
+  void field(const il_field* field);
   void class_type(const il_type* type);
+  void members(const il_class_type_supplement* supplement);
   void routine_type(const il_type* type);
   void statement(const il_statement* statement, int indent, const char* prefix);
   void locals(const il_scope* scope, int indent);

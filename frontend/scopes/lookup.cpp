@@ -7,6 +7,7 @@
 #include "frontend/opencl/builtin.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/using_directive.h"
+#include "frontend/symbols/display.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -140,7 +141,7 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
   }
   symbol* found = final_symbol(name);
   if (trace.debug_level >= 4) {
-    if (found) fprintf(diag.debug_output_file, "normal_id_lookup: found %s\n", found->header->name);
+    if (found) db_symbol(found, "found: ", 2);
     else fprintf(diag.debug_output_file, "normal_id_lookup: not found\n");
   }
   return found;

@@ -43,6 +43,17 @@ std::string type_text(const il_type* type) {
   return "type = " + out.text;
 }
 
+// The name with its class or namespace: "N::S::f".
+std::string name_text(const symbol* s) {
+  std::string name = std::string(s->header->name) + "\"";
+  const source_corresp* parent = s->is_class_member ? static_cast<const source_corresp*>(s->parent_class)
+                                                    : static_cast<const source_corresp*>(s->parent_namespace);
+  if (!parent || s->is_error) return "\"" + name;
+  text_output_control out;
+  entity_name_to_text(parent, s->is_class_member ? iek_type : iek_namespace, out);
+  return "\"" + out.text + "::" + name;
+}
+
 void add_class(word_line& line, const symbol* s) {
   const class_symbol_supplement& c = *s->class_supplement;
   line.add("properties =");
@@ -54,6 +65,14 @@ void add_class(word_line& line, const symbol* s) {
   line.add_if(c.destructor, "has dtor");
   line.add_if(!c.needs_copy_constructor && !c.has_own_copy_constructor, "ctor bitwise copy okay");
   line.add_if(!c.needs_copy_assignment && !c.has_own_copy_assignment, "op= bitwise copy okay");
+  if (!s->type) return;
+  line.add_if(s->type->is_nonreal, "nonreal");
+  line.add_if(s->type->is_prototype_instantiation, "prototype instantiation");
+  line.add_if(s->type->has_flexible_array_member, "contains flexible array member");
+  line.add_if(s->type->has_const_member, "has const member");
+  line.add_if(s->type->has_volatile_member, "has volatile member");
+  line.add_if(s->type->has_mutable_member, "has mutable member");
+  line.add_if(s->type->has_operator_address, "has operator&");
 }
 
 void add_variable(word_line& line, const symbol* s) {
@@ -69,6 +88,7 @@ void add_variable(word_line& line, const symbol* s) {
 
 void add_field(word_line& line, const symbol* s) {
   if (!s->field || !s->field->type) return;
+  line.add_if(s->field->is_mutable, "mutable");
   line.add("offset = ", uint32_t(s->field->offset));
   if (s->field->is_bit_field)
     line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
@@ -78,8 +98,27 @@ void add_field(word_line& line, const symbol* s) {
 void add_routine(word_line& line, const symbol* s) {
   if (!s->routine) return;
   if (s->routine->type) line.add(type_text(s->routine->type));
+  if (s->routine->is_virtual) line.add("virtual (" + std::to_string(s->routine->virtual_function_number) + ")");
   line.add_if(s->routine->is_inline, "inline");
   line.add_if(s->routine->is_compiler_generated, "compiler generated");
+  line.add_if(s->routine->is_trivial_default_ctor, "trivial default-ctor");
+  line.add_if(s->routine->is_trivial_copy_function, "trivial copy function");
+  line.add_if(s->routine->is_template_instance, "is instance");
+  line.add_if(s->routine->is_specialization, "specialization");
+}
+
+void add_projection(word_line& line, const symbol* s) {
+  if (!s->projection) return;
+  static constexpr const char* kAccess[] = {"public", "protected", "private", "inaccessible"};
+  line.add(kAccess[s->projection_access]);
+  line.add_if(s->is_using_decl, "using decl");
+  line.add_if(s->has_intervening_using_decl, "intervening using decl");
+  const il_base_class* base = s->projection->base;
+  if (!base || !base->derivations) return;
+  std::string path = "path = ";
+  for (const il_derivation_step* step = base->derivations->path; step; step = step->next)
+    path += std::string("==>") + (step->base_class->type->name ? step->base_class->type->name : "<unnamed>");
+  line.add(path);
 }
 
 } // namespace
@@ -88,7 +127,9 @@ void db_symbol(const symbol* s, const char* label, int indent) {
   word_line line(label, indent);
   if (!s) return line.add("<NULL>");
   line.add(std::string("<") + symbol_kind_name(s->kind) + ">");
-  line.add(std::string("\"") + s->header->name + "\"");
+  line.add(name_text(s));
+  if (s->kind == sk_projection && s->projection) line.add("(= " + name_text(s->projection->projected) + ")");
+  if (s->kind == sk_namespace_projection && s->projected_symbol) line.add("(= " + name_text(s->projected_symbol) + ")");
   if (s->decl_seq) line.add("#", s->decl_seq);
   line.add("(" + std::to_string(s->position.seq) + "/" + std::to_string(s->position.column) + ")");
   if (s->position) {
@@ -109,11 +150,22 @@ void db_symbol(const symbol* s, const char* label, int indent) {
   if (s->local_number) line.add("local number ", s->local_number);
   switch (s->kind) {
     case sk_keyword: return line.add("token ", s->keyword);
-    case sk_type: if (s->type) line.add(type_text(s->type)); return;
+    case sk_type:
+      line.add_if(s->is_injected_class_name, "injected class name,");
+      if (s->type) line.add(type_text(s->type));
+      return;
     case sk_class_or_struct: case sk_union: return add_class(line, s);
     case sk_variable: case sk_static_data_member: return add_variable(line, s);
     case sk_field: return add_field(line, s);
     case sk_routine: case sk_member_function: return add_routine(line, s);
+    case sk_projection: return add_projection(line, s);
+    case sk_overloaded_function:
+      line.add(s->overloads ? "func symbols =" : "func symbols = <null>");
+      for (const symbol* f = s->overloads; f; f = f->next_in_scope) {
+        const il_type* type = routine_type_of_symbol(f);
+        line.add(name_text(f) + (type ? " " + type_text(type) : "") + (f->next_in_scope ? "," : ""));
+      }
+      return;
     default: return;
   }
 }

@@ -451,7 +451,7 @@ symbol* find_label_symbol(const symbol_header* header) {
 // --- Removing ---
 
 void add_symbol_to_inactive_list(symbol* s) {
-  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "add_symbol_to_inactive_list: %s\n", s->header->name);
+  if (trace.debug_level >= 4) db_symbol(s, "add_symbol_to_inactive_list: ", 2);
   push_homonym(s->header->inactive_symbols, s);
 }
 

@@ -10,7 +10,7 @@ struct B { char b[2]; };
 // CHECK: return (N::S::f(N::s) + ((int)(array-decay (ref-* r))[1]))
 // CHECK: namespace N
 // CHECK-NEXT: type struct S {
-// CHECK-NEXT: base "B", offset = 0
+// CHECK-NEXT: {{\[\[}} public base class B (offset = 0) ]]
 // CHECK-NEXT: field "g", type = int, offset = 4
 // CHECK-NEXT: } : size = 8, alignment = 4
 // CHECK-NEXT: function f: inline int ()
