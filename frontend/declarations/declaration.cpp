@@ -45,8 +45,10 @@ bool starts_asm_declaration() {
   if (lex.curr_token == tok_asm_ext) return true;
   if (lex.curr_token != tok_asm) return false;
   if (scopes.function_scope_index >= 0) return true;
-  token_kind second, next = next_two_tokens(tok_volatile, second);
-  return next == tok_lparen || (is_gnu_mode() && next == tok_volatile && second == tok_lparen);
+  token_kind second, next = next_token();
+  if (next != tok_volatile && next != tok_const && next != tok_restrict) return next == tok_lparen;
+  next_two_tokens(next, second);
+  return is_gnu_mode() && second == tok_lparen;
 }
 
 // A "}" too many ends a function early and leaves its last statements outside: `x = 1;`, `p[i] += 2;`. Each would be a

@@ -25,7 +25,9 @@ void f(int x) {
 }
 int main(void) asm("eax");
 struct s { asm("nop"); int a; };               // CHECK: line [[@LINE]]: error #415
+int old(a) int a; asm("nop"); { return a; }    // CHECK: line [[@LINE]]: error #415
+asm const ("nop");                             // CHECK: line [[@LINE]]: warning #1290
 asm("nop")
 int z;                                         // CHECK: line [[@LINE]]: error #65
 #endif
-// CHECK: 13 errors detected
+// CHECK: 14 errors detected
