@@ -25,6 +25,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
 #include "frontend/templates/definition_check.h"
+#include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
@@ -357,9 +358,13 @@ static bool lacks_specialization_header(const il_routine* routine) {
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
   const bool is_definition = state.is_file_scope && body_follows(state), is_defaulted = lex.curr_token == tok_assign;
-  if (state.written_storage_class != sc_unspecified)
-    error_at(msg_storage_class_not_allowed, state.storage_class_position);
   symbol* declared = named_functions(state, name);
+  const bool specializes = declared && declared->kind == sk_member_function && declared->routine->is_specialization;
+  if (specializes && state.written_storage_class == sc_static)
+    diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_member_function_internal_linkage,
+            state.storage_class_position);
+  else if (state.written_storage_class != sc_unspecified)
+    error_at(msg_storage_class_not_allowed, state.storage_class_position);
   const bool is_set = declared && declared->kind == sk_overloaded_function;
   bool is_function = declared && (declared->kind == sk_member_function || is_set);
   symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;
@@ -375,8 +380,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   } else if (!s) {
     error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl,
              name.position, declared);
-  } else if (lacks_specialization_header(routine)) {
-    error_at(msg_old_specialization_not_allowed, name.position, s);
+  } else if (lacks_specialization_header(routine) && !specializes_without_header(s, name.position)) {
     routine = nullptr;
   } else if (is_definition && !is_gnu_mode() && !decl_scope_encloses(routine)) {
     error_at(msg_bad_scope_for_definition, name.position, s);

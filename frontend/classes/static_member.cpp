@@ -19,6 +19,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
@@ -121,8 +122,8 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   } else if (s->is_class_member && s->parent_class != name.qualifier_class) {
     error_at(msg_inherited_member_not_allowed, name.position);
     variable = nullptr;
-  } else if (variable && variable->is_template_instance && scopes.instantiation_context < 0) {
-    error_at(msg_old_specialization_not_allowed, name.position, s);
+  } else if (variable && variable->is_template_instance && scopes.instantiation_context < 0 &&
+             !specializes_without_header(s, name.position)) {
     variable = nullptr;
   } else if (!variable ||
              !f_types_are_compatible(variable->type, state.declared_type, cf_accept_error | cf_typeof_and_bounds)) {

@@ -2,7 +2,7 @@
 
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
@@ -18,6 +18,7 @@
 #include "frontend/templates/template_declaration.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -55,6 +56,7 @@ class class_template_declarer {
                of_->symbol);
     if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
     if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
+    if (!forget_definition(*of_, name_.position)) return discard_token_cache(tokens_);
     of_->class_kind = kind_;
     if (of_->tokens.first) {
       error_at(msg_already_defined, name_.position, of_->symbol);
@@ -79,6 +81,10 @@ class class_template_declarer {
 
   // "friend class A", "struct A<T *>"
   void scan_head() {
+    for (; is_bad_class_template_specifier(lex.curr_token); get_token())
+      error_here(lex.curr_token == tok_typedef ? msg_typedef_not_allowed
+                 : lex.curr_token == tok_auto || lex.curr_token == tok_register ? msg_bad_template_storage_class
+                                                                                : msg_bad_specifier_in_class_template);
     if (lex.curr_token == tok_friend && scopes.stack[scopes.decl_scope_index].kind != sck_class)
       error_here(msg_bad_specifier_outside_class_decl);
     is_friend_ = match_token(tok_friend);
@@ -92,8 +98,21 @@ class class_template_declarer {
     get_token();
     has_body_ = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon;
     if (has_body_) body_start_ = lex.curr_token_sequence_number;
+    if (is_friend_ && !check_friend(specialized)) return;
     if (specialized) find_specialization(*specialized);
     else find_or_enter();
+  }
+
+  bool check_friend(const symbol* specialized) {
+    for (const template_param& param : params_) {
+      if (!param.has_default) continue;
+      diag_at(diag.strict_mode_discretionary_severity, msg_default_template_arg_in_friend, param.name.position);
+      break;
+    }
+    const bool specializes = instance_named(specialized) && skip_typerefs(specialized->type)->is_nonreal;
+    if (has_body_) error_at(msg_template_definition_in_friend, name_.position);
+    else if (specializes) error_at(msg_friend_partial_specialization, name_.position);
+    return !has_body_ && !specializes;
   }
 
   // "A<T *>", "N::A": what it is. Null: a template without arguments.
@@ -119,6 +138,9 @@ class class_template_declarer {
     template_symbol_supplement& primary = *instance->of;
     if (equal_template_args(instance->args, own_parameters_as_args(primary.params)))
       return error_at(msg_args_on_primary_template, name_.position);
+    if (!may_declare_here(primary.symbol))
+      return error_at(msg_partial_specialization_in_other_namespace, name_.position);
+    check_argument_types(primary.params, instance->args);
     for (const template_param& param : params_)
       if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
     if (!can_deduce_parameters(params_, instance->args))
@@ -135,6 +157,21 @@ class class_template_declarer {
     of_->position = name_.position;
     primary.partial_specializations.push_back(of_);
     check_earlier_instances(*of_);
+  }
+
+  // template <class T, T N> struct A;   struct A<T, 1>: what 1 is depends on T.
+  void check_argument_types(const template_params& params, const il_template_arg* args) const {
+    std::vector<const il_template_arg*> known;
+    for (const il_template_arg* arg = args; arg && known.size() < params.size(); arg = arg->next) {
+      const template_param& param = params[known.size()];
+      known.push_back(arg);
+      if (arg->kind != tak_nontype || is_parameter_itself(arg->constant)) continue;
+      for (const cached_token* t = param.type_tokens.first; t; t = t->next)
+        for (size_t i = 0; i + 1 < known.size(); ++i)
+          if (t->variant == ctv_identifier && t->locator.header == params[i].name.header &&
+              known[i]->kind == tak_type && is_template_dependent_type(known[i]->type))
+            return error_at(msg_partial_specialization_arg_type_dependent, name_.position);
+    }
   }
 
   // "<T *, typename S<T>::x>", when it has parts that only an instance can tell.
@@ -164,10 +201,13 @@ class class_template_declarer {
                     : in_class ? own_class_member(in_class, name_.header)
                                : find_namespace_member(scope.assoc_namespace, name_.header, lookup_state(lo_invisible));
     if (known) known = underlying_symbol(known);
+    if (known && known->kind == sk_class_template && name_.is_qualified && !is_friend_ && !may_declare_here(known))
+      return error_at(msg_bad_scope_for_redeclaration, name_.position, known);
     if (known && known->kind == sk_class_template) {
       of_ = known->template_supplement;
       return merge_defaults();
     }
+    if (instance_named(known)) return error_at(msg_template_params_on_instance, name_.position);
     if (known) return error_at(msg_bad_type_name_redecl, name_.position, known);
     for (const template_param& param : params_)
       if (param.name.header == name_.header) error_at(msg_template_param_has_name_of_template, param.name.position);

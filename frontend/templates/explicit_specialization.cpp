@@ -7,7 +7,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
@@ -36,6 +36,14 @@ bool check_first_use(const symbol* s, const source_position& first_use, bool was
   return !was_used;
 }
 
+// Strictly, the template's own namespace says first that there is one.
+void check_specialization_namespace(const symbol* s, const source_position& at) {
+  const il_namespace* here = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+  while (s->is_class_member) s = s->parent_class->symbol;
+  if (opt.strict_mode && s->parent_namespace != here)
+    diag_at(diag.strict_mode_discretionary_severity, msg_specialization_outside_namespace, at, s);
+}
+
 // True: it's a class, and done.
 bool specialize_class(const token_cache& tokens) {
   token_replay replay(tokens);
@@ -50,6 +58,9 @@ bool specialize_class(const token_cache& tokens) {
   if (!instance->is_specialized &&
       !check_first_use(instance->instance_symbol, instance->first_use, instance->is_begun, at))
     return true;
+  if (!may_declare_here(instance->instance_symbol))
+    return error_at(msg_bad_scope_for_specialization, at, instance->instance_symbol), true;
+  check_specialization_namespace(instance->instance_symbol, at);
   instance->is_specialized = true;
   token_replay again(tokens);
   declaration(true);
@@ -107,9 +118,29 @@ symbol* declared_instance(const function_declaration& f) {
 
 } // namespace
 
+bool forget_definition(template_symbol_supplement& of, const source_position& at) {
+  if (!templates.specializes_member) return true;
+  for (const auto& [hash, instance] : of.instances) {
+    const symbol* s = instance->instance_symbol;
+    if (!s || !(instance->is_begun || s->is_needed_instance)) continue;
+    return error_at(msg_specialization_after_first_use, at, of.symbol, s), false;
+  }
+  of.instances.clear();
+  of.tokens = of.definition.tokens = {};
+  return true;
+}
+
+bool specializes_without_header(symbol* member, const source_position& at) {
+  const bool is_old_dialect = opt.microsoft_mode || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
+  if (opt.old_specializations && is_old_dialect) return specialize_member(member, at), true;
+  soft_error_at(opt.strict_mode ? msg_nonstd_old_specialization : msg_old_specialization_not_allowed, at, member);
+  return false;
+}
+
 void explicit_specialization(token_cache tokens) {
   if (specialize_class(tokens)) return;
   function_declaration f;
+  const uint32_t errors = diag.error_count;
   {
     token_replay replay(tokens);
     scan_function_declaration(f, false);
@@ -122,6 +153,9 @@ void explicit_specialization(token_cache tokens) {
       if (!s || (!instance->is_specialized &&
                  !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
         return;
+      if (s->routine->is_deleted) return error_at(msg_specialization_of_deleted, f.name.position, s);
+      if (!may_declare_here(s)) return error_at(msg_bad_scope_for_specialization, f.name.position, s);
+      check_specialization_namespace(s, f.name.position);
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
       check_exception_spec(f.state.declared_type, s, f.name.position, !instance->is_specialized);
       instance->is_specialized = true;
@@ -134,6 +168,7 @@ void explicit_specialization(token_cache tokens) {
     if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member))
       specialize_member(named, f.name.position);
   }
+  if (diag.error_count != errors) return;                  // which the second reading would repeat
   token_replay again(tokens);
   declaration(true);
 }
@@ -144,7 +179,8 @@ namespace {
 
 class instantiation_directive {
  public:
-  instantiation_directive(bool is_elsewhere, const source_position& at) : is_elsewhere_(is_elsewhere), at_(at) {}
+  instantiation_directive(bool is_elsewhere, const source_position& at, bool is_pragma = false)
+      : is_elsewhere_(is_elsewhere), is_pragma_(is_pragma), at_(at) {}
 
   // "struct A<int>;", at "struct". False: it declares a function or variable.
   bool instantiate_class() {
@@ -182,7 +218,10 @@ class instantiation_directive {
 
  private:
   void instantiate_function(const function_declaration& f) {
+    check_storage_class(f);
     symbol* named = named_functions(f.state, f.name);
+    if (!named && f.name.is_class_qualified && f.state.special_kind)
+      return soft(msg_generated_function_instantiated, f.name.qualifier_class->symbol);
     if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) return request(named, false);
     if (declares_plain_member(f, named)) {
       if (symbol* s = member_of_type(named, f.state.declared_type)) return request(s, false);
@@ -192,8 +231,18 @@ class instantiation_directive {
     if (symbol* s = declared_instance(f)) request(s, false);
   }
 
+  void check_storage_class(const function_declaration& f) const {
+    const storage_class given = f.state.written_storage_class;
+    const source_position& at = f.state.storage_class_position;
+    if (given == sc_unspecified) return;
+    if (opt.gnu_cplusplus_mode && (given == sc_extern || (given == sc_static && !f.name.is_class_qualified)))
+      warning_at(msg_storage_specifier_ignored, at);
+    else error_at(given == sc_typedef ? msg_typedef_not_allowed : msg_storage_class_not_allowed, at);
+  }
+
   void instantiate_class(template_instance& instance) {
     const symbol* s = instance.instance_symbol;
+    check_scope(s);
     if (instance.is_specialized) return;
     if (is_incomplete_type(s->type)) return error_at(msg_incomplete_type_not_allowed, at_);
     if (is_elsewhere_ && instance.is_explicit) return soft(msg_extern_template_after_instantiation, s);
@@ -213,7 +262,28 @@ class instantiation_directive {
       if (is_class_kind(t->kind) && !t->is_template_instance && !t->is_incomplete) instantiate_members(t);
   }
 
+  void check_scope(const symbol* s) const {
+    if (!opt.microsoft_mode && !opt.gnu_cplusplus_mode && !may_declare_here(s))
+      soft(msg_bad_scope_for_instantiation, s);
+  }
+
+  // False: nothing is to be made of it.
+  bool check_named(const symbol* s) const {
+    const il_routine* routine = s->kind == sk_static_data_member ? nullptr : s->routine;
+    const bool is_specialized = routine ? routine->is_specialization : s->variable->is_specialization;
+    if (routine && routine->is_compiler_generated) return soft(msg_generated_function_instantiated, s), false;
+    if (is_specialized) {
+      if (!is_elsewhere_) diag_at(diag.strict_mode_discretionary_severity, msg_instantiation_of_specialized, at_, s);
+      return false;
+    }
+    if (is_pragma_ && routine && routine->is_inline && !s->function_instance)
+      return error_at(msg_inline_function_instantiated, at_, s), false;
+    check_scope(s);
+    return true;
+  }
+
   void request(symbol* s, bool with_class) {
+    if (!with_class && !check_named(s)) return;
     if (is_elsewhere_) {
       s->is_instantiated_elsewhere = true;
       return;
@@ -225,9 +295,9 @@ class instantiation_directive {
     need_instance(s, at_);
   }
 
-  void soft(message_id m, const symbol* s) { soft_error_at(m, at_, s); }
+  void soft(message_id m, const symbol* s) const { soft_error_at(m, at_, s); }
 
-  bool is_elsewhere_;
+  bool is_elsewhere_, is_pragma_;
   source_position at_;
 };
 
@@ -257,7 +327,7 @@ void explicit_instantiation(token_kind first, const source_position&) {
 }
 
 void instantiation_pragma(bool is_elsewhere, token_cache tokens) {
-  instantiation_directive directive(is_elsewhere, lex.curr_token_position);
+  instantiation_directive directive(is_elsewhere, lex.curr_token_position, true);
   bool is_name = true;  // alone: a class or one of its members
   for (const cached_token* t = tokens.first; t; t = t->next) is_name &= t->kind != tok_lparen;
   if (is_name) {

@@ -1,14 +1,20 @@
 #include "frontend/templates/function_template.h"
 
+#include <cctype>
+#include <cstring>
+#include <string>
+
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/operator_rules.h"
 #include "frontend/classes/state.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -27,6 +33,7 @@
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -60,6 +67,39 @@ bool same_parameters(const template_params& a, const template_params& b) {
   return true;
 }
 
+// In a type, also in what is known by its text alone, where the parameter has a number.
+bool names_parameter(il_type* type, const template_param& param, uint32_t flags) {
+  const std::string number = '$' + std::to_string(param.position);
+  auto is_in_text = [&](const char* text) {
+    for (const char* found = text; found && (found = strstr(found, number.c_str())); ++found)
+      if (!isdigit(static_cast<unsigned char>(found[number.size()]))) return true;
+    return false;
+  };
+  auto is_in_constant = [&](const il_constant* c) {
+    if (c->kind != ck_template_param) return false;
+    return is_parameter_itself(c) ? c->tp_position == param.position : is_in_text(c->alt_name);
+  };
+  return traverse_type_tree(
+      type,
+      [&](il_type* t, bool&) {
+        if (t->kind == tk_template_param)
+          return t->template_param_kind == tpk_text ? is_in_text(t->alt_name)
+                                                    : t->template_param_supplement->position == param.position;
+        if (t->kind == tk_array) return t->bound_is_dependent_constant && is_in_constant(t->array_bound_dependent);
+        if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
+        const template_symbol_supplement& of = *t->symbol->class_supplement->instance->of;
+        if (of.is_stand_in && of.stand_in_position == param.position) return true;
+        for (const il_template_arg* arg = t->class_supplement->template_args; arg; arg = arg->next) {
+          if (arg->kind == tak_nontype && is_in_constant(arg->constant)) return true;
+          const template_symbol_supplement* named =
+              arg->kind == tak_template ? arg->assoc_template->symbol->template_supplement : nullptr;
+          if (named && named->is_stand_in && named->stand_in_position == param.position) return true;
+        }
+        return false;
+      },
+      flags);
+}
+
 class function_template_declarer {
  public:
   function_template_declarer(template_params&& params, token_cache tokens, const template_params& outer_params)
@@ -74,9 +114,15 @@ class function_template_declarer {
       scan_function_declaration(f_, in_class_);
       if (lex.curr_token == tok_assign && next_token() == tok_default)
         error_at(msg_defaulted_function_template, f_.name.position);
+      else if (lex.curr_token == tok_assign && next_token() == tok_int_constant && in_class_)
+        error_at(msg_pure_member_template, f_.name.position);
       free_param_ids(f_.params);
     }
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;
+    if (f_.name.has_template_args && !f_.name.is_class_qualified) {
+      if (opt.microsoft_mode) warning_at(msg_explicit_template_args_ignored, f_.name.position);
+      else return soft_error_at(msg_explicit_template_args_not_allowed, f_.name.position);
+    }
     if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
     if (!is_function_type(f_.state.declared_type))
       return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
@@ -94,13 +140,20 @@ class function_template_declarer {
       if (!known) return report_missing_declaration(f_.name);
       return error_at(msg_not_compatible_with_previous_decl, f_.name.position, known);
     }
+    if (!is_new && f_.name.is_qualified && !f_.state.is_friend && !may_declare_here(s))
+      return error_at(f_.is_definition ? msg_bad_scope_for_definition : msg_bad_scope_for_redeclaration,
+                      f_.name.position, s);
     if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
+    check_use_of_parameters(type);
+    check_gnu_attributes(of, is_new);
     if (!is_new) add_defaults(of.params);
     if (!is_new && !f_.state.is_friend && !f_.name.is_qualified) check_new_default_arguments(of, type);
     if (!is_new && !f_.state.is_friend) s->is_invisible = known->is_invisible = false;
     if (f_.state.is_friend) of.befriending_classes.insert(in_class_);
     if (f_.is_definition && is_wanted_definition(s)) {
+      if (!forget_definition(of, f_.name.position)) return;
+      if (!of.tokens.first) of.tokens = tokens_;
       if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
       of.definition = {outer_params_, std::move(params_), tokens_, in_class_};
       check_definition_when_complete(of);
@@ -110,6 +163,37 @@ class function_template_declarer {
   }
 
  private:
+  // A call gives them to nobody.
+  void check_use_of_parameters(il_type* type) const {
+    const bool is_conversion = f_.state.special_kind == sfk_conversion;
+    const bool is_told = is_conversion || f_.state.special_kind == sfk_constructor || !opt.distinct_template_signatures;
+    const int severity = opt.distinct_template_signatures ? sev_warning : sev_error;
+    bool is_behind_pack = false;
+    for (const template_param& param : params_) {
+      const uint32_t flags = twf_params | twf_this_class | twf_template_args | (is_conversion ? twf_return : 0);
+      const bool is_used = param.has_default || names_parameter(type, param, flags);
+      if (!is_used && is_behind_pack)
+        diag_at(diag.strict_mode_discretionary_severity, msg_template_param_after_pack_not_deducible,
+                param.name.position);
+      else if (!is_used && is_told && !param.is_pack)
+        diag_at(severity, msg_template_param_not_deducible, param.name.position);
+      is_behind_pack |= param.is_pack;
+    }
+  }
+
+  // The first declaration's hold.
+  void check_gnu_attributes(template_symbol_supplement& of, bool is_new) const {
+    const il_attribute* given = nullptr;
+    for (const il_attribute* list : {f_.state.leading_attributes, f_.state.specifier_attributes,
+                                     f_.state.trailing_attributes})
+      for (const il_attribute* a = list; a && !given; a = a->next)
+        if (a->family == afm_gnu) given = a;
+    if (is_new) return void(of.gnu_attributes = given ? given->position : null_source_position);
+    if (given && of.gnu_attributes)
+      warning_at(msg_gnu_attr_on_template_redecl_but_original_kept, given->position, of.gnu_attributes);
+    else if (given) warning_at(msg_gnu_attr_on_template_redecl, given->position);
+  }
+
   // operator new(size_t), operator delete(void *): the language calls them without arguments for a template.
   bool is_usual_allocation(const il_type* type) const {
     const std::string_view operation =

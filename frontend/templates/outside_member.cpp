@@ -108,14 +108,23 @@ class declared_name {
   }
 };
 
-// T A<T>::f() { ... }, and A has no f.
-void check_member_exists(const template_symbol_supplement& of, const declared_name& name, const source_position& at) {
+// What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
+bool fits_declaration(const template_symbol_supplement& of, const declared_name& name, bool is_template,
+                      const source_position& at) {
   const symbol_header* own = of.symbol->header;
   if (!of.checked_class || name.parts[name.parts.size() - 2].name != own || name.member == own ||
-      name.member == destructor_symbol_header(own) || name.member == error_symbol_header() ||
-      own_class_member(of.checked_class, name.member))
-    return;
-  error_at(msg_not_an_actual_member, at, of.symbol, name.member->name);
+      name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
+    return true;
+  const symbol* s = own_class_member(of.checked_class, name.member);
+  if (!s && find_class_member(of.checked_class, name.member, lookup_state(0)))
+    return error_at(msg_inherited_member_not_allowed, at), false;
+  if (!s) return error_at(msg_not_an_actual_member, at, of.symbol, name.member->name), false;
+  if (s->kind == sk_field) return error_at(msg_field_defined_outside_class, at), false;
+  if (s->kind != sk_static_data_member && s->kind != sk_member_function) return true;
+  if (is_template) return error_at(msg_template_depth_mismatch, at, s), false;
+  const auto known = of.outside_members.find(name.member);
+  if (known != of.outside_members.end()) return error_at(msg_already_defined, at, s), false;
+  return true;
 }
 
 // The class template that one of the parts in front of the last names with arguments; null: there is none.
@@ -208,6 +217,10 @@ void read_definition(const outside_member& definition) {
 
 } // namespace
 
+static bool is_storage_class(token_kind token) {
+  return token == tok_static || token == tok_extern || token == tok_register || token == tok_auto;
+}
+
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
   declared_name name;
   {
@@ -223,7 +236,21 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   }
   template_symbol_supplement* of = described_template(named, headers[0], tokens, args);
   if (!of) return false;
-  check_member_exists(*of, name, tokens.first->position);
+  if (!may_declare_here(of->symbol)) {
+    error_at(msg_bad_scope_for_definition, tokens.first->position, of->symbol);
+    discard_token_cache(tokens);
+    return true;
+  }
+  for (const template_param& param : headers[0])
+    if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
+  if (is_storage_class(tokens.first->kind)) {
+    error_at(msg_storage_class_not_allowed, tokens.first->position);
+    tokens.first = tokens.first->next;                     // each instance would say it again
+  }
+  if (!fits_declaration(*of, name, headers.size() > 1, tokens.first->position)) {
+    discard_token_cache(tokens);
+    return true;
+  }
   outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
   if (headers.size() > 1) member.inner = std::move(headers[1]);
   il_type* checked = member.is_class || !checks_function_bodies() ? nullptr : checked_class_of(*of, name);

@@ -26,6 +26,109 @@ uint32_t pack_length(const symbol_header* pack) {
 
 namespace {
 
+// Which packs wait for a "...", in each list that is open: f(g(t)...) has t in the list of g, then in that of f.
+class pack_checker {
+ public:
+  explicit pack_checker(const template_params& params) {
+    for (const template_param& param : params)
+      if (param.is_pack) packs_.push_back({param.name.header, -1});
+  }
+
+  void read(const cached_token* first) {
+    for (const cached_token* t = first; t; previous_ = t, t = t->next) {
+      const bool opens_list = t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_));
+      if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
+      else if (t->kind == tok_ellipsis) expand(*t);
+      else if (t->variant == ctv_identifier) name(*t);
+      else if (t->kind == tok_lbrace) lists_.push_back({false, true}), ++blocks_;
+      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false});
+      else if (t->kind == tok_gt || t->kind == tok_shr) close_argument_lists(t->kind == tok_shr ? 2 : 1);
+      else if (closes_bracket(t->kind)) close_bracket();
+      else if (t->kind == tok_comma) end_element();
+      else if (t->kind == tok_semicolon) report();
+    }
+    report();
+  }
+
+ private:
+  struct list {
+    bool has_template_arguments, is_block;
+    std::vector<const cached_token*> waiting, of_earlier_elements;
+  };
+
+  bool follows(token_kind kind) const { return previous_ && previous_->kind == kind; }
+
+  static const cached_token* skip_sizeof(const cached_token* t) {          // to the ")"
+    while (t->next && t->kind != tok_rparen) t = t->next;
+    return t;
+  }
+
+  void name(const cached_token& t) {
+    const bool is_member = follows(tok_dot) || follows(tok_arrow) || follows(tok_colon_colon);
+    if (is_member || follows(tok_ellipsis)) return;
+    for (const pack& p : packs_)
+      if (p.name == t.locator.header) return lists_.back().waiting.push_back(&t);
+  }
+
+  // "T... t" makes t a pack. "int..." are any arguments.
+  void expand(const cached_token& t) {
+    list& in = lists_.back();
+    const bool declares = t.next && t.next->variant == ctv_identifier;
+    if (declares) packs_.push_back({t.next->locator.header, blocks_});
+    const bool is_value = previous_ && (previous_->kind == tok_rparen || previous_->kind == tok_int_constant);
+    if (in.waiting.empty() && !declares && (in.has_template_arguments || is_value))
+      error_at(msg_expansion_without_packs, t.position);
+    in.waiting.clear();
+  }
+
+  void end_element() {
+    list& in = lists_.back();
+    in.of_earlier_elements.insert(in.of_earlier_elements.end(), in.waiting.begin(), in.waiting.end());
+    in.waiting.clear();
+  }
+
+  void close() {                       // what waits may be expanded with the whole list
+    end_element();
+    const std::vector<const cached_token*> left = std::move(lists_.back().of_earlier_elements);
+    lists_.pop_back();
+    lists_.back().waiting.insert(lists_.back().waiting.end(), left.begin(), left.end());
+  }
+
+  void close_argument_lists(int count) {
+    while (count-- && lists_.back().has_template_arguments) close();
+  }
+
+  void close_bracket() {
+    while (lists_.back().has_template_arguments) close();
+    if (lists_.back().is_block) {
+      report();
+      --blocks_;
+      forget_packs();
+    }
+    if (lists_.size() > 1) close();
+  }
+
+  void report() {                      // a declaration or statement ends
+    while (lists_.back().has_template_arguments) close();
+    end_element();
+    for (const cached_token* t : lists_.back().of_earlier_elements)
+      error_at(msg_param_pack_not_expanded, t->position, t->locator.header->name);
+    lists_.back().of_earlier_elements.clear();
+    forget_packs();
+  }
+
+  // A function's parameters, and those of a member template, end with their declaration.
+  void forget_packs() {
+    while (!packs_.empty() && packs_.back().blocks >= blocks_) packs_.pop_back();
+  }
+
+  struct pack { const symbol_header* name; int blocks; };                // blocks: around its declaration
+  std::vector<pack> packs_;
+  int blocks_ = 0;
+  std::vector<list> lists_{{}};
+  const cached_token* previous_ = nullptr;
+};
+
 // The tokens of one element of a list.
 class list_element {
  public:
@@ -121,6 +224,10 @@ void append_comma(token_cache& tokens) {
 }
 
 } // namespace
+
+void check_packs(const template_params& params, const token_cache& tokens) {
+  if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(params).read(tokens.first);
+}
 
 bool expand_packs(token_kind end) {
   if (!templates.has_packs || scopes.instantiation_context < 0 || in_pattern()) return true;

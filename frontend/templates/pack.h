@@ -13,6 +13,9 @@ namespace fe {
 // `end`: where it ends, besides closing brackets.
 bool expand_packs(token_kind end = tok_rparen);
 
+// Of a template's declaration: what names a pack has to be expanded, and what is expanded has to name one.
+void check_packs(const template_params& params, const token_cache& tokens);
+
 symbol_header* pack_element_name(const symbol_header* pack, uint32_t index);
 uint32_t pack_length(const symbol_header* pack);         // in the current instance
 

@@ -25,6 +25,12 @@ bool is_part_of_instance(const il_type* class_type) {
 enum : uint32_t { instantiate_none, instantiate_all };  // opt.instantiation_mode
 
 static void need_all_members(const il_type* class_type) {
+  constexpr uint32_t kMaxUnrequested = 200;
+  template_symbol_supplement& of = *instance_around(class_type)->of;
+  if (diag.contexts.size() > 1 && ++of.unrequested >= kMaxUnrequested) {
+    if (of.unrequested == kMaxUnrequested) error_here(msg_excessive_instantiation_by_all_mode, of.symbol);
+    return;
+  }
   const il_scope* scope = class_type->class_supplement->class_scope;
   for (il_routine* r = scope->routines; r; r = r->next)
     if (r->symbol && r->is_template_instance && !r->is_compiler_generated) need_instance(r->symbol, error_position);

@@ -21,6 +21,7 @@ struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;
   std::deque<template_instance> instances;
   bool has_packs = false;              // some template does
+  uint32_t default_depth = 0;          // defaults of template parameters that are read one for the other
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
 
   // Member functions of instances are read when something needs them.
@@ -30,6 +31,7 @@ struct template_state {                // of a translation unit
   // The instance of a function template whose declaration is being read.
   template_symbol_supplement* function_being_declared = nullptr;
   template_args function_args = nullptr;
+  bool specializes_member = false;     // behind "template <> template <class U>"
   const symbol* wanted_member = nullptr; // outside definitions are read for it; null: none is
 };
 extern thread_local template_state& templates;

@@ -1,10 +1,13 @@
 #include "frontend/templates/template_declaration.h"
 
+#include <utility>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/il/il_state.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
@@ -15,6 +18,7 @@
 #include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/outside_member.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_header.h"
@@ -22,6 +26,14 @@
 namespace fe {
 
 bool begins_class(token_kind token) { return token == tok_class || token == tok_struct || token == tok_union; }
+
+bool may_declare_here(const symbol* of) {
+  source_corresp inside{};
+  inside.parent_scope = of->is_class_member    ? of->parent_class->class_supplement->class_scope
+                        : of->parent_namespace ? of->parent_namespace->scope
+                                               : il.header.primary_scope;
+  return decl_scope_encloses(&inside);
+}
 
 bool match_class_key() {
   if (!begins_class(lex.curr_token)) return false;
@@ -32,6 +44,14 @@ bool match_class_key() {
     get_token();
   }
   return true;
+}
+
+bool is_bad_class_template_specifier(token_kind token) {
+  switch (token) {
+    case tok_const: case tok_extern: case tok_static: case tok_typedef: case tok_volatile: case tok_inline:
+    case tok_auto: case tok_register: return true;
+    default: return false;
+  }
 }
 
 namespace {
@@ -47,14 +67,34 @@ void take_block(token_cache& tokens) { // "{ ... }"
   else error_here(msg_template_body_not_closed);
 }
 
+// "struct A" or "struct A : B", but not "struct A f()"
+bool heads_class(const cached_token* t) {
+  while (t && (t->kind == tok_friend || is_bad_class_template_specifier(t->kind))) t = t->next;
+  if (!t || !begins_class(t->kind)) return false;
+  auto skip_parentheses = [&] {        // to the last one
+    for (int open = 0; t; t = t->next) {
+      if (t->kind == tok_lparen) ++open;
+      if (t->kind == tok_rparen && --open == 0) return;
+    }
+  };
+  int lists = 0;                       // of template arguments
+  for (; t; t = t->next) {
+    if (t->kind == tok_attribute) t = t->next;
+    else if (!lists && (t->kind == tok_lparen || t->kind == tok_operator)) return false;
+    if (t && t->kind == tok_lparen) skip_parentheses();
+    if (!t || (!lists && t->kind == tok_colon)) return true;
+    lists += (t->kind == tok_lt) - (t->kind == tok_gt) - 2 * (t->kind == tok_shr);
+  }
+  return true;
+}
+
 // Its tokens, to the ";" or to the end of its body.
 token_cache cache_declaration() {
   token_cache tokens{};
   stop_token_set end{};
   end.counts[tok_lbrace] = end.counts[tok_semicolon] = end.counts[tok_rbrace] = 1;
-  const bool is_class = begins_class(lex.curr_token) || (lex.curr_token == tok_friend && begins_class(next_token()));
   cache_token_stream(tokens, end);
-  const bool has_body = lex.curr_token == tok_lbrace;
+  const bool has_body = lex.curr_token == tok_lbrace, is_class = heads_class(tokens.first);
   if (has_body) take_block(tokens);
   while (has_body && lex.curr_token == tok_catch) {      // of a function whose body is a "try" block
     cache_token_stream(tokens, end);
@@ -73,6 +113,7 @@ token_cache cache_declaration() {
 bool declares_class(const token_cache& tokens) {
   token_replay replay(tokens);
   match_token(tok_friend);
+  while (is_bad_class_template_specifier(lex.curr_token)) get_token();
   if (!match_class_key()) return false;
   while (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) {
     if (lex.curr_token == tok_identifier && next_token() == tok_lt) {
@@ -98,6 +139,7 @@ class declaration_reader {
       template_params params;
       push_scope({sck_template_declaration});
       scan_template_header(params);
+      specializes_ |= params.empty();
       if (params.empty() && !headers_.empty()) error_here(msg_specialization_after_template_params);
       if (!params.empty()) headers_.push_back(std::move(params));
     }
@@ -108,12 +150,19 @@ class declaration_reader {
       return discard_token_cache(tokens);
     if (headers_.empty() && scopes.stack[scopes.decl_scope_index].kind == sck_class && !opt.microsoft_mode)
       return error_at(msg_specialization_not_allowed, tokens.first->position);
+    if (tokens.first->kind == tok_friend && in_class && in_class->is_local) {
+      error_at(msg_template_friend_in_local_class, tokens.first->position);
+      return discard_token_cache(tokens);
+    }
     if (headers_.empty()) return explicit_specialization(tokens);
+    const bool outer = std::exchange(templates.specializes_member, specializes_);
     declare(tokens);
+    templates.specializes_member = outer;
   }
 
  private:
   void declare(token_cache tokens) {
+    check_packs(headers_.back(), tokens);
     if (headers_.size() == 1 && tokens.first->kind == tok_using)
       return alias_template_declaration(std::move(headers_[0]), tokens);
     if (keep_outside_member(headers_, tokens)) return;
@@ -123,6 +172,7 @@ class declaration_reader {
   }
 
   std::vector<template_params> headers_;
+  bool specializes_ = false;
 };
 
 bool may_stand_here() {
@@ -140,6 +190,9 @@ void template_declaration() {
   }
   const token_kind first = lex.curr_token;
   const source_position at = lex.curr_token_position;
+  const il_type* in_class = scopes.stack[scopes.decl_scope_index].assoc_type;
+  if (in_class && in_class->is_interface) error_here(msg_interface_with_member_template);
+  if (opt.embedded_cplusplus) soft_error_here(msg_templates_in_embedded_cplusplus);
   if (first == tok_extern || first == tok_inline) get_token();
   if (lex.curr_token != tok_template) {
     error_here(msg_exp_template_keyword);

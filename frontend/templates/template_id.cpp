@@ -193,14 +193,24 @@ bool kinds_fit(const template_param& param, const il_template_arg& arg) {
 
 // What a parameter is when nothing is said, with the arguments in front of it.
 il_template_arg* default_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
+  il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
+                                            : param.kind == sk_constant ? tak_nontype
+                                                                        : tak_template);
+  struct nesting {
+    nesting() { ++templates.default_depth; }
+    ~nesting() { --templates.default_depth; }
+  } nested;
+  if (opt.pending_instantiations_limit >= 0 && templates.default_depth > uint32_t(opt.pending_instantiations_limit)) {
+    error_here(msg_recursive_default_template_arg);
+    if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();
+    else arg->type = error_type();
+    return param.kind == sk_class_template ? nullptr : arg;
+  }
   instantiation_scope scope;
   push_scopes_of_template(of.symbol);
   push_template_arguments(of.params, args);
   if (depends_on_parameters(args)) templates.pattern_depth = 1;
   token_replay tokens(param.default_arg);
-  il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
-                                            : param.kind == sk_constant ? tak_nontype
-                                                                        : tak_template);
   if (param.kind == sk_type) {
     arg->type = type_name();
   } else if (param.kind == sk_constant) {

@@ -82,6 +82,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
 
   std::unordered_multimap<uint32_t, template_instance*> instances; // by hash_template_args
   uint32_t depth = 0;                  // instances that are being made one for the other
+  uint32_t unrequested = 0;            // classes whose members are made with --instantiate=all, while others are made
   std::unordered_set<const il_type*> befriending_classes;  // all instances are their friends
 
   // Of a class:
@@ -99,7 +100,11 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   special_function_kind special_kind = sfk_none;
   access_kind access = ak_public;
   bool is_static = false;
+  source_position gnu_attributes{};    // of the first declaration, if it has some
 };
+
+// template <> template <class U> struct A<int>::B: what A says of B doesn't count. False: something used it already.
+bool forget_definition(template_symbol_supplement& of, const source_position& at);
 
 // The instance that the class is, or is a member of; null: none.
 template_instance* instance_named(const symbol* s);  // the instance that the name means; null: none

@@ -82,13 +82,13 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           void use(Q<int> q) { q.f(); }
           template <class T> void f(T);
           void g() { template <> void f(int); })",
-       "2:848w 7:793 4:779"},
+       "2:848w 4:779 7:793"},
       {R"(template <class T> struct A { void f() { T::x(); } int g() { return 1; } };
           template <class T> T h(T t) { return t; }
           #pragma instantiate int h(int)
           #pragma instantiate A<long>::g
           #pragma instantiate A<int>)",
-       "1:279"},
+       "4:490 1:279"},
       {"template <class T> T h(T t) { return t; }\n#pragma instantiate h", "2:302"},
   });
 }
@@ -185,6 +185,42 @@ TEST(Templates, BodiesAtTheDefinition) {
        "2:146 3:135 4:248 6:20 8:295 10:116 9:114 11:294 11:115",
        {"--no_defer_parse_function_templates"}},
   });
+}
+
+TEST(Templates, DeclarationsThatAreRefused) {
+  check_cplusplus({
+      {R"(struct A { template <class T> friend struct B { }; }; template <class T> struct P; namespace N { template <class T> struct Q; }
+          struct F { template <class T> friend struct P<T *>; }; void f() { struct L { template <class T> friend void g(T); }; }
+          template <class T, T N> struct V; template <class T> struct V<T, 1> { };
+          namespace M { template <class T> struct N::Q<T *> { }; template <class T> struct N::Q { }; }
+          typedef P<int> I; template <class T> struct I { }; template <class T> static struct S { };
+          template <class T> void h(T); template <class T> void h<T>(T) { } struct C { template <class U> void f() = 0; };
+          template <class T, class U = typename T::template R<T>::type> struct D { };
+          struct X { template <class T> struct R { typedef typename D<T>::t type; }; }; struct K { template <class T> K(int); };)",
+       "1:667 2:868 2:981 3:847 4:860 4:758 5:788 5:1017 6:894 6:1830 8:448w"},
+      {R"(template <class T> struct A { int x; static int y; void f(); void g(); void h(); template <class U> void k(U); };
+          template <class T> int A<T>::x = 1; template <class T> int A<T>::y = 1;
+          template <class T> int A<T>::y = 2; template <class T = int> void A<T>::f() { }
+          template <class T> void A<T>::f() { } template <class T> static void A<T>::g() { }
+          namespace N { template <class T> void A<T>::h() { } template <class T> void p(T); }
+          template <class T> template <class U> void A<T>::h() { }
+          namespace M { template <class T> void N::p(T) { } template <> void N::p(int) { } }
+          template <> static void A<int>::f() { } template A<int>::A(const A &); template <> void N::p(char) { }
+          template void N::p(char); template extern void N::p(long);)",
+       "2:249 3:250 3:956 4:250 4:80 5:554 6:779 7:554 7:506 8:1582 8:489 9:493w 9:1389w 9:492"},
+      {"template <class T> void f(T) __attribute__((unused)); template <class T> void f(T) __attribute__((unused));\n"
+       "template <class T> void g(T); template <class T> __attribute__((unused)) void g(T) { }",
+       "1:2193w 2:2192w"},
+      // A member template of one instance has a definition of its own.
+      {R"(template <class T> struct A { template <class U> struct B { }; template <class U> int f(U) { return 1; } };
+          template <> template <class U> struct A<int>::B { int i; }; template <> template <class U> int A<int>::f(U) { return 2; }
+          int i = A<int>::B<char>().i + A<int>().f(1); A<char>::B<char> b; int j = sizeof b;
+          template <> template <class U> struct A<char>::B { };)",
+       "4:792"},
+  });
+  check_cplusplus({{"template <int N> struct A { int f() { A<N + 1> a; return sizeof a; } }; A<0> a; int i = sizeof a;",
+                    "1:602",
+                    {"--instantiate=all"}}});
 }
 
 TEST(Templates, FunctionsThatTemplatesCantBe) {
@@ -327,6 +363,20 @@ TEST(Templates, DeletedFunctions) {
   check_cplusplus({{R"(template<class T> void f(T) = delete; void f(int); void g() { f(1);
             f(1.0); }
           template<class T> void h() = default;)", "2:1779 3:1810"}}, "--c++11");
+}
+
+TEST(Templates, PacksThatNobodyExpands) {
+  check_cplusplus(
+      {
+          {R"(int g(...); template <class...> struct B; template <class... T> struct A { void h(int...); void k(T...); B<T...> *b;
+            static int n(T... t) { return g(t...) + sizeof...(T); } template <class... U> void m(U &&... u) { B<U...> x(u...); (void)x; }
+            void v(int t, int u) { t = u; } A(T... t) : c(t...) { } int c; T x; B<int...> *y; };
+          template <class... T> void f(T... t) { g((1)...); g(t);
+            g(g(t)...); }
+          template <class... T, class U> void p(T...);)",
+           "3:1922 3:1923 4:1923 4:1922 6:2100w"},
+      },
+      "--c++11");
 }
 
 TEST(Templates, Packs) {
