@@ -654,6 +654,10 @@ TEST(Drawing, RandomSamples) {
           write(depth + 1);
           if (random() % 3) text += "else\n", write(depth + 1);
           text += "endif\n";
+        } else if (random() % 8 == 0) {
+          text += "lt r8.x, v1" + channels("xyxy") + ", l2" + channels("xyzw") + "\ndiscard_logicalnz r8.x\n";
+        } else if (random() % 8 == 0) {
+          text += "dsx r7, v1" + channels("xyxy") + "\nadd " + result + ", " + value + ", r7\n";
         } else if (depth) {
           text += "add " + result + mask + ", " + value + ", " + texel + "\nmin " + result + ", " + result + ", l3\n";
         } else {
@@ -678,7 +682,7 @@ TEST(Drawing, RandomSamples) {
       }
     };
     const std::string expected = draw(0, false);
-    EXPECT_EQ(0u, expected.find("color0")) << expected << text;
+    EXPECT_TRUE(expected.empty() || !expected.find("color0")) << expected << text;   // perhaps no pixel is left
     for (uint32_t level : {0, 2})
       EXPECT_EQ(expected, draw(level, true)) << "seed " << seed << " level " << level << "\n" << text;
   }
@@ -811,19 +815,26 @@ TEST(Drawing, DamagedPrograms) {
       EXPECT_EQ(nullptr, strstr(problem.what(), "broken graph")) << text << problem.what();
     }
   }
-  for (const std::string& text : {kVertex + kPixel, Geometry("dcl_output_position o0\nmov o0, v[1][0]\nemit\n", 3),
+  const std::string samples =
+      "il_ps_2_0\ndcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+      "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\nsample_resource(0)_sampler(0) r1, v1\nmov r0, v1\n"
+      "if_logicalnz v1.x\nadd r0, r0, r1\nelse\nmul r0, r0, r0\nendif\nmov o0, r0\nend\n";
+  for (const std::string& text : {kVertex + kPixel, kVertex + samples,
+                                  Geometry("dcl_output_position o0\nmov o0, v[1][0]\nemit\n", 3),
                                   kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel}) {
-    uint32_t failures = 0;
-    for (Drawing::Settings settings; ; ++failures) {
-      settings.failAt = failures;
-      try {
-        Drawing(1 + failures % 7, text, settings);
-        break;
-      } catch (const std::exception& problem) {
-        ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << failures;
+    for (bool directly : {false, true}) {
+      Drawing::Settings settings;
+      if (directly) settings.switches.TurnOn("DirectRoute");
+      for (settings.failAt = 0;; ++settings.failAt) {
+        try {
+          Drawing(1 + settings.failAt % 7, text, settings);
+          break;
+        } catch (const std::exception& problem) {
+          ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << settings.failAt;
+        }
       }
+      EXPECT_GT(settings.failAt, 3);
     }
-    EXPECT_GT(failures, 3u);
     const bool isGroup = text.find("il_gs") != text.npos || text.find("il_hs") != text.npos;
     for (Drawing::Settings settings; isGroup; ++settings.failGroupAt) {
       settings.together = true;
