@@ -73,6 +73,17 @@ bool MustPrecedeKill(const SCInst* inst) {
          inst->IsDpp() || inst->IsDataShare();
 }
 
+// Elements of arrays in registers. On some chips their number goes through M0, which is kept only for later readers.
+bool IsIndexed(const SCInst* inst) {
+  switch (inst->opcode) {
+    case op::INDEXED_READ_DIVERGENT:
+    case op::INDEXED_READ_UNIFORM:
+    case op::INDEXED_WRITE_DIVERGENT:
+    case op::INDEXED_WRITE_UNIFORM: return true;
+    default: return false;
+  }
+}
+
 // What several instructions of the machine do may use the flags in between.
 bool MayClobberFlags(const SCInst* inst) {
   return inst->IsInternal() && !inst->IsPhiOrMarker() && inst->opcode != op::MERGE && inst->opcode != op::MEMORY_MERGE &&
@@ -84,7 +95,7 @@ bool ChangesScc(const SCInst* inst) {
     if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Scc) return true;
   return false;
 }
-bool ChangesVcc(const SCInst* inst) { return inst->WritesVcc() || MayClobberFlags(inst); }
+bool ChangesVcc(const SCInst* inst) { return inst->WritesVcc() || (MayClobberFlags(inst) && !IsIndexed(inst)); }
 
 enum Flag : uint8_t { LiveScc = 1, LiveVcc = 2 };
 
@@ -310,6 +321,7 @@ void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
     const Places places = PlacesOf(operand, 0, operand->size);
     for (uint32_t i = 0; i < places.count; ++i) Write(places.first + i, node, operand->kind);
   }
+  if (IsIndexed(inst)) Write(M0, node, kind::M0);
   if (ChangesScc(inst)) WriteFlag(Scc, node, kind::Scc, liveFlags_[node->index] & LiveScc);
   if (ChangesVcc(inst)) {
     WriteFlag(Vcc, node, kind::Vcc, liveFlags_[node->index] & LiveVcc);
