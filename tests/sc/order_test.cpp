@@ -87,6 +87,31 @@ KEEP_ALIVE v9, v10)"));
   EXPECT_NE(std::string::npos, code.find("v10:12 = MERGE v9[0:4], v1, v9[8:4]")) << code;
 }
 
+// Of an address, the part that takes more registers on its way comes first.
+TEST(Order, GroupsBeginWithWhatNeedsMost) {
+  ComputeShader shader(4);
+  ASSERT_TRUE(shader.Read(R"(v[0]:16 = INPUT_REGISTER
+s[8]:16 = INPUT_REGISTER
+v1 = V_ADD_U32 v[0][0:4], 1
+v2 = V_ADD_U32 v[0][4:4], 2
+v3 = V_ADD_U32 v[0][8:4], 3
+v4 = V_XOR_B32 v2, v3
+v5 = V_ADD_U32 v1, v4
+v6 = BUFFER_LOAD_DWORD v5, 0, s[8]
+KEEP_ALIVE v6)"));
+  sc::Compiler& c = shader.compiler;
+  sc::SCScheduler scheduler(&c);
+  c.cfg->NumberDensely();
+  sc::SCBlockDAGInfo dag(&scheduler);
+  dag.BuildDAG(c.cfg->GetMainEntryBlock());
+  sc::ComputeHeights(&dag);
+  sc::FormGroups(&dag);
+  ASSERT_EQ(1u, dag.groups.size());
+  std::string order;
+  for (const sc::SCInstDAGNode* node : dag.members) order += " v" + std::to_string(node->inst->GetDst()->reg);
+  EXPECT_EQ(" v2 v3 v4 v1 v5 v6", order);
+}
+
 // What the client asks for: groups, and wide values that share their parts.
 TEST(Order, GroupsDoTheSame) {
   for (uint32_t seed : RandomCases(60)) {

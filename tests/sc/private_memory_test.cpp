@@ -191,3 +191,22 @@ TEST(PrivateMemory, IndexesHaveRegistersLeft) {
   body += "mov r3.x, l0.w\nwhileloop\nbreak_logicalz r3.x\n" + round + "endloop\n";
   EXPECT_EQ(0u, Compute(3, body, 1, {}, "-O2 -limit-scalar-registers=64").dwords);
 }
+
+// Who orders instructions for many waves at once counts what the array will take.
+TEST(PrivateMemory, OrdersLeaveItRoom) {
+  constexpr uint32_t kElements = 18, kLoads = 70, kSteps = 100;
+  std::string body = "dcl_indexed_temp_array x0[" + N(kElements) + "]\n", loads, sum, round;
+  body += Literal(2, 63);
+  for (uint32_t i = 0; i < kLoads; ++i) {
+    body += Literal(100 + i, i * i);
+    loads += "ixor r2.x, r0.x, l" + N(100 + i) + ".x\niand r2.x, r2.x, l2.x\nimad r2.x, r2.x, l0.w, cb1[0].x\n"
+             "uav_raw_load_id(11) r3.x, r2.x\nimad r9.x, r9.x, l1.x, r3.x\n";
+  }
+  for (uint32_t i = 0; i < kElements; ++i) sum += "mov x0[" + N(i) + "].x, r9.x\n";
+  for (uint32_t i = 0; i < kSteps; ++i) round += "imad r9.x, r9.x, l1.x, l0.y\nixor r9.x, r9.x, r0.x\n";
+  body += loads + sum + Loop("mov r9.x, x0[r1.x].x\n" + round + "mov x0[r1.x].x, r9.x\n");
+  const Result plain = Compute(7, body, 17), ordered = Compute(7, body, 17, {}, "-O2 -fsc-live-sched");
+  EXPECT_EQ(plain.words, ordered.words);
+  EXPECT_EQ(0u, ordered.accesses);
+  EXPECT_LE(ordered.alone, plain.alone * 1.01);
+}
