@@ -23,6 +23,22 @@ uint32_t CopiedDwords(const SCInst* inst) {
   return from && !from->IsConstant() ? (inst->src(0).size + 3) / 4 : 0;
 }
 
+// Operations that want different modes take a change of it between them.
+uint32_t CountModeChanges(const SCScheduleTrial& trial) {
+  uint32_t changes = 0;
+  const SCInstVectorAlu* last = nullptr;
+  SCTargetInfo::FloatMode now = trial.floatModes->program;
+  for (const SCInstDAGNode* node : trial.order) {
+    const SCInstVectorAlu* inst = node->inst->AsVectorAlu();
+    if (!inst || !trial.floatModes->IsSensitive(inst)) continue;
+    SCTargetInfo::FloatMode wanted = now;
+    trial.floatModes->Apply(inst, wanted);
+    changes += last && !FloatModeNeeds::Equal(wanted, now);
+    now = wanted, last = inst;
+  }
+  return changes;
+}
+
 // What moves to the phis of the next blocks take.
 void CountPhiMoves(const SCBlock* block, SCScheduleStats* stats) {
   for (const SCBlock* next : block->succs) {
@@ -85,6 +101,11 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
       (inst->GetDst()->IsVectorRegister() ? stats.vectorCopyDwords : stats.scalarCopyDwords) += DwordsOf(inst->GetDst());
     }
     imageBefore = inst->IsImage() && inst->IsLoad() ? inst : nullptr;
+  }
+  if (trial.floatModes) {
+    const uint32_t changes = CountModeChanges(trial);
+    stats.vectorAluCycles += 2 * granule * changes;
+    stats.scalarAluCycles += granule * changes;
   }
   uint32_t end = trial.cycle;
   auto wait = [&](uint32_t until) {

@@ -36,8 +36,13 @@ struct Candidate {
 class BlockOrders {
  public:
   explicit BlockOrders(Compiler* c)
-      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits()), dag_(&scheduler_), best_(c->passArena()),
-        places_(c->passArena()) {
+      : compiler_(c),
+        scheduler_(*c->targetInfo->CreateRegisterLimits()),
+        dag_(&scheduler_),
+        best_(c->passArena()),
+        places_(c->passArena()),
+        floatModes_(c),
+        changesModes_(!floatModes_.AreMetByProgram()) {
     ChooseStrategies();
   }
 
@@ -65,6 +70,7 @@ class BlockOrders {
       scheduler_.vgprFloor = std::max(scheduler_.vgprFloor, vector.highestPhysical() + 1);
       SCRegisterPressure pressure(compiler_, scalar, vector);
       SCScheduleTrial trial(&dag_, &pressure);
+      if (changesModes_) trial.floatModes = &floatModes_;
       for (SCBlock* own : scalar.blocks()) (this->*block)(own, &trial);
     }
   }
@@ -87,6 +93,8 @@ class BlockOrders {
   SCBlockDAGInfo dag_;
   Vector<SCInstDAGNode*> best_;
   Vector<uint32_t> places_;                  // in that order, by node
+  const FloatModeNeeds floatModes_;
+  const bool changesModes_;
   static constexpr uint32_t kMostWaves = 20;
   SCScheduleStats forWaves_[kMostWaves + 1] = {};      // of the whole program, with so many at once …
   SCScheduleStats besideArrays_[kMostWaves + 1] = {};  // … and private arrays in registers,

@@ -8,6 +8,7 @@
 //     trial.length, trial.pressure.peak[Vector] …
 #pragma once
 
+#include "sc/analysis/float_modes.h"
 #include "sc/analysis/register_liveness.h"
 #include "sc/opt/order/dag.h"
 
@@ -110,6 +111,7 @@ class SCScheduleTrial {
 
   SCBlockDAGInfo* dag;
   SCRegisterPressure* pressure;
+  const FloatModeNeeds* floatModes = nullptr;  // null: nobody asks for another one
   SCSchedWaitcntModel waits;
   SCScheduleParams params = {};
   Vector<SCInstDAGNode*> order;
