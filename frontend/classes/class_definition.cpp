@@ -34,6 +34,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/namespace.h"
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
@@ -140,6 +141,7 @@ class member_scanner {
       case tok_private: in_.access = ak_private; return end_access_specifier();
       case tok_using: member_using_declaration(in_); return true;
       case tok_template: template_declaration(); return true;
+      case tok_namespace: namespace_declaration(); return true;      // refused
       default: return scan_access_declaration(in_);
     }
   }

@@ -9,6 +9,7 @@
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -23,6 +24,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -95,6 +97,8 @@ class constructor_initializer {
       if (copied) copy(p, copied);
       else if (!p.is_written && constructed_class(p.type)) construct(p);
       else if (!p.is_written && p.kind == ci_field) check_missing(*p.field, is_reported);
+      else if (!p.is_written && has_lasting_member(skip_typerefs(p.type)))
+        error_at(msg_uninitialized_base_class_with_const_member, error_position, p.base->type);
       if (p.init) add_to_list(p);
     }
     if (is_reported) end_diagnostic();
@@ -238,7 +242,8 @@ void initialize_bases_and_members(il_routine* constructor) {
 
 void need_implicit_body(il_routine* routine) {
   if (routine->symbol) need_instance(routine->symbol, error_position);
-  if (routine->is_compiler_generated && !routine->is_defined) classes.implicit_functions.push_back(routine);
+  if (routine->is_compiler_generated && !routine->is_defined) 
+    classes.implicit_functions.push_back({routine, error_position});
 }
 
 // Reads "{ }": what there is to do stands in front of the body, or behind it.
@@ -269,14 +274,36 @@ void make_implicit_bodies() {
   for (;;) {
     read_waiting_copies();             // which may call others
     if (classes.implicit_functions.empty()) return;
-    il_routine* routine = classes.implicit_functions.back();
+    const auto [routine, needed_at] = classes.implicit_functions.back();
     classes.implicit_functions.pop_back();
     if (routine->is_defined) continue;
+    instantiation_context context(routine->symbol, needed_at);
     make_implicit_body(routine);
   }
 }
 
+// Who deletes an object by a pointer to a base calls what its class has for that.
+static void check_operator_delete(const il_routine* destructor) {
+  il_type* class_type = skip_typerefs(destructor->type)->routine_supplement->this_class;
+  locator name = null_locator;
+  name.header = opname_symbol_header(operator_kind_of_text("delete"));
+  class_qualified_id_lookup(name, class_type);
+  if (!name.symbol || name.symbol->is_ambiguous) return;
+  const symbol* found = underlying_symbol(name.symbol);
+  const bool is_set = found->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
+    const symbol* function = underlying_symbol(const_cast<symbol*>(s));
+    if (function->kind != sk_member_function) return;
+    const il_param_type* first = skip_typerefs(function->routine->type)->routine_supplement->param_types;
+    const il_type* size = first && first->next ? skip_typerefs(first->next->type) : nullptr;
+    if (!size || (!first->next->next && size->kind == tk_integer && size->integer_kind == target.size_t_int_kind))
+      return;
+  }
+  error_at(msg_no_default_delete_in_virtual_dtor, destructor->symbol->position);
+}
+
 void destroy_bases_and_members(il_routine* destructor) {
+  if (destructor->is_virtual) check_operator_delete(destructor);
   std::vector<part> parts = parts_of(destructor);
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
     il_routine* routine = destructor_of(p->type);

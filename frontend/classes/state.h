@@ -19,7 +19,8 @@ struct class_state {                   // of a translation unit
   struct waiting_copy { il_routine *copy, *original; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read
   std::vector<std::shared_ptr<void>> kept_bodies;
-  std::vector<il_routine*> implicit_functions;           // that something calls; their bodies are to be made
+  struct implicit_function { il_routine* routine; source_position needed_at; };
+  std::vector<implicit_function> implicit_functions;     // that something calls; their bodies are to be made
 };
 extern thread_local class_state& classes;
 

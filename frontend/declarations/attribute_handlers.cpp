@@ -103,10 +103,16 @@ void set_alignment(attribute_use& use) {
   switch (use.kind) {
     case iek_field: use.field->declared_alignment = bytes; break;
     case iek_variable: align_type(use.variable->type, bytes, use); break;
-    case iek_type:
+    case iek_type: {
+      const bool is_declspec = use.attribute->family == afm_declspec;
+      if (is_declspec && use.type->kind == tk_integer && use.in_tag())
+        return warning_at(msg_extended_modifier_ignored_on_enum, use.attribute->position);
+      if (is_declspec && !use.in_tag() && bytes < type_alignment(use.type))
+        return warning_at(msg_declspec_align_reduction_ignored, use.attribute->position);
       use.type->alignment = bytes;
       use.type->has_explicit_alignment = true;
       break;
+    }
     default: break;                    // functions lie where the compiler puts them
   }
 }

@@ -31,7 +31,9 @@ il_variable* condition_declaration() {
   ++stop_count(tok_assign);
   declarator(dlo_name, state, &name, nullptr);
   --stop_count(tok_assign);
-  if (is_function_type(state.declared_type) || is_array_type(state.declared_type)) {
+  if (opt.microsoft_mode && is_array_type(state.declared_type)) {
+    warning_at(msg_array_condition_always_true, name.position);
+  } else if (is_function_type(state.declared_type) || is_array_type(state.declared_type)) {
     error_at(is_array_type(state.declared_type) ? msg_array_type_not_allowed : msg_function_type_not_allowed, name.position);
     state.declared_type = error_type();
   }

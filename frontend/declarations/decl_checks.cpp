@@ -14,6 +14,7 @@
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -44,6 +45,33 @@ void check_inline_and_implicit_int(const decl_parse_state& state, const locator&
   bool has_specifier = state.written_storage_class != sc_unspecified || state.qualifiers;
   if (!state.has_type_specifier && !state.has_specifier_error && !name.is_error)
     report_missing_type_specifier(name.position, state.specifier_type, {false, false, false, has_specifier});
+}
+
+// --- Types that other translation units don't know ---
+
+static bool is_unnamed_type(const il_type* type) {
+  return (is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum)) && type->prints_as_unnamed;
+}
+
+void check_local_type_linkage(il_type* type, const source_position& at) {
+  if (!is_cplusplus() || opt.cplusplus11_mode || scopes.instantiation_context >= 0) return;
+  bool is_local = false, is_unnamed = false;
+  traverse_type_tree(
+      type,
+      [&](il_type* part, bool&) {
+        const bool is_tag = is_class_kind(part->kind) || (part->kind == tk_integer && part->is_enum);
+        is_local |= is_tag && part->is_local;
+        is_unnamed |= is_unnamed_type(part);
+        return false;
+      },
+      twf_return | twf_params | twf_skip_typerefs);
+  const bool is_function = is_function_type(type);
+  if (is_local)
+    diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error,
+            is_function ? msg_local_type_in_function : msg_local_type_in_nonlocal_var, at);
+  else if (is_unnamed)
+    diag_at(strict_or(sev_remark),
+            is_function ? msg_type_with_no_linkage_in_function : msg_type_with_no_linkage_in_var_with_linkage, at);
 }
 
 // --- External names ---

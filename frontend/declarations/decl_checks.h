@@ -46,6 +46,9 @@ void check_unattached_attributes(const il_attribute* list);
 void check_alignment_attribute(const decl_parse_state& state, const il_variable& variable, bool was_defined,
                                const source_position& at);
 
+// Of a function or variable that other translation units may know.
+void check_local_type_linkage(il_type* type, const source_position& at);
+
 // Microsoft's dialect: does an entity come from another library, or is it for others?
 bool is_declared_dllimport(const decl_parse_state& state);
 bool is_declared_dllexport(const decl_parse_state& state);

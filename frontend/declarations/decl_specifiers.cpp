@@ -135,6 +135,10 @@ class specifier_scanner {
         return consume();
       case tok_decltype: return in_pattern() ? scan_dependent_type(token) : scan_decltype();
       case tok_typename: return scan_dependent_type(token);
+      case tok_template:
+        if (!consumed_ || !is_cplusplus()) return false;
+        fail(msg_template_not_allowed);
+        return consume();
       default: break;
     }
     basic_type basic = basic_type_of(token);
@@ -249,6 +253,8 @@ class specifier_scanner {
     }
     if (token == tok_decltype) return scan_decltype();
     if (basic_ != bt_none) soft_error_here(msg_invalid_typename_specifier);
+    if (!in_pattern() && scopes.instantiation_context < 0 && !opt.cplusplus11_mode)
+      diag_here(strict_error_or(sev_remark), msg_typename_not_in_template);
     state_.has_typename = true;
     get_token();
     join_name();
@@ -297,6 +303,8 @@ class specifier_scanner {
     if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
     if (options_ & dso_parameter && token != tok_register)
       return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
+    if (is_cplusplus() && state_.is_inline && token != tok_static && !(token == tok_extern && opt.extern_inline))
+      return fail(msg_bad_storage_class_with_inline);
     bool is_automatic = token == tok_auto || token == tok_register;
     if (scopes.function_scope_index < 0 && !(options_ & dso_parameter) && is_automatic) {
       if (!opt.gnu_c_mode) return fail(msg_bad_file_scope_storage_class);
@@ -719,6 +727,12 @@ bool apply_specifier_qualifiers(decl_parse_state& state) {
   il_type*& type = state.specifier_type;
   if (!q) return true;
   const source_position& at = state.qualifier_position;
+  // typedef int &R; const R r;
+  if (is_cplusplus() && type->kind == tk_typeref && is_reference_type(type) && q & ~tq_restrict) {
+    if (scopes.instantiation_context < 0 && !in_pattern()) warning_at(msg_useless_type_qualifiers_in_type_name, at);
+    q &= tq_restrict;
+    if (!q) return true;
+  }
   if (opencl_image_access_kind(type)) {
     error_at(msg_type_qualifier_not_allowed, at);
     q = 0;

@@ -245,6 +245,26 @@ void scan_gnu_asm_name(decl_parse_state& state, const locator& name) {
   state.asm_name_position = at;
 }
 
+// "int a, const b, long c": Microsoft's compiler takes the types, and passes over the rest.
+void scan_secondary_specifiers(decl_parse_state& state) {
+  const source_position at = lex.curr_token_position;
+  bool seen = false;
+  for (;; seen = true, get_token()) {
+    const token_kind token = lex.curr_token;
+    const bool is_storage = token == tok_static || token == tok_extern || token == tok_register || token == tok_typedef;
+    if (is_storage) warning_here(msg_secondary_specifier_ignored);
+    else if (curr_token_is_type_qualifier()) warning_here(msg_type_qualifier_ignored);
+    else break;
+  }
+  decl_parse_state other{};
+  if (!token_begins_declarator() && token_begins_decl_specifiers()) {
+    decl_specifiers(dso_type, other);
+    state.specifier_type = state.declared_type = other.specifier_type;
+    seen = true;
+  }
+  if (seen) diag_at(other.defines_type ? sev_error : sev_warning, msg_nonstandard_secondary_decl_specifiers, at);
+}
+
 // What stands at the end of a declarator. True: a function's body ended the declaration.
 bool declare(decl_parse_state& state, locator& name, declarator_params& params, declarator_params* kr_params) {
   if (kr_params) declare_kr_parameter(state, name, *kr_params);
@@ -268,6 +288,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
       state.positions.specifiers = specifiers;
       state.is_file_scope = is_file_scope;
     }
+    if (!first && opt.microsoft_mode && is_cplusplus() && !is_field) scan_secondary_specifiers(state);
     if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     const bool body_may_follow = is_field ? is_cplusplus() : state.is_file_scope;

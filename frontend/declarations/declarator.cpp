@@ -120,6 +120,7 @@ class declarator_scanner {
     } else if (options_ & dlo_name && !(options_ & dlo_abstract && lex.curr_token != tok_identifier)) {
       scan_name();
     }
+    in_parentheses_ = is_nested;
     if (convention.convention) convention_ = convention; // else that of a pointer in the parentheses
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
@@ -161,6 +162,7 @@ class declarator_scanner {
     source_position start = lex.curr_token_position;
     get_token();
     const il_type* in = scopes.stack[scopes.decl_scope_index].assoc_type;
+    if (state_.is_friend) error_here(msg_unqualified_destructor_name);
     bool is_own =
         lex.curr_token == tok_identifier && in && in->symbol && lex.curr_token_locator.header == in->symbol->header;
     if (lex.curr_token != tok_identifier) return;
@@ -410,6 +412,7 @@ class declarator_scanner {
   void scan_trailing_return_type() {
     const bool is_simple = state_.specifier_type->kind == tk_unknown && pointers_.empty();
     if (!state_.has_auto_type) error_here(msg_trailing_return_needs_auto);
+    else if (in_parentheses_) error_here(msg_trailing_return_in_nested_declarator);
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
     il_type* type = type_name();
@@ -434,7 +437,9 @@ class declarator_scanner {
     else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
     else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
     if (!refusal) return;
-    error_at(refusal, at);
+    if (refusal == msg_qualifier_on_constructor && opt.microsoft_mode && state_.special_kind == sfk_constructor)
+      warning_at(msg_qualifier_ignored_on_constructor, at);
+    else error_at(refusal, at);
     supplement.this_qualifiers = 0;
   }
 
@@ -697,6 +702,7 @@ class declarator_scanner {
   locator* name_;
   declarator_params* params_;
   source_position name_position_{};
+  bool in_parentheses_ = false;
   bool has_default_arg_ = false;       // the parameter before this one
   bool may_have_default_args_ = false; // the parameters are those of a function that is declared, not of a type
   convention_word convention_{};       // of the next function

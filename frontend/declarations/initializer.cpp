@@ -25,6 +25,8 @@ message_id refusal_of(const decl_parse_state& state, bool is_block_extern) {
   const il_variable* variable = s->variable;
   if (opt.vla_enabled && type_contains_vla(variable->type)) return msg_cannot_initialize;
   if (is_block_extern || is_function_type(variable->type)) return msg_cannot_initialize;
+  if (is_gnu_mode() && variable->register_code && scopes.function_scope_index < 0)
+    return msg_register_mapped_variable_cannot_have_initializer;
   if (variable->init_kind != initk_none)                 // the runtime provides local and region memory
     return is_reference_type(variable->type) || (s->variable->storage_class == sc_auto) ? msg_cannot_initialize
                                                                                         : msg_already_initialized;
@@ -58,6 +60,10 @@ void dump_initialization(const il_variable* variable) {
 
 bool has_lasting_member(const il_type* class_type) {
   if (class_type->has_const_member) return true;
+  if (is_cplusplus())
+    for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+      if (base->is_direct && !constructed_class(base->type) && has_lasting_member(skip_typerefs(base->type)))
+        return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
     if (is_reference_type(type) || (is_class_kind(type->kind) && has_lasting_member(type))) return true;
@@ -129,7 +135,8 @@ void check_for_missing_initializer(symbol* s, il_type* type) {
     return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
   if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
-  if (is_const && object->first_field) return error_at(msg_missing_default_constructor_on_const, s->position, s, object);
+  if (is_const && object->first_field)
+    return error_at(msg_missing_default_constructor_on_const, s->position, s, object);
   if (is_class && has_lasting_member(object)) error_at(msg_var_with_uninitialized_member, s->position, s);
 }
 

@@ -41,7 +41,11 @@ void scan_uuid_value(il_ms_attribute* attribute) {
   if (lex.curr_token == tok_assign) return error_here_and_flush_tokens(msg_cannot_assign_to_ms_attr);
   if (lex.curr_token != tok_lparen) return error_here(msg_exp_ms_attr_arg_list, attribute->name);
   get_token();
-  if (const char* guid = scan_guid()) {
+  if (lex.curr_token != tok_string_literal) {
+    ++stop_count(tok_rparen);
+    error_here_and_flush_tokens(msg_invalid_ms_attr_uuid_value);
+    --stop_count(tok_rparen);
+  } else if (const char* guid = scan_guid()) {
     attribute->args = alloc_ms_attribute_arg();
     attribute->args->text = guid;
   }

@@ -322,6 +322,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
       remark_at(msg_called_function_redeclared_inline, name.position, s);
   }
   if (place.linkage != lk_none) routine->linkage = place.linkage;
+  if (place.linkage == lk_cplusplus && state.is_new_entity) check_local_type_linkage(routine->type, name.position);
   if (state.is_inline) set_routine_inline_flag(routine, true);
   if (state.is_kernel) routine->is_kernel = true;
   if (is_definition_for_inlining(state, written)) routine->is_def_for_inlining_only = true;

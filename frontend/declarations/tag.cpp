@@ -3,6 +3,8 @@
 //     struct S;             declares a tag here, whatever S is outside
 //     struct S *p;          refers to a visible S, or declares one
 //     struct S { ... };     declares, or completes the one that this scope declared
+#include <cstring>
+
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
@@ -113,6 +115,18 @@ void apply_ptr_to_member_kind(il_type* type, uint8_t kind, const source_position
   else if (kind) known = kind;
 }
 
+// __single_inheritance class S : A, B { };
+void check_ptr_to_member_kind(const il_type* type, const source_position& at) {
+  const uint8_t kind = type->class_supplement->ptr_to_member_kind;
+  uint8_t needed = 1;
+  for (const il_base_class* b = type->class_supplement->base_classes; b; b = b->next) {
+    if (b->is_virtual) needed = 3;
+    else if (needed < 2 && b->is_direct && b != type->class_supplement->base_classes) needed = 2;
+  }
+  if (kind && kind < needed)
+    error_at(msg_invalid_inheritance_kind_for_class, at, kPtrToMemberKinds[kind], type->symbol);
+}
+
 // "abstract" or "sealed" behind the name, in front of the bases or the body.
 struct class_modifiers { bool is_abstract, is_sealed; };
 class_modifiers scan_class_modifiers(type_kind kind) {
@@ -134,6 +148,11 @@ class_modifiers scan_class_modifiers(type_kind kind) {
 // Attributes between the keyword and the name, or behind the body.
 void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition) {
   if (!list || is_error_type(type)) return;
+  for (il_attribute* a = list; a && !is_definition; a = a->next) {
+    if (a->family != afm_declspec || strcmp(a->name, "align")) continue;
+    warning_at(msg_attribute_ignored_on_nondefinition, a->position, a->name);
+    disable(a);
+  }
   if (is_gnu_mode() && !is_definition && opt.gnu_version < 40200) {
     warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl,
                list->position);
@@ -142,6 +161,23 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
     apply_attributes(list, type, iek_type);
   }
   list = nullptr;
+}
+
+// `__declspec(align(16)) struct S { ... }`: S is aligned, not what is declared with it.
+void take_alignments(decl_parse_state& state) {
+  for (il_attribute** list : {&state.leading_attributes, &state.specifier_attributes}) {
+    for (il_attribute** link = list; *link;) {
+      il_attribute* a = *link;
+      if (a->family != afm_declspec || strcmp(a->name, "align")) {
+        link = &a->next;
+        continue;
+      }
+      *link = a->next;
+      a->next = nullptr;
+      a->location = apl_tag_head;
+      append_attributes(state.tag_head_attributes, a);
+    }
+  }
 }
 
 // `enum E : char { ... }`
@@ -178,6 +214,12 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
+  const symbol* other = found || !is_cplusplus() || tag.has_body || tag.stands_alone ? nullptr : visible_symbol(name);
+  if (other && other->kind == sk_type && !is_error_type(other->type)) {    // typedef struct S T; struct T x;
+    error_at(msg_typedef_in_elab_type, tag.name.position, other->header->name);
+    tag.name = error_locator();
+    return nullptr;
+  }
   if (!found) {
     if (kind == sk_enum && !tag.has_body && opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
@@ -259,6 +301,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     enter_tag(type, kind, tag, start);
     scopes.decl_scope_index = saved;
   }
+  if (tag.has_body && opt.microsoft_mode) take_alignments(state);
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   apply_ptr_to_member_kind(type, ptr_to_member_kind, tag.name.position);
   if (tag.has_body) {
@@ -275,6 +318,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
     pop_reopened_scopes(depth);
+    check_ptr_to_member_kind(type, tag.name.position);
   }
   if (!found || tag.has_body)
     record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
@@ -449,6 +493,7 @@ class enum_scanner {
     if (takes_wide_values())
       for (integer_kind k : kWide)
         if (kind == ik_none && all_fit(k)) kind = k;
+    if (kind == ik_none && takes_wide_values()) warning_at(msg_insufficient_enum_range, type_->symbol->position);
     if (kind == ik_none) kind = ik_int;
     // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.
     il_type* wide = nullptr;
@@ -484,6 +529,8 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
       is_cplusplus() && opt.cplusplus11_mode && (lex.curr_token == tok_class || lex.curr_token == tok_struct);
   if (is_scoped) get_token();
   scan_head_attributes(state);
+  if (const source_position at = lex.curr_token_position; scan_ptr_to_member_kinds())
+    warning_at(msg_inheritance_kind_ignored_on_enum, at);
   tag_reference tag{};
   symbol* found = nullptr;
   join_name();

@@ -20,6 +20,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_rules.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/statements/cleanup.h"
@@ -89,6 +90,15 @@ bool is_declared_there(const locator& name, const il_variable* variable, bool is
   return check_qualifier(name, variable->symbol, is_definition);
 }
 
+// Microsoft's older compilers would go on with the same variable.
+void warn_for_init_hiding(const locator& name) {
+  const symbol* hidden = visible_symbol(name.header);
+  if (!hidden || hidden->kind != sk_variable || !hidden->variable || !hidden->variable->is_local) return;
+  diag_first_line(sev_warning, msg_for_init_hides_decl, name.position);
+  diag_supplement(msg_hidden_decl_position, hidden->position);
+  end_diagnostic();
+}
+
 void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   traced t(3, "decl_variable");
   storage_class& storage = state.effective_storage_class;
@@ -122,6 +132,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
   bool is_redeclaration = s;
   if (!s) {
+    if (opt.microsoft_mode && is_cplusplus() && in_for_init() && !name.is_error) warn_for_init_hiding(name);
     s = enter_symbol(sk_variable, name, place.depth, is_conflict);
     if (storage == sc_static) number_local_entity(s);
   }
@@ -146,6 +157,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
     reconcile_storage_class(variable->storage_class, storage, place.linkage, name.position);
   }
   if (place.linkage != lk_none) variable->linkage = place.linkage;
+  if (place.linkage == lk_cplusplus && state.is_new_entity) check_local_type_linkage(variable->type, name.position);
   s->variable = variable;
   if (!variable->symbol || (!is_redeclaration && scopes.function_scope_index < 0)) link_entity_to_symbol(variable, s);
 

@@ -165,13 +165,20 @@ std::string context_line(message_id m, size_t indent, const diag_state::context&
   return text.take() + '\n';
 }
 
+// A function that nobody wrote has no template.
+bool is_implicit(const diag_state::context& context) {
+  return context.entity && context.entity->kind == sk_member_function && context.entity->routine->is_compiler_generated;
+}
+
 // From the inside out; of a long way its two ends.
 std::string contexts_text(const source_position& at) {
   std::vector<diag_state::context> all;
   for (const diag_state::context& c : diag.contexts)
     if (c.entity) all.push_back(c);    // else a template itself, no instance
   if (all.empty()) return "";
-  if (all.size() == 1) return context_line(msg_detected_during_instantiation, kContinuationIndent, all[0], "", at);
+  if (all.size() == 1)
+    return context_line(is_implicit(all[0]) ? msg_single_implicit_definition : msg_detected_during_instantiation,
+                        kContinuationIndent, all[0], "", at);
   std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
   const size_t half = diag.context_limit / 2;
   const bool is_cut = diag.context_limit && all.size() > diag.context_limit + 1;
@@ -182,7 +189,9 @@ std::string contexts_text(const source_position& at) {
       i = all.size() - half;
       if (i == all.size()) break;
     }
-    text += context_line(msg_context_instantiation, kSupplementIndent, all[all.size() - 1 - i], "", at);
+    const diag_state::context& context = all[all.size() - 1 - i];
+    text += context_line(is_implicit(context) ? msg_context_implicit_definition : msg_context_instantiation,
+                         kSupplementIndent, context, "", at);
   }
   return text;
 }

@@ -14,6 +14,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -88,6 +89,10 @@ void namespace_definition(locator& name, bool is_inline) {
 }
 
 void namespace_alias(locator& name) {  // behind the "="
+  if (scopes.stack[scopes.decl_scope_index].kind == sck_class) {
+    error_at(msg_namespace_alias_def_not_allowed, name.position);
+    return skip_declaration();
+  }
   join_name();
   locator target = lex.curr_token_locator;
   symbol* s = lex.curr_token == tok_identifier ? normal_id_lookup(target, lo_qualifier) : nullptr;
@@ -228,6 +233,8 @@ void scan_using_name() {
     error_here(msg_undefined_identifier, name.header->name);
   } else if (name.symbol->is_ambiguous) {
     error_here(msg_ambiguous_name, name.symbol);
+  } else if (name.has_template_args && !(is_type_name_kind(s->kind) && is_error_type(s->type))) {
+    error_here(msg_template_id_not_allowed);
   } else if (s->kind == sk_namespace) {
     error_here(msg_namespace_name_not_allowed);
   } else if (at_namespace_level() && name.qualifier_namespace == here) {

@@ -97,7 +97,11 @@ class name_reader {
         name_.is_error = true;
       }
       get_token();
-      match_token(tok_template);
+      follows_template_ = match_token(tok_template);
+      if (follows_template_ && lex.curr_token != tok_identifier && lex.curr_token != tok_operator) {
+        error_here(msg_exp_id_after_template);
+        name_.is_error = true;
+      }
     }
     if (name_.is_error || is_unknown_) skip_rest();
     else read_last();
@@ -195,6 +199,7 @@ class name_reader {
 
   // The class or namespace A of "A::": what comes next is searched in it alone.
   void enter(locator component) {
+    written_qualifier_ = component.header;
     if (name_.is_error) return;
     symbol* s = find(component, lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
@@ -215,8 +220,9 @@ class name_reader {
   // At S of "A::S::~S", or at T of "x.T::~T", with a template's parameter.
   bool names_qualifier() const {
     if (!name_.is_class_qualified) return false;
-    if (lex.curr_token_locator.header == name_.qualifier_class->symbol->header) return true;
-    const symbol* s = visible_symbol(lex.curr_token_locator.header);
+    const symbol_header* named = lex.curr_token_locator.header;
+    if (named == name_.qualifier_class->symbol->header || named == written_qualifier_) return true;
+    const symbol* s = visible_symbol(named);
     return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == name_.qualifier_class;
   }
 
@@ -235,7 +241,18 @@ class name_reader {
     return type->kind == tk_integer && !type->is_enum && type->enum_type == enumeration_;
   }
 
+  static bool is_type_name(const symbol_header* header) {
+    const symbol* s = header ? visible_symbol(header) : nullptr;
+    return s && is_type_name_kind(s->kind);
+  }
+
   void read_last() {
+    if (lex.curr_token == tok_super) {
+      error_here(msg_super_after_colons);
+      name_.is_error = true;
+      get_token();
+      return skip_rest();
+    }
     if (lex.curr_token == tok_star && name_.is_class_qualified) {
       name_.header = error_symbol_header();
       return;
@@ -244,8 +261,11 @@ class name_reader {
       get_token();
       name_.is_destructor_name = true;
       const symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
-      if (named && names_qualifier()) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
-      else if (!name_.is_error) error_here(msg_bad_destructor_decl);
+      const bool is_own = named && names_qualifier();
+      if (is_own) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
+      if (is_own || name_.is_error) return;
+      error_here(is_type_name(named) ? msg_destructor_name_differs : msg_bad_destructor_name);
+      name_.is_error = true;
     } else if (lex.curr_token == tok_operator) {
       name_.header = read_operator_name(name_);
       name_.is_operator_name = !name_.is_conversion_name;
@@ -267,6 +287,8 @@ class name_reader {
     member.header = name_.header;
     find(member, 0);
     name_.symbol = member.symbol;
+    if (follows_template_ && member.symbol && !template_named(member.symbol))
+      error_here(msg_name_after_template_not_template);
     is_unknown_ = is_behind_unknown_ = !name_.symbol && may_be_inherited();
     if (!enumeration_ || name_.symbol) return;
     error_here(msg_not_a_member, enumeration_->symbol, name_.header->name);
@@ -275,6 +297,8 @@ class name_reader {
 
   locator name_ = null_locator;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
+  const symbol_header* written_qualifier_ = nullptr;     // the last one
+  bool follows_template_ = false;     // the last component stands behind "template"
   bool is_unknown_ = false;           // it stands in a class that has an error
   bool is_behind_unknown_ = false;    // or is a member of one
   bool has_no_members_ = false;       // the qualifier is a template's parameter, or a class that isn't complete
@@ -282,7 +306,47 @@ class name_reader {
 
 } // namespace
 
+// Microsoft's "__super::f" is B::f, for the first base B that has an f.
+static void replace_super() {
+  const source_position at = lex.curr_token_position;
+  il_type* class_type = nullptr;
+  for (int32_t depth = scopes.scope_depth; depth >= 0 && !class_type; --depth)
+    if (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_class_reactivation)
+      class_type = scopes.stack[depth].assoc_type;
+  token_kind last;
+  const bool is_followed = next_two_tokens(tok_colon_colon, last) == tok_colon_colon;
+  const il_base_class* named = class_type ? class_type->class_supplement->base_classes : nullptr;
+  if (is_followed && named) {
+    token_cache tokens{};
+    cache_curr_token(tokens);
+    get_token();
+    cache_curr_token(tokens);
+    get_token();
+    locator member = lex.curr_token_locator;
+    const bool is_name = lex.curr_token == tok_identifier;
+    rescan_cached_tokens(tokens);
+    for (const il_base_class* b = named; b && is_name; b = b->next) {
+      locator name = null_locator;
+      name.header = member.header;
+      if (!b->is_direct || !class_qualified_id_lookup(name, skip_typerefs(b->type))) continue;
+      named = b;
+      break;
+    }
+  }
+  lex.curr_token = tok_identifier;
+  lex.curr_token_position = at;
+  lex.curr_token_locator = null_locator;
+  lex.curr_token_locator.position = at;
+  if (is_followed && named) {
+    lex.curr_token_locator.header = skip_typerefs(named->type)->symbol->header;
+    return;
+  }
+  error_at(!is_followed ? msg_super_without_colons : msg_super_outside_class, at);
+  lex.curr_token_locator = error_locator();
+}
+
 void join_name_tokens() {
+  if (lex.curr_token == tok_super) replace_super();
   if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
   locator name = name_reader().read();
@@ -293,6 +357,12 @@ void join_name_tokens() {
 
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_token(tok_template);
+  if (is_template && lex.curr_token == tok_identifier && class_type) {
+    locator name = lex.curr_token_locator;
+    const symbol* s = class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
+    if (s && next_token() != tok_colon_colon && !template_named(name.symbol))
+      error_here(msg_name_after_template_not_template);
+  }
   if (is_template && !class_type && lex.curr_token == tok_identifier && next_token() == tok_lt) {
     const source_position at = lex.curr_token_position;
     get_token();

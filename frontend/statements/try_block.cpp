@@ -62,6 +62,8 @@ il_variable* scan_handler_parameter() {
   if (is_array_type(type)) type = make_pointer_type(skip_typerefs(type)->element_type);
   if (is_function_type(type)) type = make_pointer_type(type);
   if (!check_catch_type(type, state.start)) type = error_type();
+  const il_type* caught = skip_typerefs(is_ptr_or_ref_type(type) ? skip_typerefs(type)->pointed_type : type);
+  if (is_class_kind(caught->kind) && caught->is_local) remark_at(msg_local_type_used_in_exception, state.start);
   il_variable* variable = make_variable(type, sc_auto, scopes.decl_scope_index);
   variable->is_handler_parameter = true;
   if (!name.header) return variable;

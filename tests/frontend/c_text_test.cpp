@@ -53,7 +53,7 @@ TEST(CText, TheFileMustBeWritable) {
   request.back_end = fe::c_gen_back_end;
   const Outcome outcome = compile("int x;", {"--opencl=0", "-o", "/no/such/folder/x"}, request);
   EXPECT_EQ(outcome.code, 4);
-  EXPECT_NE(outcome.text.find("generated C file"), std::string::npos) << outcome.text;
+  EXPECT_NE(outcome.text.find("#1699"), std::string::npos) << outcome.text;
 }
 
 } // namespace

@@ -850,7 +850,32 @@ TEST(CPlusPlus, MicrosoftDeclarators) {
              int __cdecl __stdcall t(); int __cdecl __cdecl u(); int __cdecl v;
              int __cdecl (w)(); int __cdecl *x(); void __thiscall y(...); __w64 char z;)",
           "4:146 5:1440 5:1634 6:1441 6:1635 6:1637 7:650 7:751w 7:655w 8:654 8:653w 8:1451 8:1259",
-          {"--opencl=0", "--c++", "--microsoft"}}});
+          {"--opencl=0", "--c++", "--microsoft"}},
+         {R"(__declspec(align(16)) struct S { int x; }; typedef char t[sizeof(S) == 16 ? 1 : -1];
+             struct __declspec(align(16)) T; enum __single_inheritance E { a };
+             struct A { }; struct B { }; class __single_inheritance C : A, B { };
+             class __multiple_inheritance D : virtual A { };)",
+          "2:1878w 2:1724w 3:942 4:942", {"--opencl=0", "--c++", "--microsoft"}}});
+}
+
+TEST(CPlusPlus, MicrosoftDialect) {
+  std::vector<Case> cases = {
+      {R"(struct A { void f(); void f(int); int g; }; struct Z { int h(); };
+          struct B : A, Z { void f() { __super::f(); __super::f(1); int x = __super::g + __super::h(); x++; } };
+          void g() { __super::f(); }
+          struct C : A { void h() { __super f(); } };
+          struct D : A { void h() { A::__super::f(); } };)", "3:1151 4:1152 5:1150"},
+      {R"(int a, const b, long c; typedef char t[sizeof c == sizeof(long) ? 1 : -1];
+          int d, static e;
+          void f() { int i = 1; for (int i = 0; i < 3; ++i) { } i++; }
+          void g() { if (int b[3] = { 1 }) { b[0]++; } }
+          struct S { S() const; friend ~S(); };
+          typedef __declspec(align(2)) int T;
+          [uuid(3)] struct U { };)",
+       "1:905w 1:1572w 1:1572w 2:1573w 2:1572w 3:1198w 4:1576w 5:1758w 5:1013 6:1289w 7:1281"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft"};
+  check(cases);
 }
 
 } // namespace

@@ -319,4 +319,39 @@ TEST(RefusedClasses, Templates) {
   });
 }
 
+// Destructors by all names of their class, and what else names can't do.
+TEST(RefusedClasses, NamesInWrongPlaces) {
+  check_cplusplus({
+      {R"(struct S { }; typedef S T; struct B { ~B(); }; typedef B C; struct D : B { ~D(); }; C::~C() { }
+          void f(S s, B *b, D *d) { s.T::~T(); s.S::~S(); s.~T();
+            b->C::~C(); b->C::~B(); d->B::~B(); b->B::~C(); })", ""},
+      {R"(struct S { ~S(); int x; template<class T> void f(); }; struct T { }; namespace N { template<class> void g(); }
+          S::~T();
+          S::~U();
+          void f(S s) { s.template f<int>(); s.template x = 1; }
+          typedef struct V { } W; struct W w;
+          using N::g<int>;
+          struct X { namespace Y = N; };
+          int template y;
+          inline register int z(); inline static int a() { return 1; } int b = a();)",
+       "2:480 3:479 4:949 5:1204 6:756 7:729 8:466 9:330"},
+      {R"(typedef int &R; int i; const R r = i; template<class T> struct A { typedef T &R; void f(const R); }; A<int> a;
+          enum E { e = -1, f = 0xffffffffffffffffULL };
+          void g() { struct L { }; extern L l; void h(L *); static L m; })", "1:1808w 2:1423w 3:547w 3:548w 3:180w"},
+  });
+}
+
+// Of what a class is made of when nobody says how.
+TEST(RefusedClasses, PartsThatCantBeMade) {
+  check_cplusplus({
+      {R"(struct A { const int i; }; struct B : A { B() { } };
+          struct C { int &r; }; struct D : C { }; D d;
+          struct E { virtual ~E(); void operator delete(void *, int); }; E::~E() { }
+          struct F : E { void operator delete(void *); ~F() { } };)", "1:371w 1:813 2:371w 2:372 3:1558"},
+  });
+  const std::string text = compile("struct A { A(int); };\nstruct B { A a; };\nB *f() { return new B; }\n",
+                                   {"--opencl=0", "--c++"}).text;
+  EXPECT_NE(text.find("detected during implicit definition of \"void B::B()\" at line 3"), std::string::npos) << text;
+}
+
 } // namespace
