@@ -58,7 +58,9 @@ class reading_for_errors {
       return object && reads_for_errors_alone(object);
     };
     auto& functions = classes.implicit_functions;
-    functions.erase(std::remove_if(functions.begin(), functions.end(), is_ours), functions.end());
+    functions.erase(
+        std::remove_if(functions.begin(), functions.end(), [&](const auto& f) { return is_ours(f.routine); }),
+        functions.end());
     auto& copies = classes.waiting_copies;
     copies.erase(std::remove_if(copies.begin(), copies.end(), [&](const auto& c) { return is_ours(c.original); }),
                  copies.end());
