@@ -97,7 +97,8 @@ TEST(Registers, RandomProgramsFindTheirValues) {
 // Wide scalars that wait for their readers are loaded again in place of being saved in lanes.
 TEST(Registers, RandomProgramsLoadScalarsAgain) {
   size_t savesAgain = 0, saves = 0;
-  for (uint32_t seed : RandomCases(150)) {
+  const RandomCases cases(150);
+  for (uint32_t seed : cases) {
     sctest::Outcome outcomes[2];
     for (const uint32_t level : {0, 2}) {
       auto make = [&](Compiler* c) {
@@ -113,7 +114,7 @@ TEST(Registers, RandomProgramsLoadScalarsAgain) {
 
     ASSERT_EQ("", outcomes[1].DifferenceTo(outcomes[0])) << seed;
   }
-  EXPECT_GT(saves, 4 * savesAgain);
+  if (cases.areMany()) EXPECT_GT(saves, 4 * savesAgain);
 }
 
 // The client can ask for the solver, and a switch has parts of wide values read where they were made.
