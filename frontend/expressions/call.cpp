@@ -375,6 +375,12 @@ static bool calls_no_destructor(const operand& op) {
   return op.expr->op == eok_dot_vacuous_destructor_call || op.expr->op == eok_points_to_vacuous_destructor_call;
 }
 
+// Its name may still be declared as something else.
+static void forget_undefined(operand& op) {
+  unlink_symbol_from_symbol_table(op.symbol);
+  convert_operand_to_error(op);
+}
+
 void build_call(operand& op, arg_operand_list& arguments, const source_position& end) {
   traced t(4, "scan_function_call");
   if (calls_no_destructor(op)) {
@@ -389,7 +395,7 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
   if (!associated.empty() && !set)
     set = op.kind == ok_undefined_symbol ? associated[0] : routine_of_operand(op)->symbol;
   if (op.kind == ok_undefined_symbol && !set) {
-    if (has_unknown_argument(arguments)) convert_operand_to_error(op);   // which may find the function
+    if (has_unknown_argument(arguments)) forget_undefined(op);           // which may find the function
     else declare_implicitly(op);
   }
   il_type* type = set ? nullptr : called_type(op);

@@ -278,6 +278,8 @@ class instantiation_directive {
     }
     if (is_pragma_ && routine && routine->is_inline && !s->function_instance)
       return error_at(msg_inline_function_instantiated, at_, s), false;
+    if (is_elsewhere_ && opt.cplusplus11_mode && routine && routine->linkage == lk_internal)
+      return soft(msg_extern_template_of_static, s), false;
     check_scope(s);
     return true;
   }

@@ -167,7 +167,8 @@ TEST(Templates, BodiesAtTheDefinition) {
             template <bool> struct Other { static int get(V); }; template <class U> static V h(U); void out(V) const;
             template <class U> int in(U u) { return u + x.y + q.p; } operator bool() const { return x; } };
           template <class U, int M> void A<U, M>::out(V v) const { U u = v; x.f(u, next, (*this)[1], *this + 1); }
-          template <template <class> class C, class T> int k(C<T> c) { C<int> d(c, 1); return d.x + c; })",
+          template <template <class> class C, class T> int k(C<T> c) { C<int> d(c, 1); return d.x + c; }
+          int late(int);)",
        "",
        {"--no_defer_parse_function_templates"}},
       {R"(struct P { int p; P(int); };
@@ -360,7 +361,7 @@ TEST(Templates, Friends) {
 }
 
 TEST(Templates, DeletedFunctions) {
-  check_cplusplus({{R"(template<class T> void f(T) = delete; void f(int); void g() { f(1);
+  check_cplusplus({{"template <class T> static void f(T) { } extern template void f(int);", "1:1603"}, {R"(template<class T> void f(T) = delete; void f(int); void g() { f(1);
             f(1.0); }
           template<class T> void h() = default;)", "2:1779 3:1810"}}, "--c++11");
 }
