@@ -73,6 +73,8 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     soft_error_at(msg_friend_cannot_add_default_arguments, name.position);
   if (s && s->is_class_member && s->parent_class == in.class_type)
     diag_at(strict_or(sev_warning), msg_useless_friend_decl, name.position);
+  if (s && state.is_new_entity && in.class_type->is_local && opt.strict_mode)
+    diag_at(diag.strict_mode_severity, msg_local_class_friend_requires_prior_decl, name.position);
   if (lex.curr_token == tok_assign && next_token() == tok_default) {
     get_token();
     error_here(msg_default_on_friend_decl);

@@ -67,6 +67,9 @@ class operator_check {
       fail(msg_bad_first_arg_type_for_operator_delete, place_of(first));
     if (!is_error_type(type_.return_type) && !is_void_type(type_.return_type))
       fail(msg_bad_return_type_for_op_delete, at_);
+    const il_type* second = first.next ? skip_typerefs(first.next->type) : nullptr;
+    if (second && (second->kind != tk_integer || second->integer_kind != target.size_t_int_kind))
+      diag_at(opt.exceptions ? sev_remark : sev_warning, msg_useless_placement_delete, at_);
   }
 
   // Kernels have memory of several kinds.

@@ -341,9 +341,14 @@ void set_nocommon(attribute_use& use) { use.variable->is_nocommon = true; }
 void set_deprecated(attribute_use& use) {
   if (use.kind == iek_type && !use.in_tag() && !use.type->name)
     return refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+  if (opt.microsoft_mode && use.kind == iek_type && use.in_tag() && use.type->prints_as_unnamed)
+    return refuse(sev_warning, msg_attribute_ignored_on_unnamed_type, use);
   if (source_corresp* entity = source_corresp_of_entry(use.entity, use.kind)) entity->is_deprecated = true;
+  if (use.arg(0) && use.arg(0)->constant->char_kind != chk_plain)
+    remark_at(msg_wide_deprecation_string, use.arg(0)->position);
   constexpr uint32_t kFirstWithText = 40500;
-  if (use.arg(0) && opt.gnu_version < kFirstWithText) refuse(sev_error, msg_invalid_argument_to_attribute, use);
+  if (use.arg(0) && is_gnu_mode() && opt.gnu_version < kFirstWithText)
+    refuse(sev_error, msg_invalid_argument_to_attribute, use);
 }
 
 void set_section(attribute_use& use) {

@@ -188,6 +188,7 @@ class specifier_scanner {
     else if (token == tok_friend) state_.is_friend = true;
     else if (storage_seen_) fail(msg_mult_storage_classes);
     else state_.is_mutable = storage_seen_ = true;
+    if (token == tok_mutable && opt.embedded_cplusplus) soft_error_here(msg_mutable_in_embedded_cplusplus);
   }
 
   // S(int) in the class S, S::S(int) and S::~S() outside: what follows is a declarator.

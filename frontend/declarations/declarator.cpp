@@ -146,7 +146,8 @@ class declarator_scanner {
     token_cache parenthesis{};
     cache_curr_token(parenthesis);
     get_token();
-    bool is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true);
+    bool is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
+                   token_starts_declaration(true);
     rescan_cached_tokens(parenthesis);
     error_position = saved;
     return !is_list;

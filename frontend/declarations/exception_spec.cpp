@@ -70,6 +70,7 @@ int severity_for(const symbol* earlier, int severity) {
 il_exception_spec* scan_exception_spec(bool is_allowed) {
   source_position start = lex.curr_token_position;
   if (!is_allowed) diag_here(opt.exceptions ? sev_soft_error : sev_warning, msg_exception_spec_not_allowed);
+  else if (opt.embedded_cplusplus) soft_error_here(msg_exceptions_in_embedded_cplusplus);
   int32_t region;
   switch_to_file_scope_il_region(region);
   il_exception_spec* spec = alloc_exception_spec();

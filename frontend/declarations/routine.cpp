@@ -261,6 +261,9 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     error_at(msg_qualified_void_return_type, name.position);             // through a typedef
   if (is_cplusplus() && !check_operator_function_params(state, name, nullptr)) name = error_locator();
   if (is_cplusplus()) check_placement(state, name);
+  if (const auto& function = *skip_typerefs(state.declared_type)->routine_supplement;
+      opt.microsoft_mode && function.calling_convention_is_explicit && function.calling_convention == cc_thiscall)
+    error_at(msg_thiscall_requires_nonstatic_member, name.position);
   redeclaration place = find_redeclaration(name, storage, state.declared_type, is_definition);
   earlier_routine earlier;
   if (place.earlier) earlier = find_earlier_routine(state, name, place.earlier, is_definition);

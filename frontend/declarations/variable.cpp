@@ -188,6 +188,13 @@ bool is_unknown(il_type* type) {
   return is_error_type(type) || (reads_for_errors_alone() && is_incomplete_type(type) && depends_on_error(type));
 }
 
+// "int a[2] { 1, 2 };", without a "=".
+bool takes_braces(il_type* type) {
+  constexpr uint32_t kFirstWithBraces = 40400;
+  return opt.gnu_cplusplus_mode && opt.gnu_version >= kFirstWithBraces && !constructed_class(type) &&
+         (is_array_type(type) || is_class_type(type));
+}
+
 void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
   il_variable* variable = state.symbol->variable;
   if (name.is_error || !is_incomplete_type(variable->type) || is_error_type(variable->type)) {
@@ -212,7 +219,9 @@ void declare_variable(decl_parse_state& state, locator& name) {
   settle_storage_class(state, name);
 
   const bool in_parentheses = is_cplusplus() && lex.curr_token == tok_lparen;
-  bool has_initializer = lex.curr_token == tok_assign || in_parentheses, in_file = in_file_scope();
+  const bool in_braces = lex.curr_token == tok_lbrace && takes_braces(state.declared_type);
+  if (in_braces && !opt.cplusplus11_mode) warning_here(msg_list_initializer_nonstandard_in_current_mode);
+  bool has_initializer = lex.curr_token == tok_assign || in_parentheses || in_braces, in_file = in_file_scope();
   if (opt.microsoft_mode && !has_initializer && state.written_storage_class == sc_unspecified &&
       is_declared_dllimport(state))
     state.effective_storage_class = sc_extern;
@@ -243,9 +252,13 @@ void declare_variable(decl_parse_state& state, locator& name) {
   } else if (in_parentheses && is_unknown(state.declared_type)) {
     scan_dropped_arguments();
   } else if (has_initializer) {
-    get_token();
+    if (!in_braces) get_token();
     initializer(state, name.position, is_block_extern);
     if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
+    if (in_parentheses && opt.gnu_cplusplus_mode && lex.curr_token == tok_attribute) {
+      warning_here(msg_attributes_after_initializer_ignored);
+      scan_attributes(apl_after_declarator);
+    }
     note_variable_set(s);
   } else if (is_definition && !name.is_error) {
     check_for_missing_initializer(s, s->variable->type);

@@ -320,8 +320,10 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
 void convert_character_constant(const pp_token& t, il_constant& constant) {
   character_reader reader(t);
   if (reader.p == reader.end) {
-    error_at(msg_empty_char_constant, position_of(t));
-    return set_error_constant(&constant);
+    const bool is_zero = opt.microsoft_mode && reader.kind == chk_wide;
+    if (is_zero) warning_at(msg_nonstd_empty_wide_char, position_of(t));
+    else error_at(msg_empty_char_constant, position_of(t));
+    if (!is_zero) return set_error_constant(&constant);
   }
   const size_t kIntBytes = target.int_type.size;
   int64_t value = 0;

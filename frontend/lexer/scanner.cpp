@@ -334,6 +334,8 @@ static token_kind punctuator(const char*& p) {
       if (opt.alternative_tokens) {
         if (follows('>')) return tok_rbrace;
         if (p[0] == ':' && p[1] == '%' && p[2] == ':') return p += 3, tok_hash_hash;
+        if (is_cplusplus() && p[0] == ':' && p[1] == ':' && p[2] != ':')
+          warning_at(msg_unintended_hash_digraph, position_of(p - 1));
         if (follows(':')) return tok_hash;
       }
       return follows('=') ? tok_percent_assign : tok_percent;
@@ -352,7 +354,13 @@ static token_kind punctuator(const char*& p) {
     case ';': return tok_semicolon;
     case '<':
       if (opt.alternative_tokens && follows('%')) return tok_lbrace;
-      if (opt.alternative_tokens && follows(':')) return tok_lbracket;
+      if (opt.alternative_tokens && *p == ':') {
+        if (is_cplusplus() && p[1] == ':' && p[2] != ':' && p[2] != '>') {                     // A<::B>
+          if (opt.cplusplus11_mode) return tok_lt;
+          warning_at(msg_unintended_bracket_digraph, position_of(p - 1));
+        }
+        return ++p, tok_lbracket;
+      }
       if (opt.gnu_cplusplus_mode && follows('?')) return tok_gnu_min;
       if (follows('<')) return follows('=') ? tok_shl_assign : tok_shl;
       return follows('=') ? tok_le : tok_lt;

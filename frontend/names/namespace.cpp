@@ -118,6 +118,7 @@ void namespace_alias(locator& name) {  // behind the "="
 } // namespace
 
 void namespace_declaration() {
+  if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   const bool is_inline = match_token(tok_inline);
   get_token();
   skip_attributes();
@@ -150,7 +151,17 @@ void namespace_declaration() {
 
 namespace {
 
+// __attribute__((strong)): what the namespace has counts as if it were declared here.
+void scan_directive_attributes(il_namespace& nominated) {
+  const il_attribute* strong =
+      attributes_follow() ? find_attribute(scan_attributes(apl_after_declarator), "strong") : nullptr;
+  if (!strong) return;
+  if (at_namespace_level()) nominated.is_inline = true;
+  else error_at(msg_bad_strong_using_scope, strong->position);
+}
+
 void scan_using_directive() {          // at "namespace"
+  if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   get_token();
   join_name();
   locator name = lex.curr_token_locator;
@@ -162,8 +173,11 @@ void scan_using_directive() {          // at "namespace"
   } else if (!s || s->kind != sk_namespace) {
     error_here(msg_missing_namespace_name);
   } else {
+    il_namespace* nominated = resolve_namespace_alias(s->assoc_namespace);
     record_symbol_reference(su_reference, s, lex.curr_token_position, false);
-    add_using_directive(resolve_namespace_alias(s->assoc_namespace));
+    add_using_directive(nominated);
+    get_token();
+    return scan_directive_attributes(*nominated);
   }
   get_token();
 }
@@ -218,6 +232,7 @@ void bring_in(const locator& name, symbol* named) {
 }
 
 void scan_using_name() {
+  if (opt.embedded_cplusplus) soft_error_here(msg_using_decl_in_embedded_cplusplus);
   match_token(tok_typename);
   join_name();
   if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);

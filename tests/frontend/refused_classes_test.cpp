@@ -354,4 +354,32 @@ TEST(RefusedClasses, PartsThatCantBeMade) {
   EXPECT_NE(text.find("detected during implicit definition of \"void B::B()\" at line 3"), std::string::npos) << text;
 }
 
+// What GNU's compiler takes besides, and a subset of the language.
+TEST(RefusedClasses, DialectsOfDeclarations) {
+  check_cplusplus({
+      {R"(void f(void (*)()); void f(void ()); int a[2] { 1, 2 }; struct S { int x, y; } s { 1, 2 };
+          namespace N { struct T { }; } using namespace N __attribute__((strong)); T t;
+          void g() { using namespace N __attribute__((strong)); }
+          int b(3) __attribute__((unused));
+          template<class T> struct A { }; A< ::S> c;)",
+       "1:2071w 1:2071w 3:1303 4:1362w"},
+      {"struct S { }; template<class T> struct A { }; int a[2] { 1, 2 }; A<::S> b;", "", {"--c++11"}},
+      {R"(namespace N { int i; }
+          using namespace N;
+          using N::i;
+          struct S { mutable int i; };)",
+       "1:880 2:880 3:883 4:884",
+       {"--embedded_c++"}},
+      {R"(void f() { struct S { friend void g(); }; }
+          void f(int a) { (void)a; })",
+       "1:951",
+       {"--strict"}},
+      {R"(wchar_t w = L'';
+          void __thiscall f();
+          __declspec(deprecated("x")) void g(); struct __declspec(deprecated) { int i; } s;)",
+       "1:1556w 2:1450 3:1877w",
+       {"--microsoft"}},
+  });
+}
+
 } // namespace
