@@ -15,17 +15,11 @@ bool ProducesSignedBits(const SCInst* inst, uint32_t n);
 bool IsIntegralFloat(const SCInst* inst, uint32_t i);        // a whole number of 32 bits
 bool IsContiguousBitMask64(uint64_t value, uint32_t* first, uint32_t* width);   // one run of ones
 // What a float may be besides a plain positive number.
-enum FloatKind : uint32_t {
-  FloatSignaling = 1,       // a NaN that becomes another one as soon as somebody computes with it
-  FloatQuiet = 2,
-  FloatNaN = 3,
-  FloatInfinity = 4,
-  FloatDenormal = 8,
-  FloatZero = 16,
-  FloatNegativeZero = 32,
-  FloatNegative = 64,       // any other
-  FloatAny = 127
-};
+constexpr uint32_t FloatSignaling = 1;       // a NaN that becomes another one as soon as somebody computes with it
+constexpr uint32_t FloatQuiet = 2, FloatNaN = 3;
+constexpr uint32_t FloatInfinity = 4, FloatDenormal = 8, FloatZero = 16, FloatNegativeZero = 32;
+constexpr uint32_t FloatNegative = 64;       // any other
+constexpr uint32_t FloatAny = 127;
 uint32_t FloatKinds(const SCInst* inst, uint32_t i);         // of a source, with its modifiers
 bool HasNoVectorSources(const SCInst* inst);                 // a vector instruction all the same
 

@@ -243,7 +243,7 @@ bool IsDifference(const Match& match) { return !(Kinds(match, 0, 1) & (FloatNaN 
 // Products with 0, 1 or -1 that a select chooses.
 bool IsFactor(const Match& match) {
   const uint32_t last = match.pattern->sourceCount - 1;
-  return !(Kinds(match, 1, 1) & ~FloatZero & (FloatAny & ~FloatDenormal | Flushed(match, last)));
+  return !(Kinds(match, 1, 1) & ~FloatZero & ((FloatAny & ~FloatDenormal) | Flushed(match, last)));
 }
 bool IsSignedFactor(const Match& match) { return !(Kinds(match, 1, 1) & (FloatNaN | Flushed(match, 1))); }
 // Halves that are widened and come back: some NaNs become others.
