@@ -315,7 +315,8 @@ void ExpandNarrow(Expander& e, SCInst* inst) {
   }
   const bool reassociates = e.compiler->IsSwitchOn(Switch::Reassociate) && e.compiler->IsSwitchOn(Switch::NonIeee);
   if (inst->opcode == V_LDEXP_F16 && reassociates && e.target->HasHardwareOpcode(V_LDEXP_F16, false)) {
-    SCInst* power = e.list.Append(V_EXP_F16, VectorTemp(), e.list.Append(V_CVT_F16_I16, VectorTemp(), SrcOf(inst, 1)));
+    SCInst* power = e.list.Append(V_EXP_F16, VectorTemp(), e.list.Append(V_CVT_F16_I16, VectorTemp(), SrcOf(inst, 1)),
+                                  Set(&SCInstVectorAlu::highHalfMode, alu->highHalfMode));
     e.list.Append(V_MUL_F16, To(inst), SrcOf(inst, 0), power, Set(&SCInstVectorAlu::clamp, alu->clamp),
                   Set(&SCInstVectorAlu::outputModifier, alu->outputModifier),
                   Set(&SCInstVectorAlu::ieeeMode, alu->ieeeMode), Set(&SCInstVectorAlu::denormMode, alu->denormMode),

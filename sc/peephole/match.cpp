@@ -216,6 +216,10 @@ bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
       if (match->roundMode && match->roundMode != alu->roundMode) return false;
       match->roundMode = alu->roundMode;
     }
+    if (alu && open >> 52 & 1 && inst->UsesF16Mode()) {
+      if (match->halfMode && match->halfMode != alu->highHalfMode) return false;
+      match->halfMode = alu->highHalfMode;
+    }
     if (!alu || !haveOneSize || !(open >> 5 & 1) || !compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode)) continue;
     const uint32_t itsSize = SCOpcodeTable::GetSrcElementSize(inst->opcode);
     const bool isConversion = !inst->IsCompare() && itsSize != SCOpcodeTable::GetElementSize(inst->opcode);
@@ -393,6 +397,7 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
       if (match->denormMode && compiler_->targetInfo->IsSpecialFlagOpcode(inst->opcode))
         alu->denormMode = match->denormMode;
       if (match->roundMode) alu->roundMode = match->roundMode;
+      if (match->halfMode && inst->UsesF16Mode()) alu->highHalfMode = match->halfMode;
     }
     SetFields(inst, rule);
     for (uint32_t j = 0; j < rule.operandCount; ++j) SetTargetSource(match, inst, j, Operand(rule, j));

@@ -24,6 +24,7 @@ class PeepholeMatchContext {
   int32_t alternative = -1;    // the position in the lists of opcodes; -1: not chosen yet
   uint8_t denormMode = 0;      // that all instructions share in which the rule leaves it open; 0: there is none
   uint8_t roundMode = 0;       // likewise
+  uint8_t halfMode = 0;        // likewise: what becomes of halves that are too large
 
   SCInst* GetMatchedInst(uint32_t i) const { return matched_[i]; }
   SCInst* GetReplacementInst(uint32_t i) const { return replacements_[i]; }

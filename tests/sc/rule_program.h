@@ -166,6 +166,7 @@ class RuleProgram {
     isHalves_ = Below(4) == 0;
     roundMode_ = Below(2) ? 1 : 1 + Below(4);
     denormMode_ = Below(2) ? 0 : Below(2) ? 1 : 4;   // 0: as the compiler chooses
+    halfMode_ = 1 + Below(2);
     isAlike_ = Below(4) == 0;
     for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
     if (rule_.check == check::IsReassociationSafe) AddTwin();
@@ -344,6 +345,7 @@ class RuleProgram {
     using namespace sc;
     const auto choose = [this](uint32_t usual, uint32_t other) { return Below(8) ? usual : other; };
     if (open >> 6 & 1 && alu->row().usesRoundMode) alu->roundMode = choose(roundMode_, 1 + Below(4));
+    if (open >> 52 & 1 && alu->UsesF16Mode()) alu->highHalfMode = choose(halfMode_, 1 + Below(2));
     const uint32_t denormMode = choose(denormMode_, 1 + Below(4));
     if (open >> 5 & 1 && denormMode && c_->targetInfo->IsSpecialFlagOpcode(alu->opcode)) alu->denormMode = denormMode;
     if (open >> 4 & 1 && alu->CanScaleResult()) alu->outputModifier = int32_t(Below(4)) - 1;
@@ -737,7 +739,7 @@ class RuleProgram {
   const Numbers numbers_ = NumbersFor(rule_, alternative_, isExact_);
   uint8_t elements_[kJudgedBytes / 64 / 4] = {};   // bytes of the floats that stand there; 0: other values
   uint32_t element_ = 0;              // likewise, for operands of the instruction that is made
-  uint8_t roundMode_ = 1, denormMode_ = 0;
+  uint8_t roundMode_ = 1, denormMode_ = 0, halfMode_ = 1;
   std::mt19937 random_;
   sc::Compiler* c_ = nullptr;
   sc::SCBlock* block_ = nullptr;
