@@ -152,6 +152,7 @@ void SCAssembler::VisitMemBuf(SCInstMemBuf* inst) {
 
   const SCInstTbuf* typed = inst->As<SCInstTbuf>();
   const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>();
+  if (load && load->lds) PauseForM0(inst);
   bool returns = inst->IsAtomic() && IsVgpr(inst->GetDst());
   bool glc = inst->IsAtomic() ? returns
              : typed || load  ? ReadsPastCache(inst, inst->glc)

@@ -15,6 +15,7 @@ enum Counter : uint32_t { VectorMemory, ScalarAndLds, Exports, Counters };
 // event's own is the count that can be left when that event is over.
 enum Place : uint16_t {
   VectorAccess,
+  LoadToLds,
   UnsureFlat,  // of VectorMemory. Unsure: may go to the LDS, and so be over early or late
   UnsureFlatLds,
   Lds,
@@ -33,6 +34,11 @@ enum Place : uint16_t {
   ScalarRegisters = VectorRegisters + Counters * 256,
   Places = ScalarRegisters + 128
 };
+
+bool LoadsToLds(const SCInst* inst) {
+  const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>();
+  return load && load->lds;
+}
 
 constexpr Counter CounterOf(uint32_t place) {
   if (place >= ScalarRegisters) return ScalarAndLds;
@@ -329,6 +335,8 @@ void WaitPass::CollectWaits(const SCInst* inst) {
         WaitForAll(VectorMemory);                // parameters lie in memory
       break;
   }
+  if (inst->IsDataShare()) WaitFor(LoadToLds);
+  if (LoadsToLds(inst)) WaitFor(Lds);            // which goes another way
   CollectRegisterWaits(inst);
 }
 
@@ -340,6 +348,7 @@ void WaitPass::CollectFenceWaits(const SCInst* fence) {
     if (!source.opnd) continue;
     switch (source.opnd->kind) {
       case kind::LdsState:
+        WaitFor(LoadToLds);
         if (!severalWaves && !compiler_->IsSwitchOn(Switch::LdsFenceWorkaround)) break;
         if (IsPending(UnsureFlat)) WaitForAll(VectorMemory);
         WaitForAll(ScalarAndLds);
@@ -425,6 +434,7 @@ void WaitPass::Record(const SCInst* inst) {
     if (access->gds) Begin(GdsData, inst);
   } else if (inst->IsVectorMemory()) {
     Begin(VectorAccess, inst);
+    if (LoadsToLds(inst)) Stamp(LoadToLds, newest_[VectorMemory]);
     if (inst->IsFlatBase() && !inst->IsGlobal() && !inst->IsScratch()) {
       Begin(Lds, inst);
       bool lds = false, memory = false;

@@ -1,6 +1,7 @@
 // Rules of accesses to memory: constants of the address move into the access, and what it masks or extends by itself
 // needn't be done again.
 #include "sc/analysis/data_share.h"
+#include "sc/analysis/uniformity.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 
@@ -97,6 +98,21 @@ bool SelectsDword(const Match& match) {
     if (load->immOffset != first->immOffset + 4 * k || load->glc != first->glc || load->slc != first->slc) return false;
   }
   return LoadAtRoot(match, 4, 7);
+}
+
+// What a load gives goes on into local memory, a dword for each lane in a row: it can write there by itself.
+bool LoadsToLocalMemory(const Match& match) {
+  const SCInst *load = match.GetMatchedInst(0), *store = Access(match);
+  const SCTargetInfo* target = match.compiler->targetInfo;
+  const SCInstMemBuf* from = load->As<SCInstMemBuf>();
+  if (!target->AllowsBufferLoadToLds() || from->tfe || load->opcode == BUFFER_LOAD_FORMAT_D16_X ||
+      load->GetDst()->uses.size() > 1 || !CanLoadAt(load, store))
+    return false;
+  if (target->LdsDestinationAddsBufferOffset() && store->As<SCInstDataShare>()->offset0 < from->immOffset) return false;
+  const SCInst* sum = match.GetMatchedInst(match.pattern->sourceCount - 2);
+  if (match.pattern->id == 279) return true;
+  const uint32_t base = sum->opcode == V_MAD_U32_U24 ? 2 : match.GetMatchedSrcIndex(match.pattern->sourceCount - 2, 0);
+  return match.uniformity->IsSrcUniform(sum, base);
 }
 
 // ---- Addresses of local memory
@@ -249,6 +265,17 @@ void FoldsOffset(const Match& match) {
     share->offset0 += elements;
     if (access->HasTwoOffsets()) share->offset1 += elements;
   }
+}
+
+void LoadsToLocalMemory(const Match& match) {
+  const uint32_t last = match.pattern->targetCount - 1;
+  const SCInst* old = match.GetMatchedInst(0);
+  SCInstUbufLoad* load = match.GetReplacementInst(last)->As<SCInstUbufLoad>();
+  CopyAccessFields(old, load);
+  load->lds = 1;
+  const bool addsOffset = match.compiler->targetInfo->LdsDestinationAddsBufferOffset();
+  match.GetReplacementInst(last - 1)
+      ->SetSrcImm(1, Access(match)->As<SCInstDataShare>()->offset0 - (addsOffset ? load->immOffset : 0));
 }
 
 void SelectsDword(const Match& match) {

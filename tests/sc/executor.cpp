@@ -1275,6 +1275,9 @@ uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t
   if (global) address += m0 >> 16;
   if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
   if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
+  for (const Access& access : w.counters[0])
+    for (const auto& [stored, size] : access.stores)
+      if (stored < &share[address] + bytes && &share[address] < stored + size) Fail("a load to there hasn't ended");
   for (uint32_t i = address; i < address + bytes && !global; ++i) {
     if (kind == order_.Write) writtenLds_[i] = true;
     else if (!writtenLds_[i]) Fail("local memory that nobody has written");
@@ -1406,12 +1409,25 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   work.vdst = buffer ? data : Field(inst, fld::FLAT_vdst);
   const uint32_t stored = row.store || row.atomic ? row.sources[0] : 0;
   if (stored) CheckRead(w, data, stored);
+  const bool toLds = format == HwFormat::MUBUF && Field(inst, fld::MUBUF_lds);
   if (row.atomic ? glc : !row.store) {
     work.Load(row.result + work.status);
-    CheckWrite(w, work.vdst, work.dwords, 0);
+    if (!toLds) CheckWrite(w, work.vdst, work.dwords, 0);
   }
   for (uint32_t lane = 0; lane < kLanes; ++lane)
     if (work.exec >> lane & 1) AccessLane(w, &work, lane, data);
+  if (toLds) {                                       // side by side, from where M0 says
+    const uint32_t first =
+        (ReadM0(w) & 0xFFFF) + (target_->LdsDestinationAddsBufferOffset() ? Field(inst, fld::MUBUF_offset) : 0);
+    if (work.dwords != 1) Fail("isn't executed");
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      if (!(work.exec >> lane & 1) || first + 4 * lane + 4 > lds.size()) continue;
+      memcpy(&lds[first + 4 * lane], &work.Word(0, lane), 4);
+      work.stores.emplace_back(&lds[first + 4 * lane], 4);
+      std::fill_n(writtenLds_.begin() + first + 4 * lane, 4, true);
+    }
+    work.dwords = 0;
+  }
 
   Access perhapsLds = {nullptr, {}, {}, false};
   for (uint32_t i = 0; i < work.dwords; ++i) perhapsLds.writes.push_back(work.vdst + i);
@@ -1438,7 +1454,6 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
                  wide = FIELD(addr64), window = target_->GetScalarVmemHazardWindow() / 4;
   const uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
   if (FIELD(soffset) < 128) Require(w, kScalar + FIELD(soffset), window, "the offset is read");
-  if (!typed && Field(inst, fld::MUBUF_lds)) Fail("isn't executed");
   work->status = FIELD(tfe);
   CheckRead(w, kScalar + srsrc, 4);
   for (uint32_t i = 0; i < 4; ++i) Require(w, kScalar + srsrc + i, window, "the resource is read");

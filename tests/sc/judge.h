@@ -80,7 +80,9 @@ inline Steps StepsWith(const StepNames& names, const std::string& first = "add t
   bool begun = false;
   return ChosenSteps([&](sc::PipelineStep& step) {
     begun |= first == step.name;
-    if (names.count(step.name)) step.gate = [](sc::Compiler*) { return true; };
+    // What peephole rules make of selects needs masks there.
+    const bool goesAlong = !strcmp(step.name, "keep masks in VCC") && names.count("apply peephole rules");
+    if (names.count(step.name) || goesAlong) step.gate = [](sc::Compiler*) { return true; };
     else if (!IsNeeded(step)) return false;
     return begun;
   });
