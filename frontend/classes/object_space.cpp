@@ -21,19 +21,6 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
-namespace {
-
-struct kept_parameter { symbol_header* name; il_type* type; storage_class storage; source_position position; };
-
-// Of the function that was declared.
-struct kept_body {
-  token_cache tokens;
-  source_position name_position;
-  std::vector<kept_parameter> parameters;
-  std::vector<diag_state::said> said;
-};
-
-} // namespace
 
 bool has_object_copies(const il_routine* routine) {
   const il_routine_type_supplement& type = *skip_typerefs(routine->type)->routine_supplement;
@@ -171,9 +158,7 @@ void scan_member_function_body(il_routine* routine, const source_position& at, d
                                token_cache& tokens) {
   kept_body* body = nullptr;
   if (has_object_copies(routine)) {
-    auto kept = std::make_shared<kept_body>();
-    body = kept.get();
-    classes.kept_bodies.push_back(std::move(kept));
+    body = &classes.kept_bodies.emplace_back();
     body->tokens = copy_of_token_cache(tokens);
     body->name_position = at;
     for (const param_id* id = params.ids; id; id = id->next)

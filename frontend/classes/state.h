@@ -1,13 +1,24 @@
 // What the reading of structures, unions and classes keeps between its functions.
 #pragma once
-#include <memory>
+#include <deque>
 #include <vector>
-#include "frontend/fe.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/entity.h"
+#include "frontend/lexer/token.h"
 
 namespace fe {
 
 struct open_class;
 struct open_closure;
+
+// Of a member function that may be read again, for objects in another address space (classes/object_space.h).
+struct kept_parameter { symbol_header* name; il_type* type; storage_class storage; source_position position; };
+struct kept_body {
+  token_cache tokens;
+  source_position name_position;
+  std::vector<kept_parameter> parameters;
+  std::vector<diag_state::said> said;
+};
 
 struct class_state {                   // of a translation unit
   open_class* innermost = nullptr;     // being defined (classes/open_class.h)
@@ -15,10 +26,9 @@ struct class_state {                   // of a translation unit
   open_class* outermost_being_read = nullptr;            // whose functions' bodies are read now
   open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
   il_type* guid_type = nullptr;        // of __uuidof, once it was used
-  // Of member functions for several address spaces (classes/object_space.h):
   struct waiting_copy { il_routine *copy, *original; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read
-  std::vector<std::shared_ptr<void>> kept_bodies;
+  std::deque<kept_body> kept_bodies;
   struct implicit_function { il_routine* routine; source_position needed_at; };
   std::vector<implicit_function> implicit_functions;     // that something calls; their bodies are to be made
 };

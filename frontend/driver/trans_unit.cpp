@@ -205,7 +205,8 @@ void fe_wrapup(const run_request& request) {
   close_output_file(job.raw_listing_file, msg_file_raw_listing);
   close_output_file(job.xref_file, msg_file_cross_reference);
   if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
-    print_memory_management_table_use(print_il_statistics() + print_symbol_table_statistics());
+    print_memory_management_table_use(
+        print_pch_event_statistics(print_il_statistics() + print_symbol_table_statistics()));
 }
 
 } // namespace fe

@@ -223,9 +223,20 @@ void open_next_preinclude_file() {
 
 bool input_stack_is_primary() { return input_stack.files.size() == 1; }
 
+// Of a file that nobody had to read so far.
+static void read_text_for_messages(const std::string& name) {
+  auto [place, is_new] = input_stack.texts.try_emplace(name);
+  file_open_status status;
+  FILE* file = is_new ? open_source_file(name.c_str(), status) : nullptr;
+  if (!file) return;
+  place->second = read_source_text(file);
+  fclose(file);
+}
+
 const char* source_line_text(uint32_t seq, uint32_t& length) {
   source_line line = source_file_for_seq(seq, true);
   if (!line.file || !line.line || line.at_end_of_source) return nullptr;
+  if (input_stack.has_unread_files) read_text_for_messages(line.file->full_name);
   auto text = input_stack.texts.find(line.file->full_name);
   if (text == input_stack.texts.end() || !text->second) return nullptr;
   auto& last = input_stack.last_shown_line;

@@ -56,6 +56,7 @@ struct input_stack_state {
   std::vector<input_stack_entry> files;
   std::unordered_map<std::string, std::unique_ptr<source_text>> texts; // by name; null: no such file
   std::unordered_map<std::string, include_history> histories;
+  bool has_unread_files = false;       // a precompiled header took the place of some (pch/)
   size_t next_preinclude = 0;
   bool warned_of_trigraphs = false;
   struct {

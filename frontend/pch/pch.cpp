@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cinttypes>
 #include <cstring>
 
 #include "frontend/base/file_name.h"
@@ -110,6 +111,14 @@ void prescan() {
   const uint32_t line = lex.curr_seq_number;
   const bool held = pp_output.on_hold;
   bool failed = false;
+  if (!job.preincludes.empty() || !job.macro_preincludes.empty()) {   // the options name them
+    pch_event preinclude;
+    preinclude.kind = pch_event::pp_directive;
+    preinclude.directive = dk_include;
+    preinclude.next_line = file.next_line;
+    preinclude.lines = file.line_number;
+    pch.source_events.push_back(std::move(preinclude));
+  }
   hold_output(true);
   diag.trial_has_failed = &failed;       // what is wrong is said when it's read in earnest
   directives.recorder = record_source_event;
@@ -181,8 +190,11 @@ std::vector<pch_event> read_events(byte_reader& in) {
 void append_headers(std::string& bytes, const il_source_file* file) {
   for (; file; file = file->next) {
     if (file->full_name && !file->is_top_level) {
+      const int64_t time = file_change_stamp(file->full_name);
+      if (trace.debug_level >= 5)
+        fprintf(diag.debug_output_file, "Writing file timestamp for %s, time is %" PRId64 "\n", file->full_name, time);
       append_text(bytes, file->full_name);
-      append_number(bytes, file_change_stamp(file->full_name));
+      append_number(bytes, time);
     }
     append_headers(bytes, file->included_files);
   }
@@ -298,9 +310,9 @@ message_id find_reason(candidate& file) {
   const std::string head = header_text();
   const bool is_ours =
       size_t(file.end - file.bytes) > head.size() && !memcmp(file.bytes, head.c_str(), head.size() + 1);
-  if (!is_ours) return msg_bad_pch_file;
   in.take(head.size() + 1);
   if (!in.number<uint32_t>()) return msg_pch_incomplete;
+  if (!is_ours) return msg_bad_pch_file;
   const char* start = file.bytes + head.size() + 1 + sizeof(uint32_t);
   if (file.end - start < 8) return msg_bad_pch_file;
   file.end -= 8;
@@ -389,6 +401,7 @@ void resume_behind(const pch_event& last, uint32_t last_seq, uint32_t lines_then
   file.line_number = last.lines;
   file.guard_state = igs_not_guarded;
   input_stack.next_preinclude = job.preincludes.size();
+  input_stack.has_unread_files = true;
   scan.seq_number_last_read = lex.curr_seq_number = last_seq;
   source_files.cached_file = source_files.primary_source_file = nullptr;
   add_seq_number_lookup_entry(record, last_seq + 1, last.lines + 1);
@@ -429,6 +442,7 @@ const char* reason_against_file() {
   if (scopes.scope_depth > 0) return "not at file scope";
   if (pch.changes_behind_header_stop || !directives.if_stack.empty()) return "in a macro or #if";
   if (diag.error_count) return "there have been errors";
+  if (scopes.top().linkage_is_given) return "in a linkage block";
   if (!pch.declarations_seen) return "too few declarations";
   return nullptr;
 }
@@ -498,8 +512,10 @@ void add_command_line_pch_event(uint32_t option, bool value, const char* text) {
 
 bool precompiled_header_processing() {
   traced t(2, "precompiled_header_processing");
-  // Listings show every line, so all must be read. C++ has too much that only its parser understands.
-  if (!strcmp(opt.primary_source_file_name, "-") || pp_output.is_open || job.xref_file || is_cplusplus()) return false;
+  // Listings show every line, so all must be read; the positions of declarations' parts aren't kept.
+  if (!strcmp(opt.primary_source_file_name, "-") || pp_output.is_open || job.xref_file ||
+      is_traced("dump_decl_pos_info"))
+    return false;
   pch.of_new_unit = records_of_new_unit();
   prescan();
   if (pch.source_events.empty()) return false;
@@ -519,6 +535,14 @@ bool precompiled_header_processing() {
   pch.declarations_seen = in_use;
   pch.header_stop_pending = !opt.use_pch && (!in_use || file.covered < pch.source_events.size());
   return in_use;
+}
+
+uint32_t print_pch_event_statistics(uint32_t total) {
+  const uint32_t count = uint32_t(pch.command_line_events.size() + pch.source_events.size());
+  const uint32_t size = sizeof(pch_event);
+  fprintf(diag.debug_output_file, "%25s %8" PRIu32 " %8" PRIu32 " %8" PRIu32 "\n", "PCH events", count, size,
+          count * size);
+  return total + count * size;
 }
 
 void continue_precompiled_header() {

@@ -52,4 +52,6 @@ bool precompiled_header_processing();
 // In front of each declaration of the file scope: at the first one of the primary source the file is written.
 void continue_precompiled_header();
 
+uint32_t print_pch_event_statistics(uint32_t total);     // adds the bytes that they take
+
 } // namespace fe

@@ -28,6 +28,9 @@ const char* record_kind_name(uint8_t kind) {
   static constexpr const char* kNames[] = {
 #define FE_FIELDS(record) #record,
 #include "frontend/pch/fields.def"
+    "",
+#define FE_OBJECT(record) #record,
+#include "frontend/pch/fields.def"
   };
   return kind < iek_last ? il_entry_kind_name(il_entry_kind(kind)) : kNames[kind - rk_il_last - 1];
 }
@@ -64,7 +67,8 @@ void record_set::add_all_within() {
     const auto open_one = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
       if (form == pointer_form::RECORD) open.push_back({*place, uint32_t(count), kind});
     };
-    for (uint32_t n = 0; n < e.count; ++n)
+    if (is_object(e.kind)) append_pointers_of_object(e.record, e.kind, open);
+    for (uint32_t n = 0; n < e.count && !is_object(e.kind); ++n)
       visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind, open_one);
   };
   for (size_t i = 0, roots = entries.size(); i < roots; ++i) {

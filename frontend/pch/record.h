@@ -1,6 +1,6 @@
-// The records that a precompiled header keeps, and their pointers: those of the IL as il/fields.def has them,
-// symbols, macros and pragmas by the table beside this file. A pointer to a record becomes the record's number, a text
-// its place among all texts:
+// The records that a precompiled header keeps, and their pointers: those of the IL as il/fields.def has them, symbols,
+// macros, kept tokens and templates by the table beside this file. A pointer to a record becomes the record's number, a
+// text its place among all texts:
 //
 //     1: symbol_header   2: symbol   3: il_type ...             texts: "size_t\0f\0..."
 //     record 2: {header: 1, ..., kind: sk_type, type: 3}
@@ -11,19 +11,24 @@
 #include <cstring>
 #include <string>
 #include <vector>
+#include "frontend/classes/state.h"
 #include "frontend/il/entry.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/state.h"
 
 namespace fe {
 
-using extern_variable = extern_symbol_descr;
-using extern_routine = extern_symbol_descr;
+struct extern_variable : extern_symbol_descr {};
+struct extern_routine : extern_symbol_descr {};
 
 enum record_kind : uint8_t {             // those of the IL, then these
   rk_il_last = iek_last,
 #define FE_FIELDS(record) rk_##record,
+#include "frontend/pch/fields.def"
+  rk_last_record,
+#define FE_OBJECT(record) rk_##record,
 #include "frontend/pch/fields.def"
   rk_last
 };
@@ -32,24 +37,19 @@ template <class Record> constexpr uint8_t record_kind_of = 0;
 #define FE_ENTRY(value, name, text) template <> inline constexpr uint8_t record_kind_of<il_##name> = iek_##name;
 #include "frontend/il/entry_kinds.def"
 #undef FE_ENTRY
-template <> inline constexpr uint8_t record_kind_of<symbol> = rk_symbol;
-template <> inline constexpr uint8_t record_kind_of<symbol_header> = rk_symbol_header;
-template <> inline constexpr uint8_t record_kind_of<saved_macro_state> = rk_saved_macro_state;
-template <> inline constexpr uint8_t record_kind_of<scope_symbol_list> = rk_scope_symbol_list;
-template <> inline constexpr uint8_t record_kind_of<class_symbol_supplement> = rk_class_symbol_supplement;
-template <> inline constexpr uint8_t record_kind_of<enum_symbol_supplement> = rk_enum_symbol_supplement;
-template <> inline constexpr uint8_t record_kind_of<dependent_type_fixup> = rk_dependent_type_fixup;
-template <> inline constexpr uint8_t record_kind_of<macro_def> = rk_macro_def;
-template <> inline constexpr uint8_t record_kind_of<macro_param> = rk_macro_param;
-template <> inline constexpr uint8_t record_kind_of<replacement_item> = rk_replacement_item;
-template <> inline constexpr uint8_t record_kind_of<pending_pragma> = rk_pending_pragma;
+#define FE_FIELDS(record) template <> inline constexpr uint8_t record_kind_of<record> = rk_##record;
+#define FE_OBJECT(record) FE_FIELDS(record)
+#include "frontend/pch/fields.def"
+
+// With containers in them: they are kept field by field (snapshot.cpp).
+constexpr bool is_object(uint8_t kind) { return kind > rk_last_record; }
 
 struct record_layout {
-  uint32_t size;                         // of one, without what is hidden in front; 0: never kept
+  uint32_t size;                         // of one, without what is hidden in front; 0: not kept as it lies in memory
   uint32_t prefix;                       // of IL records: il_entry_prefix
 };
 struct layout_table { record_layout rows[256]; };
-extern const layout_table record_layouts;                // by kind; size 0: no record has it
+extern const layout_table record_layouts;                // by kind
 inline record_layout layout_of(uint8_t kind) { return record_layouts.rows[kind]; }
 const char* record_kind_name(uint8_t kind);
 

@@ -2,14 +2,16 @@
 //     number of records, of those that a new unit has; their kinds; for those that stand in a row, how many there are
 //     size of the records in memory; sizes of the three parts that follow
 //     records   as in memory, with numbers for pointers. Two thirds of them are zero, and left out: see pack()
-//     state     the rows of state.def
+//     state     the rows of state.def, then what has containers in it: templates and their like, field by field
 //     texts
 #include "frontend/pch/snapshot.h"
 
 #include <algorithm>
+#include <string_view>
 #include <type_traits>
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -26,7 +28,9 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/pch/visit.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/symbols/due_table.h"
+#include "frontend/templates/state.h"
 
 namespace fe {
 namespace {
@@ -36,25 +40,28 @@ constexpr uint64_t round_up(uint64_t size) { return (size + 7) & ~uint64_t(7); }
 
 // --- Archives: each goes through state.def and the fields below ---
 
-// Finds the records that the state names.
-struct state_finder {
-  static constexpr bool loads = false;
-  record_set& records;
+// Finds the records that are named.
+struct pointer_finder {
+  static constexpr bool loads = false, finds = true;
+  std::vector<record_set::entry>& found;
 
-  void bytes(void*, size_t) {}
+  void bytes(const void*, size_t) {}
   void text(const char*&) {}
-  void record(void*& pointer, uint8_t kind) { records.add(pointer, kind); }
+  void record(void*& pointer, uint8_t kind) {
+    if (pointer) found.push_back({pointer, 1, kind});
+  }
   void table(scope_symbol_list&) {}
 };
 
 struct state_saver {
-  static constexpr bool loads = false;
+  static constexpr bool loads = false, finds = false;
   const record_set& records;
   std::string state, texts;
   std::unordered_map<const char*, uint64_t> known_texts; // texts that end with a zero byte: their places
+  std::unordered_map<std::string_view, uint64_t> known_bytes;  // and others: a token's text comes again and again
   bool names_unknown_record = false;
 
-  void bytes(void* value, size_t size) { state.append(static_cast<char*>(value), size); }
+  void bytes(const void* value, size_t size) { state.append(static_cast<const char*>(value), size); }
   void text(const char*& text) { append_number(state, place_of_text(text)); }
   void record(void*& pointer, uint8_t kind) { append_number(state, number_of(pointer, kind, 1)); }
   void table(scope_symbol_list& list) { append_number(state, uint8_t(list.by_name != nullptr)); }
@@ -73,9 +80,9 @@ struct state_saver {
   }
   uintptr_t place_of_bytes(const char* bytes, uint64_t count) {
     if (!bytes) return 0;
-    texts.append(bytes, count);
-    texts += '\0';
-    return uintptr_t(texts.size() - count);
+    auto [known, is_new] = known_bytes.try_emplace(std::string_view(bytes, count), texts.size() + 1);
+    if (is_new) texts.append(bytes, count) += '\0';
+    return uintptr_t(known->second);
   }
 };
 
@@ -115,7 +122,7 @@ class record_places {
 };
 
 struct state_loader {
-  static constexpr bool loads = true;
+  static constexpr bool loads = true, finds = false;
   byte_reader state;
   const char* texts;
   uint64_t text_size;
@@ -154,6 +161,12 @@ template <class A, class T> void keep(A& a, T& value) {
   }
 }
 
+template <class A> void keep(A& a, bool& value) {
+  uint8_t byte = value;
+  a.bytes(&byte, 1);
+  if (byte > 1) throw damaged_precompiled_header{};
+  value = byte;
+}
 template <class A> void keep(A& a, const char*& text) { a.text(text); }
 template <class A> void keep(A& a, source_position& at) { a.bytes(&at, sizeof at); }
 template <class A> void keep(A& a, diag_state::message_control& control) { a.bytes(&control, sizeof control); }
@@ -164,6 +177,13 @@ template <class A> void keep(A& a, const opencl_builtin_row*& row) {
   a.bytes(&number, sizeof number);
   if constexpr (A::loads)
     if (!(row = opencl_builtin_row_of_number(number))) throw damaged_precompiled_header{};
+}
+
+template <class A> void keep(A& a, diag_state::said& said) { a.bytes(&said, sizeof said); }
+template <class A> void keep(A& a, std::tuple<uint32_t, uint16_t, uint16_t>& said) {
+  keep(a, std::get<0>(said));
+  keep(a, std::get<1>(said));
+  keep(a, std::get<2>(said));
 }
 
 template <class A> uint32_t keep_count(A& a, size_t count) {
@@ -258,6 +278,23 @@ template <class A> void keep(A& a, scope_stack_state::inline_reference& referenc
   keep(a, reference.position);
   keep(a, reference.is_static_variable);
 }
+template <class A> void keep(A& a, needed_instance& needed) {
+  keep(a, needed.symbol);
+  keep(a, needed.at);
+}
+template <class A> void keep(A& a, class_state::implicit_function& function) {
+  keep(a, function.routine);
+  keep(a, function.needed_at);
+}
+template <class A> void keep(A& a, class_state::waiting_copy& waiting) {
+  keep(a, waiting.copy);
+  keep(a, waiting.original);
+}
+template <class A> void keep(A& a, std::set<std::tuple<uint32_t, uint16_t, uint16_t>>& set) {
+  std::vector<std::tuple<uint32_t, uint16_t, uint16_t>> all(set.begin(), set.end());
+  keep(a, all);
+  set.insert(all.begin(), all.end());
+}
 template <class A> void keep(A& a, KernelInfo& info) {
   keep(a, info.reqdWorkGroupSize);
   keep(a, info.hasReqdWorkGroupSize);
@@ -275,6 +312,136 @@ template <class A> void keep(A& a, KernelInfo& info) {
   keep(a, info.regionVariableNames);
   keep(a, info.localMemorySize);
   keep(a, info.regionMemorySize);
+}
+
+// --- Templates ---
+
+template <class A> void keep(A& a, token_cache& tokens) {
+  keep(a, tokens.first);
+  keep(a, tokens.last);
+}
+
+// A parameter's symbol leads back to what the declarator knows of it.
+void link_parameters(declarator_params& params) {
+  for (param_id* id = params.ids; id; id = id->next)
+    if (id->symbol && id->symbol->kind == sk_parameter) id->symbol->parameter = id;
+}
+
+template <class A> void keep(A& a, waiting_function& f) {
+  keep(a, f.routine);
+  keep(a, f.class_type);
+  keep(a, f.position);
+  keep(a, f.params.ids);
+  keep(a, f.params.scope_number);
+  keep(a, f.params.symbols);
+  keep(a, f.params.has_unnamed);
+  keep(a, f.params.is_identifier_list);
+  keep(a, f.body);
+}
+
+// Those that still wait.
+template <class A> void keep(A& a, std::deque<waiting_function>& functions) {
+  std::vector<waiting_function> waiting;
+  for (const waiting_function& f : functions)
+    if (f.routine) waiting.push_back(f);
+  keep(a, waiting);
+  if constexpr (A::loads)
+    for (const waiting_function& f : waiting) {
+      functions.push_back(f);
+      templates.member_bodies[f.routine] = &functions.back();
+      link_parameters(functions.back().params);
+    }
+}
+
+template <class A> void keep(A& a, template_param& param) {
+  keep(a, param.kind);
+  keep(a, param.name.header);
+  keep(a, param.name.position);
+  keep(a, param.position);
+  keep(a, param.is_pack);
+  keep(a, param.has_default);
+  keep(a, param.own);
+  keep(a, param.type);
+  keep(a, param.type_tokens);
+  keep(a, param.default_arg);
+}
+template <class A> void keep(A& a, outside_member& member) {
+  keep(a, member.params);
+  keep(a, member.inner);
+  keep(a, member.tokens);
+  keep(a, member.is_class);
+}
+template <class A> void keep(A& a, template_text& text) {
+  keep(a, text.outer_params);
+  keep(a, text.params);
+  keep(a, text.tokens);
+  keep(a, text.in_class);
+}
+
+// Sets of records that others list, too, in the order of these.
+template <class A, class Set> void keep_listed(A& a, Set& set) {
+  if constexpr (!A::finds) {
+    std::vector<typename Set::value_type> all(set.begin(), set.end());
+    if constexpr (!A::loads)
+      std::sort(all.begin(), all.end(),
+                [&](auto* x, auto* y) { return a.records.number_of(x) < a.records.number_of(y); });
+    keep(a, all);
+    if constexpr (A::loads) set.insert(all.begin(), all.end());
+  }
+}
+
+template <class A> void keep_object(A& a, template_symbol_supplement& t) {
+  keep(a, static_cast<template_text&>(t));
+  keep(a, t.symbol);
+  keep(a, t.entity);
+  keep(a, t.position);
+  keep(a, t.gnu_attributes);
+  keep(a, t.class_kind);
+  keep(a, t.is_alias);
+  keep(a, t.is_stand_in);
+  keep(a, t.stand_in_position);
+  keep(a, t.is_variadic);
+  std::unordered_set<template_instance*> instances;
+  for (auto& [hash, instance] : t.instances) instances.insert(instance);
+  keep_listed(a, instances);
+  if constexpr (A::loads)
+    for (template_instance* instance : instances) t.instances.emplace(hash_template_args(instance->args), instance);
+  keep_listed(a, t.befriending_classes);
+  keep(a, t.partial_specializations);
+  keep(a, t.primary);
+  keep(a, t.pattern_args);
+  keep(a, t.pattern_tokens);
+  keep(a, t.own_class);
+  keep(a, t.checked_class);
+  keep(a, t.outside_members);
+  keep(a, t.definition);
+  keep(a, t.pattern);
+  keep(a, t.special_kind);
+  keep(a, t.access);
+  keep(a, t.is_static);
+}
+
+template <class A> void keep(A& a, kept_parameter& parameter) {
+  keep(a, parameter.name);
+  keep(a, parameter.type);
+  keep(a, parameter.storage);
+  keep(a, parameter.position);
+}
+template <class A> void keep_object(A& a, kept_body& body) {
+  keep(a, body.tokens);
+  keep(a, body.name_position);
+  keep(a, body.parameters);
+  keep(a, body.said);
+}
+
+template <class A> void keep_object(A& a, void* object, uint8_t kind) {
+  if (kind == rk_kept_body) keep_object(a, *static_cast<kept_body*>(object));
+  else keep_object(a, *static_cast<template_symbol_supplement*>(object));
+}
+
+void* new_object(uint8_t kind) {
+  if (kind == rk_kept_body) return &classes.kept_bodies.emplace_back();
+  return &templates.all.emplace_back();
 }
 
 // Function bodies, each in its own memory region.
@@ -358,7 +525,20 @@ bool has_unlisted_pointer(const char* bytes, uint64_t size, const record_set& re
   return false;
 }
 
+// Between fields lies what was there before, and the same unit has to give the same file.
+void clear_padding(void* record, uint8_t kind) {
+  switch (kind) {
+#define FE_EACH(name) case iek_##name: __builtin_clear_padding(static_cast<il_##name*>(record)); break;
+#include "frontend/il/each_record.def"
+#define FE_FIELDS(name) case rk_##name: __builtin_clear_padding(static_cast<name*>(record)); break;
+#include "frontend/pch/fields.def"
+    default: break;
+  }
+}
+
 bool save_record(const record_set::entry& e, state_saver& saver, std::string& bytes, std::string& reason) {
+  for (uint32_t n = 0; n < e.count; ++n)
+    clear_padding(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind);
   const char* start = start_of(e);
   const uint64_t size = size_of(e), offset = bytes.size();
   bytes.append(start, size);
@@ -419,10 +599,14 @@ bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& part
     if (stands_in_row(e.kind)) e.count = counts.number<uint32_t>();
     const record_layout layout = layout_of(e.kind);
     const uint64_t size = round_up(size_of(e));
-    if (!layout.size || !e.count || size > byte_count - offset) throw damaged_precompiled_header{};
+    if ((!layout.size && !is_object(e.kind)) || !e.count || size > byte_count - offset)
+      throw damaged_precompiled_header{};
     const bool is_known = i < records.of_new_unit;
     if (is_known && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
-    records.add(is_known ? of_new_unit.entries[i].record : records.bytes + offset + layout.prefix, e.kind, e.count);
+    records.add(is_known            ? of_new_unit.entries[i].record
+                : is_object(e.kind) ? new_object(e.kind)
+                                    : records.bytes + offset + layout.prefix,
+                e.kind, e.count);
     offset += size;
   }
   if (offset != byte_count) throw damaged_precompiled_header{};
@@ -451,24 +635,35 @@ __attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, c
   visit_pointers_of(record, record_kind, load);
 }
 
+void add_all_records(record_set& records) {
+  std::vector<record_set::entry> found;
+  pointer_finder finder{found};
+  keep_state(finder);
+  for (const record_set::entry& e : found) records.add(e.record, e.kind, e.count);
+  records.add_all_within();
+}
+
 } // namespace
+
+void append_pointers_of_object(void* object, uint8_t kind, std::vector<record_set::entry>& found) {
+  pointer_finder finder{found};
+  keep_object(finder, object, kind);
+}
 
 record_set records_of_new_unit() {
   record_set records;
-  state_finder finder{records};
-  keep_state(finder);
-  records.add_all_within();
+  add_all_records(records);
   return records;
 }
 
 bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& reason) {
   record_set records = of_new_unit;
-  state_finder finder{records};
-  keep_state(finder);
-  records.add_all_within();
+  add_all_records(records);
 
-  state_saver saver{records, {}, {}, {}};
+  state_saver saver{records, {}, {}, {}, {}};
   keep_state(saver);
+  for (const record_set::entry& e : records.entries)
+    if (is_object(e.kind)) keep_object(saver, e.record, e.kind);
   if (saver.names_unknown_record) {
     reason = "unknown pointer in the state";
     return false;
@@ -493,6 +688,7 @@ bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& r
   constexpr size_t kMostUnpacked = 1 << 16;              // stays in a cache
   std::string unpacked;
   for (const record_set::entry& e : records.entries) {
+    if (is_object(e.kind)) continue;
     if (!save_record(e, saver, unpacked, reason)) return false;
     if (unpacked.size() >= kMostUnpacked) pack(unpacked, bytes);
   }
@@ -522,6 +718,7 @@ bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
     const char* start = std::exchange(end, end + round_up(layout.prefix + uint64_t(layout.size) * count));
     packed.unpack_until(end);
     char* record = records.record(number);
+    if (is_object(kind)) continue;
     if (number <= records.of_new_unit) {
       const record_set::entry& known = records.known[number - 1];
       if (stays_as_it_is(known)) continue;
@@ -532,6 +729,8 @@ bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
       loader.last_body_region = std::max(loader.last_body_region, reinterpret_cast<il_routine*>(record)->body_region);
   }
   keep_state(loader);
+  for (uint32_t number = 1; number <= records.total; ++number)
+    if (is_object(records.kind_of(number))) keep_object(loader, records.record(number), records.kind_of(number));
   if (!loader.state.at_end() || uint32_t(loader.last_body_region) >= regions.table.size())
     throw damaged_precompiled_header{};
   return true;

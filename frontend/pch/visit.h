@@ -30,6 +30,7 @@ template <class Sink> struct pointer_visitor {
 
   // What else il/fields.def has.
   template <class T> void walk(T*& pointer, bool in_use = true) { ref(pointer, in_use); }
+  void walk(il_decl_position_supplement*& positions) { drop(positions); }   // only traces ask for them
   template <class T> void walk_as(T*& pointer, uint8_t kind, bool in_use = true) { ref_as(pointer, kind, in_use); }
   template <class T> void list(T*& first, bool in_use = true) { ref(first, in_use); }
   template <class T> void list(il_list<T>& list) {
@@ -38,14 +39,18 @@ template <class Sink> struct pointer_visitor {
   }
   template <auto, class T> void chain(T*& first, bool in_use = true) { ref(first, in_use); }
   void name(const char*& name, bool in_use = true) { text(name, in_use); }
-  template <class T> void clear(T*& pointer, bool in_use = true) { left(pointer, in_use); }
+  template <class T> void clear(T*& pointer, bool in_use = true) {
+    if constexpr (std::is_void_v<T>) ref_as(pointer, rk_kept_body, in_use);  // the body of a member function
+    else if constexpr (record_kind_of<T> != 0) ref(pointer, in_use);
+    else left(pointer, in_use);
+  }
   void header(source_corresp* e) {
     ref(e->symbol);
     text(e->name);
     text(e->alt_name);
+    walk(e->decl_position_supplement);
     ref(e->parent_scope);
     ref(e->enclosing_routine);
-    ref(e->decl_position_supplement);
     ref(e->name_reference);
     ref(e->attributes);
   }
@@ -66,6 +71,10 @@ template <class Record, class Visitor> void visit_links_of(void* record, Visitor
   add.ref_as(prefix_of(e).fs_orphan_ptr, record_kind_of<Record>);
 }
 
+inline bool has_locator(const cached_token* t) {
+  return t->variant == ctv_identifier || (t->variant == ctv_none && t->kind == tok_ptr_to_member);
+}
+
 template <class Sink> void visit_pointers_of(void* record, uint8_t kind, Sink&& sink) {
   pointer_visitor<std::remove_reference_t<Sink>> add{sink};
   switch (kind) {
@@ -80,11 +89,15 @@ template <class Sink> void visit_pointers_of(void* record, uint8_t kind, Sink&& 
 #define FE_TABLE(field) add.table(e->field);
 #define FE_LEFT(...) add.left(e->__VA_ARGS__);
 #define FE_DROP(...) add.drop(e->__VA_ARGS__);
+#define FE_WITHIN(field) visit_fields_of(&e->field, kind_of<std::remove_reference_t<decltype(e->field)>>, add);
 #define FE_END break; }
 #include "frontend/pch/fields.def"
     default: break;
   }
   if (kind < iek_last) visit_fields_of(record, il_entry_kind(kind), add);
 }
+
+// The same for what has containers in it: the records that it leads to.
+void append_pointers_of_object(void* object, uint8_t kind, std::vector<record_set::entry>& found);
 
 } // namespace fe

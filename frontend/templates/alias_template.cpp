@@ -8,6 +8,7 @@
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -62,8 +63,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
     if (lex.curr_token != tok_end_of_source) error_here(msg_exp_semicolon);
   }
   --of.depth;
-  templates.instances.push_back({&of, args, &of, args, s, error_position});
-  of.instances.emplace(hash, &templates.instances.back());
+  of.instances.emplace(hash, &keep_template_instance({&of, args, &of, args, s, error_position}));
   return s;
 }
 

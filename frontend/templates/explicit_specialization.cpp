@@ -83,7 +83,11 @@ void specialize_member(symbol* s, const source_position& at) {
     if (needed.symbol == s) first_use = needed.at;
   if (!check_first_use(s, first_use, s->is_needed_instance, at)) return;
   if (s->kind == sk_member_function) {
-    templates.member_bodies.erase(s->routine);
+    auto waiting = templates.member_bodies.find(s->routine);
+    if (waiting != templates.member_bodies.end()) {
+      waiting->second->routine = nullptr;
+      templates.member_bodies.erase(waiting);
+    }
     s->routine->is_template_instance = false;
     s->routine->is_specialization = true;
   } else {

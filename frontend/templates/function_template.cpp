@@ -378,8 +378,7 @@ symbol* function_instance(symbol* function_template, template_args args) {
   ++of.depth;
   symbol* s = make_instance(of, args);
   --of.depth;
-  templates.instances.push_back({&of, args, &of, args, s, error_position});
-  template_instance* instance = &templates.instances.back();
+  template_instance* instance = &keep_template_instance({&of, args, &of, args, s, error_position});
   of.instances.emplace(hash, instance);
   if (s) s->function_instance = instance;
   return s;
@@ -396,8 +395,7 @@ static void read_definition(template_symbol_supplement& of, template_args args, 
   if (!routine) {
     if (!is_function_type(f.state.declared_type)) return free_param_ids(f.params);
     symbol* s = make_symbol(of, args, f);
-    templates.instances.push_back({&of, args, &of, args, s, of.position});
-    s->function_instance = &templates.instances.back();
+    s->function_instance = &keep_template_instance({&of, args, &of, args, s, of.position});
     routine = s->routine;
   }
   if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);

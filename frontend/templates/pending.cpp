@@ -41,8 +41,10 @@ static void need_all_members(const il_type* class_type) {
 bool keep_members_of_instance(open_class& in) {
   if (!is_part_of_instance(in.class_type)) return false;
   if (reads_for_errors_alone(in.class_type) && checks_function_bodies()) return false;
-  for (const waiting_function& function : in.waiting_functions)
-    templates.member_bodies[function.routine] = std::make_shared<waiting_function>(function);
+  for (const waiting_function& function : in.waiting_functions) {
+    templates.member_functions.push_back(function);
+    templates.member_bodies[function.routine] = &templates.member_functions.back();
+  }
   for (const waiting_default_argument& argument : in.waiting_arguments)
     defer_default_argument(*argument.param, argument.class_type, argument.tokens);
   if (opt.instantiation_mode == instantiate_all) need_all_members(in.class_type);
@@ -52,7 +54,8 @@ bool keep_members_of_instance(open_class& in) {
 static void read_member_function(il_routine* routine) {
   auto waiting = templates.member_bodies.find(routine);
   if (waiting == templates.member_bodies.end()) return void(read_outside_definition(routine->symbol));
-  const std::shared_ptr<waiting_function> function = waiting->second;
+  waiting_function* const function = waiting->second;
+  function->routine = nullptr;
   templates.member_bodies.erase(waiting);
   instantiation_context context(routine->symbol, error_position);
   instantiation_scope scope;

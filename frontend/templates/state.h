@@ -1,13 +1,11 @@
 // What templates keep between their declaration and their instances.
 #pragma once
 #include <deque>
-#include <memory>
 #include <vector>
+#include "frontend/classes/open_class.h"
 #include "frontend/templates/template_info.h"
 
 namespace fe {
-
-struct waiting_function;
 
 struct deferred_default_arg {
   il_type* class_type;                 // whose member function has the parameter; null: none
@@ -19,13 +17,14 @@ struct deferred_default_arg {
 
 struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;
-  std::deque<template_instance> instances;
+  std::vector<template_instance*> instances;             // in the order in which they were made
   bool has_packs = false;              // some template does
   uint32_t default_depth = 0;          // defaults of template parameters that are read one for the other
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
 
   // Member functions of instances are read when something needs them.
-  std::unordered_map<const il_routine*, std::shared_ptr<waiting_function>> member_bodies;
+  std::deque<waiting_function> member_functions;         // `routine` null: no longer waiting
+  std::unordered_map<const il_routine*, waiting_function*> member_bodies;
   std::vector<needed_instance> explicit_instances; // each is to be defined in the end
   std::deque<deferred_default_arg> default_args;
   // The instance of a function template whose declaration is being read.

@@ -257,6 +257,11 @@ static il_scope* home_of(const symbol* of) {
                                 : il.header.primary_scope;
 }
 
+template_instance& keep_template_instance(const template_instance& instance) {
+  templates.instances.push_back(new (alloc_in_region(0, sizeof instance)) template_instance(instance));
+  return *templates.instances.back();
+}
+
 template_instance& make_template_class(template_symbol_supplement& of, template_args args) {
   const symbol* named = of.symbol;
   const bool is_union = of.class_kind == tk_union;
@@ -275,9 +280,9 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
   type->is_template_instance = true;
   type->class_supplement->template_args = args;
   type->parent_scope = home_of(named);
-  templates.instances.push_back({&of, args, nullptr, nullptr, s, error_position});
-  s->class_supplement->instance = &templates.instances.back();
-  return templates.instances.back();
+  template_instance& instance = keep_template_instance({&of, args, nullptr, nullptr, s, error_position});
+  s->class_supplement->instance = &instance;
+  return instance;
 }
 
 symbol* find_template_class(template_symbol_supplement& of, template_args args) {

@@ -13,6 +13,7 @@ symbol* template_named(symbol* s);
 symbol* scan_template_id(symbol* named, const source_position& at);
 
 // A class of its own for these arguments, which nobody else finds.
+template_instance& keep_template_instance(const template_instance& instance); // until the end of the run
 template_instance& make_template_class(template_symbol_supplement& of, template_args args);
 
 // The class that a template makes of these arguments, which it keeps. It has no members yet.

@@ -70,6 +70,7 @@ struct template_text {
 
 constexpr uint32_t kUnknownPosition = ~0u;
 
+// Precompiled headers keep it field by field: keep_object() of pch/snapshot.cpp.
 struct template_symbol_supplement : template_text {      // of a function its first declaration
   fe::symbol* symbol;                  // that declares it; of a partial specialisation: the template's
   il_template* entity;                 // what arguments of other templates refer to

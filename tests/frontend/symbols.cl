@@ -15,4 +15,5 @@ int f(int x) {
 // SPACE-NEXT: symbol {{ *[1-9][0-9]* +[0-9]+ +[0-9]+}}
 // SPACE:      Total
 // SPACE:      Number of searches
+// SPACE:      PCH events 1
 // POSITIONS: S <class or struct>, decl_position: [[#@LINE-12]]/12
