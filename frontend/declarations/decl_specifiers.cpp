@@ -466,7 +466,18 @@ class specifier_scanner {
     if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;
     if (!was_modified) set_type(found->type);
+    if (is_cplusplus() && next_token() == tok_lt && !in_pattern() && scopes.instantiation_context < 0)
+      refuse_template_arguments(found);
     return consume();
+  }
+
+  // S<int>, where S is no template. Leaves the ">" current.
+  static void refuse_template_arguments(const symbol* named) {
+    if (!is_error_type(named->type)) error_here(msg_not_a_template, named);
+    get_token();
+    token_cache arguments{};
+    cache_template_argument_list(arguments);
+    discard_token_cache(arguments);
   }
 
   static void check_named_type(const symbol* named) {

@@ -121,7 +121,17 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   il_variable* variable = nullptr;
   bool is_conflict = false;
   if (place.earlier && place.linkage != lk_none) {
+    const bool was_complete = place.earlier->kind == sk_variable && place.earlier->variable &&
+                              !is_incomplete_type(place.earlier->variable->type);
     variable = redeclared_variable(state, name, place.earlier, is_conflict);
+    if (variable && is_cplusplus() && is_definition && was_complete && variable->storage_class != sc_extern &&
+        !is_error_type(state.declared_type)) {
+      error_at(msg_already_defined, name.position, place.earlier);
+      place.earlier->is_referenced = true;
+      name = error_locator();
+      variable = nullptr;
+      is_conflict = true;
+    }
     if (variable) s = place.earlier;
   }
   if (name.is_qualified && !name.is_error && !is_conflict && !is_declared_there(name, variable, is_definition)) {

@@ -185,7 +185,7 @@ TEST(RefusedClasses, Members) {
 // What is defined outside its scope is declared there, and with the same words.
 TEST(RefusedClasses, DefinitionsOutside) {
   check_cplusplus({
-      {R"(extern "C" void c(int); void c(int) { } void c(char) { } extern "C" { int v; } int v;
+      {R"(extern "C" void c(int); void c(int) { } void c(char) { } extern "C" { extern int v; } int v;
           namespace N { void f(int); extern int x; struct S { S(); void f(); static int a; struct T { void g() const; }; }; }
           void N::f(int) { } int N::x; N::S::S() { } void N::S::f() { } int N::S::a; void N::S::T::g() const { }
           template<class T> struct A { void f(); static int x; }; template<class T> void A<T>::f() { }
@@ -323,7 +323,7 @@ TEST(RefusedClasses, Templates) {
 TEST(RefusedClasses, NamesInWrongPlaces) {
   check_cplusplus({
       {R"(struct S { }; typedef S T; struct B { ~B(); }; typedef B C; struct D : B { ~D(); }; C::~C() { }
-          void f(S s, B *b, D *d) { s.T::~T(); s.S::~S(); s.~T();
+          extern int x; int x; extern int x; void f(S s, B *b, D *d) { s.T::~T(); s.S::~S(); s.~T();
             b->C::~C(); b->C::~B(); d->B::~B(); b->B::~C(); })", ""},
       {R"(struct S { ~S(); int x; template<class T> void f(); }; struct T { }; namespace N { template<class> void g(); }
           S::~T();
@@ -332,9 +332,10 @@ TEST(RefusedClasses, NamesInWrongPlaces) {
           typedef struct V { } W; struct W w;
           using N::g<int>;
           struct X { namespace Y = N; };
-          int template y;
+          int template y; S<int> z2; W<T, 3> z3;
+          int z1; extern int z1; int z1;
           inline register int z(); inline static int a() { return 1; } int b = a();)",
-       "2:480 3:479 4:949 5:1204 6:756 7:729 8:466 9:330"},
+       "2:480 3:479 4:949 5:1204 6:756 7:729 8:466 8:897 8:897 9:250 10:330"},
       {R"(typedef int &R; int i; const R r = i; template<class T> struct A { typedef T &R; void f(const R); }; A<int> a;
           enum E { e = -1, f = 0xffffffffffffffffULL };
           void g() { struct L { }; extern L l; void h(L *); static L m; })", "1:1808w 2:1423w 3:547w 3:548w 3:180w"},
