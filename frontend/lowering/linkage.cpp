@@ -1,5 +1,7 @@
 #include "frontend/lowering/linkage.h"
 
+#include <unordered_map>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -15,38 +17,45 @@ namespace {
 
 bool is_unnamed(const il_namespace* space) { return space->symbol->header == unnamed_namespace_symbol_header(); }
 
-bool is_of_one_unit(const il_type* type);
-
-bool has_arguments_of_one_unit(const il_template_arg* arg) {
-  for (; arg; arg = arg->next)
-    if (arg->kind == tak_type && is_of_one_unit(arg->type)) return true;
-  return false;
-}
-
-bool is_of_one_unit(const il_scope* scope) {
-  for (; scope; scope = scope->parent) {
-    if (scope->kind == sck_namespace && is_unnamed(scope->assoc_namespace)) return true;
-    if (scope->kind == sck_class) return is_of_one_unit(scope->assoc_type);
+// Which types other units can't name. A type can be an argument of many others, so each is looked at once.
+class types_of_one_unit {
+ public:
+  bool has(const il_type* type) {
+    type = skip_typerefs(type);
+    while (type->kind == tk_pointer || type->kind == tk_array)
+      type = skip_typerefs(type->kind == tk_pointer ? type->pointed_type : type->element_type);
+    const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
+    if (!is_class && !is_enum) return false;
+    const auto [known, is_new] = known_.try_emplace(type, false);
+    if (!is_new) return known->second;
+    return known_[type] = type->prints_as_unnamed || type->is_local || is_in_one(type->parent_scope) ||
+                          (is_class && has_argument(type->class_supplement->template_args));
   }
-  return false;
-}
 
-bool is_of_one_unit(const il_type* type) {
-  type = skip_typerefs(type);
-  while (type->kind == tk_pointer || type->kind == tk_array)
-    type = skip_typerefs(type->kind == tk_pointer ? type->pointed_type : type->element_type);
-  const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
-  if (!is_class && !is_enum) return false;
-  return type->prints_as_unnamed || type->is_local || is_of_one_unit(type->parent_scope) ||
-         (is_class && has_arguments_of_one_unit(type->class_supplement->template_args));
-}
+  bool has_argument(const il_template_arg* arg) {
+    for (; arg; arg = arg->next)
+      if (arg->kind == tak_type && has(arg->type)) return true;
+    return false;
+  }
+
+ private:
+  bool is_in_one(const il_scope* scope) {
+    for (; scope; scope = scope->parent) {
+      if (scope->kind == sck_namespace && is_unnamed(scope->assoc_namespace)) return true;
+      if (scope->kind == sck_class) return has(scope->assoc_type);
+    }
+    return false;
+  }
+
+  std::unordered_map<const il_type*, bool> known_;
+};
 
 class linkage_marker {
  public:
   void scope(il_scope* scope, bool is_private) {
     const bool is_class = scope->kind == sck_class;
     for (il_routine* r = scope->routines; r; r = r->next) {
-      const bool is_hidden = is_private || has_arguments_of_one_unit(r->template_args) ||
+      const bool is_hidden = is_private || hidden_types_.has_argument(r->template_args) ||
                              (r->is_template_instance && opt.instantiation_mode == 3);  // "local"
       if (is_class || is_hidden) r->storage_class = is_hidden ? sc_static : sc_unspecified;
       r->may_be_repeated = r->is_inline || r->is_template_instance || r->is_compiler_generated;
@@ -72,8 +81,10 @@ class linkage_marker {
   void classes(il_scope* scope, bool is_private) {
     for (il_type* type = scope->types; type; type = type->next)
       if (il_scope* members = is_class_kind(type->kind) ? type->class_supplement->class_scope : nullptr)
-        this->scope(members, is_private || is_of_one_unit(type));
+        this->scope(members, is_private || hidden_types_.has(type));
   }
+
+  types_of_one_unit hidden_types_;
 };
 
 }  // namespace

@@ -6,6 +6,8 @@
 //     N::Vec::Vec(const A<int> &)  __ct__Q2_1N3VecFRC10A__tm__2_i
 #include <algorithm>
 #include <cctype>
+#include <cinttypes>
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -210,11 +212,24 @@ std::string qualification(const source_corresp* entity) {
   return joined(components);
 }
 
+// P<T, T> twice as long as T, and that forty times: such a code is a number made of it.
+std::string shortened(const std::string& code) {
+  uint64_t hash = 0xcbf29ce484222325;
+  for (const char c : code) hash = (hash ^ uint8_t(c)) * 0x100000001b3;
+  char digits[17];
+  snprintf(digits, sizeof digits, "%016" PRIx64, hash);
+  return with_length(std::string("__H") + digits);
+}
+
 std::string class_code(const il_type* type) {
+  constexpr size_t kLongest = 10000;
   type = skip_typerefs(type);
+  if (const auto known = lowering.shortened_codes.find(type); known != lowering.shortened_codes.end())
+    return known->second;
   std::vector<std::string> components{type_component(type)};
   add_outer_components(type, components);
-  return joined(components);
+  const std::string code = joined(components);
+  return code.size() > kLongest ? lowering.shortened_codes[type] = shortened(code) : code;
 }
 
 // --- Functions ---

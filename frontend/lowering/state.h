@@ -19,6 +19,7 @@ struct lowering_state {                // of a translation unit
   std::map<std::pair<const il_routine*, const il_routine*>, il_routine*> result_adjusters;
   il_type *stack_entry_type = nullptr, *catch_entry_type = nullptr, *region_entry_type = nullptr,
           *array_entry_type = nullptr;   // see lowering/exceptions.cpp
+  std::map<const il_type*, std::string> shortened_codes;               // of classes whose arguments are endless
   il_type* guid_type = nullptr;
   std::map<std::string, il_variable*> guids; // by their text
   uint32_t exception_tables = 0;

@@ -130,11 +130,12 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
 }
 
 // What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So
-// the expression has to lie there, too. Temporaries stay where their lifetime knows them.
+// the expression has to lie there, too. Temporaries that a lifetime ends stay where it knows them.
 static void copy_to_body(il_dynamic_init* init) {
   expr_walk_control walk;
   walk.pre_expr_callback = [](il_expr_node* node, expr_walk_control& w) {
-    if (node->kind == enk_object_lifetime || node->kind == enk_temp_init) w.result = w.terminate = true;
+    const bool ends = node->kind == enk_temp_init && node->dynamic_init->destruction_lifetime;
+    if (node->kind == enk_object_lifetime || ends) w.result = w.terminate = true;
   };
   il_expr_node*& value = init->kind == dik_constructor ? init->ctor_args : init->expr;
   if ((init->kind != dik_constructor && init->kind != dik_expression) || init->object_lifetime) return;
