@@ -84,7 +84,7 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
       current->begin = at;
     }
     if (IsCall(opcode)) calls.PushBack({current, after[-1]});
-    current->end = after;
+    if (opcode != IL_end) current->end = after;        // that closes the program, and maybe its last function
     if (opcode == IL_endfunc || opcode == IL_end) current = functions[0];
   }
   for (const Call& call : calls)
@@ -124,7 +124,8 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
     const bool goesRound = named && named->circle && named->circle == function->circle && opcode != IL_func;
     if (goesRound && depth + 1 == kDepth) return;
     while (at != after) code.PushBack(*at++);
-    if (named && named->circle) code.back() = named->firstLabel + (opcode == IL_func ? depth : goesRound ? depth + 1 : 0);
+    if (named && named->circle)
+      code.back() = named->firstLabel + (opcode == IL_func ? depth : goesRound ? depth + 1 : 0);
   };
   forEach([&](const ILFunction* function, uint32_t opcode, const uint32_t* at, const uint32_t* after) {
     if (!function->circle) return copy(function, 0, at, after);
