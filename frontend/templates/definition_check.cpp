@@ -41,6 +41,16 @@ bool make_arguments(const template_params& params, il_list<il_template_arg>& arg
   return true;
 }
 
+// Instances that were made meanwhile may have them as arguments, and what was read is in no list.
+void release_typedefs(il_scope& scope) {
+  for (il_type* t = scope.types.first; t; t = t->next) {
+    if (t->kind != tk_typeref) continue;
+    t->parent_scope = nullptr;
+    t->enclosing_routine = nullptr;
+  }
+  for (il_scope* nested = scope.nested_scopes.first; nested; nested = nested->next) release_typedefs(*nested);
+}
+
 // What is read while it lives serves its errors alone: nobody calls the functions, nor those that are named there.
 class reading_for_errors {
  public:
@@ -50,7 +60,8 @@ class reading_for_errors {
   ~reading_for_errors() {
     diag.min_reported_severity = shown_;
     if (std::uncaught_exceptions()) return;
-    for (size_t body = first_region_; body < regions.table.size(); ++body) regions.table[body].scope = nullptr;
+    for (size_t body = first_region_; body < regions.table.size(); ++body)
+      if (il_scope* scope = std::exchange(regions.table[body].scope, nullptr)) release_typedefs(*scope);
     for (; symbols.needed_instances.size() > needed_; symbols.needed_instances.pop_back())
       symbols.needed_instances.back().symbol->is_needed_instance = false;
     auto is_ours = [](const il_routine* r) {
@@ -95,6 +106,7 @@ static void check_class_definition(template_symbol_supplement& of) {
   instance.is_check = instance.instance_symbol->class_supplement->is_for_errors_alone = true;
   read_class_instance(instance);
   of.checked_class = instance.instance_symbol->type;
+  if (il_scope* members = of.checked_class->class_supplement->class_scope) release_typedefs(*members);
 }
 
 static void check_function_definition(template_symbol_supplement& of) {

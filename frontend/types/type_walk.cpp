@@ -105,7 +105,13 @@ bool type_contains_error(il_type* type) {
       type, [](il_type* t, bool& stop) { stop = is_class_kind(t->kind); return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
 }
 
-static bool is_in_class_for_errors(const il_type* type) {
+// Of a template that is read for its errors alone; no other one can name local types.
+static bool is_of_checked_template(const il_type* type) {
+  if (type->is_local) return true;
+  if (type->kind == tk_integer) {        // an enumeration
+    if (!type->is_enum || !type->symbol || !type->symbol->is_class_member) return false;
+    type = type->symbol->parent_class;
+  }
   for (; type && type->symbol; type = type->symbol->is_class_member ? type->symbol->parent_class : nullptr)
     if (type->symbol->class_supplement->is_for_errors_alone) return true;
   return false;
@@ -115,7 +121,10 @@ bool depends_on_error(il_type* type) {
   if (type_contains_error(type)) return true;
   return !diag.contexts.empty() && !diag.contexts[0].entity &&
          traverse_type_tree(
-             type, [](il_type* t, bool& stop) { return (stop = is_class_kind(t->kind)) && is_in_class_for_errors(t); },
+             type,
+             [](il_type* t, bool& stop) {
+               return (stop = is_class_kind(t->kind) || t->kind == tk_integer) && is_of_checked_template(t);
+             },
              kEverything | twf_skip_typerefs);
 }
 
