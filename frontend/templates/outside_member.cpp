@@ -51,6 +51,7 @@ class declared_name {
         case tok_typename:             // a type
           get_token();
           scan_name();
+          parts.clear();
           behind_name = false;
           continue;
         case tok_lbrace:

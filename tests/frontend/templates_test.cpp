@@ -95,6 +95,9 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
 
 TEST(Templates, WhatLibrariesNeed) {
   check_cplusplus({
+      {"template <class T> struct P { typedef T t; }; template <class T> typename P<T>::t (f)(const T &x) { return x; }\n"
+       "int i = f(1);",
+       ""},  // a name in parentheses
       {R"(namespace N {
             inline namespace V { template <class C> struct S { const C *p; S(const C *); }; }
             template <class C> bool operator==(const S<C> &, const C *);
