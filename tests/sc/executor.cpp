@@ -390,7 +390,7 @@ void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCount
   for (uint32_t i = reg; i < reg + count; ++i) {
     std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
     // Loads on one counter end in order.
-    if (w.owed[i] && w.owner[i] != byCounter && IsUnderWay(w, i, Exec(w), &Access::writes))
+    if (w.owed[i] && IsUnderWay(w, i, Exec(w), &Access::writes, byCounter))
       Fail(name + " is written before its load has ended");
     if (w.needed[i] && IsUnderWay(w, i, Exec(w), &Access::reads)) Fail(name + " is written before it is stored");
     if (i < kScalar && byCounter < 0 && w.now - w.storeRead[i] <= target_->GetStoreDataHazardDepth() / 4)
@@ -401,10 +401,11 @@ void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCount
 }
 
 // Other lanes may do what they like with their parts of a vector register.
-bool Executor::IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers) const {
-  for (const std::deque<Access>& counter : w.counters)
-    for (const Access& access : counter)
-      if ((reg >= kScalar || access.lanes & lanes) &&
+bool Executor::IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers,
+                          int32_t exceptOn) const {
+  for (int32_t c = 0; c < 3; ++c)
+    for (const Access& access : w.counters[c])
+      if (c != exceptOn && (reg >= kScalar || access.lanes & lanes) &&
           std::find((access.*registers).begin(), (access.*registers).end(), reg) != (access.*registers).end())
         return true;
   return false;
@@ -473,7 +474,7 @@ void Executor::Begin(Wave& w, uint32_t counter, uint32_t cycles, Access access) 
   access.arrives = w.counts.alone + cycles;
   access.touches.swap(touches_);
   access.lanes = Exec(w);
-  for (uint16_t reg : access.writes) ++w.owed[reg], w.owner[reg] = counter;
+  for (uint16_t reg : access.writes) ++w.owed[reg];
   for (uint16_t reg : access.reads) ++w.needed[reg];
   w.counters[counter].push_back(std::move(access));
   // The counter is full: the oldest one has ended.

@@ -101,7 +101,6 @@ class Executor {
 
     std::deque<Access> counters[3];                    // vector memory, scalar memory and LDS, exports
     uint8_t owed[384] = {}, needed[384] = {};          // by how many accesses
-    uint8_t owner[384] = {};                           // the counter of the last one
     uint32_t indexMode = 0, index = 0;                 // relative registers
     bool vccBitLost = false;                           // a scalar load has come back since VCC was written
     bool skipsVectors = false;                         // vector instructions, memory included, do nothing
@@ -169,7 +168,8 @@ class Executor {
   uint32_t ReadM0(Wave& w);
   uint64_t ReadVccForBranch(Wave& w);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
-  bool IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers) const;
+  bool IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers,
+                  int32_t exceptOn = -1) const;        // this counter
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);
   void WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords);
   uint64_t Exec(const Wave& w) const { return w.scalar[126] | uint64_t(w.scalar[127]) << 32; }

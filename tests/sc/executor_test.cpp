@@ -474,9 +474,9 @@ TEST(Executor, PrivateMemory) {
   }
 }
 
-// M0 as an index or a limit, and VCC as a branch's condition: with the pause or the wait that the assembler writes all is
-// well, without it the executor notices.
-TEST(Executor, ReadsOfSpecialRegisters) {
+// M0 as an index or a limit, VCC as a branch's condition, a register that loads of two kinds write: with the pause or the
+// wait that the assembler writes all is well, without it the executor notices.
+TEST(Executor, WhatComesTooSoon) {
   const std::string vccBranch = "\nS_CBRANCH_VCCZ b2, vcc\n-> b2, b1\nb1 in main:\nv[2] = V_MOV_B32 1\n-> b2\nb2 in main:\n";
   const struct { std::string text; hw::Inst removed; const char* error; } cases[] = {
       {"m0 = S_MOV_B32 2\ns[4] = S_MOVRELS_B32 s[2], m0\n", hw::s_nop, "s_movrels_b32: M0 is read too soon"},
@@ -486,6 +486,8 @@ TEST(Executor, ReadsOfSpecialRegisters) {
        "s_cbranch_vccz: s106 is read before its load has ended"},
       {"vcc = V_CMP_U32 v[0], v[1] {condition=5}" + vccBranch, hw::v_cmp_lt_u32,
        "s_cbranch_vccz: s106 is read and was never written"},
+      {"v[6] = V_MOV_B32 0x1000\nv[7] = V_MOV_B32 0\nv[2] = FLAT_LOAD_DWORD v[6]:8\nv[2] = DS_SWIZZLE_B32 v[0] {offset0=0x801B}\n",
+       hw::s_waitcnt, "ds_swizzle_b32: v2 is written before its load has ended"},
   };
   for (const auto& c : cases) {
     const std::vector<uint32_t> code = Assemble(4, "func main b0 b2\nb0 in main:\n" + c.text +

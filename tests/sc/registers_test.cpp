@@ -114,7 +114,7 @@ TEST(Registers, RandomProgramsLoadScalarsAgain) {
 
     ASSERT_EQ("", outcomes[1].DifferenceTo(outcomes[0])) << seed;
   }
-  if (cases.areMany()) EXPECT_GT(saves, 4 * savesAgain);
+  if (cases.areMany()) { EXPECT_GT(saves, 4 * savesAgain); }
 }
 
 // The client can ask for the solver, and a switch has parts of wide values read where they were made.
