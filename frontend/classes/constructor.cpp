@@ -153,7 +153,7 @@ class constructor_initializer {
     p->is_written = true;
     if (constructed_class(p->type)) construct(*p);
     else if (is_error_type(p->type)) scan_dropped_arguments();
-    else p->init = scan_value(p->type);
+    else p->init = scan_value(p->type, named(*p));
   }
 
   static const symbol* named(const part& p) {
@@ -188,11 +188,15 @@ class constructor_initializer {
   }
 
   // "(1)" or "()", which stands for zero.
-  static il_dynamic_init* scan_value(il_type* type) {
+  static il_dynamic_init* scan_value(il_type* type, const symbol* member) {
     get_token();
     expand_packs();
     if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
+    if (is_array_type(type)) {
+      error_here(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, member);
+      type = error_type();
+    }
     ++stop_count(tok_rparen);
     il_dynamic_init* init = alloc_dynamic_init(dik_expression);
     init->expr = scan_typed_expression(type);

@@ -220,7 +220,9 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   const bool may_be_explicit =
       state.special_kind == sfk_constructor || (name.is_conversion_name && opt.cplusplus11_mode);
   if (state.is_explicit && !may_be_explicit) error_at(msg_explicit_not_allowed, name.position);
-  bool is_static = state.written_storage_class == sc_static;
+  // What makes memory for an object, or frees it, has none: it is static without saying so.
+  const bool is_static = state.written_storage_class == sc_static ||
+                         (!name.is_error && is_allocation_operator(name.header->operator_kind));
   if (is_static && is_qualified_function_type(state.declared_type)) {
     error_at(msg_bad_qualified_function_type, name.position);
     state.declared_type = without_object_qualifiers(state.declared_type);

@@ -22,6 +22,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -207,6 +208,42 @@ il_dynamic_init* take_temporary(operand& op) {
   il_dynamic_init* init = alloc_dynamic_init(dik_expression);
   init->expr = node;
   return init;
+}
+
+static bool converts_to_something(const il_type* class_type) {
+  bool found = false;
+  const auto note = [&](const il_routine*) { found = true; };
+  for_each_conversion_function(class_type, note);
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    for_each_conversion_function(skip_typerefs(base->type), note);
+  return found;
+}
+
+void check_elided_copy(const operand& value, il_type* type) {
+  const il_type* class_type = skip_typerefs(type);
+  const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
+  if (!is_cplusplus() || !is_asked || value.kind != ok_expression || value.expr->kind != enk_temp_init ||
+      skip_typerefs(value.type) != class_type || !has_copy_constructor(class_type))
+    return;
+  const il_dynamic_init* made = value.expr->dynamic_init;
+  if (made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
+    return;                                              // it was copied
+  symbol *chosen = nullptr, *takes_objects = nullptr, *set = members_of(class_type).constructors;
+  const bool is_set = set->kind == sk_overloaded_function;
+  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
+    if (s->kind == sk_function_template) return;         // it may copy, too
+    type_qualifier_set qualifiers = 0;
+    if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
+    const il_type* first = skip_typerefs(s->routine->type)->routine_supplement->param_types->type;
+    const bool moves = is_rvalue_reference_type(first);
+    if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
+    else if (!chosen || moves) chosen = s;
+  }
+  const source_position& at = value.start_position;
+  if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
+  else if (chosen) check_member_access(chosen, nullptr, at, msg_inaccessible_elided_copy);
+  else if (takes_objects && !converts_to_something(class_type))          // else that may be copied
+    error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
 }
 
 // --- Variables ---

@@ -33,6 +33,10 @@ void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object
 void materialize_class_rvalue(operand& op);              // an object without an address gets one
 void extend_temporary(operand& op);                      // that a variable's reference is bound to: it lives as long
 
+// `S s = 1;` makes s itself. All the same S must have a constructor that could copy the temporary of which nothing is
+// left.
+void check_elided_copy(const operand& value, il_type* type);
+
 // The object that a temporary would be is another one: a variable, or what a function returns.
 il_dynamic_init* take_temporary(operand& op);
 

@@ -438,7 +438,7 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;
   if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
-  if (!named) return !begins_type(token);
+  if (!named) return token != tok_lbracket && !begins_type(token);       // "int (*[3])(int)"
   if (token == tok_operator || token == tok_colon_colon) return false;
   if (token != tok_identifier || lex.curr_token_locator.is_qualified) return true;
   for (token = next(); open; token = next()) {           // what follows a name in a declarator

@@ -326,7 +326,9 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   }
   if (place.linkage != lk_none) routine->linkage = place.linkage;
   if (place.linkage == lk_cplusplus && state.is_new_entity) check_local_type_linkage(routine->type, name.position);
-  if (state.is_inline) set_routine_inline_flag(routine, true);
+  if (state.is_inline && opt.cplusplus11_mode && routine->is_defined && !routine->is_inline)
+    error_at(msg_inline_after_definition, name.position, s, s->position);
+  else if (state.is_inline) set_routine_inline_flag(routine, true);
   if (state.is_kernel) routine->is_kernel = true;
   if (is_definition_for_inlining(state, written)) routine->is_def_for_inlining_only = true;
   else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;

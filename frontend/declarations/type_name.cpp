@@ -4,9 +4,11 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -42,12 +44,15 @@ il_type* specifier_only_type() {
 il_type* conversion_type_name() {
   il_type* type = specifier_only_type();
   for (;;) {
-    if (lex.curr_token == tok_amp) {
+    if (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) join_name();
+    il_type* of_class = lex.curr_token == tok_ptr_to_member ? lex.curr_token_locator.qualifier_class : nullptr;
+    if (lex.curr_token == tok_amp || (lex.curr_token == tok_and_and && opt.rvalue_refs)) {
+      const bool takes_values = lex.curr_token == tok_and_and;
       get_token();
-      return reference_type(type);
+      return takes_values ? rvalue_reference_type(type) : reference_type(type);
     }
-    if (!match_token(tok_star)) return type;
-    type = make_pointer_type(type);
+    if (!match_token(tok_star) && !match_token(tok_ptr_to_member)) return type;
+    type = of_class ? make_ptr_to_member_type(type, of_class) : make_pointer_type(type);
     source_position end;
     if (curr_token_is_type_qualifier()) type = make_qualified_type(type, scan_type_qualifier_list(end));
   }

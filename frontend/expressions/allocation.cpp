@@ -9,6 +9,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
@@ -17,9 +18,10 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/access.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/conversion.h"
-#include "frontend/overloading/overload.h"
+#include "frontend/overloading/builtin_operator.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
@@ -27,6 +29,7 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -51,7 +54,7 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
   il_type* pointer = void_type();
   if (row.space != as_none) pointer = make_qualified_type(pointer, address_space_qualifier(row.space));
   pointer = make_pointer_type(pointer);
-  const bool allocates = kind == alk_new;
+  const bool allocates = kind == alk_new || kind == alk_new_array;
   il_type* type = make_routine_type(allocates ? make_pointer_type(void_type()) : void_type());
   il_param_type* first = alloc_param_type(allocates ? integer_type(target.size_t_int_kind) : pointer);
   type->routine_supplement->param_types = first;
@@ -77,7 +80,7 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
 }
 
 symbol* global_functions(allocation_kind kind) {
-  if (kind == alk_new || kind == alk_delete)
+  if (kind == alk_new || kind == alk_delete || !opt.opencl_level)
     for (const global_allocation& row : kGlobalAllocations)
       if (row.space == as_none || opt.opencl_level) declare_global_function(kind, row);
   return find_namespace_member(nullptr, opname_symbol_header(kind), lookup_state(0));
@@ -98,6 +101,7 @@ il_type* scan_new_bounds(il_type* type, operand& count) {
     open_bracket bracket(tok_rbracket);
     if (is_first) {
       scan_expr(count);
+      convert_object_to_builtin(count, 'I');
       convert_operand_value(count);
       if (require_integral_operand(count)) {
         if (count.kind == ok_constant && compare_integer_constant_to_int64(&count.constant, 0) < 0)
@@ -161,17 +165,69 @@ il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source
   return init;
 }
 
+template <class Visit> void for_each_function(symbol* set, const Visit& visit) {
+  const bool is_set = set && set->kind == sk_overloaded_function;
+  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
+    if (symbol* f = underlying_symbol(s); f->kind == sk_routine || f->kind == sk_member_function) visit(f);
+}
+
+const il_routine_type_supplement& prototype_of(const symbol* function) {
+  return *skip_typerefs(function->routine->type)->routine_supplement;
+}
+
+bool is_size_type(const il_type* type) {
+  type = skip_typerefs(type);
+  return type->kind == tk_integer && !type->is_enum && type->integer_kind == target.size_t_int_kind;
+}
+
+// What "delete" calls: operator delete(void *), or in a class also the one that is told the size. Null: none, or
+// several are as good.
+symbol* usual_deallocation_function(symbol* set, address_space_code space, bool& is_ambiguous) {
+  symbol *plain = nullptr, *sized = nullptr;
+  bool has_two_plain = false, has_two_sized = false;
+  for_each_function(set, [&](symbol* f) {
+    const il_param_type* first = prototype_of(f).param_types;
+    if (prototype_of(f).has_ellipsis || !first || !is_pointer_type(first->type)) return;
+    if (pointee_address_space(first->type) != space) return;
+    const bool is_sized = first->next;
+    if (is_sized && (!f->is_class_member || first->next->next || !is_size_type(first->next->type))) return;
+    (is_sized ? has_two_sized : has_two_plain) |= (is_sized ? sized : plain) != nullptr;
+    (is_sized ? sized : plain) = f;
+  });
+  is_ambiguous = plain ? has_two_plain : has_two_sized;
+  return is_ambiguous ? nullptr : plain ? plain : sized;
+}
+
+// operator new(size_t, A, B) and operator delete(void *, A, B) belong together.
+bool has_corresponding_delete(const il_routine* allocates, symbol* set) {
+  const il_param_type* places = skip_typerefs(allocates->type)->routine_supplement->param_types->next;
+  bool found = false;
+  for_each_function(set, [&](const symbol* f) {
+    const il_param_type *a = places, *b = prototype_of(f).param_types;
+    if (b) b = b->next;
+    for (; a && b && f_identical_types(a->type, b->type); a = a->next) b = b->next;
+    found |= !a && !b;
+  });
+  return found;
+}
+
 // What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has
 // chosen.
-il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const source_position& at) {
+il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const il_routine* allocates,
+                                const source_position& at) {
   symbol* set = allocation_functions(kind == alk_new ? alk_delete : alk_delete_array, type, is_global);
-  il_type* wanted = make_routine_type(void_type(), {make_pointer_type(void_type())});
-  wanted->routine_supplement->is_prototyped = true;
-  symbol* chosen = set ? function_with_params(set, wanted) : nullptr;
-  if (!chosen) return nullptr;
+  if (skip_typerefs(allocates->type)->routine_supplement->param_types->next) {
+    if (constructed_class(type) && !has_corresponding_delete(allocates, set))
+      warning_in_expr_at(msg_no_matching_delete, at, allocates->symbol, kind == alk_new ? "" : "[]");
+    return nullptr;
+  }
+  bool is_ambiguous;
+  symbol* chosen = usual_deallocation_function(set, as_none, is_ambiguous);
+  if (!chosen || prototype_of(chosen).param_types->next) return nullptr;
   record_symbol_reference(su_reference, chosen, at, true);
   il_dynamic_init* cleanup = alloc_dynamic_init(dik_none);
   cleanup->destructor = chosen->routine;
+  cleanup->destroys_on_exception_only = true;
   return cleanup;
 }
 
@@ -188,17 +244,6 @@ bool refuse_in_constant(const source_position& at) {
   if (!in_constant_context()) return false;
   error_in_expr_at(msg_bad_constant_operator, at);
   return true;
-}
-
-// Of an object, "delete" takes the pointer that it converts to.
-void convert_object_to_pointer(operand& op) {
-  if (op.kind == ok_error || op.kind == ok_indefinite_function || !is_class_type(op.type)) return;
-  user_conversion_info found{};
-  il_type* any = make_pointer_type(make_qualified_type(void_type(), tq_const | tq_volatile));
-  if (!find_conversion(op, any, co_initialization, found) || !found.function) return;
-  il_type* pointer = skip_typerefs(found.function->routine->type)->return_type;
-  if (is_reference_type(pointer)) pointer = skip_typerefs(pointer)->pointed_type;
-  prep_initializer_operand(op, rvalue_type_of(pointer), msg_bad_initializer_type);
 }
 
 void finish(il_expr_node* node, const source_range& range, operand& op) {
@@ -232,13 +277,19 @@ void scan_new_operator(operand& op, uint32_t) {
   } else {
     type = conversion_type_name();
   }
-  const bool is_array = lex.curr_token == tok_lbracket;
+  bool is_array = lex.curr_token == tok_lbracket;
   if (is_reference_type(type)) {
     error_in_expr_at(msg_default_init_of_reference, range.start);
     type = error_type();
   }
   if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, range.start)) type = error_type();
   type = scan_new_bounds(type, count);
+  if (!is_array && is_array_type(type) && !is_incomplete_type(type)) {   // new T, and T is int[3]
+    is_array = true;
+    make_int_constant_operand(int64_t(skip_typerefs(type)->array_bound), count);
+    convert_operand_to_type(count, integer_type(target.size_t_int_kind));
+    type = skip_typerefs(type)->element_type;
+  }
   if (const arg_operand* place = arguments.first->next;
       place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
     if (address_space_code space = pointee_address_space(place->operand.type))
@@ -267,8 +318,10 @@ void scan_new_operator(operand& op, uint32_t) {
   node->new_delete->routine = routine;
   node->new_delete->args = make_node_list_from_arg_operands(arguments);
   node->new_delete->dynamic_init = init;
-  if (opt.exceptions && init && !arguments.first->next)
-    node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, range.start);
+  if (opt.strict_mode && lex.curr_token == tok_lbracket)
+    diag_here(diag.strict_mode_severity, msg_operator_needs_parentheses);
+  if (opt.exceptions && init)
+    node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, routine, range.start);
   free_arg_operand_list(arguments);
   finish(node, range, op);
 }
@@ -289,7 +342,7 @@ void scan_delete_operator(operand& op, uint32_t) {
   }
   scan_expr(op, prec_unary);
   const source_range range{start, op.end_position};
-  convert_object_to_pointer(op);
+  convert_object_to_builtin(op, 'P');
   convert_operand_value(op);
   if (refuse_in_constant(start)) convert_operand_to_error(op);
   if (op.kind == ok_error || !require_pointer_operand(op, msg_expr_not_pointer)) return;
@@ -311,18 +364,18 @@ void scan_delete_operator(operand& op, uint32_t) {
       is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_delete_array : alk_delete;
   symbol* set = allocation_functions(kind, type, is_global);
   if (!set) return error_on_operand(msg_no_array_new_delete_operator, op);
+  const address_space_code space = pointee_address_space(op.type);
+  bool is_ambiguous;
+  symbol* chosen = usual_deallocation_function(set, space == as_private ? as_none : space, is_ambiguous);
+  if (!chosen) {
+    if (is_ambiguous) error_in_expr_at(msg_ambiguous_name, start, set);
+    else error_in_expr_at(msg_no_visible_delete, start);
+    return convert_operand_to_error(op);
+  }
+  if (chosen->is_class_member) check_member_access(chosen, nullptr, start);
+  record_symbol_reference(su_reference, chosen, start, true);
+  il_routine* routine = chosen->routine;
   il_expr_node* pointer = make_node_from_operand(op);
-  il_type* object = skip_unqualified_typerefs(type);     // what is const can be deleted, too
-  if (address_space_code space = pointee_address_space(op.type))
-    object = make_qualified_type(object, address_space_qualifier(space));
-  operand place = op;
-  place.type = make_pointer_type(object);
-  place.references = nullptr;
-  arg_operand_list arguments{};
-  append_arg_operand(place, arguments);
-  il_routine* routine = choose_function(set, arguments, start, {msg_no_matching_overload, msg_ambiguous_function_call});
-  if (!routine) return convert_operand_to_error(op);
-  free_arg_operand_list(arguments);
   il_expr_node* node = alloc_expr_node(enk_new_delete);
   node->type = void_type();
   node->new_delete->is_new = false;

@@ -222,6 +222,9 @@ void build_comparison(const operator_use& use) {
     common = make_pointer_type(void_type());
   } else if (is_scoped_enum_type(left.type) && skip_typerefs(left.type) == skip_typerefs(right.type)) {
     common = left.type;
+  } else if (is_scoped_enum_type(left.type) || is_scoped_enum_type(right.type)) {
+    error_in_expr_at(msg_scoped_enum_operand_types_differ, op.at);
+    return op.fail();
   } else if (!require_arithmetic_or_pointer_operand(left) || !require_arithmetic_or_pointer_operand(right)) {
     return op.fail();
   } else {

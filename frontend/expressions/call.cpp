@@ -358,13 +358,22 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   set_operand_positions(result, range.start, range.end);
 }
 
-// s(1): its operator().
+// s(1): its operator(), or the function whose address it converts to.
 static void call_object(operand& op, arg_operand_list& arguments, const source_position& end) {
   il_type* class_type = skip_typerefs(op.type);
-  symbol* set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("()")), lookup_state(0));
-  symbol* chosen = set ? select_overloaded_function(set, {op.type, arguments}, op.start_position) : nullptr;
-  if (!set && !is_beyond_judgement(op) && !has_unknown_argument(arguments)) error_in_expr_at(msg_object_not_callable, op.start_position);
+  symbol *set = nullptr, *conversion = nullptr, *chosen = nullptr;
+  if (!is_incomplete_type(class_type))
+    set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("()")), lookup_state(0));
+  const bool is_unknown = !set && (is_beyond_judgement(op) || has_unknown_argument(arguments));
+  if (!is_unknown && is_incomplete_type(class_type)) error_in_expr_at(msg_object_not_callable, op.start_position);
+  else if (!is_unknown)
+    chosen = select_function_of_object(set, {op.type, arguments}, op.start_position, conversion);
   if (chosen) return call_member_function(op, chosen, arguments, end);
+  if (conversion) {
+    arg_operand_list none{};
+    call_member_function(op, conversion, none, end);
+    return build_call(op, arguments, end);
+  }
   convert_operand_to_error(op);
   drop_arg_operand_list(arguments);
 }

@@ -136,7 +136,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     user_conversion_info found;
     const bool is_possible = find_conversion(op, type, co_cast, found);
     if (!is_possible && is_union_type(type) && opt.opencl_level) return cast_operand_to_union(op, type, type_position);
-    if (!is_possible) return report_missing_user_conversion(op, type, found.is_ambiguous);
+    if (!is_possible) return report_missing_user_conversion(op, type, co_cast, found.is_ambiguous);
     return apply_conversion(op, type, found);
   }
   if (is_class_type(type)) {             // GNU C: to its own type

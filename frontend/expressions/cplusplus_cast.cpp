@@ -90,6 +90,8 @@ void check_base_access(const il_type* derived, const il_type* type, const source
 // As a reference of the type would be bound to the operand: it stays an object.
 void cast_object(cast c, operand& op) {
   il_type* type = referenced_type(c.type);
+  if (is_rvalue_reference_type(c.type) && is_class_type(type) && is_incomplete_type(type))
+    return error_on_operand(msg_rvalue_cast_of_incomplete_type, op, type);
   // (Base &)*this: a part lies where the object does.
   const type_qualifier_set space = own_qualifiers(op.type) & tq_address_space;
   if (space && is_class_type(type) && is_class_type(op.type) && !address_space_of(own_qualifiers(type))) {
@@ -135,8 +137,11 @@ bool check_dynamic_cast(const cast& c, operand& op) {
   il_type* object = is_pointer && is_pointer_type(op.type) ? referenced_type(op.type)
                     : is_pointer                           ? error_type()
                                                            : op.type;
-  if (!is_class_type(object) || is_incomplete_type(object) || (!is_pointer && op.state != os_lvalue))
-    return error_on_operand(is_pointer ? msg_bad_pointer_dynamic_cast_operand : msg_bad_reference_dynamic_cast_operand,
+  const bool takes_values = is_rvalue_reference_type(c.type);
+  if (!is_class_type(object) || is_incomplete_type(object) || (!is_pointer && !takes_values && op.state != os_lvalue))
+    return error_on_operand(is_pointer     ? msg_bad_pointer_dynamic_cast_operand
+                            : takes_values ? msg_bad_rvalue_dynamic_cast_operand
+                                           : msg_bad_reference_dynamic_cast_operand,
                             op),
            false;
   if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
@@ -144,10 +149,12 @@ bool check_dynamic_cast(const cast& c, operand& op) {
   if (drops_qualifiers(is_pointer ? op.type : reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c)), false;
   if (!opt.rtti) return error_on_operand(msg_dynamic_cast_needs_rtti, op), false;
+  if (!is_pointer && op.state != os_lvalue) materialize_class_rvalue(op);
   il_expr_node* node = make_node_from_operand(op);
   node = is_pointer ? make_operation(eok_dynamic_cast, rvalue_type_of(c.type), node)
                     : make_lvalue_operation(eok_ref_dynamic_cast, target, node);
   make_operand_from_expr_with_lvalueness(node, op);
+  op.is_xvalue = takes_values;
   return mark_runtime_value(op), false;
 }
 
@@ -170,6 +177,9 @@ void cast_value(const cast& c, operand& op) {
       return error_on_operand(msg_const_cast_changes_type, op);
     return convert_operand_to_type(op, c.type, false);
   }
+  if (c.op == tok_reinterpret_cast && !is_pointer_type(c.type) && opt.gnu_cplusplus_mode &&
+      f_identical_types(rvalue_type_of(op.type), rvalue_type_of(c.type)))
+    return warning_in_expr_at(msg_nonstd_reinterpret_cast, op.start_position);
   if (c.op == tok_static_cast && is_pointer_type(op.type) && is_pointer_type(c.type))
     check_base_access(referenced_type(c.type), referenced_type(op.type), op.start_position);
   if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;

@@ -46,7 +46,8 @@ il_type* matching_type(const operand& from, const operand& to) {
 }
 
 void convert_arm(operand& op, il_type* type) {
-  if (prep_initializer_operand(op, type, msg_bad_initializer_type) && is_reference_type(type)) dereference_reference_operand(op);
+  if (prep_initializer_operand(op, type, msg_bad_initializer_type) && is_reference_type(type))
+    dereference_reference_operand(op);
 }
 
 // As for an operator of the language: both become numbers, or pointers.
@@ -56,8 +57,8 @@ void convert_arms_to_builtin_types(operand& a, operand& b) {
   bool error_involved = false;
   const candidate_function* chosen = select_best_candidate_functions(candidates, error_involved);
   if (!chosen) return;
-  if (is_class_type(a.type)) convert_arm(a, chosen->matches[0].param_type);
-  if (is_class_type(b.type)) convert_arm(b, chosen->matches[1].param_type);
+  convert_for_builtin_operator(a, *chosen, 0);
+  convert_for_builtin_operator(b, *chosen, 1);
 }
 
 void convert_class_arms(operand& a, operand& b, const source_position& at) {
@@ -91,7 +92,8 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
     return value.kind == ok_error ? nullptr : value.type;
   }
   const bool has_class = is_class_type(a.type) || is_class_type(b.type);
-  if (has_class && !is_void_type(a.type) && !is_void_type(b.type) && !f_identical_types(a.type, b.type)) convert_class_arms(a, b, at);
+  if (has_class && !is_void_type(a.type) && !is_void_type(b.type) && !f_identical_types(a.type, b.type))
+    convert_class_arms(a, b, at);
   if (a.kind == ok_error || b.kind == ok_error || in_constant_context()) return nullptr;
   is_object = a.state == os_lvalue && b.state == os_lvalue && a.kind == ok_expression && b.kind == ok_expression &&
               !is_array_type(a.type) && f_identical_types(a.type, b.type);

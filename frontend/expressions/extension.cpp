@@ -108,6 +108,8 @@ void scan_offsetof_operator(operand& op, uint32_t) {
   if (!is_class && !is_error_type(type))
     error_in_expr_at(is_class_type(type) ? msg_incomplete_type_not_allowed : msg_exp_class_struct_or_union,
                      type_position);
+  if (is_cplusplus() && is_class && skip_typerefs(type)->symbol->class_supplement->is_no_pod)
+    warning_in_expr_at(msg_nonstd_offsetof_non_pod, type_position);
   if (!required_token(tok_comma, msg_exp_comma)) is_class = false;
   il_expr_node* designator = nullptr;
   if (is_class) designator = scan_member_designator(type);
@@ -128,6 +130,7 @@ void scan_offsetof_operator(operand& op, uint32_t) {
 
 void scan_builtin_types_compatible(operand& op, uint32_t) {
   source_position at = lex.curr_token_position;
+  if (is_cplusplus()) diag_in_expr_at(sev_soft_error, msg_only_allowed_in_c, at, "__builtin_types_compatible_p");
   get_token();
   if (!scan_opening_paren(op)) return;
   ++stop_count(tok_rparen);

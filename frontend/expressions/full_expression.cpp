@@ -15,6 +15,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/builtin_operator.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
@@ -133,6 +134,7 @@ il_expr_node* scan_integer_expression() {
   full_expr_context context(ek_normal);
   operand op;
   scan_condition(declared, op);
+  convert_object_to_builtin(op, 'I');
   convert_operand_value(op);
   if ((op.kind != ok_error && is_scoped_enum_type(op.type)) || require_integral_operand(op)) promote_operand(op);
   return finish_condition(declared, finish_full_expression(op));
@@ -210,7 +212,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
     full_expr_context context(ek_normal);
     operand op;
     scan_assignment_expr(op);
-    prep_initializer_operand(op, type, msg_bad_initializer_type);
+    prep_initializer_operand(op, type, msg_default_arg_incompatible_with_param);
     result = finish_full_expression(op);
   }
   exprs.without_locals_of = outer;

@@ -1,4 +1,6 @@
 // Names as operands.
+#include <cstring>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/closure.h"
 #include "frontend/declarations/auto_type.h"
@@ -101,6 +103,9 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       return;
     case sk_routine:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_integral_constant, at);
+      if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !s->parent_namespace &&
+          !strcmp(s->header->name, "main") && exprs.expr_stack_top->potentially_evaluated)
+        error_in_expr_at(msg_use_of_main, at);
       if (inline_rules || opt.gnu89_inlining) note_reference_in_inline_definition(s->routine, at);
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);
     case sk_overloaded_function: case sk_function_template:

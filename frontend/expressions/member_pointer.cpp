@@ -25,15 +25,7 @@ bool scan_address_of_member(operand& op) {
   if (s->kind != sk_field && !is_function) return false;
   check_member_access(name.symbol, name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
-  il_constant pointer{};
-  init_constant(&pointer, ck_ptr_to_member);
-  pointer.ptm_is_routine = is_function;
-  if (is_function) pointer.ptm_routine = s->routine;
-  else pointer.ptm_field = s->field;
-  pointer.type = make_ptr_to_member_type(is_function ? s->routine->type : s->field->type, s->parent_class);
-  const source_position end = lex.curr_token_end_position;
-  make_operand_from_constant(&pointer, op);
-  set_operand_positions(op, name.position, end);
+  make_ptr_to_member_operand(s, {name.position, lex.curr_token_end_position}, op);
   get_token();
   return true;
 }

@@ -1,5 +1,6 @@
 // The rules of operators that designate or change objects.
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
@@ -24,6 +25,10 @@ static bool is_countable(operand& op, bool counts_down) {
   if (is_pointer_type(op.type))
     return require_complete_object_pointer_operand(op, arithmetic_or_pointer_type_message());
   if (is_cplusplus() && is_enum_type(op.type)) {
+    if (opt.anachronisms) {
+      diag_in_expr_at(diag.anachronism_severity, msg_enum_mixed_with_other_type_anachronism, op.start_position);
+      return true;
+    }
     error_on_operand(msg_enum_operation_needs_operator_function, op);
     return false;
   }

@@ -34,6 +34,28 @@ static void copy_parts(il_expr_node* copy, il_copy_control& control) {
     case enk_sizeof:
       if (!copy->operand_is_type) copy->expr_operand = copy_il_subtree_with_remap(copy->expr_operand, control);
       return;
+    case enk_new_delete: {
+      const il_new_delete_supplement& from = *copy->new_delete;
+      set_expr_node_kind(copy, enk_new_delete);
+      il_new_delete_supplement& to = *copy->new_delete;
+      to = from;
+      to.args = copy_expr_list_with_remap(from.args, control);
+      if (from.dynamic_init) to.dynamic_init = copy_dynamic_init_with_remap(from.dynamic_init, control);
+      if (from.cleanup_init) to.cleanup_init = copy_dynamic_init_with_remap(from.cleanup_init, control);
+      return;
+    }
+    case enk_throw: {
+      const il_throw_supplement* from = copy->throw_supplement;
+      if (!from) return;
+      set_expr_node_kind(copy, enk_throw);
+      *copy->throw_supplement = *from;
+      if (from->dynamic_init)
+        copy->throw_supplement->dynamic_init = copy_dynamic_init_with_remap(from->dynamic_init, control);
+      return;
+    }
+    case enk_typeid:
+      if (copy->expr_operand) copy->expr_operand = copy_il_subtree_with_remap(copy->expr_operand, control);
+      return;
     case enk_object_lifetime: {        // the temporaries go with those of the expression around the copy
       il_expr_node* value = copy_il_subtree_with_remap(copy->lifetime_expr, control);
       overwrite_expr_node(copy, value);
@@ -96,7 +118,7 @@ il_dynamic_init* copy_dynamic_init_with_remap(const il_dynamic_init* init, il_co
     default: not_supported("copying this initialisation"); break;
   }
   copy->object_lifetime = copy->destruction_lifetime = nullptr;
-  record_end_of_lifetime_destruction(copy, false, false);
+  if (!copy->destroys_on_exception_only) record_end_of_lifetime_destruction(copy, false, false);
   return copy;
 }
 
@@ -113,7 +135,9 @@ il_constant* copy_constant_with_remap(const il_constant* constant, il_copy_contr
       }
       break;
     }
-    case ck_init_repeat: copy->repeated_constant = copy_constant_with_remap(constant->repeated_constant, control); break;
+    case ck_init_repeat:
+      copy->repeated_constant = copy_constant_with_remap(constant->repeated_constant, control);
+      break;
     case ck_dynamic_init: copy->dynamic_init = copy_dynamic_init_with_remap(constant->dynamic_init, control); break;
     case ck_address:
       if (copy->address_base_kind == abk_constant && !prefix_of(copy->address_constant).is_file_scope)

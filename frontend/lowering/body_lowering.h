@@ -44,6 +44,7 @@ class body_lowering {
   void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out);
   il_variable* make_temporary(il_type* type);
   il_variable* add_parameter(il_type* type);               // in front of the others
+  void finish(statements& list);       // its end, and what exceptions need to know of it
   void return_base_of_result(il_routine* function, const il_base_class* base, il_type* type, statements& out);
 
  private:

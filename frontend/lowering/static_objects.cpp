@@ -16,6 +16,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/copy.h"
 #include "frontend/il/needed.h"
@@ -78,12 +79,19 @@ il_routine* make_generated_routine(const std::string& name, storage_class storag
   il_list<il_statement> list{};
   body_lowering lowering(scope);
   body(lowering, list);
-  if (!list.last || list.last->kind != stmk_return) list.append(alloc_statement(stmk_return));
+  lowering.finish(list);
   scope->statement->body = list.first;
   prefix_of(routine).needed_by = il.marking;
   check_for_done_with_memory_region(il.curr_il_region);
   set_curr_il_region(outside);
   return routine;
+}
+
+void body_lowering::finish(statements& list) {
+  const bool goes_on = !list.last || list.last->kind != stmk_return;
+  if (goes_on) add_exit(list);
+  finish_regions(list);
+  if (goes_on) list.append(alloc_statement(stmk_return));
 }
 
 // Behind its construction.
@@ -130,19 +138,20 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
 }
 
 // What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So
-// the expression has to lie there, too. Temporaries that a lifetime ends stay where it knows them.
+// the expression has to lie there, too, with the lifetime of its temporaries.
 static void copy_to_body(il_dynamic_init* init) {
-  expr_walk_control walk;
-  walk.pre_expr_callback = [](il_expr_node* node, expr_walk_control& w) {
-    const bool ends = node->kind == enk_temp_init && node->dynamic_init->destruction_lifetime;
-    if (node->kind == enk_object_lifetime || ends) w.result = w.terminate = true;
-  };
-  il_expr_node*& value = init->kind == dik_constructor ? init->ctor_args : init->expr;
-  if ((init->kind != dik_constructor && init->kind != dik_expression) || init->object_lifetime) return;
-  walk_expr_list(value, walk);
-  if (walk.result) return;
+  il_expr_node** value = init->kind == dik_constructor ? &init->ctor_args
+                         : init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor
+                             ? &init->expr : nullptr;
+  const bool is_aggregate = init->kind == dik_nonconstant_aggregate;
+  if (!value && !is_aggregate) return;
+  push_object_lifetime(olk_expr_temporary, iek_none, nullptr);
   il_copy_control copy;
-  value = copy_expr_list_with_remap(value, copy);
+  if (is_aggregate) init->constant = copy_constant_with_remap(init->constant, copy);
+  else *value = copy_expr_list_with_remap(*value, copy);
+  init->object_lifetime = nullptr;
+  wrap_up_initializer(init);
+  pop_object_lifetime();
 }
 
 void make_static_init_routine() {

@@ -128,7 +128,7 @@ bool is_special_function(const symbol* member) {
 
 } // namespace
 
-void check_member_access(const symbol* named, const il_type* object, const source_position& at) {
+void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
   if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
   const il_type *in = named->parent_class, *through = nullptr;
@@ -137,7 +137,8 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
   access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
   if (is_usable(access, in, object, through)) return;
   if (base && is_usable_in_base(base, access_in_base(base, member), in, object, through)) return;
-  if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
+  if (refusal) soft_error_at(refusal, at, member);
+  else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
 }
 

@@ -6,13 +6,15 @@
 // The access of an inherited member also depends on how the bases are inherited (scopes/member_lookup.h). Then it's
 // enough that the base itself may be used, and its member in it.
 #pragma once
+#include "frontend/diagnostics/report.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
 
 // `named`: as look-up found it, perhaps a projection. `object`: the class of the object that the member is selected of;
-// null: none, or `this`. Reports what isn't allowed here.
-void check_member_access(const symbol* named, const il_type* object, const source_position& at);
+// null: none, or `this`. Reports what isn't allowed here, by `refusal` where that says more.
+void check_member_access(const symbol* named, const il_type* object, const source_position& at,
+                         message_id refusal = message_id(0));
 
 // The same of a class or type that a declaration names. In front of a member that is defined outside its class, this
 // waits until the member is known: `A::T A::f() { ... }`.

@@ -423,9 +423,13 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
 // Why a reference binds neither to the operand's object nor to a new one.
 static void report_unbound_reference(operand& op, il_type* type) {
   il_type* referenced = skip_typerefs(type)->pointed_type;
-  if (op.state == os_rvalue) return error_on_operand(msg_nonconst_reference_to_rvalue, op);
+  const bool is_const_volatile = !(~own_qualifiers(referenced) & (tq_const | tq_volatile));
+  if (op.state == os_rvalue)
+    return error_on_operand(
+        is_const_volatile ? msg_const_volatile_reference_to_rvalue : msg_nonconst_reference_to_rvalue, op);
   bool is_same_type = f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
-  const message_id m = !is_same_type                  ? msg_reference_initializer_type_mismatch
+  const message_id m = !is_same_type && is_const_volatile ? msg_bad_const_volatile_reference_init
+                       : !is_same_type                ? msg_reference_initializer_type_mismatch
                        : is_rvalue_reference_type(type) ? msg_rvalue_reference_to_lvalue
                                                         : msg_reference_binding_drops_qualifiers;
   error_on_operand(m, op, type, op.type);
@@ -458,15 +462,43 @@ static void check_thrown_exceptions(const operand& op, const il_type* type, cons
                   op.start_position);
 }
 
+static bool is_null_object(const operand& op) {          // *(int *)0
+  const bool is_indirect = op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect;
+  const il_expr_node* pointer = is_indirect ? op.expr->operands : nullptr;
+  return pointer && pointer->kind == enk_constant && is_zero_or_null_constant(pointer->constant);
+}
+
+static void check_reference(const operand& op, il_type* type, const user_conversion_info& found) {
+  if (!is_reference_type(type)) return;
+  if (found.binds_directly && is_null_object(op)) warning_in_expr_at(msg_null_reference, op.start_position);
+  if (!found.binds_to_temporary || is_rvalue_reference_type(type)) return;
+  const type_qualifier_set q = own_qualifiers(skip_typerefs(type)->pointed_type) & (tq_const | tq_volatile);
+  const bool copies_value = !found.copies_object && !is_class_type(op.type);
+  if (q == tq_const) {
+    if (copies_value && op.state == os_lvalue)
+      diag_in_expr_at(sev_remark, msg_reference_to_temporary_copy, op.start_position);
+    return;
+  }
+  const bool is_const = q & tq_const;  // and volatile
+  const message_id m = op.state == os_rvalue
+                           ? is_const ? msg_const_volatile_reference_to_rvalue : msg_nonconst_reference_to_rvalue
+                       : is_const ? msg_temporary_for_const_volatile_reference
+                                  : msg_temporary_for_nonconst_reference;
+  diag_in_expr_at(diag.anachronism_severity, m, op.start_position);
+}
+
 static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
   bool is_possible = find_conversion(op, type, co_initialization, found);
   if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
   if (!is_possible && op.kind == ok_indefinite_function)
-    return error_on_operand(msg_no_match_for_type_of_overloaded_function, op, op.symbol), false;
+    return error_on_operand(found.is_ambiguous ? msg_ambiguous_instance_of_required_type
+                                               : msg_no_instance_of_required_type, op, op.symbol), false;
+  if (!is_possible && is_cplusplus() && is_class_type(type) && is_incomplete_type(type))
+    return error_on_operand(msg_conversion_to_incomplete_class, op, type), false;
   if (!is_possible && is_cplusplus() && may_convert_by_class(op, type))
-    return report_missing_user_conversion(op, type, found.is_ambiguous), false;
+    return report_missing_user_conversion(op, type, co_initialization, found.is_ambiguous), false;
   if (!is_possible && is_reference_type(type)) return report_unbound_reference(op, type), false;
   if (!is_possible) convert_operand_value(op);           // the message tells what its value would be
   il_type *given = op.type, *wanted = type;
@@ -474,7 +506,10 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   if (!is_possible) return error_on_operand(failure, op, given, wanted), false;
   if (message_id m = conversion_message(found.standard, failure))
     warning_in_expr_at(m, op.start_position, given, wanted);
-  if (is_cplusplus()) check_thrown_exceptions(op, type, found);
+  if (is_cplusplus()) {
+    check_thrown_exceptions(op, type, found);
+    check_reference(op, type, found);
+  }
   return true;
 }
 
@@ -500,7 +535,11 @@ static void finish_copy(operand& op, il_type* type) {
 
 static void take_chosen_function(operand& op, symbol* function) {
   source_range range{op.start_position, op.end_position};
-  make_routine_operand(function, range, reference_symbol_in_expr(function, range.start), op);
+  if (function->is_class_member) check_member_access(function, nullptr, range.start);
+  const bool is_of_objects = skip_typerefs(function->routine->type)->routine_supplement->this_class;
+  if (is_of_objects) record_symbol_reference(su_address, function, range.start, true);
+  if (is_of_objects) make_ptr_to_member_operand(function, range, op);
+  else make_routine_operand(function, range, reference_symbol_in_expr(function, range.start), op);
 }
 
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found) {
@@ -528,6 +567,7 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
   user_conversion_info found{};
   if (!conversion_possible(op, type, failure, found)) return false;
   apply_conversion(op, type, found);
+  if (is_class_type(type) && op.kind != ok_error) check_elided_copy(op, type);
   return op.kind != ok_error;
 }
 

@@ -269,7 +269,8 @@ il_type* type_of_value(const operand& op) {
   if (op.state == os_rvalue) return op.type;
   if (is_array_type(op.type)) {
     il_type* element = skip_typerefs(op.type)->element_type;
-    const bool is_const = is_cplusplus() && !opt.opencl_level && is_string_literal(op);  // OpenCL's lie in constant memory
+    const bool is_const =
+        is_cplusplus() && !opt.opencl_level && is_string_literal(op);  // OpenCL's lie in constant memory
     return make_pointer_type(is_const ? make_qualified_type(element, tq_const) : element);
   }
   return is_function_type(op.type) ? make_pointer_type(op.type) : skip_unqualified_typerefs(op.type);
@@ -318,22 +319,40 @@ static bool find_copy(const operand& op, il_type* type, const il_base_class* bas
   return find_user_conversion(op, type, co_cast, found);
 }
 
-// The one of a set whose address has this type, or that a reference of it binds to.
-static symbol* function_of_type(symbol* set, il_type* type) {
+// &S::f as a pointer to a member of `class_type`, which S is or is a base of.
+static bool is_address_of_member(const il_routine* routine, il_type* pointer) {
+  il_type *own = skip_typerefs(routine->type)->routine_supplement->this_class,
+          *wanted = skip_typerefs(pointer->member_class_type);
+  if (!own || (own != wanted && !base_class_of_type(wanted, own))) return false;
+  il_type* address = make_ptr_to_member_type(routine->type, own);
+  return f_identical_types(own == wanted ? address : ptr_to_member_in_class(address, wanted), pointer);
+}
+
+// The one of a set whose address has this type, or that a reference of it binds to. Of functions that templates make,
+// the more specialised one's.
+static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) {
   type = skip_typerefs(type);
-  if (type->kind != tk_pointer || !is_function_type(type->pointed_type)) return nullptr;
+  const bool is_member = type->kind == tk_ptr_to_member;
+  il_type* wanted = is_member ? type->member_type : type->kind == tk_pointer ? type->pointed_type : nullptr;
+  if (!wanted || !is_function_type(wanted)) return nullptr;
+  const auto fits = [&](const il_routine* routine) {
+    if (is_member) return is_address_of_member(routine, type);
+    return !skip_typerefs(routine->type)->routine_supplement->this_class && f_identical_types(routine->type, wanted);
+  };
+  size_t count = 0;
+  for (const il_param_type* p = skip_typerefs(wanted)->routine_supplement->param_types; p; p = p->next) ++count;
   const bool is_set = set->kind == sk_overloaded_function;
-  symbol* made = nullptr;              // from a template: other functions are better
+  symbol *made = nullptr, *made_from = nullptr;
   for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
-    symbol *s = underlying_symbol(member), *instance = nullptr;
-    if (s->kind == sk_function_template) s = instance = function_instance_of_type(s, type->pointed_type);
-    if (!s || !f_identical_types(s->routine->type, type->pointed_type) ||
-        skip_typerefs(s->routine->type)->routine_supplement->this_class)
-      continue;
-    if (!instance) return s;
-    if (!made) made = instance;
+    symbol *s = underlying_symbol(member), *of = nullptr;
+    if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
+    if (!s || !fits(s->routine)) continue;
+    if (!of) return is_ambiguous = false, s;
+    const int order = made ? compare_function_templates(of, made_from, count) : 1;
+    is_ambiguous = !order || (order < 0 && is_ambiguous);
+    if (order > 0) made = s, made_from = of;
   }
-  return made;
+  return is_ambiguous ? nullptr : made;
 }
 
 static bool find_reference_binding(const operand& op, il_type* type, conversion_occasion occasion,
@@ -341,7 +360,8 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   il_type* referenced = skip_typerefs(type)->pointed_type;
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);
-  bool is_constant = (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
+  const bool is_constant =             // or, long ago, any: what was written to it was lost
+      (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const || (opt.anachronisms && !takes_values);
   if (reference_binds_directly(op, referenced, base)) {
     const bool takes_objects =
         opt.gnu_cplusplus_mode && opt.gnu_version < 40500;  // also S && those that others still need
@@ -402,7 +422,12 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   found = {};
   found.is_explicit = occasion == co_cast;
-  if (op.kind == ok_indefinite_function) return is_cplusplus() && (found.function = function_of_type(op.symbol, type));
+  if (op.kind == ok_indefinite_function) {
+    bool is_ambiguous = false;
+    if (is_cplusplus()) found.function = function_of_type(op.symbol, type, is_ambiguous);
+    found.is_ambiguous = is_ambiguous;
+    return found.function;
+  }
   if (is_reference_type(type)) return find_reference_binding(op, type, occasion, found);
   if (is_class_type(type)) {
     const il_base_class* base = base_class_of_type(op.type, type);

@@ -126,6 +126,18 @@ void make_routine_operand(fe::symbol* routine, const source_range& range, ref_en
   set_operand_positions(op, range.start, range.end);
 }
 
+void make_ptr_to_member_operand(fe::symbol* member, const source_range& range, operand& op) {
+  il_constant pointer{};
+  init_constant(&pointer, ck_ptr_to_member);
+  pointer.ptm_is_routine = member->kind == sk_member_function;
+  if (pointer.ptm_is_routine) pointer.ptm_routine = member->routine;
+  else pointer.ptm_field = member->field;
+  il_type* type = pointer.ptm_is_routine ? member->routine->type : member->field->type;
+  pointer.type = make_ptr_to_member_type(type, member->parent_class);
+  make_operand_from_constant(&pointer, op);
+  set_operand_positions(op, range.start, range.end);
+}
+
 void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
   il_constant copy;
   copy_constant_contents(constant->constant, &copy);

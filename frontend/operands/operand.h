@@ -72,9 +72,11 @@ void make_indefinite_function_operand(fe::symbol* set, operand& op);
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
                                       operand& op);
 void make_routine_operand(fe::symbol* routine, const source_range& range, ref_entry* references, operand& op);
+void make_ptr_to_member_operand(fe::symbol* member, const source_range& range, operand& op);    // &S::x
 void make_constant_symbol_operand(fe::symbol* constant, operand& op);           // an enumerator
 void make_undefined_symbol_operand(fe::symbol* undefined, operand& op);
-void make_constant_variable_operand(const il_constant* constant, operand& op);  // an unnamed static variable of its value
+void make_constant_variable_operand(const il_constant* constant,
+                                    operand& op);       // an unnamed static variable of its value
 void make_object_operand(il_type* type, operand& op);   // some object, which is never evaluated: its type counts
 
 inline bool is_string_literal(const operand& op) { return op.kind == ok_constant && op.constant.kind == ck_string; }

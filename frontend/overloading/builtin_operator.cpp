@@ -4,6 +4,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -44,20 +45,44 @@ bool type_in_builtin_category(il_type* type, char letter) {
   }
 }
 
-template <class Visit> void for_each_conversion_result(const il_type* class_type, const Visit& visit) {
-  auto visit_class = [&](const il_type* c) {
-    const il_scope* scope = c->class_supplement->class_scope;
-    for (const il_routine* r = scope ? scope->routines.first : nullptr; r; r = r->next)
-      if (r->special_kind == sfk_conversion) visit(skip_typerefs(r->type)->return_type);
-  };
+// Of the class and its bases.
+template <class Visit> void for_each_conversion(const il_type* class_type, const Visit& visit) {
   class_type = skip_typerefs(class_type);
-  visit_class(class_type);
+  for_each_conversion_function(class_type, visit);
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    visit_class(skip_typerefs(base->type));
+    for_each_conversion_function(skip_typerefs(base->type), visit);
 }
 
-il_type* value_of_result(il_type* result) {
+il_type* value_of_result(const il_routine* conversion) {
+  il_type* result = skip_typerefs(conversion->type)->return_type;
   return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
+}
+
+// The type of the category that the object converts to: of several the preferred one. Null: there is none.
+il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool& is_ambiguous) {
+  il_type* chosen = nullptr;
+  bool is_preferred = false;
+  is_ambiguous = false;
+  for_each_conversion(class_type, [&](const il_routine* conversion) {
+    il_type* type = value_of_result(conversion);
+    if (!type_in_builtin_category(type, letter) || is_preferred) return;
+    is_preferred = preferred && f_identical_types(type, preferred);
+    is_ambiguous = !is_preferred && (is_ambiguous || (chosen && !f_identical_types(type, chosen)));
+    chosen = type;
+  });
+  return chosen;
+}
+
+void report_ambiguous_conversion(operand& op, char letter) {
+  if (diag_in_expr_enabled(sev_error, msg_ambiguous_conversion_to_builtin_type)) {
+    diag_first_line(sev_error, msg_ambiguous_conversion_to_builtin_type, op.start_position, op.type);
+    for_each_conversion(op.type, [&](const il_routine* conversion) {
+      if (type_in_builtin_category(value_of_result(conversion), letter))
+        diag_supplement(msg_entity_with_type_item, conversion->symbol);
+    });
+    end_diagnostic();
+  }
+  convert_operand_to_error(op);
 }
 
 class candidate_maker {
@@ -91,7 +116,8 @@ class candidate_maker {
     };
     for (int i = 0; i < 2; ++i) {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
-      else for_each_conversion_result(operands_[i]->type, [&](il_type* t) { propose(value_of_result(t), letters[i]); });
+      else
+        for_each_conversion(operands_[i]->type, [&](const il_routine* r) { propose(value_of_result(r), letters[i]); });
     }
     if (letters[0] != 'P') return;
     type_qualifier_set qualifiers = 0; // const char * and void * are both const void *
@@ -132,21 +158,12 @@ class candidate_maker {
 
   // Of several conversions, the one to the other operand's type.
   void match_object(int i, char letter, arg_match& match) {
-    il_type *chosen = nullptr, *preferred = operands_[!i] ? type_of_value(*operands_[!i]) : nullptr;
-    bool is_ambiguous = false, is_preferred = false;
-    if (letter == 'B') {
-      chosen = bool_type();
-    } else {
-      for_each_conversion_result(operands_[i]->type, [&](il_type* result) {
-        il_type* type = value_of_result(result);
-        if (!type_in_builtin_category(type, letter) || is_preferred) return;
-        is_preferred = preferred && f_identical_types(type, preferred);
-        is_ambiguous = chosen && !is_preferred && !f_identical_types(type, chosen);
-        chosen = type;
-      });
-    }
+    bool is_ambiguous = false;
+    il_type* other = operands_[!i] ? type_of_value(*operands_[!i]) : nullptr;
+    il_type* chosen =
+        letter == 'B' ? bool_type() : type_of_conversion(operands_[i]->type, letter, other, is_ambiguous);
     if (!chosen) return;
-    match.param_type = chosen;
+    match.param_type = is_ambiguous ? nullptr : chosen;
     match.level = ml_user_conversion;
     const conversion_occasion occasion = letter == 'B' ? co_condition : co_initialization;
     if (is_ambiguous) match.conversion.is_ambiguous = true;
@@ -160,6 +177,23 @@ class candidate_maker {
 };
 
 } // namespace
+
+void convert_for_builtin_operator(operand& op, const candidate_function& chosen, size_t index) {
+  if (!is_class_type(op.type)) return;
+  const arg_match& match = chosen.matches[index];
+  if (!match.param_type) report_ambiguous_conversion(op, chosen.signature[index]);
+  else if (match.conversion.is_ambiguous)
+    report_missing_user_conversion(op, match.param_type, co_initialization, true);
+  else if (match.conversion.function) call_user_conversion(op, match.param_type, match.conversion);
+}
+
+void convert_object_to_builtin(operand& op, char category) {
+  if (op.kind == ok_error || op.kind == ok_indefinite_function || !is_class_type(op.type)) return;
+  bool is_ambiguous;
+  il_type* type = type_of_conversion(op.type, category, nullptr, is_ambiguous);
+  if (is_ambiguous) report_ambiguous_conversion(op, category);
+  else if (type) prep_initializer_operand(op, type, msg_bad_initializer_type);
+}
 
 void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left, const operand* right,
                                      std::vector<candidate_function>& candidates) {

@@ -10,4 +10,10 @@ namespace fe {
 void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left, const operand* right,
                                      std::vector<candidate_function>& candidates);
 
+// The object behind the operand becomes what the chosen one takes there.
+void convert_for_builtin_operator(operand& op, const candidate_function& chosen, size_t index);
+
+// Where the language takes any integer ('I') or pointer ('P'): an object converts to the only one that it can become.
+void convert_object_to_builtin(operand& op, char category);
+
 } // namespace fe

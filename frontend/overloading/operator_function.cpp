@@ -1,12 +1,14 @@
 #include "frontend/overloading/operator_function.h"
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
+#include "frontend/base/settings.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/text.h"
-#include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/builtin_operator.h"
@@ -36,7 +38,8 @@ class operator_call {
     operand zero;
     make_int_constant_operand(0, zero);
     if (use.right) append_arg_operand(*use.right, operands_);
-    else if (is_postfix && (use.op == tok_incr || use.op == tok_decr)) append_arg_operand(zero, operands_); // x++: (x, 0)
+    else if (is_postfix && (use.op == tok_incr || use.op == tok_decr))
+      append_arg_operand(zero, operands_);  // x++: (x, 0)
   }
   ~operator_call() { free_arg_operand_list(operands_); }
   operator_call(const operator_call&) = delete;
@@ -45,6 +48,11 @@ class operator_call {
   bool resolve() {
     add_members();
     add_functions();
+    if (candidates_.empty() && take_prefix_function()) {
+      add_members();
+      add_functions();
+      if (!candidates_.empty()) warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
+    }
     if (!candidates_.empty() || !has_meaning_for_classes(use_.op, is_unary())) add_builtin_operators();
     if (candidates_.empty() && (!has_class() || has_meaning_for_classes(use_.op, is_unary()))) return false;
     bool error_involved = false;
@@ -55,7 +63,8 @@ class operator_call {
     } else if (best->function) {
       call(best->function);
     } else {
-      for (size_t i = 0; i < best->matches.size(); ++i) convert(i ? *use_.right : use_.left, best->matches[i]);
+      for (size_t i = 0; i < best->matches.size(); ++i) 
+        convert_for_builtin_operator(i ? *use_.right : use_.left, *best, i);
       return false;
     }
     return true;
@@ -65,6 +74,15 @@ class operator_call {
   bool is_unary() const { return !operands_.first->next; }
   bool has_class() const {
     return is_class_type(use_.left.type) || (use_.right && is_class_type(use_.right->type));
+  }
+
+  // Long ago x++ called what ++x does.
+  bool take_prefix_function() {
+    const bool is_postfix = !use_.right && operands_.first->next;
+    if (!is_postfix || !(opt.anachronisms || opt.microsoft_mode) || !is_class_type(use_.left.type)) return false;
+    free_arg_operand_list(operands_);
+    append_arg_operand(use_.left, operands_);
+    return true;
   }
 
   void add_members() {
@@ -88,12 +106,6 @@ class operator_call {
 
   void add_builtin_operators() {
     if (has_class()) add_builtin_operator_candidates(kind_, use_.left, use_.right, candidates_);
-  }
-
-  static void convert(operand& op, const arg_match& match) {
-    if (!is_class_type(op.type)) return;
-    if (match.conversion.is_ambiguous) return report_missing_user_conversion(op, match.param_type, true);
-    if (match.conversion.function) call_user_conversion(op, match.param_type, match.conversion);
   }
 
   void call(symbol* function) {
@@ -146,16 +158,31 @@ class operator_call {
 
 } // namespace
 
-bool call_operator_function(const operator_use& use, bool is_postfix) {
+static bool call_one_operator_function(const operator_use& use, bool is_postfix) {
   if (is_beyond_judgement(use.left) || (use.right && is_beyond_judgement(*use.right)))
     return convert_operand_to_error(use.left), true;
   if (!operand_is_overload_candidate(use.left) && !(use.right && operand_is_overload_candidate(*use.right)))
     return false;
   if (in_constant_context() || use.left.kind == ok_error || (use.right && use.right->kind == ok_error)) return false;
   const uint8_t kind = operator_kind_of_text(use.op == tok_lbracket ? "[]" : token_kind_names[use.op]);
-  if (!kind || !operator_call(use, kind, is_postfix).resolve()) return false;
-  nesting_level guard;                                   // a->b asks what operator-> gives for its own
-  if (use.op == tok_arrow) call_operator_function(use, is_postfix);
+  return kind && operator_call(use, kind, is_postfix).resolve();
+}
+
+bool call_operator_function(const operator_use& use, bool is_postfix) {
+  const il_type* first = skip_typerefs(use.left.type);
+  if (!call_one_operator_function(use, is_postfix)) return false;
+  // a->b asks what operator-> gives for its own.
+  constexpr size_t kMostInChain = 1000;
+  std::vector<const il_type*> asked{first};
+  while (use.op == tok_arrow && use.left.kind != ok_error && is_class_type(use.left.type)) {
+    const il_type* next = skip_typerefs(use.left.type);
+    if (std::find(asked.begin(), asked.end(), next) != asked.end() || asked.size() == kMostInChain) {
+      error_on_operand(msg_operator_arrow_loop, use.left, first);
+    } else {
+      asked.push_back(next);
+      if (!call_one_operator_function(use, is_postfix)) break;
+    }
+  }
   return true;
 }
 

@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
@@ -35,7 +36,8 @@ void db_candidate_function_list(const char* when, const std::vector<candidate_fu
   fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
           candidates.empty() ? " NULL" : "");
   for (const candidate_function& candidate : candidates) {
-    if (candidate.function) fprintf(diag.debug_output_file, "%s\n", candidate.function->routine->name);
+    const symbol* called = candidate.function ? candidate.function : candidate.conversion;
+    if (called) fprintf(diag.debug_output_file, "%s\n", called->routine->name);
     else fprintf(diag.debug_output_file, "Built-in %s\n", candidate.signature);
     for (size_t i = 1; i < candidate.matches.size(); ++i)
       fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i, kMatchLevels[candidate.matches[i].level],
@@ -78,16 +80,10 @@ void match_object(const il_type* routine_type, il_type* object, arg_match& match
   if (match.conversion.base) match.level = ml_std_conversion;
 }
 
-bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments) {
-  const il_routine* routine = candidate.function->routine;
-  const il_type* type = skip_typerefs(routine->type);
+// `type`: of the function that takes the arguments. The object's match is there already.
+bool arguments_fit(candidate_function& candidate, const il_type* type, const call_arguments& arguments) {
   const il_routine_type_supplement& prototype = *type->routine_supplement;
   const il_param_type* param = prototype.param_types;
-  candidate.matches.emplace_back().level = ml_exact;     // it takes no object
-  if (prototype.this_class && routine->special_kind != sfk_constructor) {
-    match_object(type, arguments.object_type, candidate.matches[0]);
-    if (candidate.matches[0].level == ml_none) return false;
-  }
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) {
     if (!param && !prototype.has_ellipsis) return false;
     arg_match& match = candidate.matches.emplace_back();
@@ -103,6 +99,38 @@ bool determine_function_viability(candidate_function& candidate, const call_argu
     if (param) param = param->next;
   }
   return !param || param->has_default_arg;
+}
+
+bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments) {
+  const il_routine* routine = candidate.function->routine;
+  const il_type* type = skip_typerefs(routine->type);
+  candidate.matches.emplace_back().level = ml_exact;     // it takes no object
+  if (type->routine_supplement->this_class && routine->special_kind != sfk_constructor) {
+    match_object(type, arguments.object_type, candidate.matches[0]);
+    if (candidate.matches[0].level == ml_none) {
+      if (arguments.is_kept_by_object && arguments_fit(candidate, type, arguments)) *arguments.is_kept_by_object = true;
+      return false;
+    }
+  }
+  return arguments_fit(candidate, type, arguments);
+}
+
+// operator F *(): the object is called as a pointer to a function.
+void add_conversions_to_functions(const call_arguments& arguments, std::vector<candidate_function>& candidates) {
+  const auto try_one = [&](const il_routine* conversion) {
+    const il_type *type = skip_typerefs(conversion->type), *function = skip_typerefs(type->return_type);
+    while (function->kind == tk_pointer) function = skip_typerefs(function->pointed_type);
+    if (function->kind != tk_routine) return;
+    candidate_function candidate{nullptr, nullptr, {}};
+    candidate.conversion = conversion->symbol;
+    match_object(type, arguments.object_type, candidate.matches.emplace_back());
+    if (candidate.matches[0].level != ml_none && arguments_fit(candidate, function, arguments))
+      candidates.push_back(std::move(candidate));
+  };
+  const il_type* object = skip_typerefs(arguments.object_type);
+  for_each_conversion_function(object, try_one);
+  for (const il_base_class* base = object->class_supplement->base_classes; base; base = base->next)
+    for_each_conversion_function(skip_typerefs(base->type), try_one);
 }
 
 // Leaves in the running who isn't beaten on any argument.
@@ -169,6 +197,7 @@ void list_candidate_functions(const std::vector<candidate_function>& candidates)
   for (const candidate_function& candidate : candidates) {
     if (!candidate.best_somewhere) continue;
     if (candidate.function) diag_supplement(msg_entity_with_type_item, candidate.function);
+    else if (candidate.conversion) diag_supplement(msg_surrogate_function_item, candidate.conversion);
     else diag_supplement(msg_builtin_operator_item, candidate.signature);
   }
 }
@@ -335,40 +364,80 @@ static void add_associated_candidates(const symbol* set, const call_arguments& a
   if (own_count) candidates.erase(std::remove_if(own_end, candidates.end(), is_known), candidates.end());
 }
 
-symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
-                                   overload_messages messages) {
+// Why there is none, or several.
+static void report_selection(symbol* set, const call_arguments& arguments, const source_position& position,
+                             overload_messages messages, const std::vector<candidate_function>& candidates,
+                             bool is_kept_by_object) {
+  const bool is_single = set && (set->kind == sk_routine || set->kind == sk_member_function);
+  message_id m = messages.ambiguous;
+  if (candidates.empty()) {
+    m = messages.none;
+    if (!set) m = msg_object_not_callable;
+    else if (is_kept_by_object) m = msg_object_qualifiers_prevent_match;
+    else if (is_single && (m == msg_no_matching_function || m == msg_no_matching_overload))
+      m = msg_cannot_be_called_with_args;
+  }
+  const auto converts = [](const candidate_function& c) { return c.best_somewhere && c.conversion; };
+  if (std::any_of(candidates.begin(), candidates.end(), converts))
+    diag_first_line(sev_error, msg_ambiguous_object_call, position, arguments.object_type);
+  else if (set) diag_first_line(sev_error, m, position, set);
+  else diag_first_line(sev_error, m, position);
+  list_candidate_functions(candidates);
+  add_argument_types_supplement(arguments);
+}
+
+static const candidate_function* select_function(symbol* set, const call_arguments& arguments,
+                                                 const source_position& position, overload_messages messages,
+                                                 bool is_object, std::vector<candidate_function>& candidates) {
   traced t(4, "select_overloaded_function");
   if (tracing_overloads())
-    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
+    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set ? set->header->name : "NULL");
   if (has_unknown_argument(arguments.list)) return nullptr;
-  std::vector<candidate_function> candidates;
   candidates.reserve(32);              // as most built-in functions have
   call_arguments own = arguments;
+  bool is_kept_by_object = false;
+  if (arguments.object_type) own.is_kept_by_object = &is_kept_by_object;
   if (const auto* others = arguments.associated)
     own.finds_every_friend = std::find(others->begin(), others->end(), underlying_symbol(set)) != others->end();
-  add_candidate_functions(set, own, candidates);
+  if (set) add_candidate_functions(set, own, candidates);
+  if (is_object) add_conversions_to_functions(arguments, candidates);
   if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
   bool error_involved = false;
   db_candidate_function_list("Entry to", candidates);
-  candidate_function* best = select_best_candidate_functions(candidates, error_involved);
+  const candidate_function* best = select_best_candidate_functions(candidates, error_involved);
   db_candidate_function_list("Return from", candidates);
+  const symbol* called = !best ? nullptr : best->function ? best->function : best->conversion;
   if (tracing_overloads() && best)
-    fprintf(diag.debug_output_file, "select_overloaded_function: selected %s\n", best->function->routine->name);
+    fprintf(diag.debug_output_file, "select_overloaded_function: selected %s%s\n", best->function ? "" : "surrogate ",
+            called->routine->name);
   if (tracing_overloads())
     fprintf(diag.debug_output_file, "Leaving select_overloaded_function, function_symbol = %s\n",
-            best ? best->function->routine->name : "NULL");
-  if (best) return best->function;
+            best && best->function ? best->function->routine->name : "NULL");
+  if (best) return best;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;
-  if (error_involved) return nullptr;            // something else is wrong, and said
-
-  diag_first_line(sev_error, candidates.empty() ? messages.none : messages.ambiguous, position, set);
-  list_candidate_functions(candidates);
-  add_argument_types_supplement(arguments);
+  if (!error_involved)                 // else something else is wrong, and said
+    report_selection(set, arguments, position, messages, candidates, is_kept_by_object);
   return nullptr;
+}
+
+symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
+                                   overload_messages messages) {
+  std::vector<candidate_function> candidates;
+  const candidate_function* best = select_function(set, arguments, position, messages, false, candidates);
+  return best ? best->function : nullptr;
+}
+
+symbol* select_function_of_object(symbol* set, const call_arguments& arguments, const source_position& position,
+                                  symbol*& conversion) {
+  std::vector<candidate_function> candidates;
+  const candidate_function* best = select_function(
+      set, arguments, position, {msg_no_matching_function, msg_ambiguous_function_call}, true, candidates);
+  conversion = best ? best->conversion : nullptr;
+  return best ? best->function : nullptr;
 }
 
 } // namespace fe

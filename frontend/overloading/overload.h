@@ -32,6 +32,7 @@ struct candidate_function {
   bool is_tolerated = false;           // C forbids a conversion that the call needs
   symbol* made_from = nullptr;         // a function template: others are better when all else is equal
   size_t argument_count = 0;
+  symbol* conversion = nullptr;        // no function: what this one makes of the object is called
 };
 
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match, // `match` is a new one
@@ -44,6 +45,7 @@ struct call_arguments {
   const arg_operand_list& list;
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
   bool finds_every_friend = true;      // also those that only their class declares
+  bool* is_kept_by_object = nullptr;   // set when a function fits, but for what the object's type says: const
 };
 
 type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them
@@ -61,5 +63,10 @@ struct overload_messages { message_id none, ambiguous; };
 symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
                                    overload_messages messages = {msg_no_matching_function,
                                                                  msg_ambiguous_function_call});
+
+// a(1): operator() of the object (`set`, may be null), or what one of its conversion functions gives: then that one is
+// in `conversion`.
+symbol* select_function_of_object(symbol* set, const call_arguments& arguments, const source_position& position,
+                                  symbol*& conversion);
 
 } // namespace fe

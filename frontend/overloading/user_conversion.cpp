@@ -27,6 +27,17 @@ bool is_copy_constructor(const symbol* constructor, const il_type* class_type) {
          skip_typerefs(skip_typerefs(first->type)->pointed_type) == skip_typerefs(class_type);
 }
 
+template <class Function> void for_each_conversion_template(const il_type* class_type, const Function& visit) {
+  const class_symbol_supplement* members = class_type->symbol ? class_type->symbol->class_supplement : nullptr;
+  if (!members || !members->has_conversion_templates) return;
+  const auto try_template = [&](symbol* s) {
+    if (s->kind == sk_function_template && s->template_supplement->special_kind == sfk_conversion) visit(s);
+  };
+  for (symbol* s = members->members.first; s; s = s->next_in_scope)
+    if (s->kind != sk_overloaded_function) try_template(s);
+    else for (symbol* one = s->overloads; one; one = one->next_in_scope) try_template(one);
+}
+
 template <class Function> void for_each_function(symbol* set, const Function& visit) {
   const bool is_set = set && set->kind == sk_overloaded_function;
   for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) visit(s);
@@ -46,7 +57,7 @@ class conversion_search {
       if (!first || (first->next && !first->next->has_default_arg)) return;
       if (skip_typerefs(first->type) == skip_typerefs(class_type)) return;  // its argument would have to be made first
       if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
-      way w{constructor, {}, {}};
+      way w{constructor, {}, {}, nullptr};
       w.given.level = ml_exact;
       determine_arg_match_level(op_, first->type, w.taken, co_nested);
       consider(w);
@@ -61,6 +72,10 @@ class conversion_search {
     try_functions_of(class_type, type, only_references);
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       try_functions_of(skip_typerefs(base->type), type, only_references);
+  }
+
+  void list_equals() const {
+    for (const symbol* function : equals_) diag_supplement(msg_entity_with_type_item, function);
   }
 
   bool result(user_conversion_info& found) const {
@@ -81,40 +96,46 @@ class conversion_search {
     return instance;
   }
 
-  struct way { symbol* function; arg_match taken, given; }; // what the function takes, and what becomes of its result
+  struct way {
+    symbol* function;
+    arg_match taken, given;            // what the function takes, and what becomes of its result
+    const symbol* made_from;           // a conversion template: others are better
+  };
 
   void note_functions_of(const il_type* class_type) {
-    const il_scope* scope = class_type->class_supplement->class_scope;
-    for (il_routine* routine = scope ? scope->routines.first : nullptr; routine; routine = routine->next)
-      if (routine->special_kind == sfk_conversion) conversions_.push_back(routine);
+    for_each_conversion_function(class_type, [&](il_routine* routine) { conversions_.push_back(routine); });
   }
 
   void try_functions_of(il_type* class_type, il_type* type, bool only_references) {
-    const il_scope* scope = class_type->class_supplement->class_scope;
-    for (il_routine* routine = scope ? scope->routines.first : nullptr; routine; routine = routine->next) {
-      if (routine->special_kind != sfk_conversion || is_hidden(routine, class_type)) continue;
-      const il_type* function = skip_typerefs(routine->type);
-      const bool is_object = is_reference_type(function->return_type);
-      if (only_references && !is_object) continue;
-      const bool is_explicit =
-          routine->is_explicit_ctor;  // for this type alone, where a cast or a condition asks for it
-      if (is_explicit && !is_explicit_ && !is_condition_) continue;
-      way w{routine->symbol, {}, {}};
-      il_type* object = skip_typerefs(op_.type);
-      if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
-      const type_qualifier_set given = object_qualifiers(op_.type),
-                               wanted = function->routine_supplement->this_qualifiers;
-      if (given & ~wanted) continue;
-      w.taken.level = ml_exact;                          // as if the class had declared it itself
-      w.taken.param_type = reference_type(object);
-      w.taken.conversion.standard.adds_qualifiers =
-          given != (wanted & (tq_const | tq_volatile));
-      operand value;
-      make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
-      if (!is_object) value.state = os_rvalue;
-      determine_arg_match_level(value, type, w.given, co_nested);
-      if (!is_explicit || w.given.level == ml_exact) consider(w);
-    }
+    for_each_conversion_function(class_type, [&](il_routine* routine) {
+      if (!is_hidden(routine, class_type)) try_function(routine, type, only_references, nullptr);
+    });
+    for_each_conversion_template(class_type, [&](symbol* function) {
+      if (const symbol* instance = conversion_instance(function, type))
+        try_function(instance->routine, type, only_references, function);
+    });
+  }
+
+  void try_function(il_routine* routine, il_type* type, bool only_references, const symbol* made_from) {
+    const il_type* function = skip_typerefs(routine->type);
+    const bool is_object = is_reference_type(function->return_type);
+    if (only_references && !is_object) return;
+    const bool is_explicit = routine->is_explicit_ctor;  // for this type alone, where a cast or a condition asks for it
+    if (is_explicit && !is_explicit_ && !is_condition_) return;
+    way w{routine->symbol, {}, {}, made_from};
+    il_type* object = skip_typerefs(op_.type);
+    if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
+    const type_qualifier_set given = object_qualifiers(op_.type),
+                             wanted = function->routine_supplement->this_qualifiers;
+    if (given & ~wanted) return;
+    w.taken.level = ml_exact;                            // as if the class had declared it itself
+    w.taken.param_type = reference_type(object);
+    w.taken.conversion.standard.adds_qualifiers = given != (wanted & (tq_const | tq_volatile));
+    operand value;
+    make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
+    if (!is_object) value.state = os_rvalue;
+    determine_arg_match_level(value, type, w.given, co_nested);
+    if (!is_explicit || w.given.level == ml_exact) consider(w);
   }
 
   // A derived class has a function for the same type.
@@ -132,13 +153,18 @@ class conversion_search {
     if (w.taken.level == ml_none || w.given.level == ml_none) return;
     int order = best_.function ? compare_arg_matches(w.taken, best_.taken) : 1;
     if (!order) order = compare_arg_matches(w.given, best_.given);
+    if (!order && w.made_from && best_.made_from) order = compare_function_templates(w.made_from, best_.made_from, 0);
+    else if (!order) order = !w.made_from - !best_.made_from;
     if (order > 0) best_ = w;
     is_ambiguous_ = order == 0 || (order < 0 && is_ambiguous_);
+    if (order > 0) equals_.clear();
+    if (order >= 0) equals_.push_back(w.function);
   }
 
   const operand& op_;
   bool is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
+  std::vector<symbol*> equals_;        // as good as the best one, and itself
   std::vector<const il_routine*> conversions_; // of the class and its bases: some hide others
 };
 
@@ -152,11 +178,15 @@ bool has_copy_constructor(const il_type* class_type) {
   return found;
 }
 
+static void search_user_conversion(const operand& op, il_type* type, conversion_search& search) {
+  if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
+  if (is_class_type(op.type) && skip_typerefs(op.type)->class_supplement) search.try_conversion_functions(type, false);
+}
+
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
   conversion_search search(op, occasion);
-  if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
-  if (is_class_type(op.type) && skip_typerefs(op.type)->class_supplement) search.try_conversion_functions(type, false);
+  search_user_conversion(op, type, search);
   return search.result(found);
 }
 
@@ -181,17 +211,28 @@ void call_user_conversion(operand& op, il_type* type, const user_conversion_info
   set_operand_positions(op, range.start, range.end);
 }
 
-void report_missing_user_conversion(operand& op, il_type* type, bool is_ambiguous) {
+void report_missing_user_conversion(operand& op, il_type* type, conversion_occasion occasion, bool is_ambiguous) {
   const bool to_class = is_class_type(type), from_class = is_class_type(op.type);
   il_type* from = skip_unqualified_typerefs(op.type);
   if (to_class && skip_typerefs(from) == skip_typerefs(type))
-    return error_on_operand(is_ambiguous ? msg_ambiguous_copy_constructor : msg_no_copy_constructor, op, type);
+    return error_on_operand(is_ambiguous                              ? msg_ambiguous_copy_constructor
+                            : own_qualifiers(op.type) & tq_const ? msg_no_copy_constructor_for_const
+                                                                      : msg_no_copy_constructor,
+                            op, type);
   message_id m = to_class && from_class
                      ? is_ambiguous ? msg_ambiguous_user_defined_conversion : msg_no_user_defined_conversion
                  : to_class     ? is_ambiguous ? msg_ambiguous_converting_constructor : msg_no_converting_constructor
                  : is_ambiguous ? msg_ambiguous_conversion_function
                                 : msg_no_conversion_function;
-  error_on_operand(m, op, from, type);
+  if (!is_ambiguous) return error_on_operand(m, op, from, type);
+  if (diag_in_expr_enabled(sev_error, m)) {
+    conversion_search search(op, occasion);
+    search_user_conversion(op, type, search);
+    diag_first_line(sev_error, m, op.start_position, from, type);
+    search.list_equals();
+    end_diagnostic();
+  }
+  convert_operand_to_error(op);
 }
 
 } // namespace fe

@@ -2,7 +2,10 @@
 //
 //     struct S { S(int); operator bool(); };       S s = 1;     if (s) ...
 #pragma once
+#include "frontend/il/entity.h"
+#include "frontend/il/stmt.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/symbols/symbol.h"
 
 namespace fe {
 
@@ -19,6 +22,13 @@ void call_user_conversion(operand& op, il_type* type, const user_conversion_info
 bool has_copy_constructor(const il_type* class_type);    // that the program declares
 
 // Why find_user_conversion found nothing. The operand becomes an error.
-void report_missing_user_conversion(operand& op, il_type* type, bool is_ambiguous);
+void report_missing_user_conversion(operand& op, il_type* type, conversion_occasion occasion, bool is_ambiguous);
+
+// Those that the class itself declares. Templates give others.
+template <class Visit> void for_each_conversion_function(const il_type* class_type, const Visit& visit) {
+  const il_scope* scope = class_type->class_supplement->class_scope;
+  for (il_routine* r = scope ? scope->routines.first : nullptr; r; r = r->next)
+    if (r->special_kind == sfk_conversion && !(r->symbol && r->symbol->function_instance)) visit(r);
+}
 
 } // namespace fe

@@ -22,8 +22,30 @@ void report_unused(message_id m, symbol* s, bool as_remark = false) {
   diag_at(as_remark || foreign ? sev_remark : sev_warning, m, s->position, s);
 }
 
+// No other unit can define it for this one. Instances of templates may come from elsewhere.
+bool lacks_inline_definition(const il_routine* routine) {
+  return is_cplusplus() && routine->is_inline && !routine->is_defined && !routine->is_template_instance &&
+         !routine->is_compiler_generated && !routine->is_pure_virtual && !is_builtin_routine(routine);
+}
+
+void report_missing_inline_definition(const symbol* s) {
+  diag_at(is_gnu_mode() || opt.microsoft_mode ? sev_warning : sev_error, msg_extern_inline_not_defined, s->position, s);
+}
+
+void check_member_functions(const il_type* class_type) {
+  const il_scope* members = class_type->class_supplement->class_scope;
+  if (!is_cplusplus() || !members || class_type->is_template_instance) return;
+  for (const il_routine* r = members->routines; r; r = r->next) {
+    if (!r->symbol || !lacks_inline_definition(r)) continue;
+    if (r->is_virtual) warning_at(msg_virtual_inline_not_defined, r->symbol->position, r->symbol);
+    else if (r->is_referenced || r->symbol->is_referenced) report_missing_inline_definition(r->symbol);
+  }
+}
+
 void check_routine(symbol* s, il_routine* routine) {
   bool referenced = s->is_referenced || routine->is_referenced;
+  if (referenced && routine->storage_class != sc_static && lacks_inline_definition(routine))
+    report_missing_inline_definition(s);
   if (routine->storage_class == sc_unspecified) {
     if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
   } else if (routine->storage_class == sc_static) {
@@ -96,6 +118,7 @@ void check_symbol(symbol* s) {
     case sk_routine: return s->routine ? check_routine(s, s->routine) : void();
     case sk_variable: return check_variable(s);
     case sk_label: return check_label(s);
+    case sk_class_or_struct: case sk_union: return check_member_functions(skip_typerefs(s->type));
     case sk_extern_variable: return check_extern_variable(s);
     case sk_extern_routine: return check_extern_routine(s);
     case sk_overloaded_function:

@@ -9,6 +9,7 @@
 #include "frontend/il/source_file.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -64,7 +65,7 @@ void record_variable_use(uint32_t use, symbol* s, const source_position& at) {
 void mark_address_taken(symbol* s) {
   while (s->kind == sk_field && s->anonymous_parent) s = s->anonymous_parent; // a member of an anonymous union
   if (s->kind == sk_variable) mark_variable_address_taken(s->variable);
-  if (s->kind == sk_routine) s->routine->is_address_taken = true;
+  if (s->kind == sk_routine || s->kind == sk_member_function) s->routine->is_address_taken = true;
 }
 
 } // namespace
@@ -102,8 +103,11 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
   if (s->kind == sk_variable) record_variable_use(use, s, at);
   bool is_tag_or_type = s->kind >= sk_type && s->kind <= sk_enum;
   if (is_gnu_mode() && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
-  if ((s->kind == sk_routine || s->kind == sk_member_function) && s->routine->is_deleted)
-    error_at(msg_deleted_function, at, s);
+  if ((s->kind != sk_routine && s->kind != sk_member_function) || !s->routine->is_deleted) return;
+  const bool makes_default = s->routine->special_kind == sfk_constructor &&
+                             !skip_typerefs(s->routine->type)->routine_supplement->param_types;
+  if (makes_default) error_at(msg_deleted_default_constructor, at, s->parent_class);
+  else error_at(msg_deleted_function, at, s);
 }
 
 void record_undefined_name_reference(locator& name) {

@@ -70,6 +70,7 @@ struct class_symbol_supplement {
   bool is_no_aggregate : 1, is_no_pod : 1;
   bool has_unknown_base : 1;         // an error hides what the class inherits
   bool is_for_errors_alone : 1;      // a template's class, read where it's defined (templates/definition_check.h)
+  bool has_conversion_templates : 1; // template<class T> operator T()
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct using_directive { using_directive* next; il_namespace* nominated; };
@@ -225,6 +226,7 @@ symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); 
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
 uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
 const char* operator_text(uint8_t operator_kind);        // "+"
+constexpr bool is_allocation_operator(uint8_t operator_kind) { return operator_kind >= 1 && operator_kind <= 4; } // new
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
 symbol_header* destructor_symbol_header(const symbol_header* class_name); // "~S"

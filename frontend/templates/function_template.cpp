@@ -128,7 +128,7 @@ class function_template_declarer {
       return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
     il_type* type = skip_typerefs(f_.state.declared_type);
-    if (class_ && f_.state.written_storage_class != sc_static) type->routine_supplement->this_class = class_;
+    if (class_ && !is_static()) type->routine_supplement->this_class = class_;
     if (!check_operator_function_params(f_.state, f_.name, class_) || is_usual_allocation(type)) return;
     if (f_.name.header->name == std::string_view("main") && !in_class_)
       error_at(msg_function_template_named_main, f_.name.position);
@@ -225,6 +225,11 @@ class function_template_declarer {
     }
   }
 
+  bool is_static() const {
+    return f_.state.written_storage_class == sc_static ||
+           (class_ && is_allocation_operator(f_.name.header->operator_kind));
+  }
+
   // Until it's declared outside the class, only arguments find it.
   bool is_invisible_friend() const { return f_.state.is_friend && !opt.friend_injection; }
 
@@ -276,8 +281,9 @@ class function_template_declarer {
     of.in_class = in_class_;
     of.pattern = type;
     of.special_kind = f_.state.special_kind;
-    of.is_static = f_.state.written_storage_class == sc_static;
+    of.is_static = is_static();
     if (s->is_class_member) of.access = classes.innermost->access;
+    if (class_ && of.special_kind == sfk_conversion) class_->symbol->class_supplement->has_conversion_templates = true;
     return s;
   }
 
@@ -442,6 +448,8 @@ void define_function_instance(il_routine* routine, function_declaration& f) {
 
 namespace {
 
+struct wanted_result { il_type* type; };
+
 // From the arguments of a call, or the type that is wanted, to those of the template.
 class call_deduction {
  public:
@@ -475,6 +483,15 @@ class call_deduction {
 
   bool deduce_from(il_type* type) {
     return !too_many_ && explicit_args_fit() && matches_template_type(type, of_.pattern, deduced_);
+  }
+
+  // From what a conversion is to give.
+  bool deduce_from(const wanted_result& wanted) {
+    il_type *type = wanted.type, *given = of_.pattern->return_type;
+    if (is_reference_type(given)) given = skip_typerefs(given)->pointed_type;
+    if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
+    else type = rvalue_type_of(type), given = rvalue_type_of(given);
+    return !too_many_ && explicit_args_fit() && matches_template_type(type, given, deduced_);
   }
 
   // Null: some stay unknown.
@@ -654,6 +671,9 @@ symbol* function_instance_for_call(symbol* function_template, const arg_operand_
 symbol* function_instance_of_type(symbol* function_template, il_type* type) {
   return instance_for(function_template, type);
 }
+symbol* conversion_instance(symbol* function_template, il_type* type) {
+  return instance_for(function_template, wanted_result{type});
+}
 
 // --- Ordering ---
 
@@ -665,6 +685,8 @@ static bool takes_all(const template_symbol_supplement& a, const template_symbol
     if (is_reference_type(t)) t = skip_typerefs(t)->pointed_type;
     return skip_unqualified_typerefs(t);
   };
+  if (a.special_kind == sfk_conversion)
+    return matches_template_type(plain(a.pattern->return_type), plain(b.pattern->return_type), deduced);
   for (; p && q && count; p = p->next, q = q->next, --count) {
     if (q->is_pack) return true;
     if (p->is_pack || !matches_template_type(plain(p->type), plain(q->type), deduced)) return false;

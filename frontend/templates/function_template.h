@@ -17,6 +17,7 @@ symbol* function_instance(symbol* function_template, template_args args);
 // The function that a call means, for an object of this class (null: none) or a function of this type. Null: none.
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments);
 symbol* function_instance_of_type(symbol* function_template, il_type* type);
+symbol* conversion_instance(symbol* function_template, il_type* type);   // operator T(), for what T is to be
 
 // The function that a declaration of this type means: of several templates the more specialised one's. Null: none.
 symbol* function_instance_in_set(symbol* named, il_type* type);

@@ -44,6 +44,9 @@ bool keep_members_of_instance(open_class& in) {
   for (const waiting_function& function : in.waiting_functions) {
     templates.member_functions.push_back(function);
     templates.member_bodies[function.routine] = &templates.member_functions.back();
+    symbol* s = function.routine->symbol;
+    function.routine->is_template_instance = true;       // friends, too
+    if (!function.routine->is_class_member && s && s->is_referenced) need_instance(s, error_position);
   }
   for (const waiting_default_argument& argument : in.waiting_arguments)
     defer_default_argument(*argument.param, argument.class_type, argument.tokens);

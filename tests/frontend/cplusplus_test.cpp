@@ -366,7 +366,7 @@ TEST(CPlusPlus, Overloads) {
           int a(const S s) { return s.f(); }
           int b(const S s) { return s.f(1); }
           struct B { int f(int); }; struct D : B { int f(char *); };
-          int c(D d) { return d.f(1); })", "3:307 5:170"},
+          int c(D d) { return d.f(1); })", "3:1090 5:170"},
       {R"(struct V { int operator+(int) const; char (&operator[](int))[3]; } v;
           typedef char t[sizeof(v[0]) == 3 ? 1 : -1];
           int a() { return v + v; }
@@ -378,7 +378,7 @@ TEST(CPlusPlus, Overloads) {
       {R"(enum E { e }; char g(int); char (&g(unsigned))[2]; char (&g(E))[3]; char (&h(E))[1]; int h(int);
           typedef char t[sizeof(g(e)) == 3 && sizeof(h(e)) == 1 && sizeof(h(e + 1)) == 4 ? 1 : -1];)", ""},
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
-          int (*r)(char) = f;)", "2:496"},
+          int (*r)(char) = f;)", "2:389"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -673,7 +673,7 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
           void l() { auto c = [] {}, d = c; c = d; decltype(c) e; }
           struct M { M(const M &); M(); }; struct N { M m; N() = default; N(const N &) = default; }; N n; N n2 = n;
           D::~D() {})",
-        "4:1778 7:1779 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:294 22:305",
+        "4:1778 7:1793 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:294 22:305",
         {"--opencl=0", "--c++11", "--no_warnings"}}});
 }
 

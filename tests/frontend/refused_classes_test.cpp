@@ -178,7 +178,7 @@ TEST(RefusedClasses, Members) {
           int f() { return __builtin_offsetof(A, s); }
           int g() { return __builtin_offsetof(D, x); }
           int h() { return __builtin_offsetof(A, r); })",
-       "3:1427 4:1429 5:1910"},
+       "2:1430w 2:1430w 3:1430w 3:1427 4:1430w 4:1429 5:1430w 5:1910"},
   });
 }
 
@@ -381,6 +381,78 @@ TEST(RefusedClasses, DialectsOfDeclarations) {
        "1:1556w 2:1450 3:1877w",
        {"--microsoft"}},
   });
+}
+
+// One message each; the options stand in front of the program.
+TEST(RefusedClasses, WhatOverloadingRefuses) {
+  struct { const char *messages, *source, *option = nullptr;
+  } const cases[] = {
+      {"1:1090", "struct A { void f(int); void f(long); }; void g(const A a) { a.f(1); }"},
+      {"1:985",
+       "typedef void F(int); typedef void G(long); struct A { operator F *(); operator G *(); }; void g(A a) { a(1u); "
+       "}"},
+      {"1:983", "struct A { int x; }; void g(A a) { a(1); }"},
+      {"1:389", "void f(int); void f(long); void (*p)(char *) = &f;"},
+      {"1:452", "template<class T> void f(T, int); template<class T> void f(int, T); void (*p)(int, int) = f;"},
+      {"1:838w", "void f() throw(int); void (*p)() throw() = f;"},
+      {"1:838w", "void (*q)(); void (*p)() throw() = q;"},
+      {"1:335", "struct A { A(); A(A &); }; void g(const A &a) { A b = a; b = b; }"},
+      {"1:421", "struct A { operator int(); operator double(); }; long f(A a) { return a + 1L; }"},
+      {"", "struct A { operator int(); operator double(); }; long f(A a) { return a + 1; }"},
+      {"1:421", "struct A { operator int *(); operator char *(); }; void f(A a) { delete a; }"},
+      {"1:421", "struct A { operator int(); operator long(); }; void f(A a) { switch (a) { } }"},
+      {"1:694", "class A { A(const A &); public: A(int); }; A a = 1;"},
+      {"1:695", "struct A { A(A &); A(int); }; A a = 1;"},
+      {"1:1818", "struct A { A(int); A(const A &) = delete; }; A a = 1;", "--c++11"},
+      {"1:1793", "struct A { A() = delete; }; A a;", "--c++11"},
+      {"1:835", "struct A { void operator delete(void *, int); }; void g(A *a) { delete a; }"},
+      {"1:833w", "struct A { A(); void *operator new(unsigned, int); }; void g() { new (1) A; }"},
+      {"1:824w", "inline void f(); void g() { f(); }"},
+      {"1:828w", "struct A { virtual inline void f(); };"},
+      {"1:1020", "struct A { A operator->(); int x; }; int f(A a) { return a->x; }"},
+      {"1:313", "void f(int *p = 1.5);"},
+      {"1:1859", "struct A { int a[3]; A() : a(1) { } };"},
+      {"1:776", "struct A { int a[3]; A() : a(1) { } };", "--no_g++"},
+      {"1:1402w", "int f(int i) { return reinterpret_cast<int>(i); }"},
+      {"1:287w", "int &r = *(int *)0;"},
+      {"1:343r", "char c; const int &r = c;", "--remarks"},
+      {"1:677", "const volatile int &r = 1;"},
+      {"1:676", "char c; const volatile int &r = c;"},
+      {"1:429w", "double d; int &r = d;", "--anachronisms"},
+      {"1:464w", "int &r = 1;", "--anachronisms"},
+      {"1:398w", "struct A { A &operator++(); }; void f(A a) { a++; }", "--anachronisms"},
+      {"1:431w", "enum E { a, b }; void f(E e) { e++; }", "--anachronisms"},
+      {"1:2145", "enum class E { a }; enum class F { a }; bool b = E::a == F::a;", "--c++11"},
+      {"1:1784", "struct A; void f(A &a) { static_cast<A &&>(a); }", "--c++11"},
+      {"1:1776", "struct A; struct B { virtual ~B(); }; void f(A &a) { dynamic_cast<B &&>(a); }", "--c++11"},
+      {"1:1658", "void f(); void f() { } inline void f();", "--c++11"},
+      {"1:393", "int main() { return main(); }", "--no_g++"},
+      {"1:1439", "int i = __builtin_types_compatible_p(int, int);"},
+  };
+  for (const auto& c : cases)
+    check_cplusplus(
+        {{c.source, c.messages, c.option ? std::vector<const char*>{c.option} : std::vector<const char*>{}}});
+}
+
+// What is looked for in bases, in templates or behind a conversion.
+TEST(RefusedClasses, WhatOverloadingAccepts) {
+  for (const char* source : {
+           "struct A { void f(); void f() const; static void f(int); }; void (A::*p)() const = &A::f; void (*q)(int) = "
+           "&A::f;",
+           "struct A { template<class T> operator T *() const { return 0; } }; int *p = A(); const char *q = A();",
+           "struct A { void *operator new(unsigned); void operator delete(void *, unsigned); }; void f(A *a) { delete "
+           "a; new A; }",
+           "typedef int T[3]; int *p = new T, *q = new (int[4]); int (*r)[3] = new T[2]; void f() { new (int "
+           "(*[3])(int)); }",
+           "struct A { typedef int (*F)(int); operator F() const; int operator()(const char *) const; }; int i = "
+           "A()(1) + A()(\"\");",
+           "struct A { int a; A(int); ~A(); }; A f(const A &, int = A(3).a); A a = f(1), b[] = {A(1), f(2)}; int *p = "
+           "new int(A(2).a);",
+           "enum E { x }; struct A { operator E() const; }; void f(A a) { switch (a) { case x:; } new int[a]; }",
+           "template<class T> struct C { T t; friend int k(C) { return 1; } }; int l() { C<int> c = {1}; return k(c); "
+           "}",
+       })
+    check_cplusplus({{source, ""}});
 }
 
 } // namespace
