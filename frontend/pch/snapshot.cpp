@@ -643,6 +643,12 @@ void add_all_records(record_set& records) {
   records.add_all_within();
 }
 
+// Tables are indexed by these.
+bool has_known_kind(const void* record, uint8_t kind) {
+  if (kind == rk_cached_token) return static_cast<const cached_token*>(record)->kind < tok_last;
+  return kind != rk_symbol || static_cast<const symbol*>(record)->kind < sk_last;
+}
+
 } // namespace
 
 void append_pointers_of_object(void* object, uint8_t kind, std::vector<record_set::entry>& found) {
@@ -724,6 +730,7 @@ bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
       if (stays_as_it_is(known)) continue;
       memcpy(start_of(known), start, size_of(known));
     }
+    if (!has_known_kind(record, kind)) throw damaged_precompiled_header{};
     for (uint32_t n = 0; n < count; ++n) load_pointers(record + n * layout.size, kind, loader);
     if (kind == iek_routine)
       loader.last_body_region = std::max(loader.last_body_region, reinterpret_cast<il_routine*>(record)->body_region);
