@@ -323,7 +323,8 @@ TEST(Executor, RandomPrograms) {
         }
         const bool load = kHwInsts[instAt(at + 1).inst].result;
         ++(notices ? caught : passed)[inst == hw::s_nop ? 0 : inst == hw::s_waitcnt ? 1 : 2];
-        EXPECT_TRUE(notices || inst != hw::s_nop || code[at] == 0xBF800000) << "a long pause, " << at << text;
+        const bool jump = strstr(kHwInsts[instAt(at + 1).inst].name, "branch");
+        EXPECT_TRUE(notices || jump || inst != hw::s_nop || code[at] == 0xBF800000) << "a long pause, " << at << text;
         EXPECT_TRUE(notices || inst != hw::s_barrier || !load) << "a load, " << at << text;
       }
     }

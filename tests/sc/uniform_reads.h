@@ -12,7 +12,8 @@ using namespace sc;
 
 inline uint32_t uniformReads;   // that the step has changed
 
-// Source i of the instruction as the first lane has it.
+// Source i of the instruction as the first lane has it, and all others that read the same value: instructions on pairs
+// want both halves in one register. A phi's sources come from blocks of their own.
 inline void ReadFirstLane(SCInst* inst, uint32_t i) {
   Compiler* c = inst->compiler();
   SCBlock* block = inst->IsPhi() ? inst->block->preds[i] : inst->block;
@@ -21,6 +22,7 @@ inline void ReadFirstLane(SCInst* inst, uint32_t i) {
     return made;
   };
   SCOperand* value = inst->GetSrc(i);
+  const SCOperand* const old = value;
   const bool isMask = value->kind == kind::MaskTemp;
   if (isMask) value = place(Build(c, op::V_CNDMASK_B32, VectorTemp(), 0, 1, value))->GetDst();
   SCInst* merge = Build(c, op::MERGE, VectorTemp((value->size + 3) / 4));
@@ -30,6 +32,8 @@ inline void ReadFirstLane(SCInst* inst, uint32_t i) {
   }
   place(merge);
   if (isMask) merge = place(Build(c, op::V_CMP_U32, MaskTemp(), 0, merge, CondNotEqual));
+  for (uint32_t other = i + 1; other < inst->GetSrcCount() && !inst->IsPhi(); ++other)
+    if (inst->GetSrc(other) == old) inst->ReplaceSrcOperand(other, merge->GetDst());
   inst->ReplaceSrcOperand(i, merge->GetDst());
   ++uniformReads;
 }
@@ -47,7 +51,11 @@ inline void ReadUniformValuesOnce(Compiler* compiler) {
         if (uniform.IsSrcUniform(inst, i)) reads.push_back({inst, i});
         else EXPECT_FALSE(uniform.IsOperandUniform(value)) << PrintInst(inst);
       }
-  for (const SCUse& read : reads) ReadFirstLane(read.inst, read.srcIndex);
+  const uint32_t known = compiler->nextInstId;
+  for (const SCUse& read : reads) {
+    const SCInst* made = read.inst->GetSrc(read.srcIndex)->def;
+    if (!made || made->id < known) ReadFirstLane(read.inst, read.srcIndex);
+  }
 }
 
 // The steps, and one of a test's own in front of the one that is named.
