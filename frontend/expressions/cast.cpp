@@ -220,6 +220,10 @@ void scan_statement_expression(operand& op, const source_position& start) {
     outside_expressions statements_only;
     block = compound_statement(cs_statement_expression);
   }
+  // Its value would have to outlive them.
+  const il_scope* scope = block->block->scope;
+  if (scope && scope->object_lifetime && scope->object_lifetime->destructions)
+    error_in_expr_at(msg_destructible_in_statement_expr, start);
 
   const il_statement* last = block->body;
   while (last && last->next) last = last->next;

@@ -411,6 +411,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:828w", "struct A { virtual inline void f(); };"},
       {"1:1020", "struct A { A operator->(); int x; }; int f(A a) { return a->x; }"},
       {"1:313", "void f(int *p = 1.5);"},
+      {"1:1234", "struct S { ~S(); }; int f() { return ({ S s; 1; }); } int g() { return ({ int i = 1; i; }); }"},
       {"1:1859", "struct A { int a[3]; A() : a(1) { } };"},
       {"1:776", "struct A { int a[3]; A() : a(1) { } };", "--no_g++"},
       {"1:1402w", "int f(int i) { return reinterpret_cast<int>(i); }"},
