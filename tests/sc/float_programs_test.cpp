@@ -31,8 +31,8 @@ struct Program {
   std::string text;
   std::vector<uint32_t> memory;      // the registers' first values; the last ones go there, too
 
-  // The buffer lies at `address`.
-  Program(uint32_t seed, uint32_t address) {
+  // The buffer lies at `address`. With `onlyNan`, whatever arithmetic makes a NaN makes this one.
+  Program(uint32_t seed, uint32_t address, uint32_t onlyNan = 0) {
     std::mt19937 random(seed);
     auto pick = [&](uint32_t count) { return uint32_t(random() % count); };
     const std::string channels = "xyzw";
@@ -43,6 +43,7 @@ struct Program {
       for (uint32_t c = 0; c < 4; ++c) text += ", " + Hex(kSpecial[i < 2 ? 4 * i + c : pick(std::size(kSpecial))]);
       text += "\n";
     }
+    if (onlyNan) text += "dcl_literal l4, " + Hex(onlyNan) + ", 0, 0, 0\n";
     auto place = [&](uint32_t i) {
       return "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(address + 16 * i) + ", 0, 0, 0\n";
     };
@@ -84,14 +85,18 @@ struct Program {
                            op.name[0] != 'e' && op.name[0] != 'n';
       const std::string same = source();
       text += op.name +
-              std::string(isFloat && !pick(6)   ? "_sat"
-                          : isFloat && !pick(8) ? "_x2"
-                                                : "") +
-              " r" + std::to_string(pick(kRegisters)) + ".";
+              std::string(isFloat && !pick(6)   ? "_sat "
+                          : isFloat && !pick(8) ? "_x2 "
+                                                : " ");
+      const std::string result = "r" + std::to_string(pick(kRegisters));
       const uint32_t mask = 1 + pick(15);
-      for (uint32_t c = 0; c < 4; ++c) text += mask >> c & 1 ? channels[c] : '_';
+      std::string written = result + ".";
+      for (uint32_t c = 0; c < 4; ++c) written += mask >> c & 1 ? channels[c] : '_';
+      text += written;
       for (int i = 0; i < op.sources; ++i) text += ", " + (pick(3) ? source() : same);
       text += "\n";
+      if (onlyNan && (isFloat || !strcmp(op.name, "flr")))
+        text += "ne r8, " + result + ", " + result + "\ncmov_logical " + written + ", r8, l4.xxxx, " + result + "\n";
     }
     while (open--) text += "endif\n";
     for (uint32_t i = 0; i < kRegisters; ++i)
@@ -145,13 +150,13 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
   for (uint32_t seed : RandomCases(140)) {
     const Program program(seed, kFirstBuffer);
     std::string problem;
-    auto run = [&](const char* level, const sctest::Steps& steps) {
+    auto runText = [&](const std::string& text, const char* level, const sctest::Steps& steps) {
       std::string words = "u32[" + std::to_string(kWords) + "]:";
       for (uint32_t i = 0; i < kWords; ++i) words += (i ? "," : "") + std::to_string(program.memory[i]);
       std::vector<Argument> arguments = {Argument(words.c_str())};
       std::vector<uint32_t> results;
       try {
-        GpuKernel kernel(1 + seed % 7, program.text, level, {}, steps.data());
+        GpuKernel kernel(1 + seed % 7, text, level, {}, steps.data());
         kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
       } catch (const std::exception& what) {
         problem = what.what();
@@ -162,19 +167,25 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
         results.push_back((words32[i] & 0x7FFFFFFF) > 0x7F800000 ? 0x7FC00000 : words32[i]);
       return results;
     };
+    auto run = [&](const char* level, const sctest::Steps& steps) { return runText(program.text, level, steps); };
     const sctest::Steps all = sctest::StepsWithout({});
     const std::vector<uint32_t> expected = run("-O0", all);
     ASSERT_EQ("", problem) << "seed " << seed;
+    // Of two NaNs, either may come out: a program that takes its bits for a whole number has no single outcome.
+    const auto hasOtherOutcomes = [&] {
+      const Program oneNan(seed, kFirstBuffer, 0x7FC54321);
+      return problem.empty() && !AreSame(runText(oneNan.text, "-O0", all), expected) && problem.empty();
+    };
     // Each of the steps alone that know values.
     static const char* const kSteps[] = {"number values in loops", "cut blocks that never run",
                                          "move code to where it runs least", "reuse values of dominators"};
     const std::vector<std::string> optional = sctest::OptionalSteps();
     sctest::StepNames others(optional.begin(), optional.end());
     others.erase(kSteps[seed / 7 % 4]);
-    EXPECT_TRUE(AreSame(expected, run("-O2", sctest::StepsWithout(others))))
+    EXPECT_TRUE(AreSame(expected, run("-O2", sctest::StepsWithout(others))) || hasOtherOutcomes())
         << "seed " << seed << ", " << kSteps[seed / 7 % 4] << problem;
     const std::vector<uint32_t> results = run("-O2", all);
-    if (AreSame(results, expected)) continue;
+    if (AreSame(results, expected) || hasOtherOutcomes()) continue;
     for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
       if (results[i] != expected[i])
         problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
