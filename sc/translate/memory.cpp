@@ -64,11 +64,15 @@ uint32_t ReturningForm(uint32_t opcode, bool returns) {
 bool IRTranslator::ConstantFromRegisters(IRInst* inst, uint32_t buffer) {
   uint32_t row;
   if (!inst->GetSrcLiteral(2, 0, &row)) return false;
-  auto isThere = [&](uint32_t c) {
-    return !inst->WritesChannel(c) || interface->GetOffsetDescriptor(SCElementKind::ConstBuffer, buffer, 4 * row + c);
-  };
-  for (uint32_t c = 0; c < 4; ++c)
-    if (!isThere(c)) return false;
+  uint32_t found = 0, missing = 0;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    ++(interface->GetOffsetDescriptor(SCElementKind::ConstBuffer, buffer, 4 * row + c) ? found : missing);
+  }
+  // The direct route doesn't know which channels are read, and there may be no buffer that has the others.
+  if (found && missing && TakesDirectRoute(compiler))
+    CompileRetryState::LeaveDirectRoute(compiler, "a constant in user data");
+  if (missing) return false;
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, interface->LoadConstant(buffer, 4 * row + c, block)->GetDst());
   return true;

@@ -183,6 +183,22 @@ class HandedOn {
   Vector<SCOperand*> queue_;
 };
 
+// Behind a loop, each lane has the scalar's value of the round in which it left: nobody there may read the scalar.
+void KeepMovesForLeavers(SCCFG* cfg) {
+  for (SCBlock* block : cfg->blocks) {
+    const WhileLoop* loop = block->GetInnermostLoop();
+    if (!loop) continue;
+    for (SCInst* move : block->insts) {
+      if (move->opcode != op::V_MOV_B32) continue;
+      move->PropagateSource(0);
+      if (!move->GetSrc(0)->IsScalarRegister()) continue;
+      for (const SCUse& use : move->GetDst()->uses)
+        if (use.inst->block == loop->exit || use.inst->block->GetInnermostLoop() != loop)
+          move->flags |= SCFlagCrossLane;
+    }
+  }
+}
+
 }  // namespace
 
 void IRTranslator::MakeValues() {
@@ -213,6 +229,7 @@ void IRTranslator::MakeValues() {
   }
   SCSSABuilder(cfg).RunForSymbols(&table);
   HandedOn(cfg).DropUnread();
+  KeepMovesForLeavers(cfg);
 
   // Channels that no way to here has written aren't exported.
   for (SCInst* inst : cfg->GetMainExitBlock()->insts)

@@ -94,6 +94,7 @@ TEST(UserData, ConstantsOfAClientsLayout) {
   for (uint32_t family = 1; family <= 7; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
+      if (family % 2) compile.named.TurnOn("DirectRoute");
       compile.description[0].launchModeFlags = SCLaunchExternalInterface;
       const UserDataElement elements[] = {{Uav, 0, 0, 4, 0},
                                           {Constants, 1 << 20 | 2 << 2 | 1, 6, 2, 0},  // cb1[2].yz
