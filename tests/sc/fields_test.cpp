@@ -59,7 +59,6 @@ const std::set<std::string> kUnsetFields = {
     "DataShareGlobalWaveSync.resourceOffset",
     "MemBuf.rangeCheck",
     "MemBuf.divergentResult",
-    "UbufLoad.lds",
     "FlatBase.immOffset",
     "FlatBase.glc",
     "FlatBase.tfe",
