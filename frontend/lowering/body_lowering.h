@@ -89,6 +89,9 @@ class body_lowering {
   void find_returned_variable();
   il_expr_node* object_of(il_variable* variable);
   void lower_local_static(il_variable* variable, statements& out);
+  void find_lasting_temporaries(const il_dynamic_init* init);
+  void find_lasting_temporaries(const il_constant* constant);
+  il_expr_node* lower_lasting_temporary(il_expr_node* node);
   void note_static_object(il_variable* object, il_routine* destructor, statements& out);
   void end_branch(size_t first, statements& list);         // where it can be left at its end; takes them off live_
   void end_objects(size_t first, statements& out);         // of a block; they stay in live_
@@ -172,6 +175,8 @@ class body_lowering {
   std::vector<live_object> live_;
   std::unordered_map<const il_label*, size_t> live_at_label_;              // of labels that came before
   std::unordered_map<const il_dynamic_init*, il_variable*> temporaries_;   // by what makes them
+  struct lasting_temporary { const il_dynamic_init* init; il_variable* variable; };
+  std::vector<lasting_temporary> lasting_;  // of the static object at hand: what its references are bound to
   std::vector<pending_operation> spine_;
   std::vector<il_variable*> flags_;    // to be cleared in front of the expression at hand
   int conditional_ = 0;                // inside what may not be evaluated

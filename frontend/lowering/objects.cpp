@@ -346,6 +346,7 @@ il_expr_node* body_lowering::end_temporaries(il_expr_node* expr, size_t first, c
 il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
   il_dynamic_init* init = node->dynamic_init;
   const bool is_value = init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor;
+  if (il_expr_node* lasting = lower_lasting_temporary(node)) return lasting;
   if (!is_class_type(node->type) && !is_array_type(node->type)) {
     if (is_value) init->expr = lower(init->expr);
     return node;

@@ -111,10 +111,53 @@ void body_lowering::note_static_object(il_variable* object, il_routine* destruct
   add_work(assignment(variable_object(last), make_cast_operation(first_element(variable_object(entry)), pointer)), out);
 }
 
+// What a reference is bound to lasts as long as the reference: `static const S& s = S(1);`. It may also be a member of
+// an aggregate.
+void body_lowering::find_lasting_temporaries(const il_dynamic_init* init) {
+  if (init->kind == dik_nonconstant_aggregate) return find_lasting_temporaries(init->constant);
+  if (init->kind != dik_expression) return;
+  il_expr_node* value = init->expr;
+  while (value->kind == enk_object_lifetime) value = value->lifetime_expr;
+  while (has_op(value, eok_cast) || has_op(value, eok_base_class_cast)) value = value->operands;
+  if (!has_op(value, eok_reference_to)) return;
+  expr_walk_control walk;
+  walk.lvalue_base_only = true;
+  walk.pre_expr_callback = [this](il_expr_node* node, expr_walk_control&) {
+    if (node->kind == enk_temp_init) lasting_.push_back({node->dynamic_init, nullptr});
+  };
+  walk_expr_tree(value->operands, walk);
+}
+void body_lowering::find_lasting_temporaries(const il_constant* constant) {
+  if (constant->kind == ck_dynamic_init) find_lasting_temporaries(constant->dynamic_init);
+  if (constant->kind != ck_aggregate) return;
+  for (const il_constant* element = constant->first_element; element; element = element->next)
+    find_lasting_temporaries(element);
+}
+
+// Null: it ends with its expression.
+il_expr_node* body_lowering::lower_lasting_temporary(il_expr_node* node) {
+  il_dynamic_init* init = node->dynamic_init;
+  for (lasting_temporary& temporary : lasting_) {
+    if (temporary.init != init) continue;
+    il_type* type = rvalue_type_of(node->type);
+    const std::string name = "__temporary__" + std::to_string(++fe::lowering.static_objects);
+    il_variable* variable = temporary.variable = make_generated_variable(name, type, sc_static);
+    il_expr_node* result = variable_object(variable);
+    result->type = node->type;
+    return sequence(initialize(init, variable_object(variable)), result);
+  }
+  return nullptr;
+}
+
 void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out) {
   variable->init_kind = initk_zero;
   variable->dynamic_initializer = nullptr;
+  lasting_.clear();
+  find_lasting_temporaries(init);
   add_work(initialize(init, variable_object(variable)), out);
+  for (const lasting_temporary& temporary : lasting_)
+    if (temporary.variable && temporary.init->destructor && !opt.opencl_level)
+      note_static_object(temporary.variable, temporary.init->destructor, out);
   if (init->destructor && !opt.opencl_level) note_static_object(variable, init->destructor, out);
 }
 

@@ -1,0 +1,28 @@
+// What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[12]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427
+static int ended;
+struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
+struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
+static int g() { return 17; }
+static const A &r = A(7);
+static const int &sum = r.a + 1;
+struct R { int x; const A &b; const int &n; };
+static R s = { A(1).a, A(2), g() };
+struct Plain { int i; };
+static Plain plain() { Plain p = { 3 }; return p; }
+static const Plain &w = plain();
+static const A &base = D(4);
+static int one() { static const A &t = A(9); static const int &z = g(); return t.a + z; }
+
+extern "C" void _main();
+extern "C" void __destroy_static_objects();
+extern "C" void k(int *out) {
+  _main();
+  const int values[] = { r.a, sum, s.x, s.b.a, s.n, w.i, base.a, one(), one(), ended };
+  for (int i = 0; i < 10; ++i) out[i] = values[i];
+  out[10] = ended;
+  ended = 0;
+  __destroy_static_objects();
+  out[11] = ended;
+}
