@@ -186,6 +186,8 @@ bool PatternPushDownExtend(const Match& match) {
   const SCInst* definition = move->GetSrcDefInst(0);
   const SCInstVectorAlu* alu = definition ? definition->AsVectorAlu() : nullptr;
   if (!alu || source.size > 2 || source.subloc || source.opnd->uses.size() > 1 || !move->GetSrcExtend(0)) return false;
+  // What the chip lacks becomes other operations later, which would not extend their results.
+  if (!match.compiler->targetInfo->HasHardwareOpcode(alu->opcode, false)) return false;
   const int32_t bits = move->GetSrcExtend(0) == 2 ? -8 * source.size : 8 * source.size;
   return !alu->clamp && !alu->outputModifier && alu->CanExtendResult() &&
          (!alu->resultExtend || alu->resultExtend == bits);
