@@ -48,7 +48,8 @@ bool has_parts(const il_type* type) {  // that values without braces go to, one 
 // Only members and elements that the braces name get a value from there.
 bool is_aggregate(const il_type* type) {
   const il_type* object = skip_typerefs(type);
-  return !is_cplusplus() || !is_class_kind(object->kind) || !object->symbol || !object->symbol->class_supplement->is_no_aggregate;
+  return !is_cplusplus() || !is_class_kind(object->kind) || !object->symbol ||
+         !object->symbol->class_supplement->is_no_aggregate;
 }
 
 // What the braces leave out: zero, or what the default constructor makes of it.
@@ -344,6 +345,8 @@ class initializer_scanner {
       error_on_operand(msg_bad_initializer_type, op, op.type, type);
       return error_value();
     }
+    if (opt.strict_mode && op.is_exact_name)               // char s[] = ("abc");
+      diag_at(diag.strict_mode_severity, msg_nonstandard_parenthesized_string_initializer, op.start_position);
     if (is_unbounded) type = type_with_qualifiers_of(make_array_type(array->element_type, length), type);
     op.references = nullptr;
     return copy_constant(&op.constant);

@@ -28,7 +28,7 @@ void set_default_visibility(uint8_t& visibility, bool in_class) {
     visibility = scopes.top().default_visibility;
   else if (scopes.namespace_scope_index >= 0 && scopes.function_scope_index < 0 &&
            !attributes.ELF_visibility_stack.empty())
-    visibility = attributes.ELF_visibility_stack.back();
+    visibility = attributes.ELF_visibility_stack.back() & ~attribute_state::kOfNamespace;
 }
 
 } // namespace fe

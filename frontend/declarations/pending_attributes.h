@@ -12,7 +12,9 @@ namespace fe {
 struct attribute_state {               // of a translation unit
   il_attribute* pending = nullptr;
   bool is_pending = false;             // also for an empty list
-  std::vector<uint8_t> ELF_visibility_stack; // of the GCC visibility pragma
+  // Of the GCC visibility pragma and of namespaces, whose entries have a mark.
+  static constexpr uint8_t kOfNamespace = 0x80;
+  std::vector<uint8_t> ELF_visibility_stack;
   struct alias { source_corresp* entity; il_entry_kind kind; const char* target; source_position position; };
   std::vector<alias> aliases;          // whose targets are looked up at the end
 };

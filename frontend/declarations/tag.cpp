@@ -247,6 +247,23 @@ static void check_interface_mark(il_type& type, bool is_interface, const tag_ref
   if (tag.has_body && !is_error) type.is_interface = is_interface;
 }
 
+// struct B::N { ... }; names N's own class or namespace, not one that inherits N or has it from a using-declaration.
+static void check_class_qualifier(const symbol* found, const tag_reference& tag) {
+  if (found->is_class_member) {
+    if (tag.name.is_class_qualified && found->parent_class != skip_typerefs(tag.name.qualifier_class))
+      diag_at(diag.strict_mode_severity, msg_bad_qualifier_for_nested_class_decl, tag.name.position, found->type);
+    return;
+  }
+  auto space_of = [](const source_corresp* entity) {
+    const il_scope* scope = entity->parent_scope;
+    return scope && scope->kind == sck_namespace ? scope->assoc_namespace : nullptr;
+  };
+  const il_namespace* owner = space_of(found->type);
+  while (owner && owner != tag.name.qualifier_namespace && owner->is_inline) owner = space_of(owner);
+  if (owner != tag.name.qualifier_namespace)
+    diag_at(diag.strict_mode_severity, msg_bad_qualifier_for_delayed_class_definition, tag.name.position, found->type);
+}
+
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
@@ -281,6 +298,8 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
     error_at(msg_bad_scope_for_definition, tag.name.position, found);
     had_error = true;
+  } else if (found && opt.strict_mode && tag.name.is_qualified && (tag.has_body || tag.stands_alone)) {
+    check_class_qualifier(found, tag);
   }
   state.declares_something |= !found || tag.has_body || tag.stands_alone;
   il_type* type;

@@ -50,20 +50,34 @@ void scan_declarations() {             // at the "{"
   --stop_count(tok_rbrace);
 }
 
-void scan_body(const scope_opening& opening) {
+void pop_visibility() {
+  auto& stack = attributes.ELF_visibility_stack;
+  if (stack.empty()) return warning_here(msg_ELF_visibility_stack_empty);
+  if (!(stack.back() & attribute_state::kOfNamespace)) warning_here(msg_ELF_visibility_pop_mismatch);
+  stack.pop_back();
+}
+
+void scan_body(const scope_opening& opening, uint8_t visibility) {
   nesting_level guard;
+  if (visibility) attributes.ELF_visibility_stack.push_back(visibility | attribute_state::kOfNamespace);
   push_scope(opening);
   scan_declarations();
   pop_scope();
+  if (visibility) pop_visibility();
   required_token(tok_rbrace, msg_exp_rbrace);
 }
 
 // namespace N __attribute__((visibility("hidden"))) { ... }
-void skip_attributes() {
-  if (attributes_follow()) scan_attributes(apl_tag_head);
+uint8_t scan_visibility() {             // 0: none given
+  const il_attribute* given =
+      attributes_follow() ? find_attribute(scan_attributes(apl_tag_head), "visibility") : nullptr;
+  if (!given || !given->args || !given->args->constant->string_text) return 0;
+  const uint8_t visibility = visibility_of_name(given->args->constant->string_text);
+  if (!visibility) error_at(msg_unrecognized_visibility, given->args->position);
+  return visibility;
 }
 
-void namespace_definition(locator& name, bool is_inline) {
+void namespace_definition(locator& name, bool is_inline, uint8_t visibility) {
   if (!at_namespace_level()) {
     error_at(msg_namespace_def_not_allowed, name.position);
     return skip_declaration();
@@ -85,7 +99,7 @@ void namespace_definition(locator& name, bool is_inline) {
   record_symbol_declaration(su_definition, known, name.position);
   opening.assoc_namespace->is_inline |= is_inline;
   if (is_inline || name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
-  scan_body(opening);
+  scan_body(opening, visibility);
 }
 
 void namespace_alias(locator& name) {  // behind the "="
@@ -121,12 +135,12 @@ void namespace_declaration() {
   if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   const bool is_inline = match_token(tok_inline);
   get_token();
-  skip_attributes();
+  uint8_t visibility = scan_visibility();
   if (lex.curr_token == tok_lbrace) {
     locator unnamed = null_locator;
     unnamed.header = unnamed_namespace_symbol_header();
     unnamed.position = error_position;
-    return namespace_definition(unnamed, is_inline);
+    return namespace_definition(unnamed, is_inline, visibility);
   }
   join_name();
   if (lex.curr_token != tok_identifier) {
@@ -140,8 +154,8 @@ void namespace_declaration() {
   }
   name.symbol = nullptr;
   get_token();
-  skip_attributes();
-  if (lex.curr_token == tok_lbrace) return namespace_definition(name, is_inline);
+  if (uint8_t given = scan_visibility()) visibility = given;
+  if (lex.curr_token == tok_lbrace) return namespace_definition(name, is_inline, visibility);
   if (match_token(tok_assign)) return namespace_alias(name);
   error_here(msg_exp_lbrace);
   skip_declaration();

@@ -375,6 +375,19 @@ TEST(RefusedClasses, DialectsOfDeclarations) {
           void f(int a) { (void)a; })",
        "1:951",
        {"--strict"}},
+      {R"(struct A { struct N; struct O; }; struct B : A { }; struct B::N { }; struct A::O { }; struct B::O *o;
+          namespace M { struct C; struct D; } namespace K { using M::C; } struct K::C { }; struct M::D { };
+          char s[] = ("ab"), t[] = "ab"; const char *u = ("ab");)",
+       "1:1434 2:1435 3:1587",
+       {"--strict"}},
+      {R"(namespace N __attribute__((visibility("hidden"))) { extern int i;
+          #pragma GCC visibility push(default)
+          extern int j; }
+          namespace N { extern int i __attribute__((visibility("default"))); }
+          namespace N { extern int j __attribute__((visibility("default"))); }
+          namespace O __attribute__((visibility("some"))) { })",
+       "3:1681w 4:1578w 6:1680",
+       {"--g++"}},
       {R"(wchar_t w = L'';
           void __thiscall f();
           __declspec(deprecated("x")) void g(); struct __declspec(deprecated) { int i; } s;)",
