@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
@@ -163,9 +164,12 @@ bool next_is_paren() {
 
 // --- Lines ---
 
+// These dialects take zero bytes: join_line() writes the line without them.
+static bool accepts_nulls() { return is_gnu_mode() || opt.microsoft_mode; }
+
 // A zero byte would be taken for a mark. The line is the last one read.
 static void replace_nulls(char* start, const char* newline) {
-  if (!input_stack.top().text->has_nulls) return;
+  if (!input_stack.top().text->has_nulls || accepts_nulls()) return;
   bool reported = false;
   for (char* p = start; (p = static_cast<char*>(memchr(p, 0, newline - p))); *p = ' ') {
     if (!reported) error_at(msg_bad_source_char, {scan.seq_number_last_read, uint16_t(p - start + 1)});
@@ -173,8 +177,37 @@ static void replace_nulls(char* start, const char* newline) {
   }
 }
 
-// Copies the physical lines of a continued line together, and replaces trigraphs.
-static const char* join_line(const char* start, const char* newline, const char* file_end, bool trigraphs) {
+// Follows a line from its start, to tell which zero bytes stand in literals.
+struct literal_finder {
+  char quote = 0;                      // '*': in a comment
+  bool is_escaped = false;
+
+  void pass(const char* p) {
+    if (quote == '*') quote = p[0] == '/' && p[-1] == '*' ? 0 : quote;
+    else if (is_escaped) is_escaped = false;
+    else if (quote) is_escaped = *p == '\\', quote = *p == quote ? 0 : quote;
+    else if (*p == '"' || *p == '\'') quote = *p;
+    else if (*p == '/' && (p[1] == '*' || p[1] == '/')) quote = '*';
+  }
+  bool in_literal() const { return quote && quote != '*'; }
+};
+
+// What stands for the zero byte at `at`: in a literal its escape, elsewhere a blank.
+static const char* text_for_null(literal_finder& finder, const source_position& at, bool& reported) {
+  const bool is_kept = finder.in_literal() && !opt.microsoft_mode;
+  if (finder.quote != '*' && !reported) {
+    warning_at(is_kept ? msg_null_char_in_string : msg_null_char_ignored, at);
+    reported = true;
+  }
+  if (!is_kept) return finder.in_literal() ? "" : " ";
+  return std::exchange(finder.is_escaped, false) ? "000" : "\\000";
+}
+
+// Copies the physical lines of a continued line together, and replaces trigraphs and zero bytes.
+static const char* join_line(const char* start, const char* newline, const char* file_end) {
+  bool trigraphs = input_stack.top().text->may_have_trigraphs;
+  const bool nulls = input_stack.top().text->has_nulls && accepts_nulls();
+  literal_finder finder;
   std::string& line = scan.joined_line;
   struct change { size_t at; uint32_t seq; uint16_t columns; };
   std::vector<change> changes;
@@ -182,14 +215,25 @@ static const char* join_line(const char* start, const char* newline, const char*
   for (;;) {
     const char* from = start;
     const size_t first = line.size();
-    for (const char* p = start; trigraphs && p + 2 < newline; ++p) {
-      const char* meant = p[0] == '?' && p[1] == '?' && p[2] ? strchr(kTrigraphs, p[2]) : nullptr;
+    bool reported = false;
+    for (const char* p = start; (trigraphs || nulls) && p < newline; ++p) {
+      if (!*p) {
+        line.append(from, p);
+        line += text_for_null(finder, {scan.seq_number_last_read, uint16_t(p - start + 1)}, reported);
+        from = p + 1;
+        changes.push_back({line.size(), scan.seq_number_last_read, uint16_t(from - start)});
+        continue;
+      }
+      if (nulls) finder.pass(p);
+      const bool may_be_one = trigraphs && p + 2 < newline && p[0] == '?' && p[1] == '?' && p[2];
+      const char* meant = may_be_one ? strchr(kTrigraphs, p[2]) : nullptr;
       if (!meant) continue;
       if (!opt.trigraphs) {
         if (!input_stack.warned_of_trigraphs)
           warning_at(msg_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
         input_stack.warned_of_trigraphs = true;
-        break;
+        trigraphs = false;
+        continue;
       }
       line.append(from, p);
       line += kMeant[meant - kTrigraphs];
@@ -238,7 +282,9 @@ static void trace_line() {
   if (trace.debug_level < 4) return;
   for (const line_change& change : scan.line_changes) {
     fprintf(out, "%*s^\n", int(change.at - scan.line_start), "");
-    if (change.columns) fprintf(out, "trigraph: ?\?%c\n", kTrigraphs[strchr(kMeant, change.at[-1]) - kMeant]);
+    const char* meant = change.columns ? strchr(kMeant, change.at[-1]) : nullptr;
+    if (meant) fprintf(out, "trigraph: ?\?%c\n", kTrigraphs[meant - kMeant]);
+    else if (change.columns) fprintf(out, "null\n");
     else fprintf(out, "line splice: seq = %u\n", change.seq);
   }
 }
@@ -266,8 +312,8 @@ bool next_line() {
     replace_nulls(const_cast<char*>(start), newline);
     const char* last = newline;
     while (last > start && is_blank(last[-1])) --last;
-    if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)
-      file.next_line = join_line(start, newline, end, file.text->may_have_trigraphs);
+    if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs || file.text->has_nulls)
+      file.next_line = join_line(start, newline, end);
     scan.cursor = scan.line_start;
     if (trace.debug_level >= 1) trace_line();
     begin_output_line(start, file.next_line);
@@ -412,7 +458,8 @@ void next_raw_token(pp_token& t) {
         continue;
       case cc_return:                                     // the one before a newline was dropped
         if (!scan.depth)
-          diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_carriage_return_in_line, position_of(p));
+          diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_carriage_return_in_line,
+                  position_of(p));
         t.blank_before = true;
         ++p;
         continue;

@@ -54,7 +54,8 @@ void pop_visibility() {
   auto& stack = attributes.ELF_visibility_stack;
   if (stack.empty()) return warning_here(msg_ELF_visibility_stack_empty);
   if (!(stack.back() & attribute_state::kOfNamespace)) warning_here(msg_ELF_visibility_pop_mismatch);
-  stack.pop_back();
+  while (!stack.empty() && !(stack.back() & attribute_state::kOfNamespace)) stack.pop_back();
+  if (!stack.empty()) stack.pop_back();
 }
 
 void scan_body(const scope_opening& opening, uint8_t visibility) {

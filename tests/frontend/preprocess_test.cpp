@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -37,51 +38,72 @@ struct Preprocess : ::testing::Test {
 };
 
 TEST_F(Preprocess, Text) {
-  const struct { const char *source, *expected; } cases[] = {
-    {"__GNUC__ __GNUC_MINOR__ __VERSION__ __STDC_VERSION__ __TAV_VERSION__", "4 4 \"TAV gcc 4.4 mode\" 199901L 404\n"},
-    {"#define e(f, ...) g(f, ## __VA_ARGS__)\ne(1) e(1,2)", "g(1) g(1,2)\n"},
-    {"__COUNTER__ __COUNTER__\n__COUNTER__ __LINE__", "0 1\n2 2\n"},
-    // The standard's own examples.
-    {"#define x 3\n#define f(a) f(x * (a))\n#undef x\n#define x 2\n#define g f\n#define z z[0]\n#define h g(~\n#define m(a) a(w)\n"
-     "#define w 0,1\n#define t(a) a\n#define p() int\n#define q(x) x\n#define r(x,y) x ## y\n#define str(x) # x\n"
-     "f(y+1) + f(f(z)) % t(t(g)(0) + t)(1);\ng(x+(3,4)-w) | h 5) & m\n(f)^m(m);\np() i[q()] = { q(1), r(2,3), r(4,), r(,5), r(,) };\n"
-     "char c[2][6] = { str(hello), str() };",
-     "f(2 * (y+1)) + f(2 * (f(2 * (z[0])))) % f(2 * (0)) + t(1);\nf(2 * (2+(3,4)-0,1)) | f(2 * (~ 5)) & f(2 * (0,1))^m(0,1);\n"
-     "int i[] = { 1, 23, 4, 5,  };\nchar c[2][6] = { \"hello\", \"\" };\n"},
-    {"#define str(s) # s\n#define xstr(s) str(s)\n#define debug(s, t) printf(\"x\" # s \"= %d, x\" # t \"= %s\", x ## s, x ## t)\n#define INCFILE(n) vers ## n\n"
-     "#define glue(a, b) a ## b\n#define xglue(a, b) glue(a, b)\n#define HIGHLOW \"hello\"\n#define LOW LOW \", world\"\n"
-     "debug(1, 2);\nfputs(str(strncmp(\"abc\\0d\", \"abc\", '\\4') // this goes away\n== 0) str(: @\\n), s);\nxstr(INCFILE(2).h)\nglue(HIGH, LOW);\nxglue(HIGH, LOW)",
-     "printf(\"x\" \"1\" \"= %d, x\" \"2\" \"= %s\", x1, x2);\n"
-     "fputs(\"strncmp(\\\"abc\\\\0d\\\", \\\"abc\\\", '\\\\4') == 0\" \": @\\n\", s);\n\"vers2.h\"\n\"hello\";\n\"hello\" \", world\"\n"},
-    {"#define hash_hash # ## #\n#define mkstr(a) # a\n#define in_between(a) mkstr(a)\n#define join(c, d) in_between(c hash_hash d)\njoin(x, y);", "\"x ## y\";\n"},
-    {"#define t(x,y,z) x ## y ## z\nint j[] = { t(1,2,3), t(,4,5), t(6,,7), t(8,9,), t(10,,), t(,11,), t(,,12), t(,,) };", "int j[] = { 123, 45, 67, 89, 10, 11, 12,  };\n"},
-    {"#define debug(...) fprintf(stderr, __VA_ARGS__)\n#define showlist(...) puts(#__VA_ARGS__)\ndebug(\"X = %d\\n\", x);\nshowlist(The first, second, and third items.);",
-     "fprintf(stderr, \"X = %d\\n\", x);\nputs(\"The first, second, and third items.\");\n"},
-    {"#define f(a) a\nf(1e+)5 f(x)-f(-1) f(0x1p-)x f(L)\"a\"", "1e+ 5 x- -1 0x1p- x L \"a\"\n"},  // no new tokens
-    // What was being expanded stays as it is, unless its text is done when the arguments are found.
-    {"#define f(a) a*g\n#define g(a) f(a)\nf(2)(9)\n#define s s\ns", "2*9*g\ns\n"},
-    {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
-    // Tokens stay apart.
-    {"#define m -\n-m m-1 +m+ x/**/y\n#define c(x) x\nc(a)c(b) c(+)+ c(.)1", "- - - -1 + - + x y\na b + + . 1\n"},
-    // An invocation over several lines; comments; continued lines.
-    {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
-    {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
-    {"#define f(x) x\nf\n// c \\\n(1)\nz", "f\n\nz\n"},
-    {"%:define c(a, b) a/**/%:%:b\n%:if 0\n %:if 1\n%:endif\n%:else\n#define x 1\nc(x, y)\n%:endif", "xy\n"},
-    // Conditions.
-    {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 && (2,1)\ne\n#endif", "b\ne\n"},
-    {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == 0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif", "a\nc\n"},
-    {"#if 0\n#if 1\n#else\n#endif\n/* \n#endif */ #else\nx\n#endif", "x\n"},
-    {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if #machine(x86)\nb\n#endif", "a\n"},
-    {"#if 8 >> 0 == 8 && 1 << 63 >> 63 == -1 && 1 << 64 == 0 && 8 >> 64 == 0 && -8 >> 64 == -1\na\n#endif", "a\n"},
-    {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
-    {"#if 18446744073709551615 > 0 && 9223372036854775808 > 0\na\n#endif", "a\n"},
-    {"#if 0\ndon't read src/*.c\n#endif\na", "a\n"},
-    {"a // C:\\\\\n\nb", "a \nb\n"},                       // the second backslash joins an empty line
-    {"#define two(a, b) a b __LINE__\n#define line __LINE__\n#define one(a) a\ntwo(__LINE__,\none(line one(\n__LINE__)\n)) __LINE__",
-     "4 5 6 7 7\n"},
-    {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
-    {"", ""},
+  const struct { const char *source, *expected;
+  } cases[] = {
+      {"__GNUC__ __GNUC_MINOR__ __VERSION__ __STDC_VERSION__ __TAV_VERSION__",
+       "4 4 \"TAV gcc 4.4 mode\" 199901L 404\n"},
+      {"#define e(f, ...) g(f, ## __VA_ARGS__)\ne(1) e(1,2)", "g(1) g(1,2)\n"},
+      {"__COUNTER__ __COUNTER__\n__COUNTER__ __LINE__", "0 1\n2 2\n"},
+      // The standard's own examples.
+      {"#define x 3\n#define f(a) f(x * (a))\n#undef x\n#define x 2\n#define g f\n#define z z[0]\n#define h "
+       "g(~\n#define m(a) a(w)\n"
+       "#define w 0,1\n#define t(a) a\n#define p() int\n#define q(x) x\n#define r(x,y) x ## y\n#define str(x) # x\n"
+       "f(y+1) + f(f(z)) % t(t(g)(0) + t)(1);\ng(x+(3,4)-w) | h 5) & m\n(f)^m(m);\np() i[q()] = { q(1), r(2,3), r(4,), "
+       "r(,5), r(,) };\n"
+       "char c[2][6] = { str(hello), str() };",
+       "f(2 * (y+1)) + f(2 * (f(2 * (z[0])))) % f(2 * (0)) + t(1);\nf(2 * (2+(3,4)-0,1)) | f(2 * (~ 5)) & f(2 * "
+       "(0,1))^m(0,1);\n"
+       "int i[] = { 1, 23, 4, 5,  };\nchar c[2][6] = { \"hello\", \"\" };\n"},
+      {"#define str(s) # s\n#define xstr(s) str(s)\n#define debug(s, t) printf(\"x\" # s \"= %d, x\" # t \"= %s\", x "
+       "## s, x ## t)\n#define INCFILE(n) vers ## n\n"
+       "#define glue(a, b) a ## b\n#define xglue(a, b) glue(a, b)\n#define HIGHLOW \"hello\"\n#define LOW LOW \", "
+       "world\"\n"
+       "debug(1, 2);\nfputs(str(strncmp(\"abc\\0d\", \"abc\", '\\4') // this goes away\n== 0) str(: @\\n), "
+       "s);\nxstr(INCFILE(2).h)\nglue(HIGH, LOW);\nxglue(HIGH, LOW)",
+       "printf(\"x\" \"1\" \"= %d, x\" \"2\" \"= %s\", x1, x2);\n"
+       "fputs(\"strncmp(\\\"abc\\\\0d\\\", \\\"abc\\\", '\\\\4') == 0\" \": @\\n\", "
+       "s);\n\"vers2.h\"\n\"hello\";\n\"hello\" \", world\"\n"},
+      {"#define hash_hash # ## #\n#define mkstr(a) # a\n#define in_between(a) mkstr(a)\n#define join(c, d) "
+       "in_between(c hash_hash d)\njoin(x, y);",
+       "\"x ## y\";\n"},
+      {"#define t(x,y,z) x ## y ## z\nint j[] = { t(1,2,3), t(,4,5), t(6,,7), t(8,9,), t(10,,), t(,11,), t(,,12), "
+       "t(,,) };",
+       "int j[] = { 123, 45, 67, 89, 10, 11, 12,  };\n"},
+      {"#define debug(...) fprintf(stderr, __VA_ARGS__)\n#define showlist(...) puts(#__VA_ARGS__)\ndebug(\"X = "
+       "%d\\n\", x);\nshowlist(The first, second, and third items.);",
+       "fprintf(stderr, \"X = %d\\n\", x);\nputs(\"The first, second, and third items.\");\n"},
+      {"#define f(a) a\nf(1e+)5 f(x)-f(-1) f(0x1p-)x f(L)\"a\"", "1e+ 5 x- -1 0x1p- x L \"a\"\n"},  // no new tokens
+      // What was being expanded stays as it is, unless its text is done when the arguments are found.
+      {"#define f(a) a*g\n#define g(a) f(a)\nf(2)(9)\n#define s s\ns", "2*9*g\ns\n"},
+      {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
+      // Tokens stay apart.
+      {"#define m -\n-m m-1 +m+ x/**/y\n#define c(x) x\nc(a)c(b) c(+)+ c(.)1", "- - - -1 + - + x y\na b + + . 1\n"},
+      // An invocation over several lines; comments; continued lines.
+      {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
+      {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
+      {"#define f(x) x\nf\n// c \\\n(1)\nz", "f\n\nz\n"},
+      {"%:define c(a, b) a/**/%:%:b\n%:if 0\n %:if 1\n%:endif\n%:else\n#define x 1\nc(x, y)\n%:endif", "xy\n"},
+      // Conditions.
+      {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 "
+       "&& (2,1)\ne\n#endif",
+       "b\ne\n"},
+      {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == "
+       "0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif",
+       "a\nc\n"},
+      {"#if 0\n#if 1\n#else\n#endif\n/* \n#endif */ #else\nx\n#endif", "x\n"},
+      {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if "
+       "#machine(x86)\nb\n#endif",
+       "a\n"},
+      {"#if 8 >> 0 == 8 && 1 << 63 >> 63 == -1 && 1 << 64 == 0 && 8 >> 64 == 0 && -8 >> 64 == -1\na\n#endif", "a\n"},
+      {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
+      {"#if 18446744073709551615 > 0 && 9223372036854775808 > 0\na\n#endif", "a\n"},
+      {"#if 0\ndon't read src/*.c\n#endif\na", "a\n"},
+      {"a // C:\\\\\n\nb", "a \nb\n"},  // the second backslash joins an empty line
+      {"#define two(a, b) a b __LINE__\n#define line __LINE__\n#define one(a) a\ntwo(__LINE__,\none(line "
+       "one(\n__LINE__)\n)) __LINE__",
+       "4 5 6 7 7\n"},
+      {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
+      {"", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
 }
@@ -154,7 +176,8 @@ TEST_F(Preprocess, LinesKeepTheirNumbers) {
 }
 
 TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
-  Outcome outcome = run("#define N 4\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
+  Outcome outcome =
+      run("#define N 4\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
   EXPECT_NE(outcome.messages.find("current value of pragma pack is 4"), std::string::npos) << outcome.messages;
   EXPECT_EQ(outcome.code, 0);
 }
@@ -182,7 +205,8 @@ TEST_F(Preprocess, PragmaMessages) {
 TEST_F(Preprocess, UndefinedNamesInConditionsAreZero) {
   EXPECT_EQ(run("#if defined\na\n#elif defined+1 && !x && (1 || y)\nb\n#endif", {"-P", "--remarks"}).text, "b\n");
   Outcome outcome = run("#if defined || x || (1 || y)\n#endif", {"-P", "--remarks"});
-  EXPECT_NE(outcome.messages.find("remark: zero used for undefined preprocessing identifier \"defined\""), std::string::npos);
+  EXPECT_NE(outcome.messages.find("remark: zero used for undefined preprocessing identifier \"defined\""),
+            std::string::npos);
   EXPECT_NE(outcome.messages.find("identifier \"x\""), std::string::npos);
   EXPECT_EQ(outcome.messages.find("identifier \"y\""), std::string::npos);
 }
@@ -311,12 +335,34 @@ TEST_F(Preprocess, CommandLineMacros) {
 }
 
 TEST_F(Preprocess, ZeroBytesBecomeBlanks) {
-  Outcome outcome = run(std::string("a\0b\\\nc\0d", 8));
+  Outcome outcome = run(std::string("a\0b\\\nc\0d", 8), {"-P", "--no_gcc"});
   EXPECT_EQ(outcome.text, "a bc d\n");
   EXPECT_NE(outcome.messages.find("line 1: error: invalid character in input line"), std::string::npos)
       << outcome.messages;
   EXPECT_NE(outcome.messages.find("line 2: error: invalid character in input line"), std::string::npos)
       << outcome.messages;
+}
+
+// "|" stands for the zero byte.
+TEST_F(Preprocess, DialectsThatTakeZeroBytes) {
+  static constexpr char kIgnored[] = "null (zero) character in input line ignored";
+  static constexpr char kInString[] = "null (zero) character in string or character constant";
+  const struct { const char *source, *dialect, *text, *message; } cases[] = {
+      {"int|a;", "--gcc", "int a;\n", kIgnored},
+      {"x = \"a|1\" + '\\|';", "--gcc", "x = \"a\\0001\" + '\\000';\n", kInString},
+      {"x = \"a\\\nb|\";", "--gcc", "x = \"ab\\000\";\n", kInString},
+      {"x = \"a|1\";", "--microsoft", "x = \"a1\";\n", kIgnored},
+      {"/* don't | */ a", "--gcc", " a\n", ""},
+  };
+  for (const auto& c : cases) {
+    std::string source = c.source;
+    std::replace(source.begin(), source.end(), '|', '\0');
+    Outcome outcome = run(source + "\n", {"-P", c.dialect});
+    EXPECT_EQ(outcome.text, c.text);
+    EXPECT_EQ(outcome.code, 0) << outcome.messages;
+    EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << outcome.messages;
+    EXPECT_EQ(outcome.messages.empty(), !*c.message) << outcome.messages;
+  }
 }
 
 TEST_F(Preprocess, Limits) {

@@ -385,7 +385,8 @@ TEST(RefusedClasses, DialectsOfDeclarations) {
           extern int j; }
           namespace N { extern int i __attribute__((visibility("default"))); }
           namespace N { extern int j __attribute__((visibility("default"))); }
-          namespace O __attribute__((visibility("some"))) { })",
+          namespace O __attribute__((visibility("some"))) { }
+          extern int k; extern int k __attribute__((visibility("default")));)",
        "3:1681w 4:1578w 6:1680",
        {"--g++"}},
       {R"(wchar_t w = L'';
