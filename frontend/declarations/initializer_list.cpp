@@ -30,6 +30,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/templates/pack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
@@ -273,7 +274,10 @@ class initializer_scanner {
     if (is_array_type(type))
       return op.kind == ok_constant && op.constant.kind == ck_aggregate &&
              f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
-    return f_types_are_compatible(op.type, type, cf_ignore_qualifiers) || base_class_of_type(op.type, type);
+    if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers) || base_class_of_type(op.type, type)) return true;
+    user_conversion_info found{};
+    return is_cplusplus() && is_class_type(op.type) && is_class_type(type) &&
+           find_user_conversion(op, type, co_initialization, found);
   }
 
   // The value of a scalar, a vector, a structure as a whole, or a string.

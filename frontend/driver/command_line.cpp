@@ -318,6 +318,8 @@ void march(option_id, bool, const char* text) {
   opt.cpu_target = kind == 3 || kind == 4;
   opt.target_is_64bit = is_64_bit_target(kind);
   target.pointer = opt.target_is_64bit ? size_and_alignment{8, 8} : size_and_alignment{4, 4};
+  target.ptr_to_data_member = target.pointer;            // an offset
+  target.ptr_to_member_function = {2 * target.pointer.size, target.pointer.alignment}; // like an entry of a table
   target.ptrdiff_t_int_kind = opt.target_is_64bit ? ik_long : ik_int;
   target.size_t_int_kind = opt.target_is_64bit ? ik_unsigned_long : ik_unsigned_int;
   if (!opt.opencl_level) target.long_type = target.pointer;

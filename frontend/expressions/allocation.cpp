@@ -166,6 +166,7 @@ il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source
 }
 
 template <class Visit> void for_each_function(symbol* set, const Visit& visit) {
+  if (set) set = underlying_symbol(set);                 // a base class has it
   const bool is_set = set && set->kind == sk_overloaded_function;
   for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
     if (symbol* f = underlying_symbol(s); f->kind == sk_routine || f->kind == sk_member_function) visit(f);

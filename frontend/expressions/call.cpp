@@ -240,13 +240,18 @@ static bool object_fits_function(const operand& callee, const il_routine* routin
   return false;
 }
 
+bool is_this_object(const il_expr_node* object) {
+  while (object->kind == enk_operation && object->operands && !object->operands->next) object = object->operands;
+  const il_scope* function = scopes.curr_function_il_scope;
+  return object->kind == enk_variable && function && object->variable == function->this_variable;
+}
+
 // `this` in a constructor or destructor: what derives from the class isn't there yet, or no more.
 static bool is_object_being_made(const il_expr_node* object) {
   const int32_t function = scopes.function_scope_index;
   const il_routine* routine = function < 0 ? nullptr : scopes.stack[function].routine;
   if (!routine || (routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor)) return false;
-  while (object->kind == enk_operation && object->operands && !object->operands->next) object = object->operands;
-  return object->kind == enk_variable && object->variable == scopes.curr_function_il_scope->this_variable;
+  return is_this_object(object);
 }
 
 // The call of `callee`, whose arguments are read: it becomes the call's value.

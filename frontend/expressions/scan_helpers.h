@@ -97,6 +97,7 @@ bool convert_to_transparent_union(operand& op, il_type* type);        // false: 
 
 // "S::x" behind "&": a pointer to member. False: it names none.
 bool scan_address_of_member(operand& op);
+bool is_this_object(const il_expr_node* object);         // *this, or a base of it
 
 // "__builtin_constant_p(x)" and its like, at the name, which isn't declared. False: it's none of them.
 bool scan_gnu_builtin(const symbol_header* name, operand& op);

@@ -96,6 +96,8 @@ void build_address(const operator_use& use) {
   const source_position& at = use.at;
   if (!in_expression_of(ek_template_argument) && refuse_runtime_operator(use)) return;
   convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
+  if (op.kind == ok_indefinite_function && op.object && is_this_object(op.object))
+    op.object = nullptr;                                   // &S::f in a function of S
   if (op.object) {                                         // &a.f
     const bool is_special = op.kind == ok_expression && op.expr->kind == enk_routine &&
                             op.expr->routine->special_kind == sfk_destructor;

@@ -61,6 +61,25 @@ bool match_bound(const il_type* array, const il_type* pattern, deduced_args& ded
   return match_constant(count, bound, deduced);
 }
 
+bool is_expansion(const il_template_arg& arg) { return arg.is_pack_expansion; }
+bool is_expansion(const il_param_type& param) { return param.is_pack; }
+
+// The pack takes what is left: each argument or parameter gives an element.
+template <class Item, class Match> bool match_pack(const Item* rest, deduced_args& deduced, const Match& match) {
+  std::vector<il_template_arg*> elements;
+  il_template_arg*& element = deduced.values.back();
+  for (; rest; rest = rest->next) {
+    element = nullptr;
+    if (!match(*rest)) return false;
+    if (element) elements.push_back(element);
+    if (element) element->is_pack_expansion = is_expansion(*rest);
+  }
+  element = nullptr;
+  if (deduced.pack_is_known && elements.size() != deduced.pack.size()) return false;
+  deduced.pack = std::move(elements);
+  return deduced.pack_is_known = true;
+}
+
 bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
   const il_routine_type_supplement &a = *type->routine_supplement, &b = *pattern->routine_supplement;
   if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class)
@@ -68,11 +87,13 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
   if (a.this_class && !matches_template_type(a.this_class, b.this_class, deduced)) return false;
   if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
   const il_param_type *p = a.param_types, *q = b.param_types;
-  for (; p && q; p = p->next, q = q->next) {
-    if (q->is_pack) return true;
-    if (!matches_template_type(p->type, q->type, deduced)) return false;
-  }
-  return !p && (!q || q->is_pack);
+  for (; p && q && !q->is_pack; p = p->next, q = q->next)
+    if (p->is_pack || !matches_template_type(p->type, q->type, deduced)) return false;
+  if (!q || !q->is_pack) return !p && !q;
+  if (!deduced.params.back().is_pack) return true;       // one of the class around the template
+  return match_pack(p, deduced, [&](const il_param_type& one) {
+    return matches_template_type(one.type, q->type, deduced);
+  });
 }
 
 bool match_class(const il_type* type, const il_type* pattern, deduced_args& deduced) {
@@ -129,19 +150,9 @@ bool match_template_arg_lists(const il_template_arg* args, const il_template_arg
   for (; args && pattern && !pattern->is_pack_expansion; args = args->next, pattern = pattern->next)
     if (args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
   if (!pattern || !pattern->is_pack_expansion) return !args && !pattern;
-  // The pack takes what is left: each argument gives an element.
-  std::vector<il_template_arg*> elements;
-  il_template_arg*& element = deduced.values.back();
-  for (; args; args = args->next) {
-    element = nullptr;
-    if (!match_template_arg(*args, *pattern, deduced)) return false;
-    if (element) elements.push_back(element);
-    if (element) element->is_pack_expansion = args->is_pack_expansion;
-  }
-  element = nullptr;
-  if (deduced.pack_is_known && elements.size() != deduced.pack.size()) return false;
-  deduced.pack = std::move(elements);
-  return deduced.pack_is_known = true;
+  return match_pack(args, deduced, [&](const il_template_arg& arg) {
+    return match_template_arg(arg, *pattern, deduced);
+  });
 }
 
 // --- Partial specialisations ---

@@ -26,6 +26,7 @@ instantiation_scope::instantiation_scope()
   std::swap(declarators, declarators_);
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
   push_scope({sck_instantiation_context});
+  scopes.stack[scopes.scope_depth].default_linkage = lk_cplusplus; // also when a function with extern "C" needs it
   scopes.instantiation_context = scopes.scope_depth;
   il.curr_object_lifetime = il.header.primary_scope->object_lifetime;
 }

@@ -1,7 +1,7 @@
 // What objects convert to, functions chosen by the type that is wanted, memory of a class's own, and static values that
 // need temporaries.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[12]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[16]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9
 typedef __typeof__(sizeof(0)) size_t;
 static int log_of[4], free_memory[100], *next_free = free_memory;
 void *operator new(size_t size) { int *p = next_free; next_free += (size + 3) / 4; return p; }
@@ -49,6 +49,20 @@ static int both = sum(Noted(1), Noted(2)), one = Noted(1).n + Noted(2).n;
 static Own *made = new Own(sum(300, 5));
 static int *number = new int(4);
 
+template <class T> struct Box { T value; };            // no constructor takes part
+struct Boxed {
+  int n;
+  template <class T> operator Box<T>() const { Box<T> box = { T(n) }; return box; }
+};
+static int value_of(const Box<long> &box) { return int(box.value); }
+static Noted note(int n) { return Noted(n); }
+
+struct Freed {
+  void operator delete(void *, size_t) { log_of[3] = 9; }
+  void operator delete(void *, int) { }
+};
+struct OfFreed : Freed { int n; };
+
 extern "C" void _main();               // runs what static values need
 extern "C" void k(int *out) {
   int i = 0;
@@ -73,4 +87,13 @@ extern "C" void k(int *out) {
   out[i++] = log_of[0] + log_of[1];
   out[i++] = log_of[2];
   out[i++] = both;
+  const Boxed five = { 5 }, six = { 6 };
+  Box<short> box = five;
+  const Box<char> &bound = six;
+  const Noted constant_values[] = { note(100), 7 };
+  out[i++] = box.value;
+  out[i++] = (bound.value + value_of(six)) / 2;
+  out[i++] = constant_values[0].n + constant_values[1].n;
+  delete new OfFreed;
+  out[i++] = log_of[3];
 }
