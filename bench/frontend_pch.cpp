@@ -2,6 +2,7 @@
 // most half the time.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <string>
@@ -42,9 +43,13 @@ int main() {
     if (!option.empty()) arguments.insert(arguments.begin() + 1, option.c_str());
     return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data());
   };
-  const Cost text = measure([&] { return run(""); });
   const Cost making = measure([&] { return run("--create_pch=" + base + ".pch"); });
-  const Cost precompiled = measure([&] { return run("--use_pch=" + base + ".pch"); });
+  Cost text{1e9, 0}, precompiled{1e9, 0};
+  for (int i = 0; i < 10; ++i) {         // by turns, so that what else the machine does slows both
+    text.seconds = std::min(text.seconds, measure([&] { return run(""); }).seconds);
+    const Cost with_file = measure([&] { return run("--use_pch=" + base + ".pch"); });
+    precompiled.seconds = std::min(precompiled.seconds, with_file.seconds);
+  }
   printf("1 MB of headers: as text %.1f ms, precompiled %.1f ms (%.0f %%); making the file %.1f ms, %.1f MB\n",
          text.seconds * 1e3, precompiled.seconds * 1e3, precompiled.seconds / text.seconds * 100, making.seconds * 1e3,
          double(std::ifstream(base + ".pch", std::ios::ate).tellg()) / 1e6);

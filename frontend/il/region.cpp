@@ -1,8 +1,8 @@
 // Memory regions.
 //
 // A region is a list of blocks, the first of which is current. Blocks begin as system allocations of
-// 64 KB, in a large program of 2 MB. When a region is done, the unused tail of its block is split off
-// and given to the next region, so small function bodies lie side by side in one allocation:
+// 64 KB, and soon of 2 MB. When a region is done, the unused tail of its block is split off and
+// given to the next region, so small function bodies lie side by side in one allocation:
 //
 //     [head: body 7 .......][piece: body 8 ....][piece: free ....................]
 //
@@ -37,7 +37,7 @@ struct alignas(8) memory_block {
 namespace {
 
 constexpr size_t kBlockSize = 65536, kSmallBlockSize = 2048;
-constexpr size_t kLargeProgram = 1 << 20;                     // bytes: from here on memory comes in large pages
+constexpr size_t kLargeProgram = 1 << 18;                     // bytes: from here on memory comes in large pages
 constexpr size_t kSmallestTail = 1024 + sizeof(memory_block); // worth giving back
 constexpr int32_t kMaxRegionNumber = 0x7fffffff;
 

@@ -36,26 +36,26 @@ const char* record_kind_name(uint8_t kind) {
 }
 
 // The slot of a record, or the free one that it would get.
-record_set::slot& record_set::slot_of(const void* record) {
+uint32_t& record_set::slot_of(const void* record) {
   const size_t mask = slots_.size() - 1;
   uint64_t hash = reinterpret_cast<uintptr_t>(record) * 0x9e3779b97f4a7c15;
   size_t at = size_t(hash >> 32) & mask;
-  while (slots_[at].record && slots_[at].record != record) at = (at + 1) & mask;
+  while (slots_[at] && entries[slots_[at] - 1].record != record) at = (at + 1) & mask;
   return slots_[at];
 }
 
 bool record_set::add(void* record, uint8_t kind, uint32_t count) {
+  constexpr size_t kSlotsOfNewUnit = 1 << 15;
   if (!record || !kind || !count) return false;
   if (entries.size() >= slots_.size() / 2) {
-    std::vector<slot> old(std::max<size_t>(slots_.size() * 2, 4096));
-    old.swap(slots_);
-    for (const slot& s : old)
-      if (s.record) slot_of(s.record) = s;
+    slots_.assign(std::max(slots_.size() * 2, kSlotsOfNewUnit), 0);
+    entries.reserve(slots_.size() / 2);
+    for (uint32_t i = 0; i < entries.size(); ++i) slot_of(entries[i].record) = i + 1;
   }
-  slot& own = slot_of(record);
-  if (own.record) return false;
+  uint32_t& number = slot_of(record);
+  if (number) return false;
   entries.push_back({record, count, kind});
-  own = {record, uint32_t(entries.size())};
+  number = uint32_t(entries.size());
   return true;
 }
 
@@ -82,7 +82,7 @@ void record_set::add_all_within() {
 }
 
 uint32_t record_set::number_of(const void* record) const {
-  return record && !slots_.empty() ? const_cast<record_set*>(this)->slot_of(record).number : 0;
+  return record && !slots_.empty() ? const_cast<record_set*>(this)->slot_of(record) : 0;
 }
 
 } // namespace fe

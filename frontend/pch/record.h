@@ -73,10 +73,9 @@ class record_set {
   uint32_t number_of(const void* record) const;          // 0: null, or nobody lists it
 
  private:
-  struct slot { const void* record = nullptr; uint32_t number = 0; };
-  slot& slot_of(const void* record);
+  uint32_t& slot_of(const void* record);
 
-  std::vector<slot> slots_;              // a hash table, at most half full
+  std::vector<uint32_t> slots_;          // a hash table of numbers, at most half full; 0: free
 };
 
 } // namespace fe

@@ -93,10 +93,13 @@ class record_places {
   const record_set::entry* known = nullptr;              // those of the new unit
   char* bytes = nullptr;                                 // all of them, as the file has them
 
-  void reserve(uint32_t count) { places_.reserve(count + 1); }
-  void add(void* record, uint8_t kind, uint32_t count) {
-    places_.push_back(uint64_t(kind) << kKindShift | reinterpret_cast<uintptr_t>(record));
-    if (stands_in_row(kind)) rows_.push_back({uint32_t(places_.size() - 1), count});
+  void reserve(uint32_t count) {         // in a region, whose large pages cost less than many small ones
+    places_ = static_cast<uint64_t*>(alloc_in_region(0, (uint64_t(count) + 1) * sizeof(uint64_t)));
+    places_[0] = 0;
+  }
+  void add(uint32_t number, void* record, uint8_t kind, uint32_t count) {
+    places_[number] = uint64_t(kind) << kKindShift | reinterpret_cast<uintptr_t>(record);
+    if (stands_in_row(kind)) rows_.push_back({number, count});
   }
   uint8_t kind_of(uint32_t number) const { return uint8_t(places_[number] >> kKindShift); }
   char* record(uint32_t number) const {
@@ -117,7 +120,7 @@ class record_places {
   [[noreturn]] static void throw_damaged() { throw damaged_precompiled_header{}; }
 
   static constexpr unsigned kKindShift = 56;             // addresses have fewer bits
-  std::vector<uint64_t> places_{0};                      // by number, from 1 on: kind and address
+  uint64_t* places_ = nullptr;                           // by number, from 1 on: kind and address
   std::vector<std::pair<uint32_t, uint32_t>> rows_;      // numbers of those that stand in a row, and how many they are
 };
 
@@ -494,9 +497,16 @@ struct unpacker {
   void unpack_until(const char* place) {
     for (; to < place; to += kGroup) {
       if (uint64_t(end - from) <= kGroup) throw damaged_precompiled_header{};
-      memset(to, 0, kGroup);
-      for (uint32_t mask = uint8_t(*from++); mask; mask &= mask - 1, from += kWord)
-        memcpy(to + kWord * __builtin_ctz(mask), from, kWord);
+      const uint32_t mask = uint8_t(*from++);
+#pragma GCC unroll 8
+      for (int word = 0; word < 8; ++word) {             // without jumps, which nothing could predict
+        const uint32_t is_kept = mask >> word & 1;
+        uint32_t value;
+        memcpy(&value, from, kWord);
+        value &= -is_kept;
+        memcpy(to + kWord * word, &value, kWord);
+        from += kWord * is_kept;
+      }
     }
   }
 };
@@ -603,7 +613,8 @@ bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& part
       throw damaged_precompiled_header{};
     const bool is_known = i < records.of_new_unit;
     if (is_known && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
-    records.add(is_known            ? of_new_unit.entries[i].record
+    records.add(i + 1,
+                is_known            ? of_new_unit.entries[i].record
                 : is_object(e.kind) ? new_object(e.kind)
                                     : records.bytes + offset + layout.prefix,
                 e.kind, e.count);
