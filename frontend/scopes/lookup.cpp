@@ -67,12 +67,12 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
   return s;
 }
 
-// Nor functions that are declared behind the template.
-bool comes_too_late(const symbol* s) {
-  if (scopes.instantiation_context < 0 || !s || s->is_class_member) return false;
+// Nor functions that are declared behind the template. But what it declares itself may be one of them.
+bool comes_too_late(const symbol* s, const lookup_state& state) {
+  if (scopes.instantiation_context < 0 || !s || s->is_class_member || (state.options & lo_invisible)) return false;
   const bool is_function =
       s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
-  return is_function && s->position.seq > lex.curr_token_position.seq;
+  return is_function && s->first_seq > lex.curr_token_position.seq;
 }
 
 // Members of bases, and of classes and namespaces that are open again, are in no name's own list. So these scopes are
@@ -95,7 +95,7 @@ symbol* find_declaration(const symbol_header* header, const lookup_state& state)
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   if (slow) return scope_stack_lookup(header, state);
   symbol* s = scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
-  return comes_too_late(s) ? nullptr : s;
+  return comes_too_late(s, state) ? nullptr : s;
 }
 
 // A block that is closed declared the name extern: the declaration counts here too.

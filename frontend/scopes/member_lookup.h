@@ -16,6 +16,7 @@ namespace fe {
 inline bool names_own_class(const symbol* s) { return s->kind == sk_type && s->is_injected_class_name; }
 // `struct A<x>`, and x is an error.
 inline bool names_unknown_type(const symbol* s) { return s->kind == sk_type && s->type->kind == tk_error; }
+inline bool is_mere_name(const symbol* s) { return s->kind == sk_undefined && is_cplusplus(); }
 
 // Which symbols of a name count.
 struct lookup_state {
@@ -29,7 +30,9 @@ struct lookup_state {
       if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
         return false;
     }
-    return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
+    // What declares a name goes past the mark that a call left which found its function by the arguments.
+    if (options & lo_invisible) return symbol_kind_name_space(s->kind) == name_space && !is_mere_name(s);
+    return symbol_kind_name_space(s->kind) == name_space && !s->is_invisible;
   }
 
   static constexpr uint8_t kTags = 1, kOrdinary = 2;     // of symbol_kind_name_space

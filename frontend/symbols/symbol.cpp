@@ -126,6 +126,7 @@ symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_posit
   s->scope_number = -1;
   s->header = header ? header : error_symbol_header();
   s->position = position;
+  s->first_seq = position.seq;
   set_symbol_kind(s, kind);
   return s;
 }

@@ -97,7 +97,8 @@ struct symbol {
   int32_t scope_number;              // -1: belongs to no scope
   uint32_t decl_seq;                 // of projections and parameters
   uint32_t local_number;             // in a function, among types and static variables of one name: from 1 on. 0: none
-  source_position position;
+  source_position position;          // of the definition, once there is one
+  uint32_t first_seq;                // of the position of the first declaration
   union {
     il_type* parent_class;           // is_class_member
     il_namespace* parent_namespace;  // else; null in the file scope

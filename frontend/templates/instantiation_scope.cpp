@@ -26,7 +26,10 @@ instantiation_scope::instantiation_scope()
   std::swap(declarators, declarators_);
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
   push_scope({sck_instantiation_context});
-  scopes.stack[scopes.scope_depth].default_linkage = lk_cplusplus; // also when a function with extern "C" needs it
+  for (scope_stack_entry* scope : {&scopes.stack[0], &scopes.top()}) { // an extern "C" function may need the instance
+    scope->default_linkage = lk_cplusplus;
+    scope->linkage_is_given = false;
+  }
   scopes.instantiation_context = scopes.scope_depth;
   il.curr_object_lifetime = il.header.primary_scope->object_lifetime;
 }
@@ -36,6 +39,8 @@ instantiation_scope::~instantiation_scope() {
   if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;
+  scopes.stack[0].default_linkage = file_linkage_;
+  scopes.stack[0].linkage_is_given = file_linkage_is_given_;
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
   std::swap(declarators, declarators_);
   std::swap(statements, statements_);

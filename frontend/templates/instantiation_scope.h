@@ -23,6 +23,8 @@ class instantiation_scope {
  private:
   int32_t depth_ = scopes.scope_depth;
   int32_t outer_context_ = scopes.instantiation_context;
+  linkage_kind file_linkage_ = scopes.stack[0].default_linkage;
+  bool file_linkage_is_given_ = scopes.stack[0].linkage_is_given;
   uint32_t pattern_depth_;
   expr_stack_entry* expression_ = exprs.expr_stack_top;
   ref_entry* references_ = exprs.pending_ref_entries;

@@ -144,6 +144,11 @@ TEST(Templates, NamesAtTheDefinition) {
        "template <class T> int f(T t) { return late(t); }\ntemplate <class T> int g(T t) { return later(t); }\n"
        "namespace N { int late(X); } int later(N::X);\nint i = f(N::X()) + g(N::X());",
        "3:20"},
+      {R"(void put(long *, int);
+          template <class T> struct V { void f(long *p) { put(p, 1); } V(long *p) { f(p); } };
+          void put(long *p, int i) { *p = i; }
+          void g(long *l) { V<int> v(l); })",
+       ""},  // defined behind the template, but declared in front of it
       {R"(struct Plain { int p; }; template <class T> struct B { int m; }; int known;
           template <class T> struct E : B<T>, Plain { int a; int f(int x) {
             int y = x, z; typedef T U; U u = a + p; return m; } };
@@ -337,6 +342,14 @@ TEST(Templates, FriendsOfNestedClassesAndOperators) {
 
 TEST(Templates, Friends) {
   check_cplusplus({
+      {R"(template <class T> struct A { T x; friend int get(A &a) { return a.x; } friend void put(A &, int); };
+          void put(A<char> &, int);
+          extern "C" int f() { A<int> a = {1}; A<char> b = {2}; put(b, 1); return get(a) + get(b); }
+          extern "C" { int g() { return sizeof(A<long>); } void h(int); void h(char); })",
+       "4:341"},  // friends are never "C" functions, but what follows is
+      {R"(namespace N { struct X { }; int get(X); } int f(N::X x) { return get(x); } int get(int);
+          int g(N::X x) { return get(x) + get(1); })",
+       ""},  // a name that only the arguments find can be declared later
       {R"(template <class T> struct G;
           class A { int x; template <class T> friend int f(T); template <class T> friend struct G;
                     template <class T> friend int g(A &a, T t) { a.x = t; return a.x; } };
