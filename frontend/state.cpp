@@ -171,9 +171,12 @@ thread_local lowering_state& lowering = state->unit.lowering;
 thread_local pch_state& pch = state->unit.pch;
 
 void reset_run_state(const run_request& request) {
-  if (!made) made = new thread_state;
-  renew(state->unit);
-  renew(state->run);
+  if (made) {
+    renew(state->unit);
+    renew(state->run);
+  } else {
+    made = new thread_state;
+  }
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
   job.source_is_temporary = request.source_is_temporary;
   opt.spir_mode = request.spir_mode;

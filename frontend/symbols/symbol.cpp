@@ -88,7 +88,7 @@ uint32_t hash_name(const char* name, uint32_t length) {
 symbol_header* alloc_symbol_header() { return alloc_permanent<symbol_header>(symbols.allocated.symbol_header); }
 
 static void grow_symbol_table() {
-  std::vector<symbol_header*> old(symbols.symbol_table.size() * 4);
+  std::vector<symbol_header*> old(symbols.symbol_table.size() * 2);
   old.swap(symbols.symbol_table);
   for (symbol_header* header : old)
     while (header) {
