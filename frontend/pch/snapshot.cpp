@@ -596,8 +596,10 @@ bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& part
   parts.packed = in.take(parts.packed_size);
   parts.state = in.take(parts.state_size);
   parts.texts = in.take(parts.text_size);
+  constexpr uint64_t kMostBytes = PTRDIFF_MAX - kGroup;  // where addresses are short, a large file could ask for more
   if (records.of_new_unit > records.total || !parts.text_size || parts.texts[parts.text_size - 1] ||
-      byte_count / kGroup > parts.packed_size)
+      byte_count / kGroup > parts.packed_size || byte_count > kMostBytes ||
+      records.total * uint64_t(sizeof(uint64_t)) > kMostBytes)
     throw damaged_precompiled_header{};
   if (records.of_new_unit != of_new_unit.entries.size()) return false;
 
