@@ -185,13 +185,4 @@ std::string current_directory() {
   return name;
 }
 
-bool read_line(FILE* file, std::string& line) {
-  line.clear();
-  int c;
-  while ((c = getc(file)) != EOF && c != '\n') line += char(c);
-  if (c == EOF && line.empty()) return false;
-  while (!line.empty() && line.back() == ' ') line.pop_back();
-  return true;
-}
-
 } // namespace fe

@@ -35,7 +35,6 @@ std::string file_modification_time_text(const char* name);  // "Wed Jun 30 21:49
 std::string time_text(int64_t time);
 std::vector<std::string> files_in_directory(const char* directory, const char* suffix); // names, in order
 std::string current_directory();
-bool read_line(FILE* file, std::string& line);  // without newline and trailing blanks; false at the end
 
 struct host_file_state {
   struct temporary_file { std::string name; FILE* file; };

@@ -30,7 +30,6 @@ struct c_gen_state {
   // --- Output. No line grows beyond 300 columns unless a single word does; it is broken between two words. ---
   void put_char(char c);
   void put_str(std::string_view word);
-  void put_unsigned_number(uint64_t value) { put_str(std::to_string(value)); }
   void put_directive(std::string_view line);              // on a line of its own
   void break_output_line();
   void end_output_line();

@@ -58,23 +58,4 @@ il_type* conversion_type_name() {
   }
 }
 
-il_type* basic_type_for_keyword() {
-  switch (lex.curr_token) {
-    case tok_void: return void_type();
-    case tok_char: return integer_type(ik_char);
-    case tok_short: return integer_type(ik_short);
-    case tok_int: case tok_signed: return integer_type(ik_int);
-    case tok_long: return integer_type(ik_long);
-    case tok_unsigned: return integer_type(ik_unsigned_int);
-    case tok_bool: case tok_c99_bool: return bool_type();
-    case tok_wchar_t: return wchar_t_type();
-    case tok_char16_t: return char16_t_type();
-    case tok_char32_t: return char32_t_type();
-    case tok_half: return float_type(fk_half);
-    case tok_float: return float_type(fk_float);
-    case tok_double: return float_type(fk_double);
-    default: return nullptr;
-  }
-}
-
 } // namespace fe

@@ -7,6 +7,5 @@ namespace fe {
 il_type* type_name();                  // "const int *(*)[3]"
 il_type* specifier_only_type();        // "unsigned char", whatever follows
 il_type* conversion_type_name();       // "int *" behind "operator": the parameters aren't part of it
-il_type* basic_type_for_keyword();     // of the current token: "int"; null: none
 
 } // namespace fe

@@ -24,18 +24,6 @@ static FILE* check_open(FILE* file, const char* name, int flags, message_id kind
   return file;
 }
 
-FILE* open_file_or_report(const char* name, const char* mode, int flags, message_id kind) {
-  file_open_status status;
-  FILE* file = open_file_with_status(name, mode, status);
-  return check_open(file, name, flags, kind, status);
-}
-
-FILE* open_input_file_or_report(const char* name, int flags, message_id kind) {
-  file_open_status status;
-  FILE* file = open_input_file(name, status);
-  return check_open(file, name, flags, kind, status);
-}
-
 FILE* open_output_file_or_report(const char* name, bool binary, bool update, int flags, message_id kind) {
   file_open_status status;
   FILE* file = open_output_file(name, binary, update, status);

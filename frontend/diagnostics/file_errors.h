@@ -8,16 +8,11 @@ namespace fe {
 // `kind` is the message that names the kind of file: msg_file_source, msg_file_preprocessing_output ...
 void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status,
                        const source_position& at);
-inline void file_error_here(int sev, message_id kind, const char* name, const file_open_status& status) {
-  report_file_error(sev, kind, name, status, error_position);
-}
 
 // Opening a file, or null. Failures are catastrophes, except those that `flags` names: they are the
 // caller's business (file_open_status), but an invalid name is always reported.
 inline constexpr int as_command_line_error = 16;         // in `flags`
 inline constexpr int only_invalid_names = 15;
-FILE* open_file_or_report(const char* name, const char* mode, int flags, message_id kind);
-FILE* open_input_file_or_report(const char* name, int flags, message_id kind);
 FILE* open_output_file_or_report(const char* name, bool binary, bool update, int flags, message_id kind);
 FILE* open_source_file_or_report(const char* name, int flags, file_open_status& status);
 

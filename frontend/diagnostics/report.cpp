@@ -336,10 +336,6 @@ void internal_error(const char* what) {
   unreachable_after_fatal();
 }
 
-void catastrophe_here_file_errno(message_id m, const char* file_name, int error_number) {
-  catastrophe_here(m, file_name, strerror(error_number));
-}
-
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 
 void not_supported(const char* what) { error_here(msg_not_supported, what); }

@@ -84,7 +84,6 @@ template <class... Inserts>
 [[noreturn]] void catastrophe_here(message_id m, const Inserts&... inserts) {
   catastrophe_at(m, error_position, inserts...);
 }
-[[noreturn]] void catastrophe_here_file_errno(message_id m, const char* file_name, int error_number);
 
 // A message of several lines: the first, then further ones, then its end.
 template <class... Inserts>

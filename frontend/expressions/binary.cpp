@@ -60,10 +60,6 @@ struct binary_operator {
     build(kind, type);
     return true;
   }
-  void fail_with_both_types() {
-    error_in_expr_at(msg_operand_types_incompatible, at, left.type, right.type);
-    fail();
-  }
 };
 
 bool is_arithmetic(const operand& op) { return is_arithmetic_non_scoped_enum_type(op.type); }

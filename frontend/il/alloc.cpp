@@ -164,11 +164,6 @@ il_type* alloc_type(type_kind kind) {
   return type;
 }
 
-void init_class_type_supplement(il_class_type_supplement* supplement) {
-  *supplement = {};
-  init_new(supplement);
-}
-
 void reset_class_type_to_declaration(il_type* type) {
   il_class_type_supplement* supplement = type->class_supplement;
   supplement->base_classes = nullptr;
@@ -207,11 +202,6 @@ void set_constant_kind(il_constant* constant, constant_kind kind) {
   clear_kind_part(constant);
   if (kind == ck_complex) constant->complex_value = alloc_internal_complex_value();
   if (kind == ck_address) constant->address_base_kind = abk_variable;
-}
-
-void set_template_param_constant_kind(il_constant* constant, template_param_constant_kind kind) {
-  clear_kind_part(constant);
-  constant->template_param_constant_kind = kind;
 }
 
 void init_constant(il_constant* constant, constant_kind kind) {
@@ -254,11 +244,6 @@ void set_expr_node_kind(il_expr_node* node, expr_node_kind kind) {
   }
 }
 
-void init_expr_node(il_expr_node* node, expr_node_kind kind) {
-  *node = {};
-  set_expr_node_kind(node, kind);
-}
-
 il_expr_node* alloc_expr_node(expr_node_kind kind) {
   auto* node = make<il_expr_node>(iek_expr_node, CURRENT);
   set_expr_node_kind(node, kind);
@@ -270,11 +255,6 @@ void set_dynamic_init_kind(il_dynamic_init* init, dynamic_init_kind kind) {
   init->constant_or_expr = nullptr;
   init->ctor_args = nullptr;
   init->is_value_init = false;
-}
-
-void init_dynamic_init(il_dynamic_init* init, dynamic_init_kind kind) {
-  *init = {};
-  init->kind = kind;
 }
 
 il_dynamic_init* alloc_dynamic_init(dynamic_init_kind kind) {
@@ -390,11 +370,6 @@ il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope) 
   return make<il_decl_position_supplement>(iek_decl_position_supplement, in_file_scope ? FILE_SCOPE : CURRENT);
 }
 
-il_class_list_entry* alloc_class_list_entry_in_region_of(const void* entry) {
-  ++il.allocated[iek_class_list_entry];
-  return static_cast<il_class_list_entry*>(alloc_in_same_region_as(entry, sizeof(il_class_list_entry)));
-}
-
 il_template_arg* alloc_template_arg(template_arg_kind kind) {
   il_template_arg* arg = il.avail_template_args;
   if (arg) {
@@ -415,8 +390,6 @@ void free_template_arg_list(il_template_arg* list) {
   }
 }
 
-void clear_avail_template_args() { il.avail_template_args = nullptr; }
-
 // --- Texts ---
 
 const char* copy_counted_string_to_il(bool in_file_scope, const char* bytes, size_t count) {
@@ -435,18 +408,7 @@ char* alloc_string_literal_text(size_t size) {
   return static_cast<char*>(alloc_file_scope_il_entry(size));
 }
 
-char* alloc_asm_function_body(size_t size) {
-  il.asm_function_body_space_allocated += size;
-  return static_cast<char*>(alloc_il_entry(size));
-}
-
 // --- Statistics ---
-
-void clear_il_allocation_counts() {
-  memset(il.allocated, 0, sizeof il.allocated);
-  il.num_il_entry_prefixes_allocated = il.num_fs_orphan_pointers_allocated = 0;
-  il.num_trans_unit_copy_address_pointers_allocated = il.asm_function_body_space_allocated = 0;
-}
 
 uint32_t print_il_table_use(uint32_t total) {
   FILE* out = diag.debug_output_file;

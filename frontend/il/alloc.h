@@ -37,14 +37,11 @@ il_namespace* alloc_namespace(bool is_alias);
 il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc);
 il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope);
 il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number);
-il_class_list_entry* alloc_class_list_entry_in_region_of(const void* entry);
 
 void free_template_arg_list(il_template_arg* list);
-void clear_avail_template_args();
 
 void set_type_kind(il_type* type, type_kind kind);
 void set_constant_kind(il_constant* constant, constant_kind kind);
-void set_template_param_constant_kind(il_constant* constant, template_param_constant_kind kind);
 void set_expr_node_kind(il_expr_node* node, expr_node_kind kind);
 void set_statement_kind(il_statement* statement, statement_kind kind);
 void set_scope_kind(il_scope* scope, scope_kind kind, void* assoc);
@@ -54,11 +51,8 @@ void set_dynamic_init_kind(il_dynamic_init* init, dynamic_init_kind kind);
 // Start values for records that lie elsewhere, or begin anew.
 void init_source_corresp(source_corresp* header);
 void init_constant(il_constant* constant, constant_kind kind);
-void init_expr_node(il_expr_node* node, expr_node_kind kind);
 void init_type(il_type* type, type_kind kind);
 void init_variable(il_variable* variable);
-void init_dynamic_init(il_dynamic_init* init, dynamic_init_kind kind);
-void init_class_type_supplement(il_class_type_supplement* supplement);
 void reset_class_type_to_declaration(il_type* class_type);
 
 // Raw entries with their hidden prefix, all zero: in the current region, the unit's file scope, the
@@ -72,9 +66,7 @@ void* alloc_in_same_region_as(const void* entry, size_t size);
 const char* copy_string_to_il(bool in_file_scope, const char* text); // else region 0
 const char* copy_counted_string_to_il(bool in_file_scope, const char* bytes, size_t count);
 char* alloc_string_literal_text(size_t size);
-char* alloc_asm_function_body(size_t size);
 
-void clear_il_allocation_counts();
 uint32_t print_il_table_use(uint32_t total_so_far);      // returns the new total
 uint32_t print_il_statistics();
 

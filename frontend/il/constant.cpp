@@ -137,16 +137,6 @@ il_constant* shareable_constant(const il_constant* constant) {
   return entry;
 }
 
-il_constant* share_constant_keeping_expr(il_constant* constant) {
-  il_expr_node* expr = constant->expr;
-  constant->expr = nullptr;
-  il_constant* shared = shareable_constant(constant);
-  shared->expr = expr;
-  return shared;
-}
-
-void clear_shareable_constants_table() { unlink_all(shared_constants.buckets, kSharedConstantBuckets); }
-
 void clear_function_shareable_constants() {
   il_constant**& table = scopes.stack[scopes.function_scope_index].function_constants;
   if (!table) return;
@@ -433,53 +423,8 @@ bool is_enumeration_constant(const il_constant* constant) {
   return is_cplusplus() ? type->is_enum : !type->is_enum && type->enum_type;
 }
 
-bool is_narrow_string_constant(const il_constant* constant) {
-  return constant->kind == ck_string && constant->char_kind == chk_plain;
-}
 bool is_null_ptr_to_member_constant(const il_constant* constant) {
   return constant->kind == ck_ptr_to_member && !constant->ptm_field;
-}
-
-bool address_constant_variable(const il_constant* constant, il_variable*& variable, bool allow_array) {
-  if (constant->kind != ck_address || constant->address_base_kind != abk_variable || constant->address_offset)
-    return false;
-  if (constant->show_type) {           // converted: only to a pointer to the variable's own type
-    if (!is_pointer_type(constant->type)) return false;
-    il_type *pointee = skip_typerefs(constant->type)->pointed_type, *type = constant->address_variable->type;
-    bool is_element = allow_array && is_array_type(type) &&
-                      innermost_array_element_type(type) == innermost_array_element_type(pointee);
-    if (!f_identical_types(pointee, type) && !is_element) return false;
-  }
-  variable = constant->address_variable;
-  return true;
-}
-
-// Where an expression can stand that initialises the constant at run time: that of its first scalar part.
-il_expr_node** dynamic_init_expr_slot(il_constant* constant) {
-  while (constant->kind == ck_aggregate || constant->kind == ck_string) {
-    if (constant->kind == ck_string) expand_string_constant(constant);
-    il_constant* element = constant->first_element;
-    if (element && element->kind == ck_designator) element = element->next;
-    while (element && element->kind == ck_init_repeat) element = element->repeated_constant;
-    if (!element) break;
-    constant = element;
-  }
-  il_type* type = rvalue_type_of(constant->type);
-  il_dynamic_init* old_init = constant->kind == ck_dynamic_init ? constant->dynamic_init : nullptr;
-  if (old_init && old_init->kind == dik_expression) return &old_init->expr;
-  il_expr_node* value;
-  if (old_init) {
-    value = alloc_expr_node(enk_temp_init);
-    value->dynamic_init = old_init;
-  } else {
-    value = make_constant_operand(constant);
-  }
-  value->type = type;
-  il_dynamic_init* init = alloc_dynamic_init(dik_expression);
-  init->expr = value;
-  set_constant_kind(constant, ck_dynamic_init);
-  constant->dynamic_init = init;
-  return &init->expr;
 }
 
 } // namespace fe

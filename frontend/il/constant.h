@@ -18,8 +18,6 @@ struct constant_table {                // of a translation unit
 extern thread_local constant_table& shared_constants;
 
 il_constant* shareable_constant(const il_constant* constant);
-il_constant* share_constant_keeping_expr(il_constant* constant); // the shared one takes over `expr`
-void clear_shareable_constants_table();
 void clear_function_shareable_constants();
 
 // Equal by value, for types that are compatible.
@@ -53,10 +51,7 @@ void expand_string_constant(il_constant* constant);      // to an aggregate of c
 
 bool is_zero_constant(const il_constant* constant);
 bool is_enumeration_constant(const il_constant* constant);
-bool is_narrow_string_constant(const il_constant* constant);
 bool is_null_ptr_to_member_constant(const il_constant* constant);
-bool address_constant_variable(const il_constant* constant, il_variable*& variable, bool allow_array);
 bool constant_refers_to_local_entity(const il_constant* constant);
-il_expr_node** dynamic_init_expr_slot(il_constant* constant);
 
 } // namespace fe

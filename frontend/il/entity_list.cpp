@@ -168,28 +168,10 @@ void add_to_routine_list(il_routine* routine, int32_t depth) {
   scope->routines.append(routine);
 }
 
-void add_to_constant_list(il_constant* constant, bool at_file_scope) {
-  il_scope* scope = at_file_scope ? il.header.primary_scope : scope_of_declarations();
-  set_missing_parent(constant, iek_constant, scope);
-  scope->constants.append(constant);
-}
-
-void add_to_template_list(il_template* entity, int32_t depth) {
-  scope_stack_entry* entry = entry_at(depth);
-  il_scope* scope =
-      entry && entry->kind == sck_template_declaration ? il.header.primary_scope : il_scope_for_depth(depth, entity);
-  set_missing_parent(entity, iek_template, scope);
-  scope->templates.append(entity);
-}
-
 void add_to_namespace_list(il_namespace* entity) {
   il_scope* scope = il_scope_for_scope_stack_entry(scopes.scope_depth);
   set_missing_parent(entity, iek_namespace, scope);
   scope->namespaces.append(entity);
-}
-
-void add_to_using_decl_list(il_using_decl* using_decl, int32_t depth) {
-  il_scope_for_scope_stack_entry(depth)->using_decls.append(using_decl);
 }
 
 void add_to_asm_entry_list(il_asm_entry* entry) {
@@ -262,10 +244,6 @@ static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
     create_orphaned_list_headers(nested, routine);
 }
 
-void create_function_orphaned_list_headers(il_scope* function_scope) {
-  create_orphaned_list_headers(function_scope, function_scope->assoc_routine);
-}
-
 void turn_class_definition_into_declaration(il_type* class_type) {
   if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", class_type, iek_type))
     fprintf(diag.debug_output_file, "Removing definition of %s\n", type_to_diagnostic_string(class_type).c_str());
@@ -281,16 +259,6 @@ void enter_type_into_scope(il_type* type, int32_t depth, const source_position& 
   set_parent_namespace_of_symbol(s, type, nullptr);
   type->is_referenced = s->is_referenced;
   add_to_type_list(type, depth);
-}
-
-// C keeps the order of declaration, but for types that appear in a prototype.
-void move_type_to_end_of_type_list(il_type* type, int32_t depth) {
-  bool in_prototype = type->in_function_prototype || (depth >= 0 && scopes.stack[depth].kind == sck_function_prototype);
-  if ((!is_cplusplus() && !in_prototype) || type_contains_error(type)) return;
-  il_scope* scope = il_scope_for_depth(depth, type);
-  if (!scope || scope->types.last == type) return;
-  scope->types.remove(type);
-  scope->types.append(type);
 }
 
 // --- Entities made directly in a scope ---
@@ -339,18 +307,6 @@ il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bo
 void copy_vla_dimension(const il_type* from, il_type* to) {
   il_vla_dimension* original = vla_dimension_of_type(from);
   if (original) make_vla_dimension(to, nullptr, original->is_evaluated, original->position)->original = original;
-}
-
-il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope) {
-  il_local_expr_node_ref* ref = alloc_with_body(scope, alloc_local_expr_node_ref);
-  ref->expr = expr;
-  ref->kind = kind;
-  ref->referrer_kind = iek_type;
-  ref->referrer = type;
-  if (kind == 2) type->bound_expr_in_scope = true;
-  if (kind == 3) type->dependent_bound_expr_in_scope = true;
-  scope->local_expr_node_refs.push_front(ref);
-  return ref;
 }
 
 } // namespace fe

@@ -16,10 +16,7 @@ void add_to_type_list(il_type* type, int32_t depth);
 void add_to_variable_list(il_variable* variable, int32_t depth);
 void add_unnamed_variable_to_scope(il_variable* variable, il_scope* scope);  // before the named ones
 void add_to_routine_list(il_routine* routine, int32_t depth);
-void add_to_constant_list(il_constant* constant, bool at_file_scope);
-void add_to_template_list(il_template* entity, int32_t depth);
 void add_to_namespace_list(il_namespace* entity);
-void add_to_using_decl_list(il_using_decl* using_decl, int32_t depth);
 void add_to_asm_entry_list(il_asm_entry* entry);
 void add_to_label_list(il_label* label);
 void add_to_function_variable_list(il_variable* variable); // parameters
@@ -28,11 +25,9 @@ void add_to_pragma_list(il_pragma* pragma, int32_t depth, const source_corresp* 
 void add_to_orphaned_list(void* entry, il_entry_kind kind); // entries that no scope owns
 
 void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope);
-void create_function_orphaned_list_headers(il_scope* function_scope); // before the body may be freed
 void turn_class_definition_into_declaration(il_type* class_type);
 
 void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position); // and its symbol
-void move_type_to_end_of_type_list(il_type* type, int32_t depth); // when it was completed, behind what it's made of
 
 // Entities made directly in a scope.
 il_variable* make_variable(il_type* type, storage_class storage, int32_t depth); // depth -1: in no list
@@ -43,6 +38,5 @@ il_scope* local_scope_of(const source_corresp* entity);  // the scope in a body 
 il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated,
                                      const source_position& position);
 void copy_vla_dimension(const il_type* from, il_type* to);
-il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope);
 
 } // namespace fe

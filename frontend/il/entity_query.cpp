@@ -61,10 +61,6 @@ bool is_in_unnamed_namespace(const source_corresp* entity) {
   return false;
 }
 
-bool is_member_of_dependent_class(const source_corresp* entity) {
-  return entity->is_class_member && is_template_param_or_dependent_class_type(entity->parent_scope->assoc_type);
-}
-
 il_scope* function_scope_of_routine(const il_routine* routine) {
   return routine && routine->body_region > 0 ? regions.table[routine->body_region].scope : nullptr;
 }
@@ -93,12 +89,6 @@ init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_co
   return init->is_dynamic ? initk_dynamic : initk_static;
 }
 
-il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init) {
-  if (init->object_lifetime) return init->object_lifetime;
-  return init->kind == dik_expression && init->expr->kind == enk_object_lifetime ? init->expr->object_lifetime
-                                                                                 : nullptr;
-}
-
 void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime) {
   il_dynamic_init** link = &lifetime->destructions;
   while (*link) link = &(*link)->next_destruction;
@@ -120,18 +110,6 @@ il_vla_dimension* vla_dimension_of_type(const il_type* type) {
   il_vla_dimension* dimension = function ? function->vla_dimensions.first : nullptr;
   while (dimension && dimension->type != type) dimension = dimension->next;
   return dimension && dimension->original ? dimension->original : dimension;
-}
-
-il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list) {
-  if (!list) {
-    if (class_type) scope = skip_typerefs(class_type)->class_supplement->class_scope;
-    bool outlives_scope =
-        scope && (scope->kind == sck_block || scope->kind == sck_function) && prefix_of(entity).is_file_scope;
-    if (!scope || outlives_scope) scope = il.header.primary_scope;
-    list = scope->pragmas;
-  }
-  while (list && list->entity != entity) list = list->next;
-  return list;
 }
 
 il_field* skip_unnamed_fields(il_field* field) {
@@ -171,11 +149,6 @@ bool is_copy_constructor(const il_routine* routine, const il_type* class_type, t
   return true;
 }
 
-il_routine* associated_routine_of(const il_routine* routine) {
-  const il_entity_list_entry* entry = routine->entity_list;
-  return entry && entry->kind == iek_routine ? static_cast<il_routine*>(entry->entity) : nullptr;
-}
-
 void set_routine_inline_flag(il_routine* routine, bool is_inline) {
   if (is_inline && routine->is_noinline && (opt.gnu_c_mode || opt.gnu_cplusplus_mode))
     warning_here(msg_inline_gnu_noinline_conflict);
@@ -185,24 +158,6 @@ void set_routine_inline_flag(il_routine* routine, bool is_inline) {
 void mark_routine_defined(il_routine* routine) { routine->is_defined = true; }
 
 // --- Where an entity is declared ---
-
-void remove_local_scope_ref(source_corresp* entity) {
-  if (!entity->is_in_local_scope_ref) return;
-  il_scope* body = function_scope_of_routine(entity->enclosing_routine);
-  for (il_local_scope_ref* ref = body ? body->local_scope_refs.first : nullptr; ref; ref = ref->next)
-    if (ref->entity == entity) {
-      body->local_scope_refs.remove(ref);
-      break;
-    }
-  entity->is_in_local_scope_ref = false;
-}
-
-void move_entity_to_file_scope(source_corresp* entity) {
-  remove_local_scope_ref(entity);
-  entity->is_class_member = entity->is_local = false;
-  entity->enclosing_routine = nullptr;
-  if (entity->parent_scope) entity->parent_scope = il.header.primary_scope;
-}
 
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges) {
   if (entity->decl_position_supplement) *entity->decl_position_supplement = ranges;
@@ -222,11 +177,6 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
       return warning_at(msg_deprecated_entity_with_text, position, attribute->args->constant->string_text,
                                    entity->symbol);
   warning_at(msg_deprecated_entity, position, entity->symbol);
-}
-
-il_entity_list_entry* find_list_entry_of_kind(il_entry_kind kind, il_entity_list_entry* list) {
-  while (list && list->kind != kind) list = list->next;
-  return list;
 }
 
 int compare_positions(const source_position& a, const source_position& b) {

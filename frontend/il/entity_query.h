@@ -12,33 +12,26 @@ il_routine* enclosing_routine_of_entity(const source_corresp* entity);
 il_namespace* resolve_namespace_alias(il_namespace* entity);
 il_namespace* enclosing_namespace_of_class(const il_type* class_type);
 bool is_in_unnamed_namespace(const source_corresp* entity);
-bool is_member_of_dependent_class(const source_corresp* entity);
 il_scope* function_scope_of_routine(const il_routine* routine);   // null: no body
 
 init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant,
                                    il_dynamic_init*& dynamic_init);
 il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
-il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init); // null: none of its own
 void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime); // runs last
 il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind);
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
-il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list);
 
 bool is_builtin_routine(const il_routine* routine);
 bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices);
 bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers,
                          bool rvalue_allowed, bool ignore_defaults);
-il_routine* associated_routine_of(const il_routine* routine);
 void set_routine_inline_flag(il_routine* routine, bool is_inline);
 void mark_routine_defined(il_routine* routine);
 il_field* skip_unnamed_fields(il_field* field);
 
-void move_entity_to_file_scope(source_corresp* entity);  // out of a function
-void remove_local_scope_ref(source_corresp* entity);
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges);
 void warn_if_deprecated(const source_corresp* entity, const source_position& position); // of its use
 
-il_entity_list_entry* find_list_entry_of_kind(il_entry_kind kind, il_entity_list_entry* list);
 int compare_positions(const source_position& a, const source_position& b);   // -1, 0, 1
 
 } // namespace fe

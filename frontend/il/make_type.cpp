@@ -45,18 +45,6 @@ il_type* signed_integer_type(integer_kind kind) {
     t->is_explicitly_signed = true;
   });
 }
-il_type* microsoft_sized_integer_type(integer_kind kind) {
-  return standard_type(cached_types.microsoft_sized_int_types[kind], tk_integer, [&](il_type* t) {
-    t->integer_kind = kind;
-    t->is_microsoft_sized = true;
-  });
-}
-il_type* microsoft_sized_signed_integer_type(integer_kind kind) {
-  return standard_type(cached_types.microsoft_sized_signed_int_types[kind], tk_integer, [&](il_type* t) {
-    t->integer_kind = kind;
-    t->is_explicitly_signed = t->is_microsoft_sized = true;
-  });
-}
 il_type* bool_type() {
   return standard_type(cached_types.il_bool_type, tk_integer, [](il_type* t) {
     t->integer_kind = target.bool_int_kind;
@@ -89,11 +77,6 @@ il_type* complex_type(float_kind kind) {
 }
 il_type* imaginary_type(float_kind kind) {
   return standard_type(cached_types.imaginary_types[kind], tk_imaginary, [&](il_type* t) { t->float_kind = kind; });
-}
-
-il_type* integer_type_of_opposite_signedness(integer_kind kind) {
-  if (kind == ik_char) return integer_type(target.plain_char_is_signed ? ik_unsigned_char : ik_signed_char);
-  return integer_type(integer_kind(kind % 2 ? kind + 1 : kind - 1)); // the signed kinds are odd
 }
 
 il_type* character_type(char_kind kind) {
@@ -345,13 +328,6 @@ template <class Has, class Strip> static il_type* without_param_part(il_type* ty
   for (param = skip_typerefs(copy)->routine_supplement->param_types; param; param = param->next) strip(param);
   return copy;
 }
-il_type* type_without_default_args(il_type* type) {
-  return without_param_part(type, [](il_param_type* p) -> bool { return p->has_default_arg; }, [](il_param_type*) {});
-}
-il_type* type_without_param_qualifiers(il_type* type) {
-  return without_param_part(
-      type, [](il_param_type* p) { return p->qualifiers != 0; }, [](il_param_type* p) { p->qualifiers = 0; });
-}
 
 // --- Routine types ---
 
@@ -385,12 +361,6 @@ il_type* make_routine_type(il_type* return_type, std::initializer_list<il_type*>
   return type;
 }
 
-il_type* make_routine_type_repeating(il_type* type, il_type* other, uint32_t count) {
-  il_type* routine = make_routine_type(type, {type, type});
-  while (count--) append_param_type(routine, other);
-  return routine;
-}
-
 // --- Types with something taken off ---
 
 il_type* skip_unqualified_typerefs(il_type* type) {
@@ -410,11 +380,6 @@ il_type* rvalue_type_of(il_type* type) {
   return skip_unqualified_typerefs(type);
 }
 
-il_type* decay_type(il_type* type) {
-  if (is_function_type(type)) return make_pointer_type(type);
-  return is_array_type(type) ? type : rvalue_type_of(type);
-}
-
 il_type* routine_return_type_as_rvalue(il_type* routine_type) {
   il_type* type = skip_typerefs(routine_type)->return_type;
   return is_reference_type(type) ? type : rvalue_type_of(type);
@@ -422,13 +387,6 @@ il_type* routine_return_type_as_rvalue(il_type* routine_type) {
 
 il_type* field_type_with_object_qualifiers(const il_field* field, type_qualifier_set qualifiers) {
   return make_qualified_type(field->type, field->is_mutable ? qualifiers & ~tq_const : qualifiers);
-}
-
-void remove_common_qualifiers(il_type*& a, il_type*& b) {
-  type_qualifier_set of_a = own_qualifiers(a), of_b = own_qualifiers(b);
-  if (!of_a || !of_b) return;
-  a = make_qualified_type(skip_unqualified_typerefs(a), of_a & ~of_b);
-  b = make_qualified_type(skip_unqualified_typerefs(b), of_b & ~of_a);
 }
 
 } // namespace fe

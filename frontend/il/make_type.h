@@ -32,9 +32,6 @@ il_type* unknown_type();
 il_type* bool_type();
 il_type* integer_type(integer_kind kind);
 il_type* signed_integer_type(integer_kind kind);         // written "signed"
-il_type* microsoft_sized_integer_type(integer_kind kind);
-il_type* microsoft_sized_signed_integer_type(integer_kind kind);
-il_type* integer_type_of_opposite_signedness(integer_kind kind);
 il_type* float_type(float_kind kind);
 il_type* complex_type(float_kind kind);
 il_type* imaginary_type(float_kind kind);
@@ -66,22 +63,17 @@ il_type* rebuild_array_type(il_type* array, il_type* element);
 
 // Routine types. Parameters end at the first null.
 il_type* make_routine_type(il_type* return_type, std::initializer_list<il_type*> params = {});
-il_type* make_routine_type_repeating(il_type* type, il_type* other, uint32_t count);
 il_param_type* make_param_type(il_type* type, const source_position& position);
 il_type* append_param_type(il_type* routine_type, il_type* type);
 il_type* make_routine_type_copy(il_type* type, bool keep_defaults);
 void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults);
 il_param_type* copy_param_type_list(const il_param_type* list, bool keep_defaults);
-il_type* type_without_default_args(il_type* type);
-il_type* type_without_param_qualifiers(il_type* type);
 void set_routine_calling_method_flag(il_type* routine_type, const source_position& position);
 
 // Types with something taken off.
 il_type* skip_unqualified_typerefs(il_type* type);       // without top-level qualifiers; typedef names stay
 il_type* rvalue_type_of(il_type* type);                  // of the value of an object of this type
-il_type* decay_type(il_type* type);                      // functions to pointers; others to rvalues
 il_type* routine_return_type_as_rvalue(il_type* routine_type);
 il_type* field_type_with_object_qualifiers(const il_field* field, type_qualifier_set object_qualifiers);
-void remove_common_qualifiers(il_type*& a, il_type*& b);
 
 } // namespace fe

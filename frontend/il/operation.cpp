@@ -79,15 +79,6 @@ il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type) {
 il_expr_node* make_cast_if_needed(il_expr_node* operand, il_type* type) {
   return f_identical_types_strict(operand->type, type) ? operand : make_cast_operation(operand, type);
 }
-il_expr_node* make_lvalue_adjust_operation(il_expr_node* operand, il_type* type) {
-  return implicit_operation(eok_lvalue_adjust, type, operand, true);
-}
-il_expr_node* make_lvalue_adjust_if_needed(il_expr_node* operand, il_type* type) {
-  return f_identical_types(operand->type, type) ? operand : make_lvalue_adjust_operation(operand, type);
-}
-il_expr_node* make_class_rvalue_adjust_operation(il_expr_node* operand, il_type* type) {
-  return implicit_operation(eok_class_rvalue_adjust, type, operand);
-}
 
 il_expr_node* make_address_of_operation(il_expr_node* operand) {
   if (operand->kind == enk_error) return operand;
@@ -203,10 +194,6 @@ il_expr_node* make_unshared_constant_operand(il_constant* constant) {
 il_expr_node* make_constant_operand(const il_constant* constant) {
   return make_unshared_constant_operand(shareable_constant(constant));
 }
-il_expr_node* make_constant_or_expr_operand(il_expr_node* expr, il_constant* constant, il_constant* shared) {
-  if (expr) return expr;
-  return shared ? make_unshared_constant_operand(shared) : make_constant_operand(constant);
-}
 
 il_expr_node* make_integer_operand(int64_t value, integer_kind kind) {
   il_constant constant{};
@@ -250,13 +237,6 @@ il_expr_node* make_routine_lvalue_operand(il_routine* routine) { return routine_
 il_expr_node* make_error_operand() {
   il_expr_node* node = alloc_expr_node(enk_error);
   node->type = error_type();
-  return node;
-}
-il_expr_node* make_file_scope_error_operand() {
-  int32_t saved;
-  switch_to_file_scope_il_region(saved);
-  il_expr_node* node = make_error_operand();
-  switch_to_il_region(saved);
   return node;
 }
 
@@ -409,10 +389,6 @@ bool is_compound_assignment_operator(expr_operator_kind op) {
   return op >= eok_add_assign && op <= eok_psubtract_assign;
 }
 
-bool operator_yields_truth_value(expr_operator_kind op) {
-  return op == eok_bool_cast || op == eok_not || (op >= eok_eq && op <= eok_le) || op == eok_land || op == eok_lor;
-}
-
 bool is_cast_operation(const il_expr_node* expr) {
   if (expr->kind != enk_operation) return false;
   expr_operator_kind op = expr->op;
@@ -423,66 +399,6 @@ bool is_cast_operation(const il_expr_node* expr) {
 static bool is_assignment(expr_operator_kind op) { return op >= eok_assign && op <= eok_bassign; }
 static bool is_increment(expr_operator_kind op) { return op >= eok_post_incr && op <= eok_pre_decr; }
 static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
-
-bool operator_requires_lvalue_operand(expr_operator_kind op) {
-  return op == eok_address_of || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust ||
-         op == eok_unbox_lvalue || op == eok_ref_dynamic_cast || is_increment(op) || is_assignment(op) ||
-         (op >= eok_va_start && op <= eok_va_start_single_operand);
-}
-
-bool operation_allowed_in_constant_expr(const il_expr_node* node) {
-  switch (node->op) {
-    case eok_address_of:
-    case eok_cast:
-    case eok_parens:
-    case eok_complement:
-    case eok_not:
-    case eok_shiftl:
-    case eok_shiftr:
-    case eok_and:
-    case eok_or: case eok_xor: case eok_gnu_min: case eok_gnu_max: case eok_land: case eok_lor: case eok_question:
-      return true;
-    case eok_negate:
-    case eok_unary_plus:
-    case eok_add:
-    case eok_subtract:
-    case eok_multiply:
-    case eok_divide:
-    case eok_remainder:
-    case eok_eq: case eok_ne: case eok_gt: case eok_lt: case eok_ge: case eok_le:
-      return node->operation_class == tk_integer || node->operation_class == tk_template_param;
-    default:
-      return false;
-  }
-}
-
-bool is_object_designator(const il_expr_node* expr) {
-  switch (expr->kind) {
-    case enk_error: case enk_variable: case enk_temp_init: case enk_typeid: case enk_routine: return true;
-    case enk_param_ref: return expr->param_num != 0;
-    case enk_operation: break;
-    default: return false;
-  }
-  if (expr->is_cplusplus_operation) return false;
-  switch (expr->op) {
-    case eok_indirect:
-    case eok_ref_indirect:
-    case eok_ref_cast:
-    case eok_lvalue_adjust:
-    case eok_ref_dynamic_cast:
-    case eok_real_part:
-    case eok_imag_part:
-    case eok_subscript:
-    case eok_points_to_field:
-    case eok_pm_points_to_field:
-    case eok_cli_subscript:
-    case eok_va_arg:
-    case eok_vector_proj: case eok_vector_subscript:
-      return true;
-    case eok_dot_field: case eok_pm_field: return expr->operands->is_lvalue;
-    default: return false;
-  }
-}
 
 il_type* lvalue_object_type(const il_expr_node* expr) {
   switch (expr->kind) {
@@ -617,24 +533,6 @@ bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool 
   if (expr->kind == enk_variable) return !expr->variable->name;
   return expr->kind == enk_operation && (expr->op == eok_address_of || expr->op == eok_array_to_pointer) &&
          is_stable_lvalue(expr->operands);
-}
-
-bool expr_contains_error(const il_expr_node* expr) {
-  auto is_error = [](const il_expr_node* node) {
-    return node->kind == enk_error || (node->kind == enk_constant && node->constant->kind == ck_error);
-  };
-  return is_cplusplus() && any_node(expr, is_error);
-}
-
-bool expr_contains_statement_expression(const il_expr_node* expr) {
-  if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) return false;
-  auto is_statement = [](const il_expr_node* node) { return node->kind == enk_statement; };
-  return any_node(expr, is_statement);
-}
-
-bool expr_might_throw(const il_expr_node*) {
-  if (opt.exceptions) not_supported("exceptions");
-  return opt.exceptions;
 }
 
 } // namespace fe

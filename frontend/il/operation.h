@@ -16,9 +16,6 @@ void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* typ
 // Implicit operations.
 il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type);
 il_expr_node* make_cast_if_needed(il_expr_node* operand, il_type* type);
-il_expr_node* make_lvalue_adjust_operation(il_expr_node* operand, il_type* type);
-il_expr_node* make_lvalue_adjust_if_needed(il_expr_node* operand, il_type* type);
-il_expr_node* make_class_rvalue_adjust_operation(il_expr_node* operand, il_type* type);
 il_expr_node* make_address_of_operation(il_expr_node* operand);
 il_expr_node* make_indirection_operation(il_expr_node* operand);
 il_expr_node* make_ref_indirection_operation(il_expr_node* operand);
@@ -34,7 +31,6 @@ il_expr_node* make_vector_subscript_operation(il_expr_node* vector, il_type* typ
 // Operands.
 il_expr_node* make_constant_operand(const il_constant* constant);            // shares the constant
 il_expr_node* make_unshared_constant_operand(il_constant* constant);
-il_expr_node* make_constant_or_expr_operand(il_expr_node* expr, il_constant* constant, il_constant* shared);
 il_expr_node* make_integer_operand(int64_t value, integer_kind kind);
 il_expr_node* make_variable_operand(il_variable* variable);
 il_expr_node* make_variable_lvalue_operand(il_variable* variable);
@@ -43,7 +39,6 @@ il_expr_node* make_routine_address_operand(il_routine* routine);
 il_expr_node* make_routine_operand_marked(il_routine* routine);              // its address counts as taken
 il_expr_node* make_routine_lvalue_operand(il_routine* routine);
 il_expr_node* make_error_operand();
-il_expr_node* make_file_scope_error_operand();
 
 // Statements made from expressions.
 il_statement* make_expression_statement(il_expr_node* expr);
@@ -62,17 +57,10 @@ type_kind operation_type_kind(expr_operator_kind op, const il_type* left, const 
 il_type* compound_assignment_operand_type(const il_expr_node* operation);
 bool is_cast_operation(const il_expr_node* expr);
 bool is_compound_assignment_operator(expr_operator_kind op);
-bool operator_yields_truth_value(expr_operator_kind op);
-bool operator_requires_lvalue_operand(expr_operator_kind op);
-bool operation_allowed_in_constant_expr(const il_expr_node* node);
-bool is_object_designator(const il_expr_node* expr);
 il_type* lvalue_object_type(const il_expr_node* expr);   // of the object that it designates; null: none
 il_routine* routine_of_call_operand(const il_expr_node* expr);               // null: not named
 bool walk_expr_for_side_effects(const il_expr_node* expr);
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue);
-bool expr_contains_error(const il_expr_node* expr);      // false in C
-bool expr_contains_statement_expression(const il_expr_node* expr);
-bool expr_might_throw(const il_expr_node* expr);
 bool dynamic_init_has_side_effects(const il_dynamic_init* init);
 
 } // namespace fe

@@ -141,14 +141,6 @@ int32_t add_region() {
   return number;
 }
 
-void free_text_buffers() {
-  while (text_buffer* buffer = regions.text_buffers) {
-    regions.text_buffers = buffer->next;
-    std::free(buffer->data);
-    std::free(buffer);
-  }
-}
-
 } // namespace
 
 void init_memory_management() {
@@ -160,7 +152,6 @@ void init_memory_management() {
 
 void fini_memory_management() {
   free_all_memory_regions();
-  free_text_buffers();
   for (auto& [pointer, size] : regions.general) std::free(pointer);
   regions.general.clear();
   regions.general_bytes = 0;
@@ -266,50 +257,6 @@ void free_general(void* pointer, size_t size) {
   std::free(pointer);
 }
 
-void* realloc_general(void* pointer, size_t old_size, size_t new_size) {
-  if (!pointer) return alloc_general(new_size);
-  regions.general.erase(pointer);
-  pointer = realloc_with_check(pointer, old_size, new_size);
-  regions.general.emplace(pointer, new_size);
-  regions.general_bytes += new_size - old_size;
-  return pointer;
-}
-
-text_buffer* alloc_text_buffer(uint32_t initial_size) {
-  auto* buffer = new (malloc_with_check(sizeof(text_buffer))) text_buffer{};
-  buffer->next = regions.text_buffers;
-  regions.text_buffers = buffer;
-  buffer->allocated = buffer->increment = initial_size;
-  buffer->data = static_cast<char*>(malloc_with_check(initial_size));
-  ++regions.num_text_buffers_allocated;
-  return buffer;
-}
-
-void expand_text_buffer(text_buffer* buffer, uint32_t minimum) {
-  if (minimum <= buffer->allocated) return;
-  uint32_t size = (minimum + buffer->increment - 1) / buffer->increment * buffer->increment;
-  buffer->data = static_cast<char*>(realloc_with_check(buffer->data, buffer->allocated, size));
-  buffer->allocated = size;
-  buffer->increment *= 2;
-}
-
-uint32_t add_to_text_buffer(text_buffer* buffer, const char* bytes, uint32_t count) {
-  expand_text_buffer(buffer, buffer->length + count);
-  memcpy(buffer->data + buffer->length, bytes, count);
-  buffer->length += count;
-  return count;
-}
-
-void add_text_to_buffer(const char* text, text_buffer* buffer) { add_to_text_buffer(buffer, text, strlen(text)); }
-
-void reset_text_buffer(text_buffer* buffer) { buffer->length = 0; }
-
-void drop_text_buffer_terminator(text_buffer* buffer) {
-  if (buffer->length && !buffer->data[buffer->length - 1]) --buffer->length;
-}
-
-void truncate_text_buffer_at(text_buffer* buffer, const char* position) { buffer->length = position - buffer->data; }
-
 void set_curr_il_region(int32_t region) {
   if (il.curr_il_region != region && trace.debug_level >= 5)
     fprintf(diag.debug_output_file, "Switching to IL region %d.\n", region);
@@ -333,8 +280,6 @@ void print_memory_management_table_use(uint32_t total_of_other_tables) {
   auto row = [&](const char* title, uint32_t value) {
     fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value);
   };
-  uint32_t buffers = regions.num_text_buffers_allocated * sizeof(text_buffer);
-  uint32_t total = total_of_other_tables + buffers;
   uint32_t available = 0, freed = 0;
   for (auto& region : regions.table)
     for (memory_block* block = region.blocks; block; block = block->next) available += block->end - block->free;
@@ -342,14 +287,10 @@ void print_memory_management_table_use(uint32_t total_of_other_tables) {
     freed += block->end - block->start();
   uint32_t used = regions.general_bytes + regions.total_mem_used;
 
-  fprintf(out, "\nMemory management table use:\n%25s %8s %8s %8s\n", "Table", "Number", "Each", "Total");
-  fprintf(out, "%25s %8" PRIu32 " %8zu %8" PRIu32 "\n", "text buffers", regions.num_text_buffers_allocated,
-          sizeof(text_buffer), buffers);
-  row("Total", buffers);
   fprintf(out, "\nAllocated space in all categories:\n");
-  row("Total of above", total);
+  row("Total of above", total_of_other_tables);
   row("Skipped for alignment", regions.num_alignment_bytes_allocated);
-  row("Not listed", used - regions.num_alignment_bytes_allocated - total);
+  row("Not listed", used - regions.num_alignment_bytes_allocated - total_of_other_tables);
   row("Total used", used);
   row("Avail in used mem blocks", available);
   row("Avail in freed mem blocks", freed);

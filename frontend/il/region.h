@@ -1,4 +1,4 @@
-// Memory of the front end: numbered regions, recorded general allocations, growable texts.
+// Memory of the front end: numbered regions, recorded general allocations.
 //
 // A region hands out memory by moving a pointer; nothing in it is freed alone, the region goes as a
 // whole. A finished region gives the unused tail of its last block back, so a thousand small function
@@ -12,14 +12,6 @@ namespace fe {
 
 struct memory_block;
 
-struct text_buffer {
-  text_buffer* next;                 // all text buffers of the run
-  uint32_t allocated;                // bytes
-  uint32_t length;
-  uint32_t increment;                // of the next growth; doubles each time
-  char* data;                        // not terminated unless its user does so
-};
-
 // Regions. All results are aligned to 8 bytes and not cleared.
 int32_t new_memory_region();
 void new_trans_unit_file_scope_region();                 // sets il.file_scope_region_number
@@ -32,18 +24,8 @@ void free_all_memory_regions();
 // General allocations, freed at the end of the run at the latest.
 void* alloc_general(size_t size);
 void free_general(void* pointer, size_t size);
-void* realloc_general(void* pointer, size_t old_size, size_t new_size); // null: allocates
 void* malloc_with_check(size_t size);                    // a catastrophe instead of null
 void* realloc_with_check(void* pointer, size_t old_size, size_t new_size);
-
-// Text buffers.
-text_buffer* alloc_text_buffer(uint32_t initial_size);
-uint32_t add_to_text_buffer(text_buffer* buffer, const char* bytes, uint32_t count);
-void add_text_to_buffer(const char* text, text_buffer* buffer); // without the terminator
-void expand_text_buffer(text_buffer* buffer, uint32_t minimum);
-void reset_text_buffer(text_buffer* buffer);
-void drop_text_buffer_terminator(text_buffer* buffer);
-void truncate_text_buffer_at(text_buffer* buffer, const char* position);
 
 // The region in which IL entries are allocated. The two switches store the region to go back to, 0 when
 // nothing changed; switch_to_il_region(0) does nothing.
@@ -61,10 +43,8 @@ struct region_state {
   std::vector<region> table;             // by region number; the first block is the current one
   memory_block* reusable_blocks_list = nullptr;
   std::unordered_map<void*, size_t> general;     // live general allocations
-  text_buffer* text_buffers = nullptr;
   uint32_t total_mem_used = 0;           // handed out by regions, rounding included
   uint32_t num_alignment_bytes_allocated = 0;
-  uint32_t num_text_buffers_allocated = 0;
   uint32_t general_bytes = 0;
   uint32_t system_bytes = 0, max_system_bytes = 0;
 

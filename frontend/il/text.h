@@ -46,8 +46,6 @@ void expr_to_text(const il_expr_node* expr,
                   text_output_control& out);  // "<expression>" but for the simplest, unless debug_form
 void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out);
 
-void print_expr_operator_kind_name(uint8_t op);          // "eok_comma", to the standard output
-
 // What only C++ or Microsoft code can make, and nothing does yet.
 inline void not_supported_text(const char* what, text_output_control& out) {
   out.text.append("<not supported: ").append(what) += '>';

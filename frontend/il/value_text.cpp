@@ -650,13 +650,4 @@ void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out)
   }
 }
 
-void print_expr_operator_kind_name(uint8_t op) {
-  static constexpr const char* kNames[] = {
-#define FE_OPERATOR(value, name, symbol, operands, language) "eok_" #name,
-#include "frontend/il/operators.def"
-#undef FE_OPERATOR
-  };
-  printf("%s", op < std::size(kNames) ? kNames[op] : "**BAD EXPR OPERATOR KIND**");
-}
-
 } // namespace fe

@@ -291,8 +291,4 @@ void walk_statement_list(il_statement* first, expr_walk_control& control) {
   for (; first && !control.terminate; first = first->next) walk_statement_tree(first, control);
 }
 
-bool variable_storage_is_definite(const il_variable* variable) {
-  return variable->storage_class != sc_extern && !variable->is_weakref;
-}
-
 } // namespace fe

@@ -46,6 +46,4 @@ void walk_dynamic_init_tree(il_dynamic_init* init, expr_walk_control& control);
 void walk_statement_tree(il_statement* statement, expr_walk_control& control);
 void walk_statement_list(il_statement* first, expr_walk_control& control);
 
-bool variable_storage_is_definite(const il_variable* variable);            // defined here, for certain
-
 } // namespace fe

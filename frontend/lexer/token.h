@@ -155,7 +155,6 @@ void split_right_shift();                                // ">>" becomes ">", an
 void cache_token_stream_until_matching_token(token_cache& cache);
 bool curr_token_is_identifier_named(const char* text);
 bool names_match_with_underscores(const char* name, const char* candidate); // packed and __packed__ do
-bool convert_identifier_to_keyword(token_kind kind, const char* text); // true: the current token is `kind`
 
 std::string curr_token_text();                           // for messages
 std::string token_cache_text(const token_cache& cache);

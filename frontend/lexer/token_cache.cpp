@@ -308,11 +308,6 @@ bool curr_token_is_identifier_named(const char* text) {
   return lex.curr_token == tok_identifier && !strcmp(lex.curr_token_locator.header->name, text);
 }
 
-bool convert_identifier_to_keyword(token_kind kind, const char* text) {
-  if (curr_token_is_identifier_named(text)) lex.curr_token = kind;
-  return lex.curr_token == kind;
-}
-
 // --- Caching streams ---
 
 void cache_token_stream_until_matching_token(token_cache& cache) {

@@ -248,13 +248,6 @@ void pop_reopened_scopes(int32_t depth) {
   while (scopes.scope_depth > depth) pop_scope();
 }
 
-void push_existing_block_scope(il_scope* block, symbol* symbols_to_reenter) {
-  scope_opening opening{sck_block, block->number};
-  opening.block = block;
-  push_scope(opening);
-  reenter_symbol_list(symbols_to_reenter);
-}
-
 void pop_scope(bool check_symbols) {
   traced t(3, "pop_scope");
   int32_t depth = scopes.scope_depth;
@@ -318,18 +311,6 @@ scope_stack_entry* scope_stack_entry_of_number(int32_t number) {
   for (int32_t depth = scopes.scope_depth; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope)
     if (scopes.stack[depth].number == number) return &scopes.stack[depth];
   return nullptr;
-}
-
-int32_t depth_of_il_scope(const il_scope* scope) {
-  int32_t depth = scopes.scope_depth;
-  while (depth >= 0 && scopes.stack[depth].il_scope != scope) --depth;
-  return depth;
-}
-
-scope_symbol_list* symbol_list_of_il_scope(const il_scope* scope) {
-  if (scope->kind == sck_file) return &scopes.file_scope_symbols;
-  int32_t depth = depth_of_il_scope(scope);
-  return depth >= 0 ? &symbol_list_of(scopes.stack[depth]) : nullptr;
 }
 
 const char* scope_kind_name(scope_kind kind) {

@@ -99,15 +99,12 @@ void push_template_arguments_of(const il_type* instance); // (templates/) in it,
 void push_template_arguments_of(const il_routine* instance);
 bool decl_scope_encloses(const source_corresp* entity);  // may what was declared elsewhere be defined here?
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
-void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
 
 // Closing the top scope: its symbols are checked and leave the look-up, its IL goes to the parent's, and
 // what it saved comes back.
 void pop_scope(bool check_symbols = true);
 
 scope_stack_entry* scope_stack_entry_of_number(int32_t number);     // null: not open
-int32_t depth_of_il_scope(const fe::il_scope* scope);               // -1: not open
-scope_symbol_list* symbol_list_of_il_scope(const fe::il_scope* scope); // null: not open
 void scope_stack_dump();                                            // traces
 void scope_stack_dump_entry(int32_t depth);
 

@@ -33,15 +33,6 @@ void declare_va_list_type() {
   if (!file_scope_id_lookup(name)) declare_predeclared_typedef(make_pointer_type(void_type()), "va_list");
 }
 
-symbol* make_type_tag_symbol(il_type* type, const char* name) {
-  symbol_header* header;
-  find_symbol(name, strlen(name), header);
-  symbol* s = alloc_symbol(is_integral_type(type) ? sk_enum : sk_class_or_struct, header, null_source_position);
-  s->type = type;
-  link_entity_to_symbol(type, s);
-  return s;
-}
-
 static symbol* make_symbol_in_declaration_scope(symbol_kind kind, symbol_header* header,
                                                 const source_position& position) {
   symbol* s = alloc_symbol(kind, header, position);
@@ -59,19 +50,6 @@ symbol* make_anonymous_parent_object_symbol(symbol_kind kind, const source_posit
   symbol* s = alloc_symbol(kind, anonymous_parent_object_symbol_header(), position);
   s->scope_number = scope_number;
   return s;
-}
-
-symbol* make_unnamed_symbol(symbol_kind kind, const source_position& position) {
-  symbol_header* header = alloc_symbol_header();
-  header->name = unnamed_tag_symbol_header()->name;
-  header->length = strlen(header->name);
-  return make_symbol_in_declaration_scope(kind, header, position);
-}
-
-symbol* unnamed_field_symbol() {
-  if (!symbols.unnamed_field)
-    symbols.unnamed_field = alloc_symbol(sk_field, unnamed_field_symbol_header(), null_source_position);
-  return symbols.unnamed_field;
 }
 
 } // namespace fe

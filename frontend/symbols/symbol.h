@@ -250,12 +250,9 @@ void link_entity_to_symbol(source_corresp* entity, symbol* s);
 void link_entity_name_to_symbol(source_corresp* entity, symbol* s);
 void set_parent_class_of_symbol(symbol* s, source_corresp* entity, il_type* class_type);
 void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namespace* assoc_namespace);
-void set_parent_of_entity_from_symbol(source_corresp* entity, symbol* s);
 void set_routine_link_name(const char* name, il_routine* routine);
-il_namespace* symbol_enclosing_namespace(const symbol* s);
 uint8_t symbol_special_function_kind(const symbol* s);              // a special_function_kind
 il_type* routine_type_of_symbol(const symbol* s);
-il_type* symbol_routine_type_through_declarators(const symbol* s);
 bool is_function_or_block_scope_symbol(const symbol* s);
 int32_t alloc_scope_number();
 void need_instance(symbol* s,

@@ -73,11 +73,6 @@ void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namesp
   if (space) entity->parent_scope = space->scope;
 }
 
-void set_parent_of_entity_from_symbol(source_corresp* entity, symbol* s) {
-  if (s->is_class_member) set_parent_class_of_symbol(s, entity, s->parent_class);
-  else set_parent_namespace_of_symbol(s, entity, s->parent_namespace);
-}
-
 void set_routine_link_name(const char* name, il_routine* routine) {
   routine->linkage = lk_c;
   if (routine->name && !strcmp(name, routine->name)) return;
@@ -85,11 +80,6 @@ void set_routine_link_name(const char* name, il_routine* routine) {
   routine->name = copy_string_to_il(true, name);
   routine->is_marked_opencl_routine = false;
   routine->has_external_name = true;
-}
-
-il_namespace* symbol_enclosing_namespace(const symbol* s) {
-  if (!s->is_class_member) return s->parent_namespace;
-  return enclosing_namespace_of_class(s->parent_class);
 }
 
 uint8_t symbol_special_function_kind(const symbol* s) {
@@ -100,18 +90,6 @@ uint8_t symbol_special_function_kind(const symbol* s) {
 il_type* routine_type_of_symbol(const symbol* s) {
   s = underlying_symbol(const_cast<symbol*>(s));
   return s->kind == sk_routine || s->kind == sk_member_function ? skip_typerefs(s->routine->type) : nullptr;
-}
-
-il_type* symbol_routine_type_through_declarators(const symbol* s) {
-  il_type* type = s->kind == sk_type ? s->type : s->kind == sk_variable ? s->variable->type
-                : s->kind == sk_field ? s->field->type : routine_type_of_symbol(s);
-  for (; type; ) {
-    type = skip_typerefs(type);
-    if (type->kind == tk_routine) return type;
-    type = type->kind == tk_pointer ? type->pointed_type : type->kind == tk_array ? type->element_type
-         : type->kind == tk_ptr_to_member ? type->member_type : nullptr;
-  }
-  return nullptr;
 }
 
 bool is_function_or_block_scope_symbol(const symbol* s) {

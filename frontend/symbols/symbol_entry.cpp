@@ -205,18 +205,6 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
 
 // --- Entering ---
 
-locator make_locator_for_symbol(symbol* s) {
-  locator name = null_locator;
-  name.header = s->header;
-  name.position = s->position;
-  name.symbol = s;
-  name.is_class_qualified = s->is_class_member;
-  name.is_error = s->is_error;
-  if (s->is_class_member) name.qualifier_class = s->parent_class;
-  else name.qualifier_namespace = s->parent_namespace;
-  return name;
-}
-
 symbol* make_symbol_from_locator(symbol_kind kind, locator& name) {
   symbol* s = alloc_symbol(kind, name.header, name.position);
   s->is_error = name.is_error;

@@ -13,7 +13,6 @@
 
 namespace fe {
 
-locator make_locator_for_symbol(symbol* s);              // as if its name had just been read and found
 symbol* make_symbol_from_locator(symbol_kind kind, locator& name);
 symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet = false);
 symbol* full_enter_symbol(const char* name, uint32_t length, symbol_kind kind, int32_t depth);

@@ -135,17 +135,6 @@ integer_kind integer_kind_for_size(uint32_t bits, bool is_signed) {
   return ik_none;
 }
 
-integer_kind integer_kind_for_size_and_alignment(uint64_t bytes, uint32_t alignment, bool is_signed) {
-  for (int kind = 0; kind < ik_none; ++kind) {
-    uint64_t size;
-    uint32_t kind_alignment;
-    integer_kind_size_and_alignment(integer_kind(kind), size, kind_alignment);
-    if (size == bytes && kind_alignment == alignment && int_kind_is_signed(integer_kind(kind)) == is_signed)
-      return integer_kind(kind);
-  }
-  return ik_none;
-}
-
 // --- Constants ---
 
 bool is_signed_integer_constant(const il_constant* constant) {
@@ -160,14 +149,7 @@ int compare_integer_constants(const il_constant* a, const il_constant* b) {
 int compare_integer_constant_to_int64(const il_constant* constant, int64_t value) {
   return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant), value, true);
 }
-int compare_integer_constant_to_uint64(const il_constant* constant, uint64_t value) {
-  return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant), int64_t(value), false);
-}
 
-uint64_t integer_constant_value(const il_constant* constant, bool& is_negative) {
-  is_negative = is_signed_integer_constant(constant) && constant->integer_value < 0;
-  return uint64_t(constant->integer_value);
-}
 int64_t integer_constant_value_as_signed(const il_constant* constant, bool& is_too_large) {
   is_too_large = !is_signed_integer_constant(constant) && constant->integer_value < 0;
   return constant->integer_value;
@@ -198,12 +180,6 @@ number_text integer_constant_to_string(const il_constant* constant) {
   number_text result;
   snprintf(result.text, sizeof result.text, is_signed_integer_constant(constant) ? "%" PRId64 : "%" PRIu64,
            constant->integer_value);
-  return result;
-}
-
-number_text format_ulong(uint32_t value) {
-  number_text result;
-  snprintf(result.text, sizeof result.text, "%" PRIu32, value);
   return result;
 }
 

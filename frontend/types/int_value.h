@@ -24,14 +24,11 @@ int64_t integer_kind_max_value(integer_kind kind);       // bits of the value; u
 int64_t integer_kind_min_value(integer_kind kind);
 bool int64_value_fits_kind(int64_t value, bool is_signed, integer_kind kind);
 integer_kind integer_kind_for_size(uint32_t bits, bool is_signed); // ik_none: there is none
-integer_kind integer_kind_for_size_and_alignment(uint64_t bytes, uint32_t alignment, bool is_signed);
 
 // Integer constants.
 bool is_signed_integer_constant(const il_constant* constant);
 int compare_integer_constants(const il_constant* a, const il_constant* b);
 int compare_integer_constant_to_int64(const il_constant* constant, int64_t value);
-int compare_integer_constant_to_uint64(const il_constant* constant, uint64_t value);
-uint64_t integer_constant_value(const il_constant* constant, bool& is_negative);
 int64_t integer_constant_value_as_signed(const il_constant* constant, bool& is_too_large);
 bool integer_range_fits_kind(const il_constant* low, const il_constant* high, integer_kind kind);
 bool integer_constant_is_kind_max(const il_constant* constant, integer_kind kind);
@@ -39,6 +36,5 @@ uint32_t int64_value_bits(const il_constant* constant);  // bits that the value 
 
 struct number_text { char text[32]; operator const char*() const { return text; } };
 number_text integer_constant_to_string(const il_constant* constant);
-number_text format_ulong(uint32_t value);
 
 } // namespace fe

@@ -67,11 +67,6 @@ il_type* base_type_of_derived(il_type* type) {
 
 il_type* skip_typerefs_base_type(const il_type* type) { return base_type_of_derived(skip_typerefs(type)); }
 
-il_type* innermost_base_type(il_type* type) {
-  while (il_type* base = base_type_of_derived(type)) type = base;
-  return type;
-}
-
 il_type* this_parameter_type(il_type* routine_type) {
   const il_routine_type_supplement* supplement = skip_typerefs(routine_type)->routine_supplement;
   return make_pointer_type(make_qualified_type(supplement->this_class, supplement->this_qualifiers));

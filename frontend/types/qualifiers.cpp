@@ -42,13 +42,6 @@ bool is_far_pointer_target(const il_type* type) {
   return is_function_type(type) ? opt.far_code_pointers : opt.far_data_pointers;
 }
 
-type_qualifier_set qualifiers_with_near_far(const il_type* type) {
-  type_qualifier_set qualifiers = type_qualifiers(type, false);
-  for (; type->kind == tk_typeref; type = type->referenced_type)
-    if (type->near_far_is_explicit) qualifiers |= is_far_pointer_target(type->referenced_type) ? tq_far : tq_near;
-  return qualifiers;
-}
-
 bool address_space_included_in(type_qualifier_set outer, type_qualifier_set inner) {
   for (int code = address_space_of(inner); code != -1; code = address_space_table[code].parent)
     if (code == address_space_of(outer)) return true;
@@ -83,50 +76,7 @@ il_type* remove_address_space_qualifier(il_type* type) {
   return make_qualified_type(skip_unqualified_typerefs(type), own_qualifiers(type) & ~tq_address_space);
 }
 
-bool is_void_pointer_in_global_or_local_space(const il_type* type) {
-  if (!is_pointer_type(type)) return false;
-  const il_type* pointee = skip_typerefs(type)->pointed_type;
-  type_qualifier_set qualifiers = type_qualifiers(pointee, false);
-  return is_void_type(pointee) && (qualifiers == 0 || qualifiers == address_space_qualifier(as_global) ||
-                                   qualifiers == address_space_qualifier(as_local));
-}
-
-bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* destination) {
-  auto a = const_cast<il_type*>(source), b = const_cast<il_type*>(destination);
-  for (;;) {
-    address_space_code a_space = address_space_of(own_qualifiers(a)), b_space = address_space_of(own_qualifiers(b));
-    auto is_named = [](address_space_code code) { return code >= as_global && code <= as_local; };
-    bool named = is_named(a_space) || is_named(b_space);
-    if (named && a_space != b_space) return false;
-    a = skip_typerefs(a);
-    b = skip_typerefs(b);
-    if (is_pointer_type(a) && is_pointer_type(b)) {
-      if (a->size != b->size) return false;
-      a = a->pointed_type;
-      b = b->pointed_type;
-    } else if (a->kind == tk_ptr_to_member && b->kind == tk_ptr_to_member) {
-      if (!f_types_are_compatible(a->member_class_type, b->member_class_type)) return false;
-      a = a->member_type;
-      b = b->member_type;
-    } else if (a->kind == tk_array && b->kind == tk_array &&
-               (array_bounds_equal(a, b) || (opt.vla_enabled && (a->is_vla || b->is_vla)))) {
-      a = a->element_type;
-      b = b->element_type;
-    } else {
-      return named && f_types_are_compatible(a, b, cf_accept_error);
-    }
-  }
-}
-
 // --- Objects of member functions ---
-
-bool is_autothis_object_address_space_function_type(const il_type* type) {
-  return skip_typerefs(type)->routine_supplement->object_address_space_mode == 1 << as_autothis;
-}
-void set_autothis_object_space(il_type* type) {
-  skip_typerefs(type)->routine_supplement->object_address_space_mode = 1 << as_autothis;
-}
-void clear_object_space_mode(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 0; }
 
 // --- Checks of single types ---
 

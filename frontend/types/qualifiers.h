@@ -31,7 +31,6 @@ inline type_qualifier_set address_space_qualifier(address_space_code code) { ret
 // stop_at_arrays. In C the qualifiers of an array's elements aren't the array's own: own_qualifiers.
 type_qualifier_set type_qualifiers(const il_type* type, bool stop_at_arrays);
 type_qualifier_set own_qualifiers(const il_type* type);
-type_qualifier_set qualifiers_with_near_far(const il_type* type);
 
 bool address_space_included_in(type_qualifier_set outer, type_qualifier_set inner);
 bool qualifiers_not_included(const il_type* destination, const il_type* source);
@@ -39,14 +38,9 @@ address_space_code pointee_address_space(const il_type* type);
 address_space_code spir_get_address_space(const il_type* type);
 il_type* remove_address_space_qualifier(il_type* type);
 bool is_far_pointer_target(const il_type* type);
-bool is_void_pointer_in_global_or_local_space(const il_type* type);
-bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* destination);
 
 // Address spaces of a member function's object: a set, bit c for code c.
 inline constexpr uint8_t kDefaultObjectAddressSpaces = 79;
-bool is_autothis_object_address_space_function_type(const il_type* routine_type);
-void set_autothis_object_space(il_type* routine_type);
-void clear_object_space_mode(il_type* routine_type);
 
 bool is_sampler_typedef_type(const il_type* type);
 bool check_half_type(const il_type* type, const source_position& position); // true: reported as an error

@@ -109,29 +109,8 @@ bool set_array_type_size(il_type* array, bool quiet) {
   return true;
 }
 
-void set_explicit_alignment(il_type* type, uint32_t alignment, const source_position& position) {
-  if (type->has_explicit_alignment) warning_at(msg_multiple_declspec_align, position);
-  type->alignment = alignment;
-  type->has_explicit_alignment = true;
-}
-
-uint64_t array_element_count(const il_type* array) {
-  uint64_t count = 1;
-  for (array = skip_typerefs(array); array->kind == tk_array; array = skip_typerefs(array->element_type))
-    count *= array->array_bound;
-  return count;
-}
-
-uint64_t array_size_in_elements(const il_type* array) {
-  array = skip_typerefs(array);
-  uint64_t element_size = skip_typerefs(array->element_type)->size;
-  return element_size ? array->size / element_size : 0;
-}
-
 bool integer_types_same_size(const il_type* a, const il_type* b) {
   return is_integral_type(a) && is_integral_type(b) && skip_typerefs(a)->size == skip_typerefs(b)->size;
 }
-
-bool size_at_least(const il_type* a, const il_type* b) { return skip_typerefs(b)->size >= skip_typerefs(a)->size; }
 
 } // namespace fe

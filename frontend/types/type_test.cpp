@@ -56,11 +56,6 @@ bool is_signed_integral_type(const il_type* t) {
   return is_integral_type(t) && int_kind_is_signed(kind_of(skip_typerefs(t)));
 }
 
-bool is_ptrdiff_int_kind_type(const il_type* t) {
-  t = plain_integer(t);
-  return t && kind_of(t) == target.ptrdiff_t_int_kind;
-}
-
 bool is_char_type(const il_type* t) {
   t = plain_integer(t);
   return t && is_narrow_kind(kind_of(t)) && !has_character_mark(t) && !is_bool_type(t);
@@ -116,26 +111,6 @@ bool is_char_array_type(const il_type* t) {
   return element && is_char_type(element);
 }
 
-// One of the wide character types: marked when it is a keyword, else known by its integer kind.
-static bool is_wide_array(const il_type* t, bool is_keyword, bool (*marked)(const il_type*), integer_kind kind) {
-  const il_type* element = array_element(t);
-  element = element ? plain_integer(element) : nullptr;
-  if (!element) return false;
-  return is_keyword ? element->kind == tk_integer && marked(element) : kind_of(element) == kind;
-}
-bool is_wchar_array_type(const il_type* t) {
-  return is_wide_array(
-      t, opt.wchar_t_keyword, [](const il_type* e) -> bool { return e->is_wchar_t; }, target.wchar_t_int_kind);
-}
-bool is_char16_array_type(const il_type* t) {
-  return is_wide_array(
-      t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char16_t; }, target.char16_t_int_kind);
-}
-bool is_char32_array_type(const il_type* t) {
-  return is_wide_array(
-      t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char32_t; }, target.char32_t_int_kind);
-}
-
 bool is_character_array_type(const il_type* t) {
   const il_type* element = array_element(t);
   element = element ? plain_integer(element) : nullptr;
@@ -148,20 +123,11 @@ bool is_character_array_type(const il_type* t) {
          has_character_mark(element);
 }
 
-bool is_auto_placeholder_type(const il_type* t) {
-  return t->kind == tk_template_param && t->template_param_kind == tpk_position &&
-         t->template_param_supplement->level == -1;
-}
-
 bool is_volatile_or_has_volatile_class_type(const il_type* t) {
   t = innermost_array_element_type(t);
   if (type_qualifiers(t, false) & tq_volatile) return true;
   t = skip_typerefs(t);
   return is_class_kind(t->kind) && t->has_volatile_member;
-}
-
-bool class_type_has_definition(const il_type* t) {
-  return t->first_field || !t->is_incomplete || t->class_supplement->class_scope;
 }
 
 bool exception_spec_is_empty(const il_type* routine_type) {

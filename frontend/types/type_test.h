@@ -23,22 +23,14 @@ template <class Stop> il_type* skip_typerefs_until(const il_type* t, Stop stop) 
 inline il_type* skip_to_qualified_typeref(const il_type* t) {
   return skip_typerefs_until(t, [](const il_type* r) { return r->qualifiers != 0; });
 }
-inline il_type* skip_unqualified_nondependent_typerefs(const il_type* t) {
-  return skip_typerefs_until(t, [](const il_type* r) { return r->qualifiers != 0 || r->is_dependent_typeref; });
-}
-inline il_type* skip_nondependent_typerefs(const il_type* t) {
-  return skip_typerefs_until(t, [](const il_type* r) { return r->is_dependent_typeref; });
-}
 inline il_type* skip_to_opencl_type_name(const il_type* t) {
   return skip_typerefs_until(t, [](const il_type* r) { return r->is_opencl_type_name; });
 }
 inline il_type* skip_unnamed_typerefs(const il_type* t) {
   return skip_typerefs_until(t, [](const il_type* r) { return r->name != nullptr; });
 }
-inline bool typeref_chain_has_name(const il_type* t) { return skip_unnamed_typerefs(t)->kind == tk_typeref; }
 
 il_type* innermost_array_element_type(const il_type* t); // strips all dimensions; the result may be a typeref
-inline il_type* pm_member_type(const il_type* t) { return skip_typerefs(t)->member_type; }
 
 // --- Kinds ---
 
@@ -91,20 +83,15 @@ inline bool is_integral_non_scoped_enum_type(const il_type* t) {
   return is_integral_type(t) && !is_scoped_enum_type(t);
 }
 bool is_signed_integral_type(const il_type* t);
-bool is_ptrdiff_int_kind_type(const il_type* t);
 bool is_char_type(const il_type* t);                     // char, signed char, unsigned char
 bool is_character_integer_type(const il_type* t);        // or wchar_t
 inline bool is_arithmetic_type(const il_type* t) { return is_integral_type(t) || is_floating_type(t); }
 inline bool is_arithmetic_non_scoped_enum_type(const il_type* t) {
   return is_arithmetic_type(t) && !is_scoped_enum_type(t);
 }
-inline bool is_non_enum_arithmetic_type(const il_type* t) {
-  return is_arithmetic_type(t) && !(is_cplusplus() && is_enum_type(t));
-}
 bool is_arithmetic_or_pointer_type(const il_type* t);    // not references
 bool is_scalar_element_type(const il_type* t);           // type trait: of an array's elements; references count
 bool is_class_enum_or_template_param_type(const il_type* t);
-inline bool is_overloadable_operand_type(const il_type* t) { return is_class_enum_or_template_param_type(t); }
 
 // --- Pointers and references: one kind, told apart by flags ---
 
@@ -135,9 +122,6 @@ bool is_pointer_or_array_of_character(const il_type* t);
 bool is_array_of_unspecified_bound(const il_type* t);
 bool is_vla_type(const il_type* t);                      // in some dimension
 bool is_char_array_type(const il_type* t);
-bool is_wchar_array_type(const il_type* t);
-bool is_char16_array_type(const il_type* t);
-bool is_char32_array_type(const il_type* t);
 bool is_character_array_type(const il_type* t);          // any of them
 
 // --- Classes and templates ---
@@ -146,25 +130,7 @@ inline bool is_abstract_class_type(const il_type* t) {
   t = skip_typerefs(t);
   return is_class_kind(t->kind) && t->is_abstract;
 }
-inline bool is_polymorphic_class_type(const il_type* t) {
-  t = skip_typerefs(t);
-  return is_class_kind(t->kind) && t->is_dynamic;
-}
-inline bool is_non_dependent_class_type(const il_type* t) {
-  t = skip_typerefs(t);
-  return is_class_kind(t->kind) && !t->is_nonreal;
-}
-inline bool is_template_instance_class_type(const il_type* t) {
-  t = skip_typerefs(t);
-  return is_class_kind(t->kind) && t->is_template_instance;
-}
-inline bool is_template_param_or_dependent_class_type(const il_type* t) {
-  t = skip_typerefs(t);
-  return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal);
-}
-bool is_auto_placeholder_type(const il_type* t);         // not through typerefs
 bool is_volatile_or_has_volatile_class_type(const il_type* t);
-bool class_type_has_definition(const il_type* t);        // not through typerefs
 
 bool exception_spec_is_empty(const il_type* routine_type);
 bool routine_has_nothrow_guarantee(const il_routine* routine);

@@ -134,14 +134,6 @@ static bool contains_vla(il_type* type, uint32_t flags) {
              type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, flags);
 }
 bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
-bool type_contains_vla_anywhere(il_type* type) { return contains_vla(type, twf_return | twf_not_into_named); }
-
-bool type_contains_vla_bound(il_type* type) {
-  return il.header.vla_used &&
-         traverse_type_tree(
-             type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
-             twf_return | twf_skip_typerefs);
-}
 
 // The dimensions that naming the type evaluates: what a typedef hides was evaluated where it was declared.
 template <class Test> static bool any_evaluated_dimension(il_type* type, Test test) {
@@ -156,9 +148,6 @@ template <class Test> static bool any_evaluated_dimension(il_type* type, Test te
 bool type_has_vla_bound_with_side_effects(il_type* type) {
   return any_evaluated_dimension(
       type, [](il_vla_dimension* d) { return d->size_expr && walk_expr_for_side_effects(d->size_expr); });
-}
-void mark_vla_bound_expressions(il_type* type) {
-  any_evaluated_dimension(type, [](il_vla_dimension* d) { return d->is_evaluated = true, false; });
 }
 
 // Looks at the first name on each way down: what a typedef hides was reported where it was declared.

@@ -22,12 +22,8 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
 bool type_contains_error(il_type* type);
 bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);
-bool type_contains_vla_anywhere(il_type* type);          // not into typedefs
-bool type_contains_vla_bound(il_type* type);
 bool type_has_vla_bound_with_side_effects(il_type* type); // inside a function
-void mark_vla_bound_expressions(il_type* type);          // its bounds are evaluated where the function names it
 bool is_template_dependent_type(il_type* type);          // false in C
-inline bool is_template_dependent_underlying_type(il_type* type) { return is_template_dependent_type(type); }
 void check_type_for_deprecated_use(il_type* type, const source_position& position);
 
 } // namespace fe

@@ -447,13 +447,4 @@ SortedPairMap::Pair SortedPairMap::Iterator::Next() {
   return pairs[index_++];
 }
 
-int32_t FindNextSetBit(const uint32_t* map, int32_t start, int32_t step) {
-  if (start < 0) return -1;
-  for (int32_t i = start; i >= 0 && i < 256; i += step) {
-    if (map[i / 32] >> (i % 32) & 1) return i;
-    if (!step) break;
-  }
-  return -1;
-}
-
 }  // namespace sc

@@ -184,7 +184,4 @@ class SortedPairMap {
   uint32_t limit_;
 };
 
-// A map of 256 register numbers in eight words, as the client's records hold them.
-int32_t FindNextSetBit(const uint32_t* map, int32_t start, int32_t step);   // or -1
-
 }  // namespace sc

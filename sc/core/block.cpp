@@ -59,11 +59,6 @@ SCInst* SCBlock::GetFirstNonPhi() const {
   return nullptr;
 }
 
-bool SCBlock::EndsWithFork() const {
-  SCInst* branch = GetBranchInst();
-  return branch && branch->opcode == op::S_CBRANCH_FORK;
-}
-
 void SCBlock::RemovePhiSources(int32_t i) {
   for (SCInst* phi : insts) {
     if (!phi->IsPhi()) break;
@@ -132,12 +127,6 @@ void SCBlock::MoveEdgeSource(SCBlock* old, SCBlock* now) {
   Drop(old->succs, this);
 }
 
-void SCBlock::MoveEdgeTarget(SCBlock* old, SCBlock* now) {
-  now->preds.PushBack(this);
-  ReplaceSucc(old, now);
-  Drop(old->preds, this);
-}
-
 void SCBlock::SwapFirstPreds() {
   SCBlock* first = preds[0];
   preds[0] = preds[1];
@@ -177,8 +166,6 @@ void AddChild(SCBlock::Tree tree, SCBlock* parent, SCBlock* child) {
 }  // namespace
 
 void SCBlock::AddDomChild(SCBlock* parent, SCBlock* child) { AddChild(Dom, parent, child); }
-void SCBlock::AddPostDomChild(SCBlock* parent, SCBlock* child) { AddChild(PostDom, parent, child); }
-void SCBlock::AddSeqDomChild(SCBlock* parent, SCBlock* child) { AddChild(SeqDom, parent, child); }
 
 void SCBlock::RemoveDomChild(SCBlock* child) {
   for (SCBlock** at = &dom.child; *at; at = &(*at)->dom.sibling)
@@ -227,16 +214,6 @@ bool SCBlock::Dominates(const SCBlock* other) const {
   return other;
 }
 
-bool SCBlock::DominatesFuncExit() const {
-  const FuncRegion* function = GetFuncRegion();
-  if (!function) return false;
-  for (const SCBlock* at = function->exit; at; at = at->dom.parent) {
-    if (at == this) return true;
-    if (at == function->entry) return false;
-  }
-  return false;
-}
-
 SCBlock* SCBlock::GetControlHeader() const {
   for (SCBlock* d = dom.parent; d;) {
     if (d->IsIfHeader() || d->IsLoopHeader()) return d;
@@ -266,18 +243,8 @@ uint32_t SCBlock::GetLoopValue() const { return region ? region->GetLoopValue() 
 
 bool SCBlock::IsIfHeader() const { return region && region->IsIf() && region->entry == this; }
 bool SCBlock::IsIfJoin() const { return region && region->IsIf() && region->exit == this; }
-SCBlock* SCBlock::GetElseBlock() const { return IsIfHeader() ? GetSuccessor(1) : nullptr; }
 bool SCBlock::IsElseBlock() const {
   return region && region->IsIf() && region->entry->GetSuccessor(1) == this;
-}
-
-bool SCBlock::IsOnThenChain() const {
-  if (!region || !region->IsIf()) return false;
-  for (const SCBlock* at = region->entry->GetSuccessor(0); at; at = at->GetSuccessor(0)) {
-    if (at == this) return true;
-    if (at->region != region || at->IsIfJoin()) return false;
-  }
-  return false;
 }
 
 namespace {
@@ -308,28 +275,6 @@ bool SCBlock::IsFuncEntry() const { return region && region->IsFunc() && region-
 bool SCBlock::IsFuncExit() const { return region && region->IsFunc() && region->exit == this; }
 bool SCBlock::IsMainEntry() const { return IsFuncEntry() && static_cast<const FuncRegion*>(region)->isMain; }
 bool SCBlock::IsMainExit() const { return IsFuncExit() && static_cast<const FuncRegion*>(region)->isMain; }
-
-SCBlock* SCBlock::GetEnclosingIfHeader(bool* onSecondBranch) const {
-  *onSecondBranch = false;
-  const CFRegion* r = region;
-  if (IsIfHeader() || IsIfJoin()) r = r->parent;
-  while (r && !r->IsIf()) r = r->parent;
-  if (!r) return nullptr;
-  SCBlock* header = r->entry;
-  if (this == header) {
-    *onSecondBranch = !header->GetSuccessor(1);
-    return header;
-  }
-  // Back to the header through first predecessors, across whole regions that lie on the way.
-  const SCBlock* last = nullptr;
-  for (const SCBlock* at = this; at != header;) {
-    last = at->region == r ? at : at->region->entry;
-    if (!last->GetPredecessor(0)) return header;
-    at = last->GetPredecessor(0);
-  }
-  *onSecondBranch = last == header->GetSuccessor(1);
-  return header;
-}
 
 void SCBlock::SetCalleeRegion(FuncRegion* function, int32_t index) {
   callee = function;

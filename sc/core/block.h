@@ -78,13 +78,10 @@ class SCBlock : public DListNode {   // in the graph's layout
   bool HasOneInst() const { return insts.HasExactlyOne(); }
   SCInst* GetBranchInst() const;                // the last instruction when it is control flow, else null
   SCInst* GetFirstNonPhi() const;
-  bool EndsWithFork() const;
 
   // ---- Edges. Out of range gives null, an absent block -1.
   SCBlock* GetSuccessor(int32_t i) const { return At(succs, i); }
   SCBlock* GetPredecessor(int32_t i) const { return At(preds, i); }
-  SCBlock* GetExtraSuccessor(int32_t i) const { return At(extraSuccs, i); }
-  SCBlock* GetExtraPredecessor(int32_t i) const { return At(extraPreds, i); }
   int32_t GetPredIndex(const SCBlock* block) const { return preds.IndexOf(block); }
   int32_t GetSuccIndex(const SCBlock* block) const { return succs.IndexOf(block); }
   int32_t GetExtraPredIndex(const SCBlock* block) const { return extraPreds.IndexOf(block); }
@@ -101,7 +98,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   void ReplaceSucc(SCBlock* old, SCBlock* now);
   void ReplaceExtraPred(SCBlock* old, SCBlock* now);
   void MoveEdgeSource(SCBlock* old, SCBlock* now);     // old → this becomes now → this
-  void MoveEdgeTarget(SCBlock* old, SCBlock* now);     // this → old becomes this → now
   void SwapFirstPreds();
   // The first two ways in change places, with the phis' sources and the two blocks that are given; unless x
   // is behind `dom`.
@@ -111,11 +107,8 @@ class SCBlock : public DListNode {   // in the graph's layout
 
   // ---- Dominators. The parent may be null; then only the child's link is cleared.
   static void AddDomChild(SCBlock* parent, SCBlock* child);
-  static void AddPostDomChild(SCBlock* parent, SCBlock* child);
-  static void AddSeqDomChild(SCBlock* parent, SCBlock* child);
   void RemoveDomChild(SCBlock* child);
   bool Dominates(const SCBlock* other) const;          // itself, too
-  bool DominatesFuncExit() const;
   SCBlock* GetControlHeader() const;   // the block whose branch decides whether this one runs, or null
 
   // ---- Regions. A role is one in the block's own region; a block without a region has none.
@@ -125,9 +118,7 @@ class SCBlock : public DListNode {   // in the graph's layout
   uint32_t GetLoopValue() const;                       // how many loops are around
   bool IsIfHeader() const;
   bool IsIfJoin() const;
-  SCBlock* GetElseBlock() const;                       // of an if header
   bool IsElseBlock() const;
-  bool IsOnThenChain() const;
   bool IsLoopHeader() const;
   bool IsLoopLatch() const;
   bool IsLoopExit() const;
@@ -137,8 +128,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   bool IsFuncExit() const;
   bool IsMainEntry() const;
   bool IsMainExit() const;
-  // The header of the nearest if around, or null; and whether the block lies on its successor 1.
-  SCBlock* GetEnclosingIfHeader(bool* onSecondBranch) const;
 
   // ---- Calls. A function's calling blocks are its entry's predecessors, as its phis count them.
   void SetCalleeRegion(FuncRegion* function, int32_t index);   // index -1: a new one

@@ -278,10 +278,4 @@ void SCCFG::BeginScratch() {
   scratch->size = mayCall ? uint64_t(4) * compiler->description()->transform.scratchSize : 0;
 }
 
-void SCCFG::SetLastScratchGlobalSize(uint32_t dwords) {
-  ScratchGlobalObjectDescriptor* last = scratchGlobals.back();
-  last->size = uint64_t(dwords) * 4;
-  scratch->size = last->GetOffsetInParent() + last->size;
-}
-
 }  // namespace sc

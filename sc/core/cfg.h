@@ -55,7 +55,6 @@ struct SCWellKnownValues {
   uint32_t extUserElementCount;  // 6
   SCInst* flatScratchSetup;      // 7
   SCInst* fromHardware[38];      // by SCHwValue
-  uint32_t hoistStamp;           // 38: of HoistSamples
 };
 
 class SCCFG {
@@ -152,7 +151,6 @@ class SCCFG {
   uint32_t GetScratchDwords() const;
   void BeginScratch();
   void ResetScratchGlobals();                    // takes all areas out of the scratch memory
-  void SetLastScratchGlobalSize(uint32_t dwords);
 
   // ---- Values that must be the same for all lanes (uniform.cpp)
   // Source i of the instruction, as its first active lane sees it, in scalar registers, which become the source.

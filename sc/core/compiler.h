@@ -169,7 +169,6 @@ class Compiler {
   int32_t NewRegister(uint32_t k) { return nextRegister[k]++; }  // of a temporary kind, 9 to 12
   int32_t nextMemoryToken = 0;
   int32_t nextDownwardId = -1;
-  int32_t NewDownwardId() { return nextDownwardId--; }
   uint8_t interpolantMap[8] = {0, 1, 2, 3, 4, 5, 6, 7};
   uint32_t colorTargetCount = 0;
   uint8_t colorTargetMap[8] = {};                // the client's render target of each colour export

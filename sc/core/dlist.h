@@ -68,8 +68,6 @@ class DList {
 
   bool IsEmpty() const { return head_.next == &tail_; }
   bool HasExactlyOne() const { return !IsEmpty() && head_.next->next == &tail_; }
-  // For lists that always hold two markers: whether there is something beside them. (True for one member.)
-  bool HasMoreThanTwo() const { return !IsEmpty() && head_.next->next->next != &tail_; }
   uint32_t Count() const {
     uint32_t count = 0;
     for (const DListNode* n = head_.next; n != &tail_; n = n->next) ++count;

@@ -16,7 +16,6 @@ class SCDominatorBase {
  public:
   void Compute();
 
-  uint32_t GetCount() const { return vertex_.size() - 1; }              // blocks that the walk reached
   uint32_t GetNumber(const SCBlock* block) const {                      // from 1; 0: not reached
     return block->id < numbers_.size() ? numbers_[block->id] : 0;
   }

@@ -415,12 +415,6 @@ void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
   PutSrc(i, operand, operand->size);
 }
 
-ObjectDescriptor* SCInst::GetSrcDescriptor(uint32_t i) const {
-  SCOperand* operand = GetSrc(i);
-  return operand && operand->kind == kind::Descriptor ? compiler()->cfg->objectDescriptors[operand->reg]
-                                                      : nullptr;
-}
-
 uint32_t SCInst::GetSrcDefDstIndex(uint32_t i) const {
   const SCInst* def = GetSrcDefInst(i);
   for (uint32_t d = 0; def && d < def->dsts_.size(); ++d)
@@ -484,18 +478,6 @@ void SCInst::SetSrcExtend(uint32_t i, uint32_t mode) {
   if (!alu || mode > 2) return;
   PutModifier(alu->srcSignExtend, i, mode == 2);
   PutModifier(alu->srcZeroExtend, i, mode == 1);
-}
-
-void SCInstVectorAlu::SetNegAbsModifierWord(uint32_t word) {
-  ieeeMode = word;
-  highHalfMode = word >> 8;
-  srcNeg = word >> 16;
-  srcAbs = word >> 24;
-}
-
-void SCInstVectorAlu::SetExtendModifierWord(uint32_t word) {
-  srcSignExtend = word;
-  srcZeroExtend = word >> 8;
 }
 
 // ---- What the opcode does with its sources ------------------------------------------------------------
@@ -646,14 +628,6 @@ int32_t SCInst::GetResourceTableSrcIndex() const {
 int32_t SCInst::GetSamplerTableSrcIndex() const {
   return IsSample() || IsGather4() || IsGather8() ? GetResourceSrcIndex() + 3 : -1;
 }
-
-static uint32_t DwordCode(const SCInst* inst, int32_t i) {
-  if (i < 0 || uint32_t(i) >= inst->GetSrcCount()) return 0;
-  uint32_t dwords = (inst->src(i).size + 3) / 4;
-  return dwords == 1 ? 3 : dwords == 2 ? 2 : 1;
-}
-uint32_t SCInst::GetResourceDwordCode() const { return DwordCode(this, GetResourceSrcIndex()); }
-uint32_t SCInst::GetSamplerDwordCode() const { return DwordCode(this, GetSamplerSrcIndex()); }
 
 bool SCInst::WritesVcc() const {
   const SCInstVectorAluDPP* dpp = As<SCInstVectorAluDPP>();
@@ -978,10 +952,6 @@ constexpr uint8_t kModeSets[10] = {1 << 0,          1 << 1,         1 << 2,     
 
 bool DenormModeAllows(uint32_t wanted, uint32_t actual) {
   return (kModeSets[wanted] & ~kModeSets[actual]) == 0;
-}
-
-bool FloatModesAllowRewrite(uint32_t a, uint32_t b) {
-  return (a == 0 || (kModeSets[a] & kModeSets[8])) && (b == 0 || (kModeSets[b] & kModeSets[1]));
 }
 
 uint32_t CombineFloatModes(uint32_t a, uint32_t b) {

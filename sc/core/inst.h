@@ -172,7 +172,6 @@ class SCInst : public DListNode {
   void SetSrcBlock(uint32_t i, SCBlock* target);
   void SetSrcObject(uint32_t i, void* object);   // its first word is its id
   void SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
-  ObjectDescriptor* GetSrcDescriptor(uint32_t i) const;   // null when source i is something else
   uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is; 0 without one
 
   // References to IL registers: `data` names one, the register number holds swizzle or write mask.
@@ -216,8 +215,6 @@ class SCInst : public DListNode {
   int32_t GetSamplerSrcIndex() const;
   int32_t GetResourceTableSrcIndex() const;   // the table that holds the resource
   int32_t GetSamplerTableSrcIndex() const;   // … the sampler
-  uint32_t GetResourceDwordCode() const;     // 0 no such source; by its size: 3 one dword, 2 two, 1 more
-  uint32_t GetSamplerDwordCode() const;
   bool WritesVcc() const;
   bool ReadsVcc() const;
   bool ReadsScc() const;
@@ -327,11 +324,6 @@ class SCInst : public DListNode {
     return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
   }
 
-  // ---- New instructions around this one
-  // In front: which lanes are active for source 1, as a mask and as a vector value.
-  SCInst* InsertLaneMaskToVector();
-  // Source 3, or a lane mask in front that also has the lanes that `other` defines not to run.
-  SCSource InsertMaskCombine(const SCInst* other);
   // Behind: this result where the condition holds, source 2 elsewhere; or the other way round for a source.
   SCInst* InsertCndmaskAfter(const SCInst* condition);
   SCInst* InsertCndmaskAfter(const SCSource& inverseCondition);

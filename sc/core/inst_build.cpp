@@ -3,25 +3,6 @@
 
 namespace sc {
 
-SCInst* SCInst::InsertLaneMaskToVector() {
-  SCInst* active = Create(compiler(), op::LANE_ACTIVE);
-  active->SetDstReg(0, kind::MaskTemp, compiler()->NewRegister(kind::MaskTemp));
-  active->SetDstRegSized(1, kind::VectorTemp, compiler()->NewRegister(kind::VectorTemp), 8);
-  active->CopySrcFrom(0, 1, this);
-  block->InsertBefore(this, active);
-  return active;
-}
-
-SCSource SCInst::InsertMaskCombine(const SCInst* other) {
-  if (!other) return srcs_[3];
-  SCInst* both = Create(compiler(), op::LANEMASK_ORN2);
-  SCOperand* mask = both->SetDstReg(0, kind::MaskTemp, compiler()->NewRegister(kind::MaskTemp));
-  both->CopySrcFrom(0, 3, this);
-  both->SetSrc(1, other->GetDst());
-  block->InsertBefore(this, both);
-  return {mask, mask->size, 0};
-}
-
 namespace {
 SCInst* InsertSelect(SCInst* inst, uint32_t resultIndex) {
   SCInst* select = SCInst::Create(inst->compiler(), op::V_CNDMASK_B32);

@@ -41,16 +41,11 @@ class SCInstVectorAlu : public SCInst {
   uint8_t srcAbs = 0;
   uint8_t srcSignExtend = 0;
   uint8_t srcZeroExtend = 0;
-
-  // ieeeMode, highHalfMode and the first two masks at once; and the last two.
-  void SetNegAbsModifierWord(uint32_t word);
-  void SetExtendModifierWord(uint32_t word);
 };
 
 // Denormal modes: 0 none, 1 flush inputs and output, 2 output only, 3 inputs only, 4 keep all. 5 to 9 stand
 // for several of these: 5 any, 6 output flushed, 7 output kept, 8 inputs flushed, 9 inputs kept.
 bool DenormModeAllows(uint32_t wanted, uint32_t actual);   // an instruction of one may stand for the other
-bool FloatModesAllowRewrite(uint32_t a, uint32_t b);
 uint32_t CombineFloatModes(uint32_t a, uint32_t b);        // of a fused pair; 0: they don't go together
 
 #define SC_PLAIN_CLASS(name, base) \

@@ -81,7 +81,6 @@ class WhileLoop : public SESERegion {
   int32_t remainingTrips = -1;        // of a loop that was unrolled in part
   uint8_t loopFlags[7] = {};          // the loop passes' own
 
-  bool HasSeveralLatchPreds() const { return latch->preds.size() > 1; }
   uint32_t CountBreakBlocks() const;
 };
 
@@ -90,7 +89,6 @@ class JumpTableRegion : public SESERegion {
   JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock);
   Vector<int32_t> caseSlots;          // by successor of the entry
   int32_t GetCaseSlot(uint32_t i) { return caseSlots.At(i); }
-  void SetCase(uint32_t i, int32_t slot) { caseSlots.At(i) = slot; }
 };
 
 class FuncRegion : public SESERegion {

@@ -67,18 +67,6 @@ void SCShaderInfo::AddInterfaceEntry(uint32_t exportIndex, uint32_t usage, uint3
   entry->paramSlot = paramSlot;
 }
 
-void SCShaderInfo::AddStageInterfaceEntry(uint32_t index, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
-                                          uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair,
-                                          uint32_t paramSlot) {
-  if (compiler->stage() == SCStageCS) return;
-  if (compiler->stage() == SCStagePS) {
-    AddPixelInput(index, usage, usageIndex, flat, custom, mask, defaultValue, d16, d16Pair, paramSlot);
-    return;
-  }
-  AddInterfaceEntry(index, usage, usageIndex, mask, d16, d16Pair, paramSlot);
-  if (int32_t(index) > maxExportIndex) maxExportIndex = index;
-}
-
 void SCShaderInfo::AddPixelInput(uint32_t attribute, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
                                  uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot) {
   InterfaceEntry* entry = NewEntry(compiler, inputs, inputCount, mask);
@@ -157,10 +145,6 @@ bool SCShaderInfo::UsesParamSlots() const {
 
 bool SCShaderInfo::UsesMergedStage() const {
   return compiler->targetInfo->HasMergedStageFields() && (description()->mergedStage || GetHwStageMode() == 7);
-}
-
-uint32_t SCShaderInfo::GetMergedWord(uint32_t n) const {
-  return compiler->targetInfo->HasMergedStageFields() ? description()->word(n) : 0;
 }
 
 uint32_t SCShaderInfo::GetThreadsPerGroup() const {

@@ -113,9 +113,6 @@ class SCShaderInfo {
   // ---- Recording
   void AddInterfaceEntry(uint32_t exportIndex, uint32_t usage, uint32_t usageIndex, uint32_t mask, bool d16,
                          bool d16Pair, uint32_t paramSlot);
-  // The same for whatever the stage passes on: an output, or an input of a pixel shader.
-  void AddStageInterfaceEntry(uint32_t index, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
-                              uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot);
   void AddPixelInput(uint32_t attribute, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
                      uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot);
   void AddVertexInput(uint32_t usage, uint32_t usageIndex, uint32_t reg, uint32_t channelsMinusOne,
@@ -152,8 +149,6 @@ class SCShaderInfo {
   bool HasStreamOut() const { return description()->stageFlags & SCStageFlagStreamOut; }
   bool UsesParamSlots() const;
   bool UsesMergedStage() const;
-  uint32_t GetMergedWord(uint32_t n) const;   // description word n, 0 on chips without merged stages
-  uint32_t GetDescWord(uint32_t n) const { return description()->word(n); }
   bool GetMinVgprStrategyBit(uint32_t n) const { return description()->minVgprStrategy >> n & 1; }
   bool GetMiscFlag(uint32_t n) const { return description()->miscFlags >> n & 1; }
 

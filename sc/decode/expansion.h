@@ -90,7 +90,6 @@ class ExpansionInfo {
   // Instructions that belong before or behind those of the IL instruction.
   void QueuePreInst(IRInst* made) { preInsts.PushBack(made); }
   void QueuePostInst(IRInst* made) { postInsts.PushBack(made); }
-  void QueuePostInstFirst(IRInst* made) { postInsts.Insert(0) = made; }
   void FlushQueuedInsts(bool post);
   Vector<IRInst*> preInsts, postInsts;
 

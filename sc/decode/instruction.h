@@ -73,9 +73,7 @@ struct ILOperand {
   static constexpr uint32_t kIdentity = 0x3210;
   uint32_t select(uint32_t channel) const { return modifiers >> 4 * channel & 7; }     // 4: 0.0, 5: 1.0
   uint32_t negates() const { return modifiers & NegateAll; }
-  bool negatesAll() const { return negates() == NegateAll; }
   uint32_t divisor() const { return modifiers >> 21 & 7; }                             // 1 y, 2 z, 3 w
-  void ResetSelects() { modifiers = (modifiers & ~0x7777u) | kIdentity; }
 
   // ---- A destination's modifiers
   enum : uint32_t { Saturate = 1 << 8 };

@@ -93,7 +93,6 @@ inline int OpcodeWordOf(uint32_t opcode) { return opcode < kOpcodeCount ? kOpcod
 
 inline bool IsFetch4Opcode(uint32_t opcode)         { return HasProperty(opcode, FETCH4); }
 inline bool IsPackedFetchOpcode(uint32_t opcode)    { return HasProperty(opcode, PACKED); }
-inline bool IsUavRawOpcode(uint32_t opcode)         { return HasProperty(opcode, RAW); }
 inline bool IsUavStructOpcode(uint32_t opcode)      { return HasProperty(opcode, STRUCT); }
 inline bool IsUavTypedOpcode(uint32_t opcode)       { return HasProperty(opcode, TYPED); }
 inline bool IsUavRawOrStructOpcode(uint32_t opcode) { return HasProperty(opcode, RAW | STRUCT); }

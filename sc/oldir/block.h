@@ -77,7 +77,6 @@ class Block : public DListNode {
   void SplitEdge(Block* succ, Block* middle);            // this → middle → succ
   Block* GetSuccessor(uint32_t i) const { return i < succs.size() ? succs[i] : nullptr; }
   Block* GetPredecessor(uint32_t i) const { return i < preds.size() ? preds[i] : nullptr; }
-  uint32_t NumSuccessors() const { return succs.size(); }
   uint32_t NumPredecessors() const { return preds.size(); }
   bool HasPredecessor(const Block* block) const { return GetPredIndex(block) >= 0; }
   int32_t GetSuccIndex(const Block* block) const { return succs.IndexOf(block); }
@@ -137,7 +136,6 @@ class LoopHeader : public Block {
   // A counted loop takes its count, first index and step from integer constant register `constant`; without one (-1) it
   // runs until a break. Makes both footers and appends the loop's start, whose operands aren't resolved yet.
   LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingLoop);
-  bool IsWhile() const { return isWhile; }
   bool isWhile;
   IRInst* start;                     // IrWhileStart or IrLoopStart
   LoopHeader* enclosing;

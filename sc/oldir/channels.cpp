@@ -50,21 +50,9 @@ bool SwizzlesCompatible(uint32_t a, uint32_t b) {
   return true;
 }
 
-uint32_t FillUnusedSelectors(uint32_t s) {
-  const int32_t first = FirstUsedSelector(s);
-  if (first < 0) return s;
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) == 4 ? first : ChannelOf(s, c); });
-}
-
 uint32_t MaskOffUnwritten(uint32_t a, uint32_t b) {
   return ForEachChannel([=](uint32_t c) {
     return IsFixed(ChannelOf(a, c)) || IsWritten(b, c) ? ChannelOf(a, c) : 'D';
-  });
-}
-
-uint32_t MaskAddWritten(uint32_t a, uint32_t b) {
-  return ForEachChannel([=](uint32_t c) {
-    return !IsFixed(ChannelOf(a, c)) && ChannelOf(b, c) == 'w' ? 'w' : ChannelOf(a, c);
   });
 }
 
@@ -72,16 +60,6 @@ uint32_t MaskRemoveCommon(uint32_t a, uint32_t b) {
   return ForEachChannel([=](uint32_t c) {
     return !IsFixed(ChannelOf(a, c)) && ChannelOf(a, c) == ChannelOf(b, c) ? 'D' : ChannelOf(a, c);
   });
-}
-
-int32_t SingleChannelIndex(uint32_t mask) {
-  for (uint32_t c = 0; c < 4; ++c)
-    if (mask == SingleChannelMask(c)) return c;
-  return -1;
-}
-
-bool MaskSeparatesW(uint32_t mask) {
-  return !IsWritten(mask, 3) || (!IsWritten(mask, 0) && !IsWritten(mask, 1) && !IsWritten(mask, 2));
 }
 
 }  // namespace sc

@@ -49,7 +49,6 @@ int32_t GetSingleSwizzleComponent(uint32_t s);      // what all channels in use 
 bool IsReplicatedSwizzle(uint32_t s);               // true also when none is in use
 bool IsIdentityOrUnusedSwizzle(uint32_t s);
 bool SwizzlesCompatible(uint32_t a, uint32_t b);    // equal where both are in use
-uint32_t FillUnusedSelectors(uint32_t s);           // unused channels read what the first one in use reads
 
 constexpr uint32_t FlagsFromMask(uint32_t mask) { return SameChannels(mask, kWriteAll); }   // where it has 'w' …
 constexpr uint32_t WrittenFlags(uint32_t mask) {    // … and where it hasn't 'D'
@@ -62,7 +61,6 @@ constexpr uint32_t SelectedChannelFlags(uint32_t s) {   // the channels that a s
   for (uint32_t c = 0; c < 4; ++c) flags |= uint64_t(1) << 8 * ChannelOf(s, c);
   return uint32_t(flags);
 }
-constexpr uint32_t MaskFromSwizzle(uint32_t s) { return MaskFromFlags(SelectedChannelFlags(s)); }   // … as a mask
 constexpr uint32_t IdentitySwizzleForMask(uint32_t mask) {
   return Choose(FlagsFromMask(mask), kIdentitySwizzle, kUnusedSwizzle);
 }
@@ -73,11 +71,6 @@ constexpr uint32_t SelectWhereUnwritten(uint32_t mask, uint32_t f) { return f & 
 
 // In these, channels of a that hold 'f' or 'U' stay.
 uint32_t MaskOffUnwritten(uint32_t a, uint32_t b);  // a ∩ b
-uint32_t MaskAddWritten(uint32_t a, uint32_t b);    // a ∪ b
 uint32_t MaskRemoveCommon(uint32_t a, uint32_t b);  // a without what both have
-
-int32_t SingleChannelIndex(uint32_t mask);          // the only channel written, or -1
-inline bool IsSingleChannelMask(uint32_t mask) { return SingleChannelIndex(mask) >= 0; }
-bool MaskSeparatesW(uint32_t mask);                 // w isn't written together with another channel
 
 }  // namespace sc

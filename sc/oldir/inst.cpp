@@ -60,13 +60,6 @@ uint32_t IRInst::SrcType(uint32_t i) const {
   return source->parm() ? source->parm()->DstType() : source->regType();
 }
 
-uint32_t IRInst::GetOperandIndexBase(uint32_t i) const {
-  if (i == 0) return dstIndexBase;
-  const IRInstOperand* source = GetOperand(i);
-  if (!source) return 0;
-  return source->parm() ? source->parm()->dstIndexBase : source->reg() ? source->reg()->indexBase : 0;
-}
-
 void IRInst::SetOperandReg(uint32_t i, VRegInfo* reg) {
   operand(i).SetReg(reg);
   if (i == 0 && reg->IsIndexedSet()) dstIndexBase = reg->indexBase;
@@ -86,15 +79,6 @@ uint32_t IRInst::AppendSrcOperand(VRegInfo* reg) {
   return i;
 }
 
-uint32_t IRInst::AppendSrc(IRInst* definition) {
-  uint32_t i = ++srcCount;
-  operand(i);
-  if (HasPrevValueOperand()) operands_[i] = operands_[i - 1], --i;
-  operands_[i] = IRInstOperand();
-  operands_[i].SetParm(definition);
-  return i;
-}
-
 void IRInst::SetPrevValueReg(IRInst* definition) {
   if (!HasPrevValueOperand()) {
     flags |= IrFlagPrevValue;
@@ -108,18 +92,6 @@ void IRInst::RemoveSrcOperand(uint32_t i) {
   if (HasPrevValueOperand() && int32_t(i) == srcCount) flags &= ~IrFlagPrevValue;
   operands_.RemoveAt(i);
   --srcCount;
-}
-
-void IRInst::TrimSrcOperands() {
-  const int32_t own = opInfo->NumSrcOperands(this);
-  while (srcCount - HasPrevValueOperand() > own) RemoveSrcOperand(own + 1);
-}
-
-void IRInst::ResetOperand(uint32_t i) {
-  IRInstOperand& target = operand(i);
-  const uint32_t swizzle = target.swizzle;
-  target = IRInstOperand();
-  target.swizzle = swizzle;
 }
 
 void IRInst::SwapOperands(uint32_t i, uint32_t j) { std::swap(operand(i), operand(j)); }
@@ -141,15 +113,6 @@ void IRInst::ChangeOpcode(uint32_t opcode) {
     operands_[i + 1] = IRInstOperand();
   }
   NoteAccess();
-}
-
-void IRInst::ConvertToMove(uint32_t i) {
-  const IRInstOperand source = *GetOperand(i);
-  flags &= ~IrFlagPrevValue;
-  opInfo = GetOpcodeInfo(compiler(), IrMovFloat);
-  operands_.Resize(2, arena());
-  operands_[1] = source;
-  srcCount = 1;
 }
 
 // ---- Literals
@@ -219,8 +182,6 @@ int32_t FloatToScaleShift(uint32_t bits) {
   return !(bits << 9) && exponent >= -3 && exponent <= 3 ? exponent : 0;
 }
 
-bool IsPowerOfTwoScale(uint32_t bits) { return bits == 0x3F800000 || FloatToScaleShift(bits); }
-
 // ---- What it reads and writes
 
 bool IRInst::WritesPartially() const {
@@ -233,11 +194,6 @@ uint32_t IRInst::CountDstChannels() const {
   uint32_t count = 0;
   for (uint32_t c = 0; c < 4; ++c) count += WritesChannel(c);
   return count;
-}
-
-uint32_t IRInst::GetReadRegChannels(uint32_t i, uint32_t dstFlags) const {
-  const uint32_t used = GetSrcChannelUsage(i, MaskSelect(GetDstMask(), dstFlags));
-  return SelectedChannelFlags(SwizzleSelect(GetOperand(i)->swizzle, used));
 }
 
 namespace {
@@ -356,19 +312,6 @@ int32_t IRInst::GetMemIndex() const {
 void IRInst::SetMemIndexAndClearValid(uint32_t index) {
   opData[0] = index;
   opData[opInfo->isTextureUnit() ? 7 : 10] &= ~1u;
-}
-
-bool IRInst::IsSpecialRegDst() const {
-  if (!srcCount || !WritesDst()) return false;
-  switch (DstType()) {
-    case regtype::MEM:
-    case regtype::SMB:
-    case regtype::G:
-    case regtype::LDS:
-    case regtype::GDS:
-    case regtype::UAV: return true;
-    default: return false;
-  }
 }
 
 }  // namespace sc

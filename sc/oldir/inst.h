@@ -150,7 +150,6 @@ class IRInst : public DListNode {
   IRInst* GetParm(uint32_t i) const { return i < operands_.size() ? operands_[i].parm() : nullptr; }
   uint32_t DstType() const { return operands_[0].regType(); }
   uint32_t SrcType(uint32_t i) const;       // of the register that source i reads, whatever the form
-  uint32_t GetOperandIndexBase(uint32_t i) const;
 
   void SetOperandReg(uint32_t i, VRegInfo* reg);
   void SetOperandRegNumType(uint32_t i, int32_t number, uint32_t type) { operand(i).SetRegNumType(number, type); }
@@ -160,20 +159,15 @@ class IRInst : public DListNode {
   void SetDst(VRegInfo* reg, uint32_t mask) { SetOperandReg(0, reg), dst().swizzle = mask; }
   void SetDstMask(uint32_t mask) { dst().swizzle = mask; }
   uint32_t GetDstMask() const { return operands_[0].swizzle; }
-  void CopyOperandFrom(uint32_t i, const IRInst* other, uint32_t j) { operand(i) = *other->GetOperand(j); }
 
   // One source more. The previous value stays the last one; one that names the destination's own register becomes it.
   uint32_t AppendSrcOperand(VRegInfo* reg);
-  uint32_t AppendSrc(IRInst* definition);   // … in value form
   void SetPrevValueReg(IRInst* definition);
   bool HasPrevValueOperand() const { return flags & IrFlagPrevValue; }
   void RemoveSrcOperand(uint32_t i);        // later ones move down
-  void TrimSrcOperands();                   // leaves the opcode's own, and the previous value
-  void ResetOperand(uint32_t i);            // its swizzle stays
   void SwapOperands(uint32_t i, uint32_t j);
   // Further operands, like the previous value, stay behind the new opcode's own.
   void ChangeOpcode(uint32_t opcode);
-  void ConvertToMove(uint32_t i);           // of source i; no previous value
 
   // ---- Literals. Source i reads these values in channels x to w, where its swizzle uses them.
   void SetSrcConstant(uint32_t i, const IRLiteral (&channels)[4]);
@@ -208,8 +202,6 @@ class IRInst : public DListNode {
   }
   // Channels (flags) of source i's swizzle that count when the channels of `mask` are wanted.
   uint32_t GetSrcChannelUsage(uint32_t i, uint32_t mask) const;
-  // Channels of source i's register that are read for the destination's channels `flags`.
-  uint32_t GetReadRegChannels(uint32_t i, uint32_t dstFlags) const;
 
   bool IsDynamicReturn() const { return opcode() == IrDynamicReturn || opcode() == IrDynamicReturnSwitch; }
 
@@ -229,7 +221,6 @@ class IRInst : public DListNode {
   bool IsUavOp() const { return opInfo->isUavStore() || opInfo->isUavLoad(); }
   int32_t GetMemIndex() const;              // -1: none
   bool HasMemIndex() const;
-  void SetMemSwizzleWord(uint32_t value) { opData[opInfo->isUavLoad() && !opInfo->isTextureUnit() ? 4 : 6] = value; }
   void SetMemIndexAndClearValid(uint32_t index);
   // Of UAV accesses: what IL declared of the UAV, copied to every access. See ILResource.
   uint32_t& memDimension() { return opData[5]; }
@@ -238,8 +229,6 @@ class IRInst : public DListNode {
   uint32_t& memStride() { return opData[8]; }
   uint32_t& memMode() { return opData[9]; }
   uint32_t& memFlags() { return opData[10]; }
-  // Writes memory, whose register is its destination and, as its previous state, its last source.
-  bool IsSpecialRegDst() const;
 
  private:
   explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}
@@ -252,6 +241,5 @@ inline void ReadAhead(const IRInst* inst) { FetchAhead<40>(inst); }
 
 // k when the float is 2 to the power k from -3 to 3, else 0; and whether it is.
 int32_t FloatToScaleShift(uint32_t bits);
-bool IsPowerOfTwoScale(uint32_t bits);
 
 }  // namespace sc

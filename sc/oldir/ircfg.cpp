@@ -190,8 +190,6 @@ int32_t IRCFG::AllocTempIndex() {
   return i;
 }
 
-void IRCFG::FreeTempIndex(int32_t i) { tempIndexUsed.At(i) = tempIndexSizes.At(i) = 0; }
-
 // ---- Inputs
 
 VRegInfo* IRCFG::LoadInput(uint32_t slot) {

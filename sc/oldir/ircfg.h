@@ -152,7 +152,6 @@ class IRCFG {
   // ---- Private arrays: numbers, and their sizes in registers of four channels
   int32_t AllocTempIndex();
   void MarkTempIndex(int32_t i);
-  void FreeTempIndex(int32_t i);
   Vector<uint32_t> tempIndexUsed;    // 0 or 1
   Vector<uint32_t> tempIndexSizes;
   Vector<uint32_t> tempIndexChannels;   // flags: those that its elements have

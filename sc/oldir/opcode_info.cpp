@@ -116,7 +116,6 @@ uint32_t OpcodeInfo::ChosenOpcode() const {
   return preferred ? alternateOpcode() : machineOpcode();
 }
 uint32_t OpcodeInfo::waveOperation() const { return row->detail; }
-uint32_t OpcodeInfo::TexExtraSize() const { return isTexture() ? row->detail : 0; }
 
 // ---- New instructions
 
@@ -211,10 +210,6 @@ int32_t OpcodeInfo::ResourceOperandIndex(const IRInst* inst) const {
 
 int32_t OpcodeInfo::SamplerOperandIndex(const IRInst* inst) const {
   return IsExtTextureOp() ? int32_t(NumSrcOperands(inst)) : -1;
-}
-
-int32_t OpcodeInfo::DescriptorOperandIndex(const IRInst* inst) const {
-  return opcode == IrLoadDescriptor ? int32_t(NumSrcOperands(inst)) : -1;
 }
 
 // ---- Compares

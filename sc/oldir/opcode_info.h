@@ -88,7 +88,6 @@ class OpcodeInfo {
   uint32_t alternateOpcode() const;
   uint32_t ChosenOpcode() const;     // the machine opcode, or on chips that have it the alternate that is preferred
   uint32_t waveOperation() const;    // of wave reductions and scans: 0 minimum … 6 exclusive or
-  uint32_t TexExtraSize() const;     // of samples: one bit a channel that the coordinates hold beyond the image's own
 
   // ---- Questions that can depend on the instruction
   void InitInst(IRInst* inst);       // sources, flags and fields of a new one
@@ -96,7 +95,6 @@ class OpcodeInfo {
   uint32_t GetCategory() const { return category == 0 && HasHw(IrHwScalar) ? 1u : category; }
   int32_t ResourceOperandIndex(const IRInst* inst) const;     // which source holds the resource, or -1
   int32_t SamplerOperandIndex(const IRInst* inst) const;
-  int32_t DescriptorOperandIndex(const IRInst* inst) const;   // of IrLoadDescriptor the first of three, or -1
   bool IsExtTextureOp() const;       // resource and sampler come from registers
   bool IsFetchExt() const;           // only the resource does
   bool IsIntCompare() const;         // of integers, or of floats with an integer's result

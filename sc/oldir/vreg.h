@@ -68,7 +68,6 @@ class VRegInfo {
 
   bool IsTempValue() const;
   bool IsIndexedSet() const { return kind >= VRegKind::AddrIndexedSet; }
-  bool IsResource() const { return kind == VRegKind::Resource; }
   // Memories and the like: each write makes a new state of the whole.
   bool IsState() const;
   IRInst* GetFirstDef() const { return defs.empty() ? nullptr : defs[0]; }

@@ -315,15 +315,6 @@ int32_t DenormModeMeet(uint32_t a, uint32_t b) {
   return -1;
 }
 
-uint32_t DenormModeInputPart(uint32_t mode) {
-  constexpr uint8_t kInput[10] = {0, 8, 9, 8, 9, 5, 5, 5, 8, 9};
-  return kInput[mode];
-}
-uint32_t DenormModeResultPart(uint32_t mode) {
-  constexpr uint8_t kResult[10] = {0, 6, 6, 7, 7, 5, 6, 7, 5, 5};
-  return kResult[mode];
-}
-
 // ---- Readers
 
 bool AllUsesFitSize(const SCOperand* operand, uint32_t bytes) {

@@ -47,8 +47,6 @@ void SetCompareCondition(SCInst* compare, uint32_t condition);
 // ---- Denormal modes
 
 int32_t DenormModeMeet(uint32_t a, uint32_t b);   // the mode that satisfies both; -1: none does
-uint32_t DenormModeInputPart(uint32_t mode);      // what it says of sources alone, …
-uint32_t DenormModeResultPart(uint32_t mode);     // … of results
 
 // ---- Readers
 

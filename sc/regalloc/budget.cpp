@@ -16,10 +16,6 @@ uint32_t Less(uint32_t count, uint32_t taken) { return count > taken ? count - t
 
 }  // namespace
 
-uint32_t GetAvailableSgprs(Compiler* c) {
-  return Less(c->targetInfo->GetSgprBudget(), GetReservedSgprCount(c, nullptr) + kSpareSgprs);
-}
-
 uint32_t GetAvailableVgprs(Compiler* c) {
   return Less(c->targetInfo->GetVgprBudget(), (c->cfg->known.ldsSpillAddress ? 1 : 0) + kSpareVgprs);
 }

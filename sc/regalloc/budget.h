@@ -6,7 +6,6 @@
 
 namespace sc {
 
-uint32_t GetAvailableSgprs(Compiler* compiler);
 uint32_t GetAvailableVgprs(Compiler* compiler);
 
 // Scalar registers at the start of the file that stay the compiler's own. `masks`: the definitions of 64-bit masks that

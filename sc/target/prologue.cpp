@@ -20,11 +20,6 @@ SCInst* SCTargetInfo::EmitLdsLimitInit() {
   return compiler_->cfg->known.fromHardware[HwLdsLimit] = limit;
 }
 
-void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
-  bool throughOldIr = compiler_->retry->Has(CompileRetryState::OldIrRoute);   // its translation does this when needed
-  if (!throughOldIr && NeedsLdsLimitInit()) EmitLdsLimitInit();
-}
-
 void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
   const SCWellKnownValues& known = compiler_->cfg->known;
   SCInst* const* from = known.fromHardware;

@@ -114,7 +114,6 @@ class SCTargetInfo : public SCTargetConstants {
 
   bool IsSpecialFlagOpcode(uint32_t opcode) const;        // the denormal mode matters
   bool HonoursDenormMode(uint32_t opcode) const;          // … also to minimum and maximum
-  static bool IsClampable(uint32_t opcode) { return SCOpcodeTable::Get(opcode).canClamp; }
   bool HonoursClamp(uint32_t opcode) const;                    // likewise, as far as this chip can
   struct FloatModeClasses {
     uint32_t src, dst;                // 0 none, 1 the 32-bit setting of the mode register, 2 the other
@@ -248,7 +247,6 @@ class SCTargetInfo : public SCTargetConstants {
   bool DeclaresUserSgprRange() const;
   bool DeclaresFixedSgprBlock() const;   // for the second of two merged stages
   bool AllowsParamMemoryStage() const;
-  bool RunsBeforeGeometry() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
   bool IsSystemValueOutput(uint32_t usage) const;   // goes to a position export
   bool IsMiscVectorOutput(uint32_t usage) const;   // … the miscellaneous one
   static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }   // clip distances
@@ -257,7 +255,6 @@ class SCTargetInfo : public SCTargetConstants {
   // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
   static constexpr uint32_t kLocalMode = 0, kHullMode = 1, kExportMode = 2, kGeometryMode = 3, kVertexMode = 4,
                             kPixelMode = 5, kComputeMode = 6;
-  void CreatePrologue(uint32_t mode, InstList& definitions);
   void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);
   SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit
   uint32_t AdjustLiveInCount(uint32_t count) const;
