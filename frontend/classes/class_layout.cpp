@@ -227,7 +227,8 @@ class layout {
     for (il_base_class* base : all)
       if (const il_base_class* holder = base->is_virtual ? base->vbase_pointer_holder : nullptr)
         for (const il_base_class* b = holder->type->class_supplement->base_classes; b; b = b->next)
-          if (b->is_virtual && b->type == base->type) base->vbase_pointer_offset = holder->offset + b->vbase_pointer_offset;
+          if (b->is_virtual && b->type == base->type)
+            base->vbase_pointer_offset = holder->offset + b->vbase_pointer_offset;
   }
 
   static const il_base_class* object_with(const il_base_class* base) {

@@ -34,7 +34,8 @@ il_variable* condition_declaration() {
   if (opt.microsoft_mode && is_array_type(state.declared_type)) {
     warning_at(msg_array_condition_always_true, name.position);
   } else if (is_function_type(state.declared_type) || is_array_type(state.declared_type)) {
-    error_at(is_array_type(state.declared_type) ? msg_array_type_not_allowed : msg_function_type_not_allowed, name.position);
+    error_at(is_array_type(state.declared_type) ? msg_array_type_not_allowed : msg_function_type_not_allowed,
+             name.position);
     state.declared_type = error_type();
   }
   symbol* s = state.symbol = enter_symbol(sk_variable, name, scopes.decl_scope_index);

@@ -21,7 +21,8 @@ void check_type(const il_type* type, const source_position& at) {
   bool points = skip_typerefs(type)->kind == tk_pointer;
   const il_type* object = points ? skip_typerefs(type)->pointed_type : type;
   if (is_incomplete_type(object) && !is_void_type(object))
-    diag_at(diag.strict_mode_severity, points ? msg_ptr_or_ref_to_incomplete_type : msg_incomplete_type_not_allowed, at);
+    diag_at(diag.strict_mode_severity, points ? msg_ptr_or_ref_to_incomplete_type : msg_incomplete_type_not_allowed,
+            at);
 }
 
 bool has_type(const il_exception_spec& spec, il_type* type) {
@@ -62,7 +63,8 @@ bool list_missing(const il_exception_spec& of, const il_exception_spec& in, mess
 // System headers declare functions that programs declare again without what they throw.
 int severity_for(const symbol* earlier, int severity) {
   if (opt.microsoft_mode && opt.microsoft_version >= kFirstWithoutLists) return sev_warning;
-  return is_gnu_mode() && earlier->position && seq_is_in_system_header(earlier->position.seq) ? int(sev_warning) : severity;
+  return is_gnu_mode() && earlier->position && seq_is_in_system_header(earlier->position.seq) ? int(sev_warning)
+                                                                                              : severity;
 }
 
 } // namespace
@@ -105,8 +107,9 @@ void check_exception_spec(const il_type* declared, const symbol* earlier, const 
   traced t(4, "check_exception_spec");
   if (!own) {
     uint8_t operation = earlier->header->operator_kind;
-    bool allocates = operation && (operation == operator_kind_of_text("new") || operation == operator_kind_of_text("new[]") ||
-                                   operation == operator_kind_of_text("delete") || operation == operator_kind_of_text("delete[]"));
+    bool allocates =
+        operation && (operation == operator_kind_of_text("new") || operation == operator_kind_of_text("new[]") ||
+                      operation == operator_kind_of_text("delete") || operation == operator_kind_of_text("delete[]"));
     int severity = allocates ? strict_error_or(sev_warning) : int(sev_error);
     diag_at(severity_for(earlier, severity), omitted, at, earlier);
   } else if (!before) {

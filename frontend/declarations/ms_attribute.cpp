@@ -93,7 +93,8 @@ il_ms_attribute* scan_ms_attributes() {
   while (match_token(tok_lbracket)) {
     do {
       il_ms_attribute* attribute = scan_attribute();
-      if (lex.curr_token != tok_comma && lex.curr_token != tok_rbracket) error_here_and_flush_tokens(msg_exp_comma_or_rbracket);
+      if (lex.curr_token != tok_comma && lex.curr_token != tok_rbracket)
+        error_here_and_flush_tokens(msg_exp_comma_or_rbracket);
       if (!attribute) continue;
       *link = attribute;
       link = &attribute->next;

@@ -267,7 +267,8 @@ bool passes_filters(message_id m, const source_position& at, int& sev) {
 // Another type may be right where this one is wrong.
 bool depends_on_parameters(std::initializer_list<diag_insert> inserts) {
   return reads_for_errors_alone() && std::any_of(inserts.begin(), inserts.end(), [](const diag_insert& i) {
-           return i.kind == diag_insert::type && depends_on_error(const_cast<il_type*>(static_cast<const il_type*>(i.value)));
+           return i.kind == diag_insert::type &&
+                  depends_on_error(const_cast<il_type*>(static_cast<const il_type*>(i.value)));
          });
 }
 

@@ -453,7 +453,8 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
       out.text += " = ";
       break;
     case ck_ptr_to_member: {
-      const source_corresp* member = constant->ptm_is_routine ? static_cast<const source_corresp*>(constant->ptm_routine) : constant->ptm_field;
+      const source_corresp* member =
+          constant->ptm_is_routine ? static_cast<const source_corresp*>(constant->ptm_routine) : constant->ptm_field;
       if (!member) out.text += '0';
       else out.text += '&', entity_name_to_text(member, constant->ptm_is_routine ? iek_routine : iek_field, out);
       break;

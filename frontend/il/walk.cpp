@@ -88,7 +88,9 @@ void walk_lvalue_base(il_expr_node* node, expr_walk_control& control) {
 // --- What lies below a node that is no operation ---
 
 void walk_supplements(il_expr_node* node, expr_walk_control& control) {
-  auto walk_init = [&](il_dynamic_init* init) { if (init && !control.terminate) walk_dynamic_init_tree(init, control); };
+  auto walk_init = [&](il_dynamic_init* init) {
+    if (init && !control.terminate) walk_dynamic_init_tree(init, control);
+  };
   auto walk_expr = [&](il_expr_node* expr) { if (expr && !control.terminate) walk_expr_tree(expr, control); };
   switch (node->kind) {
     case enk_constant:
@@ -224,14 +226,17 @@ void walk_try(il_try_supplement* supplement, expr_walk_control& control) {
   walk_statement_tree(supplement->body, control);
   for (il_handler* handler = supplement->handlers; handler && !control.terminate; handler = handler->next) {
     il_variable* parameter = handler->parameter;
-    if (parameter && parameter->init_kind == initk_dynamic) walk_dynamic_init_tree(parameter->dynamic_initializer, control);
+    if (parameter && parameter->init_kind == initk_dynamic)
+      walk_dynamic_init_tree(parameter->dynamic_initializer, control);
     if (!control.terminate) walk_statement_tree(handler->body, control);
   }
   if (supplement->finally && !control.terminate) walk_statement_tree(supplement->finally, control);
 }
 
 void walk_statement_parts(il_statement* s, expr_walk_control& control) {
-  auto walk = [&](il_statement* statement) { if (statement && !control.terminate) walk_statement_tree(statement, control); };
+  auto walk = [&](il_statement* statement) {
+    if (statement && !control.terminate) walk_statement_tree(statement, control);
+  };
   auto walk_expr = [&](il_expr_node* expr) { if (expr && !control.terminate) walk_expr_tree(expr, control); };
   switch (s->kind) {
     case stmk_expr: case stmk_assigned_goto: return walk_expr(s->expr);

@@ -73,7 +73,8 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
     }
   }
   if (!n.is_unsigned && fits(n, ik_long_long)) return ik_long_long;
-  if (!n.is_unsigned && n.is_decimal && opt.c99_mode) warning_at(msg_constant_becomes_unsigned_long_long, position_of(t));
+  if (!n.is_unsigned && n.is_decimal && opt.c99_mode)
+    warning_at(msg_constant_becomes_unsigned_long_long, position_of(t));
   return ik_unsigned_long_long;
 }
 

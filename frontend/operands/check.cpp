@@ -76,7 +76,8 @@ bool require_complete_object_pointer_operand(operand& op, message_id m) {
     warning_in_expr_at(msg_arithmetic_on_void_pointer, op.start_position);
     return true;
   }
-  return require(!is_void_type(pointee) && is_complete_object_type(pointee), op, msg_expr_not_pointer_to_complete_object);
+  return require(!is_void_type(pointee) && is_complete_object_type(pointee), op,
+                 msg_expr_not_pointer_to_complete_object);
 }
 
 // --- Changing an object ---
@@ -287,7 +288,8 @@ bool index_within_array_bound(const il_expr_node* node, bool& at_bound, message_
     return at_bound;
   }
   // Arrays of one element at the end of a struct stand for any number.
-  if (array->is_vla || array->bound_is_expr || array->bound_is_dependent_constant || array->array_bound < 2) return true;
+  if (array->is_vla || array->bound_is_expr || array->bound_is_dependent_constant || array->array_bound < 2)
+    return true;
   at_bound = uint64_t(value) == array->array_bound;
   return uint64_t(value) <= array->array_bound;
 }

@@ -102,7 +102,12 @@ static constexpr uint32_t kEverything =
 
 bool type_contains_error(il_type* type) {
   return traverse_type_tree(
-      type, [](il_type* t, bool& stop) { stop = is_class_kind(t->kind); return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
+      type,
+      [](il_type* t, bool& stop) {
+        stop = is_class_kind(t->kind);
+        return t->kind == tk_error;
+      },
+      kEverything | twf_skip_typerefs);
 }
 
 // Of a template that is read for its errors alone; no other one can name local types.

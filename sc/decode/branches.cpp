@@ -113,10 +113,14 @@ class BranchStructurer {
   struct List {
     uint32_t first = kNone, last = kNone;
   };
-  uint32_t NewItem(Kind kind, uint32_t node) { return items_.PushBack({kind, false, node, {kNone, kNone}, kNone}), items_.size() - 1; }
+  uint32_t NewItem(Kind kind, uint32_t node) {
+    return items_.PushBack({kind, false, node, {kNone, kNone}, kNone}), items_.size() - 1;
+  }
   void Append(List& list, uint32_t item);
   void Append(List& list, const List& more);
-  bool IsInline(uint32_t from, uint32_t to) const { return nodes_[to].index > nodes_[from].index && !nodes_[to].isJoin; }
+  bool IsInline(uint32_t from, uint32_t to) const {
+    return nodes_[to].index > nodes_[from].index && !nodes_[to].isJoin;
+  }
   List Tree(uint32_t node, uint32_t depth);
   List Way(uint32_t from, uint32_t to, uint32_t depth);
   void Enclose(List& list, uint32_t join);

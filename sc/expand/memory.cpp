@@ -24,8 +24,9 @@ void MoveAddress(Expander& e, SCInst* inst, uint32_t bytes) {
     access->offen = 1;
   } else if (access->idxen) {                                // the index, then the offset
     const SCSource address = inst->src(0);
-    SCInst* offset = access->offen ? e.list.Append(V_ADD_U32, VectorTemp(), Part(address.opnd, address.subloc + 4, 4), bytes)
-                                   : e.list.Append(V_MOV_B32, VectorTemp(), bytes);
+    SCInst* offset = access->offen
+                         ? e.list.Append(V_ADD_U32, VectorTemp(), Part(address.opnd, address.subloc + 4, 4), bytes)
+                         : e.list.Append(V_MOV_B32, VectorTemp(), bytes);
     moved = e.list.Append(MERGE, VectorTemp(2), Part(address.opnd, address.subloc, 4), offset);
     access->offen = 1;
   } else {
@@ -77,7 +78,8 @@ void ExpandBufferAccess(Expander& e, SCInst* inst) {
 // Scalars are loaded in powers of two.
 void ExpandScalarLoad(Expander& e, SCInst* inst) {
   // Accesses that count bytes take the stride for more than it is.
-  if (inst->opcode != S_LOAD_DWORD && e.target->UsesByteRecordCount() && e.compiler->IsSwitchOn(Switch::ScalarMemRangeCheck))
+  if (inst->opcode != S_LOAD_DWORD && e.target->UsesByteRecordCount() &&
+      e.compiler->IsSwitchOn(Switch::ScalarMemRangeCheck))
     inst->PatchSourceDword(0, 1, 16, 0x3FFF0000, 0, nullptr);
   if (!inst->GetDst() || (inst->GetDst()->size + 3) / 4 != 3) return;
   SplitLoad(e, inst, inst->opcode, inst->opcode, kind::ScalarTemp);
@@ -93,7 +95,7 @@ void ExpandAppend(Expander& e, SCInst* inst) {
   const bool consumes = inst->opcode == BUFFER_CONSUME, returns = inst->GetDst() && inst->GetDst()->IsVectorRegister();
   SCInst* before = e.list.Append(ACTIVE_LANE_INDEX, VectorTemp());
   SCInst* count = e.list.Append(ACTIVE_LANE_COUNT, ScalarTemp());
-  Part each(inst->GetSrc(2), inst->src(2).subloc, 4);                                            // the same for all lanes
+  Part each(inst->GetSrc(2), inst->src(2).subloc, 4);  // the same for all lanes
   if (each.operand->IsVectorRegister())
     each = Part(e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), each), 0, 4);
   SCInst* all = e.list.Append(S_MUL_I32, ScalarTemp(), count, each);
@@ -133,7 +135,8 @@ void ExpandAppend(Expander& e, SCInst* inst) {
 void ExpandQuadOperation(Expander& e, SCInst* inst) {
   constexpr uint32_t kWithinFour = 0x8000;
   auto read = [&](uint32_t pattern) {
-    return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), SrcOf(inst, 0), Set(&SCInstDataShare::offset0, kWithinFour | pattern),
+    return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), SrcOf(inst, 0),
+                         Set(&SCInstDataShare::offset0, kWithinFour | pattern),
                          Set(&SCInstDataShareAtomic::quadFlag, 1));
   };
   // Derivatives along x and y, each coarse (one for all four) and fine. From 5 on, those of halves.
@@ -153,7 +156,8 @@ void ExpandQuadOperation(Expander& e, SCInst* inst) {
       return e.list.Append(V_CMP_I32, MaskTemp(), set, 0, CondNotEqual);
     };
     SCInst* odd = bit(1);
-    for (uint32_t i : {0, 1}) pairs[i] = e.list.Append(V_CNDMASK_B32, VectorTemp(), lanes[2 * i], lanes[2 * i + 1], odd);
+    for (uint32_t i : {0, 1})
+      pairs[i] = e.list.Append(V_CNDMASK_B32, VectorTemp(), lanes[2 * i], lanes[2 * i + 1], odd);
     SCInst* upper = bit(2);
     e.list.Append(V_CNDMASK_B32, To(inst), pairs[0], pairs[1], upper);
   } else {
@@ -168,8 +172,8 @@ void ExpandHardwareId(Expander& e, SCInst* inst) {
     uint8_t offset, width;
   };
   const uint8_t engine = e.compiler->family == 1 ? 1 : 2;
-  const Field wave = {0, 4}, simd = {4, 2}, unit = {8, 4}, array = {12, 1}, shader = {13, engine}, group = {16, 4}, queue = {24, 3},
-              state = {27, 3};
+  const Field wave = {0, 4}, simd = {4, 2}, unit = {8, 4}, array = {12, 1}, shader = {13, engine}, group = {16, 4},
+              queue = {24, 3}, state = {27, 3};
   Vector<Field> fields(e.compiler->passArena());
   auto are = [&fields](std::initializer_list<Field> list) { for (Field field : list) fields.PushBack(field); };
   switch (inst->opcode) {
@@ -205,7 +209,8 @@ void ExpandReceiveLane(Expander& e, SCInst* inst) {
   if (!receive->done && (keeps || !receive->noLaneTest)) {
     receive->done = 1;
     SCOperand* result = inst->GetDst();
-    SCInst* taken = receive->noLaneTest ? nullptr : Build(e.compiler, LANE_ACTIVE, MaskTemp(), VectorTemp(2), SrcOf(inst, 1));
+    SCInst* taken =
+        receive->noLaneTest ? nullptr : Build(e.compiler, LANE_ACTIVE, MaskTemp(), VectorTemp(2), SrcOf(inst, 1));
     if (taken) inst->block->InsertBefore(inst, taken);
     SCInst* select = Build(e.compiler, V_CNDMASK_B32, To(result));
     SCOperand* received = inst->SetDstRegSized(0, kind::VectorTemp, e.compiler->NewRegister(kind::VectorTemp), 4);

@@ -140,7 +140,8 @@ void IRInst::SetSrcConstant(uint32_t i, const IRLiteral (&channels)[4]) {
 }
 
 void IRInst::SetSrcIntConst(uint32_t i, uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
-  SetSrcConstant(i, {{IRLiteral::Integer, x}, {IRLiteral::Integer, y}, {IRLiteral::Integer, z}, {IRLiteral::Integer, w}});
+  SetSrcConstant(i,
+                 {{IRLiteral::Integer, x}, {IRLiteral::Integer, y}, {IRLiteral::Integer, z}, {IRLiteral::Integer, w}});
 }
 
 void IRInst::SetSrcFloatConst(uint32_t i, uint32_t x, uint32_t y, uint32_t z, uint32_t w) {

@@ -126,7 +126,8 @@ IRInst* IRCFG::FindOrCreateLiteral(const IRLiteral* channels, uint32_t count, ui
   IRLiteral sorted[4];
   uint32_t distinct = 0;
   for (uint32_t c = 0; c < count; ++c) {
-    if (std::any_of(sorted, sorted + distinct, [&](const IRLiteral& l) { return SameLiteral(l, channels[c]); })) continue;
+    if (std::any_of(sorted, sorted + distinct, [&](const IRLiteral& l) { return SameLiteral(l, channels[c]); }))
+      continue;
     uint32_t place = distinct++;
     for (; place > 0 && ComesFirst(channels[c], sorted[place - 1]); --place) sorted[place] = sorted[place - 1];
     sorted[place] = channels[c];

@@ -437,7 +437,8 @@ void SCRegisterAllocator::Spiller::LeaveInMemory(SCInst* inst, SCCallFrame* fram
     isLoaded_[reg] = true;
   };
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-    if (SCOperand* dst = inst->GetDst(i); IsSpilled(dst)) set(frame->parameters[i], dst->reg), parameters_.PushBack(dst);
+    if (SCOperand* dst = inst->GetDst(i); IsSpilled(dst))
+      set(frame->parameters[i], dst->reg), parameters_.PushBack(dst);
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
     if (const SCSource source = inst->src(i); IsSpilled(source.opnd)) {
       set(frame->results[i], source.opnd->reg + source.subloc / 4);

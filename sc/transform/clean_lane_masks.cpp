@@ -43,7 +43,8 @@ bool DependsOnExec(const SCInst* inst) {
 
 class LaneMaskCleaner {
  public:
-  explicit LaneMaskCleaner(Compiler* c) : compiler_(c), cfg_(c->cfg), wanted_(c->passArena()), changes_(c->passArena()) {}
+  explicit LaneMaskCleaner(Compiler* c)
+      : compiler_(c), cfg_(c->cfg), changes_(c->passArena()), wanted_(c->passArena()) {}
 
   void Run() {
     for (const SCBlock* block : cfg_->blocks)
@@ -137,11 +138,13 @@ class LaneMaskCleaner {
   // A compare for this mask alone writes EXEC, too, if it can stand behind `at`, which saves the mask.
   bool CompareToExec(SCInst* inst, SCOperand* condition, const SCInst* at) {
     SCInst* compare = condition->def;
-    if (compiler_->hasRegisters || !compiler_->targetInfo->AllowsExecCompare() || !FillsPause(inst->block)) return false;
+    if (compiler_->hasRegisters || !compiler_->targetInfo->AllowsExecCompare() || !FillsPause(inst->block))
+      return false;
     if (!compare || !compare->As<SCInstVectorOpc>() || compare->GetNumDsts() != 1) return false;
     if (condition->uses.size() != 1) return false;
     const uint32_t toExec = compare->opcode - (op::V_CMP_CLASS_F32 - op::V_CMPX_CLASS_F32);
-    if (SCOpcodeTable::Get(toExec).srcType != compare->row().srcType || !SCOpcodeTable::Get(toExec).writesExec) return false;
+    if (SCOpcodeTable::Get(toExec).srcType != compare->row().srcType || !SCOpcodeTable::Get(toExec).writesExec)
+      return false;
     for (const SCInst* other = GetPrevious(at); other != compare; other = GetPrevious(other))
       if (!other || WritesExec(other)) return false;   // the compare would run for other lanes
     compare->TakeOut();

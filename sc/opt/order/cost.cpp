@@ -72,7 +72,8 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
     if (inst->IsVector()) {
       if (inst->IsAlu()) {
         stats.vectorAluCycles += cycles;
-        if (inst->opcode == op::V_MOV_B32 || inst->opcode == op::V_MOV_B64) stats.vectorCopyDwords += CopiedDwords(inst);
+        if (inst->opcode == op::V_MOV_B32 || inst->opcode == op::V_MOV_B64)
+          stats.vectorCopyDwords += CopiedDwords(inst);
       } else if (inst->IsMemory()) {
         stats.vectorMemCycles += cycles;
         stats.imageClauses += inst->IsImage() && !(imageBefore && SCSchedSimilarImageLoads(imageBefore, inst));
@@ -98,7 +99,8 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
       weight *= 0.8;
       mark = node->issueCycle;
     } else if (inst->opcode == op::MERGE && inst->GetDst()) {
-      (inst->GetDst()->IsVectorRegister() ? stats.vectorCopyDwords : stats.scalarCopyDwords) += DwordsOf(inst->GetDst());
+      (inst->GetDst()->IsVectorRegister() ? stats.vectorCopyDwords : stats.scalarCopyDwords) +=
+          DwordsOf(inst->GetDst());
     }
     imageBefore = inst->IsImage() && inst->IsLoad() ? inst : nullptr;
   }

@@ -86,8 +86,8 @@ bool IsIndexed(const SCInst* inst) {
 
 // What several instructions of the machine do may use the flags in between.
 bool MayClobberFlags(const SCInst* inst) {
-  return inst->IsInternal() && !inst->IsPhiOrMarker() && inst->opcode != op::MERGE && inst->opcode != op::MEMORY_MERGE &&
-         !IsFence(inst) && inst->row().latency;
+  return inst->IsInternal() && !inst->IsPhiOrMarker() && inst->opcode != op::MERGE &&
+         inst->opcode != op::MEMORY_MERGE && !IsFence(inst) && inst->row().latency;
 }
 bool ChangesScc(const SCInst* inst) {
   if (inst->row().setsScc || MayClobberFlags(inst)) return true;
@@ -380,8 +380,8 @@ struct Extra {
   int16_t vector, scalar;
 };
 constexpr Extra kNone = {Other, Other};
-constexpr uint32_t kClasses = 12;   // vector ALU, slow vector ALU, vector memory, scalar ALU, scalar memory, local data
-                                    // share, global data share, branches, exports, internal, internal without code, other
+constexpr uint32_t kClasses = 12;  // vector ALU, slow vector ALU, vector memory, scalar ALU, scalar memory, local data
+    // share, global data share, branches, exports, internal, internal without code, other
 constexpr Extra kExtra[kClasses][kClasses] = {
     {{Dpp, 0}, {Dpp, 0}, {ToMemory, 20}, {Other, 16}, {Other, 16}, {ToMemory, Other}, {ToMemory, Other}, kNone,
      {ToExport, Other}, {0, 0}, kNone, kNone},
