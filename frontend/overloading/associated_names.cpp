@@ -1,6 +1,7 @@
 #include "frontend/overloading/associated_names.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -29,12 +30,22 @@ class associated_namespaces {
     if (type->kind == tk_routine) {
       add_type(type->return_type);
       for (const il_param_type* p = type->routine_supplement->param_types; p; p = p->next) add_type(p->type);
+    } else if (type->kind == tk_ptr_to_member) {
+      add_type(type->member_type);
+      add_type(type->member_class_type);
     }
-    if (!type->symbol || !(is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum))) return;
+    const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
+    if (!type->symbol || !(is_class || is_enum) || !types_.insert(type).second) return;
     add(enclosing_namespace_of_class(type));
-    if (!is_class_kind(type->kind) || !type->class_supplement) return;
+    if (!is_class || !type->class_supplement) return;
+    if (!type->is_nonreal) is_incomplete_type(type);     // an instance has its friends and bases from now on
     for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
       add(enclosing_namespace_of_class(skip_typerefs(base->type)));
+    for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next) {
+      if (arg->kind == tak_type && arg->type) add_type(arg->type);
+      const symbol* s = arg->kind == tak_template && arg->assoc_template ? arg->assoc_template->symbol : nullptr;
+      if (s && !s->is_class_member) add(s->parent_namespace);
+    }
   }
   const std::vector<il_namespace*>& all() const { return all_; }
 
@@ -45,6 +56,7 @@ class associated_namespaces {
   }
 
   std::vector<il_namespace*> all_;     // null: the file scope
+  std::unordered_set<const il_type*> types_;
 };
 
 void add_function(symbol* s, std::vector<symbol*>& found) {
@@ -55,10 +67,12 @@ void add_function(symbol* s, std::vector<symbol*>& found) {
 
 } // namespace
 
-void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments, std::vector<symbol*>& found) {
+void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments,
+                              std::vector<symbol*>& found) {
   associated_namespaces spaces;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
-    if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function) spaces.add_type(entry->operand.type);
+    if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function)
+      spaces.add_type(entry->operand.type);
   const lookup_state every_friend(lo_invisible);         // also those that only their class declares
   for (const il_namespace* space : spaces.all()) add_function(find_namespace_member(space, name, every_friend), found);
 }
@@ -66,7 +80,8 @@ void add_associated_functions(const symbol_header* name, const arg_operand_list&
 std::vector<symbol*> functions_for_operands(const symbol_header* name, const arg_operand_list& arguments) {
   std::vector<symbol*> found;
   symbol* visible = visible_symbol(name);
-  for (; visible && visible->is_class_member; visible = visible->next_homonym) {}        // a member hides no function here
+  for (; visible && visible->is_class_member; visible = visible->next_homonym) {
+  }  // a member hides no function here
   add_function(visible, found);
   add_associated_functions(name, arguments, found);
   return found;

@@ -169,6 +169,12 @@ TEST(RefusedClasses, Members) {
           void g(A a) { f(a + a); h(); }
           void i() { f(1); })",
        "4:20"},
+      // So are those of templates' instances that nobody has made yet, and functions beside their arguments.
+      {R"(template<class T> struct V { friend int f(V &) { return 1; } };
+          namespace N { struct S { }; int g(...); template<class T> struct U { }; }
+          template<template<class> class T> struct W { };
+          int i(V<int> &a, V<N::S> &b, W<N::U> &c, int N::S::*d) { return f(a) + g(b) + g(c) + g(d) + g(a); })",
+       "4:20"},
       {R"(struct A { protected: void f(); int x; static int s; };
           struct B : A { int *g() { return &A::s; } int A::*h() { return &B::x; }
                          void (A::*i())() { return &A::f; } };)",
