@@ -104,7 +104,6 @@ class BinaryContainer {
   TargetInfo target() const { return {sizeof(TargetInfo), archOf(machine), flags & 0xFFFF}; }
   uint16_t elfType() const { return type; }
   void setElfType(uint16_t value) { type = value; }
-  uint32_t elfFlags() const { return flags; }
   void setElfFlags(uint32_t value) { flags = value; }
 
   // 4: the current format; 3: the same, upgraded from an older image; 1 and 2: the older formats.

@@ -24,11 +24,9 @@ const char* const kStatementNames[] = {
     "expr", "if",           "while",       "goto",          "label", "return", "block",     "end-test-while",
     "for",  "for-each",     "switch-case", "switch",        "init",  "asm",    "try-block", "microsoft-try",
     "decl", "set-vla-size", "vla-decl",    "assigned-goto", "empty"};
-const char* const kStorageNames[] = {"extern", "static", "auto", "unspecified", "typedef", "register", "asm"};
 const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
                                       "expr_temporary", "try_block"};
 
-const char* const kAccessNames[] = {"public", "protected", "private", "inaccessible"};
 const char* const kLinkageNames[] = {"no", "internal", "C++", "C"};
 
 std::string qualifier_text(type_qualifier_set qualifiers) {

@@ -20,6 +20,10 @@
 
 namespace fe {
 
+inline constexpr const char* kAccessNames[] = {"public", "protected", "private", "inaccessible"};  // by access_kind
+inline constexpr const char* kStorageNames[] = {"extern",  "static",   "auto", "unspecified",      // by storage_class
+                                                "typedef", "register", "asm"};
+
 class il_display {
  public:
   std::string text;                    // everything is appended here

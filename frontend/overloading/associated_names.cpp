@@ -38,7 +38,7 @@ class associated_namespaces {
     if (!type->symbol || !(is_class || is_enum) || !types_.insert(type).second) return;
     add(enclosing_namespace_of_class(type));
     if (!is_class || !type->class_supplement) return;
-    if (!type->is_nonreal) is_incomplete_type(type);     // an instance has its friends and bases from now on
+    if (type->is_incomplete) complete_class_instance(type);  // an instance has friends and bases then
     for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
       add(enclosing_namespace_of_class(skip_typerefs(base->type)));
     for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/source_file.h"
 #include "frontend/il/text.h"
@@ -76,10 +77,8 @@ void add_class(word_line& line, const symbol* s) {
 }
 
 void add_variable(word_line& line, const symbol* s) {
-  static constexpr const char* kStorage[] = {"sc_extern", "sc_static", "sc_auto", "sc_unspecified", "sc_typedef",
-                                             "sc_register", "sc_asm"};
   if (!s->variable) return;
-  line.add(kStorage[s->variable->storage_class]);
+  line.add(std::string("sc_") + kStorageNames[s->variable->storage_class]);
   if (s->variable->type) line.add(type_text(s->variable->type));
   line.add_if(s->value_set, "set");
   line.add_if(s->value_used, "used");
@@ -109,8 +108,7 @@ void add_routine(word_line& line, const symbol* s) {
 
 void add_projection(word_line& line, const symbol* s) {
   if (!s->projection) return;
-  static constexpr const char* kAccess[] = {"public", "protected", "private", "inaccessible"};
-  line.add(kAccess[s->projection_access]);
+  line.add(kAccessNames[s->projection_access]);
   line.add_if(s->is_using_decl, "using decl");
   line.add_if(s->has_intervening_using_decl, "intervening using decl");
   const il_base_class* base = s->projection->base;
