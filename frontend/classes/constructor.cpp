@@ -23,6 +23,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -282,6 +283,7 @@ void make_implicit_bodies() {
     classes.implicit_functions.pop_back();
     if (routine->is_defined) continue;
     instantiation_context context(routine->symbol, needed_at);
+    if (routine->special_kind == sfk_constructor) need_virtual_functions(routine, needed_at);
     make_implicit_body(routine);
   }
 }

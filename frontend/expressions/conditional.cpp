@@ -52,6 +52,7 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
     return reported ? nullptr : type;
   }
   if (is_arithmetic_type(a.type) && is_arithmetic_type(b.type)) {
+    if (is_cplusplus() && f_identical_types(a.type, b.type)) return a.type;    // C promotes what is shorter than int
     il_type* type = determine_arithmetic_conversions(a, b);
     return same_enumeration(a, b) && skip_typerefs(a.type)->integer_kind == skip_typerefs(type)->integer_kind ? a.type
                                                                                                           : type;

@@ -102,11 +102,6 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
     set_reference_use(b, su_address);
     return a.type;
   }
-  if (is_enum_type(a.type) && skip_typerefs(a.type) == skip_typerefs(b.type)) {
-    convert_operand_value(a);
-    convert_operand_value(b);
-    return skip_typerefs(a.type);
-  }
   if (!is_class_type(a.type) || !is_class_type(b.type)) return nullptr;
   read_object(a);
   read_object(b);

@@ -143,8 +143,7 @@ bool is_cplusplus_only(void* entry, il_entry_kind kind) {
       return statement == stmk_for_each || statement == stmk_try_block;
     }
     case iek_dynamic_init: return static_cast<il_dynamic_init*>(entry)->kind == dik_constructor;
-    case iek_namespace: case iek_using_decl: case iek_template: case iek_base_class: case iek_constructor_init:
-      return true;
+    case iek_namespace: case iek_using_decl: case iek_base_class: case iek_constructor_init: return true;
     default: return false;
   }
 }

@@ -387,11 +387,30 @@ static void convert_to_base(operand& op, const il_base_class* base) {
   else replace_by_node(op, node);
 }
 
+// f().a.b: the part itself, when the whole becomes an object.
+static bool designate_part_of_temporary(operand& op) {
+  const auto is_part = [](const il_expr_node* n) { return n->kind == enk_operation && n->op == eok_dot_field; };
+  if (op.kind != ok_expression || !is_part(op.expr)) return false;
+  il_expr_node** whole = &op.expr;
+  for (; is_part(*whole); whole = &(*whole)->operands) (*whole)->is_lvalue = true;
+  if ((*whole)->is_lvalue) return true;
+  il_expr_node* field = (*whole)->next;
+  operand object;
+  make_operand_from_expr_with_lvalueness(*whole, object);
+  set_operand_positions(object, op.start_position, op.end_position);
+  materialize_class_rvalue(object);
+  *whole = make_node_from_operand(object);
+  (*whole)->next = field;
+  return true;
+}
+
 // A new one that has the operand's value, or the temporary that the operand is.
 static void make_object_for_reference(operand& op, il_type* referenced, const user_conversion_info& found) {
   user_conversion_info value = found;
   value.binds_to_temporary = false;
   const bool is_object = found.copies_object && !found.function;
+  const bool is_value = is_object || (!found.function && skip_typerefs(op.type) == skip_typerefs(referenced));
+  if (is_value && !operand_designates_bit_field(op) && designate_part_of_temporary(op)) return;
   if (!is_object) apply_conversion(op, rvalue_type_of(referenced), value);
   if (op.kind == ok_error) return;
   il_type* type = is_object ? op.type : referenced;

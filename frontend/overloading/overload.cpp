@@ -168,7 +168,7 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
 // When no argument decides: a function that is none of a template, or that of the more specialised template.
 int compare_origins(const candidate_function& a, const candidate_function& b) {
   if (!a.made_from || !b.made_from) return !a.made_from - !b.made_from;
-  return compare_function_templates(a.made_from, b.made_from, a.argument_count);
+  return compare_function_templates(a.made_from, b.made_from, std::max(a.argument_count, b.argument_count));
 }
 
 bool beats(const candidate_function& a, const candidate_function& b) {
@@ -232,7 +232,7 @@ static void match_object_argument(const operand& argument, il_type* param_type, 
     match.level = ml_user_conversion;
   } else if (found.binds_directly || found.copies_object) {
     match.level = found.base ? ml_std_conversion : ml_exact;
-    if (found.binds_directly)
+    if (is_reference_type(param_type))
       found.standard.adds_qualifiers =
           own_qualifiers(skip_typerefs(param_type)->pointed_type) != own_qualifiers(argument.type);
   } else {                                               // a new object gets the value

@@ -52,12 +52,13 @@ class conversion_search {
   void try_constructors(il_type* class_type) {
     is_incomplete_type(class_type);                      // an instance of a template gets its members
     for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](symbol* constructor) {
-      if (constructor->kind == sk_function_template && !(constructor = instance_for_operand(constructor))) return;
+      const symbol* made_from = constructor->kind == sk_function_template ? constructor : nullptr;
+      if (made_from && !(constructor = instance_for_operand(constructor))) return;
       const il_param_type* first = first_parameter(constructor);
       if (!first || (first->next && !first->next->has_default_arg)) return;
       if (skip_typerefs(first->type) == skip_typerefs(class_type)) return;  // its argument would have to be made first
       if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
-      way w{constructor, {}, {}, nullptr};
+      way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
       determine_arg_match_level(op_, first->type, w.taken, co_nested);
       consider(w);
@@ -99,7 +100,7 @@ class conversion_search {
   struct way {
     symbol* function;
     arg_match taken, given;            // what the function takes, and what becomes of its result
-    const symbol* made_from;           // a conversion template: others are better
+    const symbol* made_from;           // a template: others are better
   };
 
   void note_functions_of(const il_type* class_type) {
@@ -153,7 +154,7 @@ class conversion_search {
     if (w.taken.level == ml_none || w.given.level == ml_none) return;
     int order = best_.function ? compare_arg_matches(w.taken, best_.taken) : 1;
     if (!order) order = compare_arg_matches(w.given, best_.given);
-    if (!order && w.made_from && best_.made_from) order = compare_function_templates(w.made_from, best_.made_from, 0);
+    if (!order && w.made_from && best_.made_from) order = compare_function_templates(w.made_from, best_.made_from, 1);
     else if (!order) order = !w.made_from - !best_.made_from;
     if (order > 0) best_ = w;
     is_ambiguous_ = order == 0 || (order < 0 && is_ambiguous_);

@@ -686,16 +686,39 @@ symbol* conversion_instance(symbol* function_template, il_type* type) {
 
 // --- Ordering ---
 
-// Does b take all that a takes?
-static bool takes_all(const template_symbol_supplement& a, const template_symbol_supplement& b, size_t count) {
+namespace {
+
+// What decides which of two templates is more specialised: a conversion's result, else the parameters. Beside a function
+// that is no member, a member takes its object first.
+struct ordered_types {
+  ordered_types(const template_symbol_supplement& of, const template_symbol_supplement& other) {
+    const il_routine_type_supplement& function = *of.pattern->routine_supplement;
+    first = function.param_types;
+    if (of.special_kind == sfk_conversion) {
+      added.type = of.pattern->return_type;
+    } else if (function.this_class && !other.symbol->is_class_member) {
+      added.type = function.this_class;
+      if (function.this_qualifiers) added.type = make_qualified_type(added.type, function.this_qualifiers);
+      added.type = reference_type(added.type);
+      added.next = function.param_types;
+    } else {
+      return;
+    }
+    first = &added;
+  }
+  ordered_types(const ordered_types&) = delete;
+
+  il_param_type added{};
+  const il_param_type* first;
+};
+
+// Does b, which has the types q, take all that p takes?
+bool takes_all(const il_param_type* p, const template_symbol_supplement& b, const il_param_type* q, size_t count) {
   deduced_args deduced(b.params);
-  const il_param_type *p = a.pattern->routine_supplement->param_types, *q = b.pattern->routine_supplement->param_types;
   auto plain = [](il_type* t) {
     if (is_reference_type(t)) t = skip_typerefs(t)->pointed_type;
     return skip_unqualified_typerefs(t);
   };
-  if (a.special_kind == sfk_conversion)
-    return matches_template_type(plain(a.pattern->return_type), plain(b.pattern->return_type), deduced);
   for (; p && q && count; p = p->next, q = q->next, --count) {
     if (q->is_pack) return true;
     if (p->is_pack || !matches_template_type(plain(p->type), plain(q->type), deduced)) return false;
@@ -704,8 +727,7 @@ static bool takes_all(const template_symbol_supplement& a, const template_symbol
 }
 
 // Of two that take the same, `const T &` is better than `T &` for what is const, and so on.
-static int compare_references(const template_symbol_supplement& a, const template_symbol_supplement& b, size_t count) {
-  const il_param_type *p = a.pattern->routine_supplement->param_types, *q = b.pattern->routine_supplement->param_types;
+int compare_references(const il_param_type* p, const il_param_type* q, size_t count) {
   int order = 0;
   for (; p && q && count; p = p->next, q = q->next, --count) {
     if (!is_reference_type(p->type) || !is_reference_type(q->type)) continue;
@@ -718,12 +740,17 @@ static int compare_references(const template_symbol_supplement& a, const templat
   return order;
 }
 
+} // namespace
+
 int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   const template_symbol_supplement &of_a = *a->template_supplement, &of_b = *b->template_supplement;
-  const bool b_takes_a = takes_all(of_a, of_b, count), a_takes_b = takes_all(of_b, of_a, count);
+  if ((of_a.special_kind == sfk_conversion) != (of_b.special_kind == sfk_conversion)) return 0;
+  const ordered_types types_of_a(of_a, of_b), types_of_b(of_b, of_a);
+  const il_param_type *p = types_of_a.first, *q = types_of_b.first;
+  const bool b_takes_a = takes_all(p, of_b, q, count), a_takes_b = takes_all(q, of_a, p, count);
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
   if (!b_takes_a) return 0;
-  if (int order = compare_references(of_a, of_b, count)) return order;
+  if (int order = compare_references(p, q, count)) return order;
   return int(of_b.is_variadic) - int(of_a.is_variadic);
 }
 

@@ -22,7 +22,8 @@ symbol* conversion_instance(symbol* function_template, il_type* type);   // oper
 // The function that a declaration of this type means: of several templates the more specialised one's. Null: none.
 symbol* function_instance_in_set(symbol* named, il_type* type);
 
-// 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has.
+// 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has, with the
+// object if only one of them is a member.
 int compare_function_templates(const symbol* a, const symbol* b, size_t count);
 
 // Reads the specifiers and the declarator of a function.

@@ -67,8 +67,7 @@ static void read_member_function(il_routine* routine) {
   free_param_ids(function->params);
 }
 
-// Whoever makes an object may call them through its table.
-static void need_virtual_functions(const il_routine* constructor, const source_position& at) {
+void need_virtual_functions(const il_routine* constructor, const source_position& at) {
   const il_type* class_type = skip_typerefs(constructor->type)->routine_supplement->this_class;
   if (!class_type || !class_type->has_virtual_functions) return;
   for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)

@@ -14,6 +14,9 @@ bool is_part_of_instance(const il_type* class_type);
 // Behind the "}" of an instance. False: it's no instance, and its members are to be read now.
 bool keep_members_of_instance(open_class& in);
 
+// Of an instance: who makes an object may call them through its table.
+void need_virtual_functions(const il_routine* constructor, const source_position& at);
+
 void instantiate_needed();             // at the end of the unit
 
 } // namespace fe

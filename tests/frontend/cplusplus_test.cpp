@@ -379,6 +379,8 @@ TEST(CPlusPlus, Overloads) {
           typedef char t[sizeof(g(e)) == 3 && sizeof(h(e)) == 1 && sizeof(h(e + 1)) == 4 ? 1 : -1];)", ""},
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
           int (*r)(char) = f;)", "2:389"},
+      {R"(const short a = 1; short b; bool c;
+          typedef char t[sizeof(c ? 'a' : 'b') == 1 && sizeof(c ? a : b) == 2 && sizeof(c ? +b : b) == 4 ? 1 : -1];)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);

@@ -23,6 +23,13 @@ TEST(Templates, InstancesAndDeduction) {
        "int i; const int *c;\n" IS("sizeof(f(1)) == 1") IS("sizeof(f(&i)) == 2") IS("sizeof(f(c)) == 3")
            IS("sizeof(f(c)) == 2"),
        "6:94"},
+      // A copy is made by the constructor that is no template; a member's object decides like any other argument.
+      {R"(template <class T> struct R { R(const R &); template <class U> R(const R<U> &); };
+          R<int> f(R<int> &r) { R<int> q = r; return q; }
+          template <class A, class B> char (&operator*(const A &, const B &))[1];
+          template <int N> struct M { template <int K> char (&operator*(const M<K> &) const)[2]; }; extern M<1> m;
+          )" IS("sizeof(m * m) == 2 && sizeof(M<2>() * m) == 2"),
+       ""},
       {"struct S { typedef int type; };\n"
        "template <class T> char (&has(typename T::type *))[1]; template <class T> char (&has(...))[2];\n" IS(
            "sizeof(has<int>(0)) == 2") IS("sizeof(has<S>(0)) == 1"),

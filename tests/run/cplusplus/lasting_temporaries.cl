@@ -1,6 +1,7 @@
 // What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[12]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427
+// Bound to a part of a temporary it keeps the whole.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[14]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65
 static int ended;
 struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
 struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
@@ -14,6 +15,8 @@ static Plain plain() { Plain p = { 3 }; return p; }
 static const Plain &w = plain();
 static const A &base = D(4);
 static int one() { static const A &t = A(9); static const int &z = g(); return t.a + z; }
+struct Two { A a, b; Two() : a(5), b(6) { } };
+static Two two() { return Two(); }
 
 extern "C" void _main();
 extern "C" void __destroy_static_objects();
@@ -25,4 +28,11 @@ extern "C" void k(int *out) {
   ended = 0;
   __destroy_static_objects();
   out[11] = ended;
+  ended = 0;
+  {
+    const A &part = two().b;
+    const int &number = two().a.a;
+    out[12] = ended + number * 10 + part.a;
+  }
+  out[13] = ended % 100;
 }
