@@ -12,10 +12,8 @@
 #include "sc/core/object_descriptor.h"
 
 namespace sc {
-namespace {
 
-void Add(std::string& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void Add(std::string& out, const char* format, ...) {
+void AddText(std::string& out, const char* format, ...) {
   char buffer[256];
   va_list arguments;
   va_start(arguments, format);
@@ -23,6 +21,8 @@ void Add(std::string& out, const char* format, ...) {
   va_end(arguments);
   out += buffer;
 }
+
+namespace {
 
 // How registers are written. Both directions use this table; a kind that isn't here is %KIND.NUMBER.
 struct KindName {
@@ -86,7 +86,7 @@ class Printer {
   std::string Graph() {
     std::string out;
     if (uint32_t flags = cfg_->pipelineFlags & ~SCCFG::NoCallStack)
-      Add(out, "flags 0x%x\n", flags);  // a switch
+      AddText(out, "flags 0x%x\n", flags);  // a switch
     Objects(out);
     NameRegions();
     for (const CFRegion* region : regions_) Region(out, region);
@@ -104,26 +104,26 @@ class Printer {
   std::string Name(const SCOperand* operand, bool withSize) {
     std::string out;
     if (operand->kind == kind::Imm) {
-      Add(out, operand->imm < 4096 ? "%llu" : "0x%llx", (unsigned long long)operand->imm);
-      if (operand->size != 4) Add(out, ":%u", operand->size);
+      AddText(out, operand->imm < 4096 ? "%llu" : "0x%llx", (unsigned long long)operand->imm);
+      if (operand->size != 4) AddText(out, ":%u", operand->size);
       return out;
     }
     if (operand->kind == kind::Block) {
-      Add(out, "b%d", operand->reg);
+      AddText(out, "b%d", operand->reg);
       return out;
     }
     const KindName* known = nullptr;
     for (const KindName& k : kKindNames)
       if (k.kind == operand->kind && (k.after ? operand->reg >= 0 : operand->reg == 0)) known = &k;
-    if (!known) Add(out, "%%%u.%d", operand->kind, operand->reg);
+    if (!known) AddText(out, "%%%u.%d", operand->kind, operand->reg);
     else if (!known->after) out = known->before;
-    else Add(out, "%s%d%s", known->before, operand->reg, known->after);
+    else AddText(out, "%s%d%s", known->before, operand->reg, known->after);
     if (cfg_) {
       Number(operand);
-      if (uint32_t version = versions_[operand]) Add(out, "'%u", version);
+      if (uint32_t version = versions_[operand]) AddText(out, "'%u", version);
     }
     if (withSize && operand->kind != kind::Descriptor && operand->size != RegisterKindSize(operand->kind))
-      Add(out, ":%u", operand->size);
+      AddText(out, ":%u", operand->size);
     return out;
   }
 
@@ -132,7 +132,7 @@ class Printer {
     if (!src.opnd) return "_";
     bool defined = !src.opnd->IsConstant() && src.opnd->def;
     std::string out = Name(src.opnd, !defined);
-    if (src.subloc || src.size != src.opnd->size) Add(out, "[%u:%u]", src.subloc, src.size);
+    if (src.subloc || src.size != src.opnd->size) AddText(out, "[%u:%u]", src.subloc, src.size);
     if (uint32_t extend = inst->GetSrcExtend(i)) out = (extend == 2 ? "sext(" : "zext(") + out + ")";
     if (inst->GetSrcAbs(i)) out = "|" + out + "|";
     if (inst->GetSrcNeg(i)) out = isdigit((unsigned char)out[0]) ? "-(" + out + ")" : "-" + out;
@@ -147,26 +147,26 @@ class Printer {
     for (uint32_t f = 0; f < kInstFieldCount; ++f) {
       const SCInstField& field = kInstFields[f];
       if (!field.IsOf(inst) || !field.IsOf(fresh) || field.Equal(inst, fresh)) continue;
-      Add(out, " %s=", field.name);
+      AddText(out, " %s=", field.name);
       for (uint32_t e = 0; e < field.count; ++e)
-        Add(out, "%s%lld", e ? "/" : "", (long long)field.Get(inst, e));
+        AddText(out, "%s%lld", e ? "/" : "", (long long)field.Get(inst, e));
     }
-    if (inst->dstByte || inst->dstWidth != 4) Add(out, " write=%u/%u", inst->dstByte, inst->dstWidth);
+    if (inst->dstByte || inst->dstWidth != 4) AddText(out, " write=%u/%u", inst->dstByte, inst->dstWidth);
     uint32_t flags = inst->flags & ~(SCFlagRemoved | SCFlagKeep | SCFlagMasked);
-    if (flags != fresh->flags) Add(out, " flags=0x%x", flags);
+    if (flags != fresh->flags) AddText(out, " flags=0x%x", flags);
     if (inst->flags & SCFlagKeep) out += " keep=1";
     if (inst->flags & SCFlagMasked) out += " masked=1";
-    if (inst->origin.il != -1) Add(out, " il=%d", inst->origin.il);
-    if (inst->origin.line != -1) Add(out, " line=%d", inst->origin.line);
+    if (inst->origin.il != -1) AddText(out, " il=%d", inst->origin.il);
+    if (inst->origin.line != -1) AddText(out, " line=%d", inst->origin.line);
     return out;
   }
 
   void Objects(std::string& out) {
     for (const ObjectDescriptor* object : cfg_->objectDescriptors) {
       if (object == cfg_->scratch && !object->size) continue;
-      Add(out, "object %u size %llu align %u kind %u", object->id, (unsigned long long)object->size,
+      AddText(out, "object %u size %llu align %u kind %u", object->id, (unsigned long long)object->size,
           object->alignment, object->objectKind);
-      if (object->parent) Add(out, " at %llu in %u", (unsigned long long)object->offset, object->parent->id);
+      if (object->parent) AddText(out, " at %llu in %u", (unsigned long long)object->offset, object->parent->id);
       out += "\n";
     }
   }
@@ -181,28 +181,28 @@ class Printer {
     NameRegion(region->parent);
     std::string name;
     if (region->IsFunc() && static_cast<const FuncRegion*>(region)->isMain) name = "main";
-    else Add(name, "%c%zu", region->IsFunc() ? 'f' : 'r', regions_.size());
+    else AddText(name, "%c%zu", region->IsFunc() ? 'f' : 'r', regions_.size());
     regionNames_[region] = name;
     regions_.push_back(region);
   }
 
   void Region(std::string& out, const CFRegion* region) {
-    Add(out, "%s %s b%u b%u", kRegionNames[region->regionKind], regionNames_[region].c_str(),
+    AddText(out, "%s %s b%u b%u", kRegionNames[region->regionKind], regionNames_[region].c_str(),
         region->entry->id, region->exit->id);
     if (region->IsWhileLoop()) {
       const WhileLoop* loop = static_cast<const WhileLoop*>(region);
-      Add(out, " latch b%u", loop->latch->id);
-      if (loop->unrollSetting != -1) Add(out, " unroll %d", loop->unrollSetting);
+      AddText(out, " latch b%u", loop->latch->id);
+      if (loop->unrollSetting != -1) AddText(out, " unroll %d", loop->unrollSetting);
     }
     if (region->keepBranch) out += " keep";
     if (region->IsFunc()) {
       const FuncRegion* function = static_cast<const FuncRegion*>(region);
-      if (function->functionNumber != -1) Add(out, " number %d", function->functionNumber);
+      if (function->functionNumber != -1) AddText(out, " number %d", function->functionNumber);
       if (!function->callingBlocks.empty()) Blocks(out, " callers ", function->callingBlocks);
     }
     if (region->IsJumpTable()) {
       out += " slots";
-      for (int32_t slot : static_cast<const JumpTableRegion*>(region)->caseSlots) Add(out, " %d", slot);
+      for (int32_t slot : static_cast<const JumpTableRegion*>(region)->caseSlots) AddText(out, " %d", slot);
     }
     if (region->parent) out += " in " + regionNames_[region->parent];
     out += "\n";
@@ -211,16 +211,16 @@ class Printer {
   template <class List>
   void Blocks(std::string& out, const char* before, const List& list) {
     for (const SCBlock* block : list) {
-      Add(out, "%sb%u", before, block->id);
+      AddText(out, "%sb%u", before, block->id);
       before = ", ";
     }
   }
 
   void Block(std::string& out, const SCBlock* block) {
-    Add(out, "\nb%u", block->id);
+    AddText(out, "\nb%u", block->id);
     if (block->region) out += " in " + regionNames_[block->region];
     if (!block->preds.empty()) Blocks(out, " from ", block->preds);
-    if (block->flags) Add(out, " flags 0x%x", block->flags);
+    if (block->flags) AddText(out, " flags 0x%x", block->flags);
     out += ":\n";
     for (const SCInst* inst : block->insts) out += "  " + Inst(inst) + "\n";
     if (!block->succs.empty()) Blocks(out, "  -> ", block->succs), out += "\n";

@@ -31,6 +31,9 @@ namespace sc {
 std::string PrintInst(const SCInst* inst);
 std::string PrintCFG(const SCCFG* cfg);
 
+// Appends up to 255 bytes of formatted text.
+void AddText(std::string& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
 // The graph, which also becomes the compiler's; or null, and what is wrong with which line.
 SCCFG* ReadCFG(Compiler* compiler, const std::string& text, std::string* error);
 

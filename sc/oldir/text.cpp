@@ -1,6 +1,5 @@
 #include "sc/oldir/text.h"
 
-#include <stdarg.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -8,18 +7,10 @@
 #include <map>
 #include <vector>
 
+#include "sc/core/text.h"
+
 namespace sc {
 namespace {
-
-void Add(std::string& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void Add(std::string& out, const char* format, ...) {
-  char buffer[256];
-  va_list arguments;
-  va_start(arguments, format);
-  vsnprintf(buffer, sizeof buffer, format, arguments);
-  va_end(arguments);
-  out += buffer;
-}
 
 constexpr char kChannels[] = "xyzw_";
 
@@ -86,7 +77,7 @@ class Printer {
     if (inst->WritesDst()) {
       const IRInstOperand& dst = inst->dst();
       if (inst->compiler()->oldIr->IsValueForm()) {
-        Add(out, "%%%u", inst->id);
+        AddText(out, "%%%u", inst->id);
         if (dst.regType() != regtype::R) out += ":" + Register(dst);
       } else {
         out += Register(dst);
@@ -111,11 +102,12 @@ class Printer {
 
   std::string Graph(const IRCFG* cfg) {
     std::string out;
-    if (cfg->groupSize[0]) Add(out, "group %u %u %u\n", cfg->groupSize[0], cfg->groupSize[1], cfg->groupSize[2]);
+    if (cfg->groupSize[0]) AddText(out, "group %u %u %u\n", cfg->groupSize[0], cfg->groupSize[1], cfg->groupSize[2]);
     for (const Block* block : cfg->blocks) {
-      Add(out, "\nb%u %s", block->id, block->GetKindName());
+      AddText(out, "\nb%u %s", block->id, block->GetKindName());
       for (const Partner& partner : kPartners)
-        if (partner.kind == block->kind && partner.get(block)) Add(out, " %s b%u", partner.word, partner.get(block)->id);
+        if (partner.kind == block->kind && partner.get(block))
+          AddText(out, " %s b%u", partner.word, partner.get(block)->id);
       if (block->preds.size() > 1) List(out, " from ", block->preds);
       out += ":\n";
       for (const IRInst* inst : block->insts)
@@ -129,11 +121,11 @@ class Printer {
   static std::string Register(const IRInstOperand& operand) {
     std::string out;
     if (operand.regType() >= regtype::Count) return "_";
-    Add(out, "%s%d", ILRegTypeTable::Get(operand.regType()).name, operand.regNum());
+    AddText(out, "%s%d", ILRegTypeTable::Get(operand.regType()).name, operand.regNum());
     return out;
   }
   static void List(std::string& out, const char* before, const BlockList<Block>& list) {
-    for (const Block* block : list) Add(out, "%sb%u", before, block->id), before = ", ";
+    for (const Block* block : list) AddText(out, "%sb%u", before, block->id), before = ", ";
   }
   static bool IsWrittenInPlace(const IRInst* inst) {
     return inst->IsLiteralDefinition() && inst->DstType() == regtype::K;
@@ -141,15 +133,15 @@ class Printer {
 
   static std::string Literal(const IRLiteral& literal) {
     std::string out;
-    if (literal.kind == IRLiteral::Symbolic) Add(out, "sym%u", literal.value);
-    else if (literal.kind != IRLiteral::Float) Add(out, "%d", int32_t(literal.value));
+    if (literal.kind == IRLiteral::Symbolic) AddText(out, "sym%u", literal.value);
+    else if (literal.kind != IRLiteral::Float) AddText(out, "%d", int32_t(literal.value));
     else {
       float value;
       memcpy(&value, &literal.value, 4);
-      Add(out, "%.9g", value);
+      AddText(out, "%.9g", value);
       if (out.find_first_of(".en") == std::string::npos) out += ".0";
       out = value == value ? out + "f" : "";
-      if (out.empty()) Add(out, "0x%08xf", literal.value);
+      if (out.empty()) AddText(out, "0x%08xf", literal.value);
     }
     return out;
   }
@@ -171,7 +163,7 @@ class Printer {
       }
       swizzle = kIdentitySwizzle;
     } else if (source.parm()) {
-      Add(out, "%%%u", source.parm()->id);
+      AddText(out, "%%%u", source.parm()->id);
     } else {
       out = Register(source);
     }
@@ -196,7 +188,7 @@ class Printer {
     }
     std::string out;
     for (const Field& field : kFields)
-      if (field.get(inst) != field.get(fresh)) Add(out, " %s=%lld", field.name, field.get(inst));
+      if (field.get(inst) != field.get(fresh)) AddText(out, " %s=%lld", field.name, field.get(inst));
     return out;
   }
 
@@ -440,7 +432,8 @@ class Reader {
     if (Take("_")) return {IRLiteral::Integer, 0};
     SkipBlanks();
     const char* end = at_;
-    while (IsWordCharacter(*end) || *end == '.' || ((*end == '-' || *end == '+') && (end == at_ || end[-1] == 'e'))) ++end;
+    while (IsWordCharacter(*end) || *end == '.' || ((*end == '-' || *end == '+') && (end == at_ || end[-1] == 'e')))
+      ++end;
     std::string text(at_, end);
     at_ = end;
     const bool isHex = text.compare(0, 2, "0x") == 0, isFloat = !text.empty() && text.back() == 'f' && !isHex;
