@@ -17,6 +17,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
@@ -24,6 +25,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pending.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -40,6 +42,7 @@ struct part {
   il_type* type;                       // in the memory of the whole object
   il_dynamic_init* init = nullptr;
   bool is_written = false;
+  bool is_nested = false;              // a member of an anonymous union, which stands in front of it
 
   part(il_base_class* b, type_qualifier_set space)
       : kind(b->is_virtual ? ci_virtual_base : ci_base), base(b), type(in_space(b->type, space)) {}
@@ -51,8 +54,31 @@ struct part {
   }
 };
 
+// What an initializer can name in an anonymous union or structure.
+void add_nested_parts(const il_field& field, type_qualifier_set space, std::vector<part>& parts) {
+  const il_type* type = skip_typerefs(field.type);
+  if (field.name || !is_class_kind(type->kind) || type->class_supplement->anonymous_field != &field) return;
+  for (il_field* member = type->first_field; member; member = member->next) {
+    parts.emplace_back(member, space);
+    parts.back().is_nested = true;
+    add_nested_parts(*member, space, parts);
+  }
+}
+
+// Do both share the memory of one union?
+bool exclude_each_other(const il_field* a, const il_field* b, const il_type* class_type) {
+  const auto object_around = [](const symbol* s) { return s ? s->anonymous_parent : nullptr; };
+  for (const symbol* x = a->symbol; x; x = object_around(x))
+    for (const symbol* y = b->symbol; y && x != y; y = object_around(y))
+      if (object_around(x) == object_around(y)) {
+        const symbol* around = object_around(x);
+        return (around ? skip_typerefs(around->field->type) : class_type)->kind == tk_union;
+      }
+  return false;
+}
+
 // Of the class whose constructor or destructor this is.
-std::vector<part> parts_of(const il_routine* routine) {
+std::vector<part> parts_of(const il_routine* routine, bool with_nested = false) {
   const il_routine_type_supplement& function = *skip_typerefs(routine->type)->routine_supplement;
   const il_type* class_type = function.this_class;
   const type_qualifier_set space = function.this_qualifiers & tq_address_space;
@@ -60,7 +86,10 @@ std::vector<part> parts_of(const il_routine* routine) {
   for (bool is_virtual : {true, false})
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       if (base->is_virtual == is_virtual && (is_virtual || base->is_direct)) parts.emplace_back(base, space);
-  for (il_field* field = class_type->first_field; field; field = field->next) parts.emplace_back(field, space);
+  for (il_field* field = class_type->first_field; field; field = field->next) {
+    parts.emplace_back(field, space);
+    if (with_nested) add_nested_parts(*field, space, parts);
+  }
   return parts;
 }
 
@@ -76,7 +105,7 @@ class constructor_initializer {
  public:
   explicit constructor_initializer(il_routine* constructor)
       : constructor_(constructor), class_type_(skip_typerefs(constructor->type)->routine_supplement->this_class),
-        parts_(parts_of(constructor)) {}
+        parts_(parts_of(constructor, !constructor->is_compiler_generated)) {}
 
   void scan_list() {
     ++stop_count(tok_comma);
@@ -95,6 +124,7 @@ class constructor_initializer {
     il_variable* copied =
         constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
     for (part& p : parts_) {
+      if (p.is_nested && !p.is_written) continue;
       if (copied) copy(p, copied);
       else if (!p.is_written && constructed_class(p.type)) construct(p);
       else if (!p.is_written && p.kind == ci_field) check_missing(*p.field, is_reported);
@@ -137,10 +167,10 @@ class constructor_initializer {
     join_name();
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
     locator name = lex.curr_token_locator;
-    part* p = find_part(name);
+    const il_type* named_type = nullptr;
+    part* p = find_part(name, named_type);
     const bool may_be_base = class_type_->symbol->class_supplement->has_unknown_base;
-    if (!p && !name.is_error && !may_be_base)
-      error_here(msg_not_a_field_or_base_class, name.header->name, class_type_->symbol);
+    if (!p && !name.is_error && !may_be_base) report_no_part(name, named_type);
     get_token();
     if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
     if (p && p->is_written) {
@@ -152,9 +182,22 @@ class constructor_initializer {
     if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
     check_order(*p, name.position);
     p->is_written = true;
+    if (p->is_nested) whole_around(p)->is_written = true;
     if (constructed_class(p->type)) construct(*p);
     else if (is_error_type(p->type)) scan_dropped_arguments();
     else p->init = scan_value(p->type, named(*p));
+  }
+
+  static part* whole_around(part* p) {
+    while (p->is_nested) --p;
+    return p;
+  }
+
+  void report_no_part(const locator& name, const il_type* named_type) const {
+    if (named_type && is_class_type(named_type) && find_base_class(class_type_, skip_typerefs(named_type)))
+      error_at(msg_indirect_nonvirtual_base_class_not_allowed, name.position);
+    else
+      error_at(msg_not_a_field_or_base_class, name.position, name.header->name, class_type_->symbol);
   }
 
   static const symbol* named(const part& p) {
@@ -162,14 +205,15 @@ class constructor_initializer {
   }
 
   void check_order(const part& p, const source_position& at) const {
-    const auto later = std::find_if(parts_.begin(), parts_.end(), [](const part& q) { return q.is_written; });
-    if (class_type_->kind == tk_union && later != parts_.end()) return error_at(msg_union_already_initialized, at);
+    for (const part& q : parts_)
+      if (p.kind == ci_field && q.is_written && q.kind == ci_field && exclude_each_other(p.field, q.field, class_type_))
+        return error_at(msg_union_already_initialized, at);
     for (const part* q = parts_.data() + parts_.size() - 1; q > &p; --q)
       if (q->is_written) return remark_at(msg_out_of_order_ctor_init, at, named(p), named(*q));
   }
 
   // The member or base that is named; a base may have another name.
-  part* find_part(locator& name) {
+  part* find_part(locator& name, const il_type*& named_type) {
     symbol* s = name.is_error ? nullptr : class_qualified_id_lookup(name, class_type_);
     if (s && s->kind == sk_field && name.symbol == s)
       return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
@@ -179,8 +223,18 @@ class constructor_initializer {
       s = name.is_error ? nullptr : normal_id_lookup(other);
     }
     if (!s || !is_type_name_kind(s->kind)) return nullptr;
-    return find(
-        [&](const part& p) { return p.kind != ci_field && skip_typerefs(p.base->type) == skip_typerefs(s->type); });
+    named_type = s->type;
+    return find_base(named_type, name.position);
+  }
+
+  part* find_base(const il_type* type, const source_position& at) {
+    const auto is_meant = [&](const part& p) {
+      return p.kind != ci_field && skip_typerefs(p.base->type) == skip_typerefs(type);
+    };
+    part* found = find(is_meant);
+    if (found && std::count_if(parts_.begin(), parts_.end(), is_meant) > 1)  // and once more, virtual, by another base
+      error_at(msg_ambiguous_base_class, at, found->base->type);
+    return found;
   }
 
   template <class Test> part* find(const Test& test) {
@@ -200,7 +254,7 @@ class constructor_initializer {
     }
     ++stop_count(tok_rparen);
     il_dynamic_init* init = alloc_dynamic_init(dik_expression);
-    init->expr = scan_typed_expression(type);
+    init->expr = scan_typed_expression(type, prec_assignment);
     --stop_count(tok_rparen);
     required_token(tok_rparen, msg_exp_rparen);
     return init;
@@ -314,6 +368,9 @@ void destroy_bases_and_members(il_routine* destructor) {
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
     il_routine* routine = destructor_of(p->type);
     if (!routine) continue;
+    check_member_access(routine->symbol,
+                        p->kind == ci_field ? skip_typerefs(innermost_array_element_type(p->type)) : nullptr,
+                        destructor->symbol->position);
     p->init = alloc_dynamic_init(dik_none);
     p->init->destructor = routine;
     add_to_list(*p);

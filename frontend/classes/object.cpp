@@ -1,5 +1,7 @@
 #include "frontend/classes/object.h"
 
+#include <vector>
+
 #include "frontend/base/trace.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/virtual_function.h"
@@ -120,11 +122,22 @@ il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_ope
   return init;
 }
 
-// `S s(t);`, and S has constructors, but none that copies.
+// `S s(t);`, and S has no constructor that copies: t is copied byte by byte if it's an S, or becomes one by its own
+// conversion function where no constructor takes it.
 static bool copies_bytes(const il_type* class_type, const arg_operand_list& arguments) {
   if (!arguments.first || arguments.first->next || !is_class_type(arguments.first->operand.type)) return false;
-  const il_type* given = skip_typerefs(arguments.first->operand.type);
-  return (given == class_type || base_class_of_type(given, class_type)) && !has_copy_constructor(class_type);
+  if (has_copy_constructor(class_type)) return false;
+  const operand& value = arguments.first->operand;
+  const il_type* given = skip_typerefs(value.type);
+  if (given == class_type || base_class_of_type(given, class_type)) return true;
+  user_conversion_info found{};
+  if (!find_user_conversion(value, const_cast<il_type*>(class_type), co_initialization, found) ||
+      found.function->routine->special_kind != sfk_conversion)
+    return false;
+  std::vector<candidate_function> constructors;
+  if (symbol* set = members_of(class_type).constructors)
+    add_candidate_functions(set, {nullptr, arguments}, constructors);
+  return constructors.empty();
 }
 
 static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type) {
@@ -152,11 +165,11 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
     init->destructor = destructor_of(type);
     return init;
   }
+  if (copies_bytes(class_type, arguments)) return copy_object(arguments, type);
   if (!set) {
     error_in_expr_at(msg_no_converting_constructor, range.start, arguments.first->operand.type, type);
     return error_init(arguments);
   }
-  if (copies_bytes(class_type, arguments)) return copy_object(arguments, type);
   symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
                              : select_default_constructor(class_type, range.start);
@@ -177,7 +190,10 @@ void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object
   node->dynamic_init = init;
   node->is_lvalue = is_object;
   init->destructor = destructor_of(type);
-  if (exprs.expr_stack_top->potentially_evaluated && value_is_used()) record_end_of_lifetime_destruction(init);
+  if (exprs.expr_stack_top->potentially_evaluated && value_is_used()) {
+    if (init->destructor) check_destructor_access(type, start);
+    record_end_of_lifetime_destruction(init);
+  }
   make_operand_from_expr_with_lvalueness(node, op);
   mark_runtime_value(op);
   set_operand_positions(op, start, end);

@@ -163,17 +163,17 @@ class special_members {
   // --- What nobody declared ---
 
   void declare_missing() {
+    const bool is_closure = class_->class_supplement->is_lambda_closure;
     if (!marks_.constructors) {
       marks_.has_default_constructor = true;
-      if (marks_.needs_construction) declare(sfk_constructor, {});
+      if (is_closure) declare_deleted(sfk_constructor, {});
+      else if (marks_.needs_construction) declare(sfk_constructor, {});
     }
     if (marks_.needs_copy_constructor && !marks_.has_own_copy_constructor)
       for (type_qualifier_set q : parameter_qualifiers(marks_.copies_nonconst)) declare(sfk_constructor, {q});
     if (marks_.needs_destruction && !marks_.destructor) declare(sfk_destructor, {});
-    if (class_->class_supplement->is_lambda_closure) {
-      il_routine* assignment = declare(sfk_operator, {tq_const});
-      assignment->is_deleted = assignment->is_defined = true;
-    } else if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
+    if (is_closure) declare_deleted(sfk_operator, {tq_const});
+    else if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
       for (type_qualifier_set q : parameter_qualifiers(marks_.assigns_nonconst)) declare(sfk_operator, {q});
   }
 
@@ -186,6 +186,11 @@ class special_members {
     all.push_back(own | address_space_qualifier(as_local));
     all.push_back(own | address_space_qualifier(as_global));
     return all;
+  }
+
+  void declare_deleted(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
+    il_routine* routine = declare(kind, parameter);
+    routine->is_deleted = routine->is_defined = true;
   }
 
   il_routine* declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {

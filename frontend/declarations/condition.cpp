@@ -1,6 +1,7 @@
 // Variables that conditions declare: if (int n = f()) ...
 #include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
@@ -20,8 +21,12 @@ il_variable* condition_declaration() {
   traced t(3, "condition_declaration");
   decl_parse_state state{};
   state.start = lex.curr_token_position;
-  decl_specifiers(dso_type | dso_gnu_attributes | dso_auto, state);
+  if (attributes_follow()) state.leading_attributes = scan_attributes(apl_start);
+  decl_specifiers(dso_storage_class | dso_type | dso_condition | dso_gnu_attributes | dso_std_attributes | dso_auto,
+                  state);
   if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
+  if (!state.has_type_specifier && !state.has_specifier_error)
+    report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
   state.written_storage_class = state.effective_storage_class = sc_auto;
   if (!token_begins_declarator()) {
     error_here_and_flush_tokens(msg_exp_declarator_in_condition_decl);
@@ -41,6 +46,8 @@ il_variable* condition_declaration() {
   symbol* s = state.symbol = enter_symbol(sk_variable, name, scopes.decl_scope_index);
   il_variable* variable = s->variable = make_variable(state.declared_type, sc_auto, scopes.decl_scope_index);
   link_entity_to_symbol(variable, s);
+  state.is_new_entity = state.is_definition = true;
+  attach_decl_attributes(state);
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
   note_variable_set(s);
@@ -52,6 +59,10 @@ il_variable* condition_declaration() {
     initialize_variable(variable, name.position, state.deduced_type);
   } else {
     get_token();
+    if (lex.curr_token == tok_lbrace && !opt.cplusplus11_mode && !is_array_type(variable->type)) {
+      error_here_and_flush_tokens(msg_exp_primary_expr);
+      return nullptr;
+    }
     initializer(state, name.position, false);
   }
   return variable->init_kind == initk_dynamic ? variable : nullptr;

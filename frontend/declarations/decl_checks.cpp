@@ -26,7 +26,7 @@ void report_missing_type_specifier(const source_position& position, const il_typ
                                          : msg_missing_decl_specifiers;
   if (opt.source_dialect == dialect_old_c) {
     if (!context.is_function) warning_at(m, position);
-  } else if (opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode) {
+  } else if (is_cplusplus() || (opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode)) {
     if (context.is_main) diag_at(strict_or(sev_remark), m, position);
     else soft_error_at(context.is_function ? msg_missing_type_specifier : m, position);
   } else if (!context.is_function) {

@@ -299,10 +299,12 @@ class specifier_scanner {
 
   void scan_storage_class() {
     token_kind token = lex.curr_token;
-    if (!(options_ & dso_storage_class)) return fail(msg_storage_class_not_allowed);
+    const message_id refusal =
+        is_cplusplus() && token == tok_typedef ? msg_typedef_not_allowed : msg_storage_class_not_allowed;
+    if (!(options_ & dso_storage_class)) return fail(refusal);
     if (storage_seen_) return fail(msg_mult_storage_classes);
     if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
-    if (options_ & dso_parameter && token != tok_register)
+    if (options_ & dso_parameter && token != tok_register && !(is_cplusplus() && token == tok_auto))
       return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
     if (is_cplusplus() && state_.is_inline && token != tok_static && !(token == tok_extern && opt.extern_inline))
       return fail(msg_bad_storage_class_with_inline);
@@ -310,6 +312,12 @@ class specifier_scanner {
     if (scopes.function_scope_index < 0 && !(options_ & dso_parameter) && is_automatic) {
       if (!opt.gnu_c_mode) return fail(msg_bad_file_scope_storage_class);
       if (token == tok_auto) return warning_here(msg_auto_ignored);
+    }
+    if (options_ & dso_condition) {
+      if (!is_automatic) return fail(refusal);
+      if (opt.strict_mode) diag_here(diag.strict_mode_severity, refusal);
+      storage_seen_ = true;
+      return;
     }
     if (opt.c99_mode && in_for_init() && !is_automatic) return fail(msg_invalid_storage_class_in_for_init);
     if (opt.source_dialect != dialect_old_c && seen_other_ && !had_error_)

@@ -195,10 +195,10 @@ il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is
   return finish_full_expression(op);
 }
 
-il_expr_node* scan_typed_expression(il_type* type) {
+il_expr_node* scan_typed_expression(il_type* type, precedence level) {
   full_expr_context context(ek_normal);
   operand op;
-  scan_expr(op);
+  scan_expr(op, level);
   prep_initializer_operand(op, type, msg_bad_initializer_type);
   return finish_full_expression(op);
 }

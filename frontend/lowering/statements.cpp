@@ -130,7 +130,7 @@ void body_lowering::begin_object(statements& out) {
 }
 
 static il_expr_node* part_of_object(il_variable* object, const il_constructor_init* part) {
-  if (part->kind == 2) return make_field_selection(make_variable_operand(object), part->field);
+  if (part->kind == 2) return make_field_selection_through_anonymous_unions(make_variable_operand(object), part->field);
   il_type* type = type_with_qualifiers_of(part->base_class->type, skip_typerefs(object->type)->pointed_type);
   return make_operation(eok_base_class_cast, make_pointer_type(type), make_variable_operand(object));
 }
@@ -148,7 +148,7 @@ void body_lowering::add_constructor_inits(statements& out) {
     add_work(initialize(part->dynamic_init, object), list);
     makes_base_ = false;
     if (!opt.exceptions || !part->dynamic_init->destructor) return;
-    il_variable* flag = part->kind == 1 ? parts_ : nullptr;              // virtual bases: whoever makes the whole object
+    il_variable* flag = part->kind == 1 ? parts_ : nullptr;  // virtual bases: whoever makes the whole object
     live_object made{object, part->dynamic_init->destructor, nullptr, flag,
                      part->kind == 2 ? destruct_all : destruct_base};
     made.tables = tables;

@@ -232,7 +232,9 @@ void expression_statement() {
   s->end_position = lex.curr_token_position;
   close_statement_scope(before);
   const il_expr_node* call = s->expr;
+  if (call && call->kind == enk_object_lifetime) call = call->lifetime_expr;
   while (call && call->kind == enk_operation && is_cast_operation(call)) call = call->operands;
+  if (call && call->kind == enk_throw) statements.reach = {};
   bool is_call = call && call->kind == enk_operation && call->op == eok_call;
   il_routine* routine = is_call ? routine_of_call_operand(call->operands) : nullptr;
   if (routine && skip_typerefs(routine->type)->routine_supplement->is_noreturn)

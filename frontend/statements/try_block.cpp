@@ -36,7 +36,7 @@ bool check_catch_type(const il_type* type, const source_position& at) {
   const il_type* object = t->kind == tk_pointer ? t->pointed_type : type;          // references are pointers
   if (is_rvalue_reference_type(type)) {
     error_at(msg_rvalue_reference_catch_type, at);
-  } else if (is_incomplete_type(object) && !is_void_type(object)) {
+  } else if (is_incomplete_type(object) && (object == type || !is_void_type(object))) {
     if (object == type) error_at(msg_incomplete_type_not_allowed, at);
     else diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_ptr_or_ref_to_incomplete_type, at);
     return object != type;
@@ -55,6 +55,8 @@ il_variable* scan_handler_parameter() {
   state.start = lex.curr_token_position;
   decl_specifiers(dso_type | dso_gnu_attributes, state);
   if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
+  if (!state.has_type_specifier && !state.has_specifier_error)
+    report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
   locator name = null_locator;
   name.position = lex.curr_token_position;
   if (token_begins_declarator(true)) declarator(dlo_name | dlo_abstract, state, &name, nullptr);

@@ -583,6 +583,13 @@ TEST(CPlusPlus, Closures) {
       {"struct S { int f() { return [&this] { return 1; }(); } };\nint g(int a) { return [=](int x) { a; return x; "
        "}(1); }",
        "1:1735 2:177w 2:1742w"},
+      {R"(struct S { int x; union { int y; }; void f() { [&, this] { x = y = 1; }(); [=] { y = 2; }(); }
+            void g() { [=, this] { x = 1; }(); } };
+          void h() { union { int a; float b; }; a = 1; [=] { return sizeof a; }();
+            [=] { return a; }(); }
+          void i() { auto l = [] { }; auto m = l; m();
+            decltype(l) n;
+            l = m; })", "2:1732 4:1737 6:1793 7:1779"},
       {nested.c_str(), "1:145"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
@@ -675,7 +682,7 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
           void l() { auto c = [] {}, d = c; c = d; decltype(c) e; }
           struct M { M(const M &); M(); }; struct N { M m; N() = default; N(const N &) = default; }; N n; N n2 = n;
           D::~D() {})",
-        "4:1778 7:1793 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:294 22:305",
+        "4:1778 7:1793 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:1793 22:305",
         {"--opencl=0", "--c++11", "--no_warnings"}}});
 }
 
@@ -731,6 +738,10 @@ TEST(CPlusPlus, Exceptions) {
              int f(int x) { try { S s(1); if (x) throw s; throw 2; } catch (int y) { x = y; } catch (const S &s) { return s.x; } catch (...) { throw; } return x; }
              void g() { try { } }
              struct T *t; void h() { throw t; })", "3:533 4:1275", {"--opencl=0", "--c++", "--no_warnings"}},
+         {R"(int f(int x) { if (x) { throw x; } else throw; } int g() { try { throw 1; } catch (int) { return 1; } }
+             void h() { throw 1; h(); }
+             void i() { try { } catch (void) { } }
+             void j() { try { } catch (const x) { } })", "2:111w 3:70 4:263 4:180w", {"--opencl=0", "--c++"}},
          {"void f() { throw 1; }\nvoid g() { try { } catch (...) { } }", "1:543 2:543", {"--c++", "--no_warnings"}}});
 }
 

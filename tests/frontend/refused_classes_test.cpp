@@ -19,7 +19,7 @@ TEST(RefusedClasses, ObjectsOfAbstractClasses) {
       {"A a;", "2:325"},
       {"A a[2];", "2:607"},
       {"void g(A a);", "2:606"},
-      {"A g() { throw 1; }", "2:326 2:943w"},
+      {"A g() { throw 1; }", "2:326"},
       {"void g() { A a; new A; A(); }", "2:325 2:325 2:325"},
       {"void g(A &a) { throw a; }", "2:325"},
       {"void g(int i) { (A)i; }", "2:392"},
@@ -119,6 +119,38 @@ TEST(RefusedClasses, PrivateDestructorsAndUnsizedArrays) {
           struct B { friend virtual void f(); };
           const unsigned d = 1; const unsigned e = d << 1; char h[e == 2 ? 1 : -1]; template <int> struct I { }; I<e> i;)",
        "2:333 4:70 5:380"},
+  });
+}
+
+// Whoever makes an object ends it, too: also where nobody writes that.
+TEST(RefusedClasses, ObjectsThatNobodyHereMayEnd) {
+  check_cplusplus({
+      {R"(struct A { int n; protected: ~A(); }; A &a(); struct B : A { ~B(); }; B::~B() { } void f() { B b; B(); }
+          void g() { A(); }
+          void h() { throw a(); }
+          struct C { A a;
+            ~C(); }; C::~C() { }
+          class D { ~D(); public: static D make() { return D(); } static void f() { D d; make(); throw d; } };
+          void i() { D::make(); })",
+       "2:333 3:333 5:333 7:333", {"--no_warnings"}},
+  });
+}
+
+TEST(RefusedClasses, Conditions) {
+  check_cplusplus({
+      {R"(int f(); struct I; typedef int &R; int n; void g(auto int);
+          void g() { if (auto int x = f()) { x++; }
+                     if (int x __attribute__((aligned(16))) = f()) { char a[__alignof__(x) == 16 ? 1 : -1]; } }
+          void h() { if (const x = f()) { } }
+          void i() { if (typedef int x = f()) { } }
+          void j() { if (static int x = f()) { } }
+          void k() { if (int x = { 1 }) { } }
+          void l() { if (I i = f()) { } }
+          void m() { if (const R x = n) { } }
+          void o() { if (int) { } })",
+       "3:180w 3:553w 4:263 5:938 6:80 7:29 7:180w 8:70 9:1808w 9:180w 10:706"},
+      {"int f() { if (int x = { 1 }) return x; return 0; }", "", {"--c++11"}},
+      {"const x = 1;\nvoid f() { static y = 2; }\nvoid g(const z);\nmain() { }", "1:263 2:263 2:180w 3:263"},
   });
 }
 
@@ -355,6 +387,17 @@ TEST(RefusedClasses, PartsThatCantBeMade) {
           struct C { int &r; }; struct D : C { }; D d;
           struct E { virtual ~E(); void operator delete(void *, int); }; E::~E() { }
           struct F : E { void operator delete(void *); ~F() { } };)", "1:371w 1:813 2:371w 2:372 3:1558"},
+      // Members of anonymous unions and structures are named like others.
+      {R"(struct A { union { int a, b; struct { int c, d; }; }; struct { int e; const int f; };
+                     A(int) : a(1), e(2), f(3) { } A() : c(1), d(2), f(3) { }
+            A(char) : a(1), d(2), f(3) { }
+            A(long) : b(1), a(2), f(3) { } };
+          union U { struct { int a, b; }; float f; U() : a(1), b(2) { } };)", "3:830 4:830", {"--no_warnings"}},
+      {R"(struct A { A(int); }; struct B : A { B() : A(1) { } }; struct V : virtual A { V() : A(1) { } };
+          struct W : V { W() : A(1) { } };
+          struct C : B { C() : A(1) { } };
+          struct D : A, V { D() : A(1) { } };
+          struct E { int x; E() : x(1, 2) { } };)", "3:296 4:289 4:294 5:18 5:363", {"--no_warnings"}},
   });
   const std::string text = compile("struct A { A(int); };\nstruct B { A a; };\nB *f() { return new B; }\n",
                                    {"--opencl=0", "--c++"}).text;

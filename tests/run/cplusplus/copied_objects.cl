@@ -1,0 +1,48 @@
+// Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
+// members of anonymous unions and structures that a constructor names.
+// RUN: for t in host gpus; do %run -k copies -t $t -o "-x vuz++ -w" %s i32[8]:0; done | FileCheck %s
+// RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
+// CHECK-COUNT-2: i32[]:5,6,7,10,11,12,13,20
+// CAUGHT: i32[]:5
+struct Ended { int n; ~Ended() { n = 0; } };
+struct Made { int n; Made(int i) : n(i) {} };
+struct Source {
+  Ended ended;
+  int k;
+  operator Ended() const { return ended; }
+  operator Made() const { return Made(k); }
+};
+struct Holder { Ended e; Holder(const Ended &o) : e(o) {} };
+struct Unnamed {
+  int a;
+  struct { int b, c; };
+  union { int d, e; struct { int f; }; };
+  Unnamed(int n) : a(n), b(n + 1), c(n + 2), d(n + 3) {}
+  Unnamed(long n) : f(int(n)) {}
+};
+kernel void copies(global int *out) {
+  Ended a;
+  a.n = 5;
+  Source s;
+  s.ended.n = 6;
+  s.k = 7;
+  Holder h(a);
+  Ended b(s);
+  Made m(s);
+  Unnamed u(10), v(20L);
+  out[0] = h.e.n;
+  out[1] = b.n;
+  out[2] = m.n;
+  out[3] = u.a;
+  out[4] = u.b;
+  out[5] = u.c;
+  out[6] = u.e;
+  out[7] = v.d;
+}
+#ifdef EXCEPTIONS
+kernel void caught(global int *out) {
+  Ended a;
+  a.n = 5;
+  try { throw a; } catch (Ended e) { out[0] = e.n; }
+}
+#endif
