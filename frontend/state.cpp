@@ -208,6 +208,7 @@ static void exchange_sources(unit_state& a, unit_state& b) {
 
 void idle_unit::exchange_with_current() {
   unit_state& current = state->unit;
+  read_all_bodies();                   // each unit has its own
   const auto exchange_bodies = [&](std::vector<il_scope*>& bodies) {
     bodies.resize(regions.table.size());
     for (size_t region = 0; region < bodies.size(); ++region) std::swap(bodies[region], regions.table[region].scope);

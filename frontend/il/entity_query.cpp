@@ -62,7 +62,7 @@ bool is_in_unnamed_namespace(const source_corresp* entity) {
 }
 
 il_scope* function_scope_of_routine(const il_routine* routine) {
-  return routine && routine->body_region > 0 ? regions.table[routine->body_region].scope : nullptr;
+  return routine && routine->body_region > 0 ? body_in_region(routine->body_region) : nullptr;
 }
 
 // --- Variables ---

@@ -281,7 +281,8 @@ template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit) {
       if (!space->is_alias) visit_scopes(space->scope, visit);
     visit_classes(scope, visit);
     for (il_routine* routine = scope->routines; routine; routine = routine->next)
-      if (il_scope* body = function_scope_of_routine(routine)) visit_local_classes(body, visit);
+      if (routine->body_region > 0)      // there are no classes in bodies that nobody has read yet
+        if (il_scope* body = regions.table[routine->body_region].scope) visit_local_classes(body, visit);
   }
   visit(scope);
 }

@@ -13,6 +13,7 @@
 #include <cinttypes>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -208,11 +209,23 @@ void free_memory_region(int32_t number) {
     free_mem_block(block);
   }
   region.scope = nullptr;
+  region.unread_body = 0;
 }
 
 void free_all_memory_regions() {
   for (int32_t number = int32_t(regions.table.size()) - 1; number >= 0; --number) free_memory_region(number);
   regions.table.clear();
+  regions.unread_bodies.reset();
+}
+
+il_scope* body_in_region(int32_t number) {
+  region_state::region& region = regions.table[number];
+  if (const uint32_t body = std::exchange(region.unread_body, 0)) region.scope = regions.unread_bodies->read(body);
+  return region.scope;
+}
+
+void read_all_bodies() {
+  for (size_t region = 0; region < regions.table.size(); ++region) body_in_region(int32_t(region));
 }
 
 static bool traces_system_memory() {

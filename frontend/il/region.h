@@ -4,6 +4,7 @@
 // whole. A finished region gives the unused tail of its last block back, so a thousand small function
 // bodies don't hold a thousand 64 KB blocks.
 #pragma once
+#include <memory>
 #include <unordered_map>
 #include <vector>
 #include "frontend/fe.h"
@@ -34,13 +35,28 @@ void set_curr_il_region(int32_t region);
 void switch_to_file_scope_il_region(int32_t& saved);
 void switch_to_scope_il_region(int32_t depth, int32_t& saved);
 
+// The function body whose memory a region is; null: none. One that still lies in a precompiled header is read now.
+il_scope* body_in_region(int32_t region);
+void read_all_bodies();
+
+struct body_reader {                     // of a precompiled header (pch/)
+  virtual ~body_reader() = default;
+  virtual il_scope* read(uint32_t body) = 0;
+};
+
 void init_memory_management();           // regions 0 and 1, empty
 void fini_memory_management();
 void print_memory_management_table_use(uint32_t total_of_other_tables);
 
 struct region_state {
-  struct region { memory_block* blocks = nullptr; il_scope* scope = nullptr; uint32_t size = 0; };
-  std::vector<region> table;             // by region number; the first block is the current one
+  struct region {
+    memory_block* blocks = nullptr;      // the first one is current
+    il_scope* scope = nullptr;           // of a body that is read
+    uint32_t size = 0;
+    uint32_t unread_body = 0;            // what its reader calls it; 0: none
+  };
+  std::vector<region> table;             // by region number
+  std::unique_ptr<body_reader> unread_bodies;
   memory_block* reusable_blocks_list = nullptr;
   std::unordered_map<void*, size_t> general;     // live general allocations
   uint32_t total_mem_used = 0;           // handed out by regions, rounding included

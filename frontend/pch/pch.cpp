@@ -171,10 +171,10 @@ void append_event(std::string& bytes, const pch_event& event) {
 bool read_event(byte_reader& in, pch_event& event) {
   event.kind = pch_event::event_kind(in.number<uint32_t>());
   if (event.kind == pch_event::none) return false;
-  if (event.kind > pch_event::pp_directive) throw damaged_precompiled_header{};
+  if (event.kind > pch_event::pp_directive) throw_damaged();
   const bool is_option = event.kind == pch_event::command_line;
   (is_option ? event.option : event.directive) = in.number<uint32_t>();
-  if (event.directive > dk_not_valid) throw damaged_precompiled_header{};
+  if (event.directive > dk_not_valid) throw_damaged();
   if (is_option) event.option_value = in.number<uint8_t>();
   event.text = read_text(in);
   event.position = in.number<source_position>();
@@ -280,8 +280,8 @@ size_t compare_event_lists(const std::vector<pch_event>& kept) {
 
 struct candidate {
   std::string name;
-  const char *bytes = nullptr, *end = nullptr;           // in region 0: what is taken from it stays there
-  const char* rest = nullptr;                            // behind the headers' times
+  byte_reader bytes;                                     // in region 0: what is taken from it stays there
+  byte_reader rest;                                      // behind the build
   size_t covered = 0;                                    // source events
   message_id reason = message_id(0);                     // why it can't be used
 };
@@ -300,27 +300,20 @@ bool read_file(candidate& file) {
   char* bytes = size > 0 ? static_cast<char*>(alloc_in_region(0, size_t(size))) : nullptr;
   const size_t count = bytes ? fread(bytes, 1, size_t(size), in) : 0;
   fclose(in);
-  file.bytes = bytes;
-  file.end = bytes + count;
+  file.bytes = byte_reader(bytes, count);
   return true;
 }
 
 message_id find_reason(candidate& file) {
-  byte_reader in(file.bytes, file.end);
+  byte_reader in = file.bytes;
   const std::string head = header_text();
-  const bool is_ours =
-      size_t(file.end - file.bytes) > head.size() && !memcmp(file.bytes, head.c_str(), head.size() + 1);
-  in.take(head.size() + 1);
+  const bool is_ours = !memcmp(in.take(head.size() + 1), head.c_str(), head.size() + 1);
   if (!in.number<uint32_t>()) return msg_pch_incomplete;
-  if (!is_ours) return msg_bad_pch_file;
-  const char* start = file.bytes + head.size() + 1 + sizeof(uint32_t);
-  if (file.end - start < 8) return msg_bad_pch_file;
-  file.end -= 8;
-  uint64_t sum;
-  memcpy(&sum, file.end, sizeof sum);
-  if (sum != check_sum(start, size_t(file.end - start))) return msg_bad_pch_file;
+  if (!is_ours || in.left() < sizeof(uint64_t)) return msg_bad_pch_file;
+  const byte_reader summed = in.part(in.left() - sizeof(uint64_t));
+  if (in.number<uint64_t>() != check_sum(summed.at(), summed.left())) return msg_bad_pch_file;
 
-  in = byte_reader(start, file.end);
+  in = summed;
   if (read_text(in) != host_files.current_directory_name) return msg_pch_from_other_directory;
   const std::string directory = read_text(in);
   if (directory != primary_source_directory()) return msg_pch_options_differ;
@@ -333,7 +326,7 @@ message_id find_reason(candidate& file) {
   const bool are_unchanged = headers_are_unchanged(in);
   if (read_text(in) != buildId()) return msg_bad_pch_file;
   if (!are_unchanged) return msg_pch_headers_changed;
-  file.rest = in.take(0);
+  file.rest = in;
   return message_id(0);
 }
 
@@ -409,7 +402,7 @@ void resume_behind(const pch_event& last, uint32_t last_seq, uint32_t lines_then
 
 bool restore(const candidate& file, const record_set& of_new_unit) {
   traced t(2, "restore_precompiled_header_information");
-  byte_reader in(file.rest, file.end);
+  byte_reader in = file.rest;
   const uint32_t last_seq = in.number<uint32_t>(), lines = in.number<uint32_t>();
   il_source_file* source = input_stack.top().source_file;
   const il_source_file names = *source;

@@ -5,13 +5,14 @@
 #include "frontend/pch/visit.h"
 
 namespace fe {
-constexpr size_t kPrefix = sizeof(il_entry_prefix);
-
 static constexpr record_layout find_layout(uint8_t kind) {
+  const auto layout = [](size_t size, size_t prefix) {
+    return record_layout{uint32_t(size), uint32_t(prefix), uint32_t((prefix + size + sizeof(void*) - 1) & -sizeof(void*))};
+  };
   switch (kind) {
-#define FE_EACH(name) case iek_##name: return {sizeof(il_##name), kPrefix};
+#define FE_EACH(name) case iek_##name: return layout(sizeof(il_##name), sizeof(il_entry_prefix));
 #include "frontend/il/each_record.def"
-#define FE_FIELDS(record) case rk_##record: return {sizeof(record), 0};
+#define FE_FIELDS(record) case rk_##record: return layout(sizeof(record), 0);
 #include "frontend/pch/fields.def"
     default: return {};
   }
@@ -61,7 +62,7 @@ bool record_set::add(void* record, uint8_t kind, uint32_t count) {
 
 // What belongs together gets numbers close to each other, and so lies close together when it is read: each record is
 // followed by what hangs from it, and only then by the next one of its list, which its first pointers lead to.
-void record_set::add_all_within() {
+void record_set::add_all_within(size_t first) {
   std::vector<entry> open;
   const auto open_all = [&](const entry& e) {
     const auto open_one = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
@@ -71,7 +72,7 @@ void record_set::add_all_within() {
     for (uint32_t n = 0; n < e.count && !is_object(e.kind); ++n)
       visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind, open_one);
   };
-  for (size_t i = 0, roots = entries.size(); i < roots; ++i) {
+  for (size_t i = first, roots = entries.size(); i < roots; ++i) {
     open_all(entry(entries[i]));
     while (!open.empty()) {
       const entry e = open.back();

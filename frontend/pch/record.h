@@ -47,6 +47,7 @@ constexpr bool is_object(uint8_t kind) { return kind > rk_last_record; }
 struct record_layout {
   uint32_t size;                         // of one, without what is hidden in front; 0: not kept as it lies in memory
   uint32_t prefix;                       // of IL records: il_entry_prefix
+  uint32_t stride;                       // from one to the next, in a row
 };
 struct layout_table { record_layout rows[256]; };
 extern const layout_table record_layouts;                // by kind
@@ -69,7 +70,7 @@ class record_set {
   std::vector<entry> entries;
 
   bool add(void* record, uint8_t kind, uint32_t count = 1);   // false: it's there, or null
-  void add_all_within();                 // what hangs from those that are there
+  void add_all_within(size_t first);     // what hangs from entries[first] and those behind it
   uint32_t number_of(const void* record) const;          // 0: null, or nobody lists it
 
  private:

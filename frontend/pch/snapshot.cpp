@@ -1,13 +1,12 @@
 // The bytes:
-//     number of records, of those that a new unit has; their kinds; for those that stand in a row, how many there are
-//     size of the records in memory; sizes of the three parts that follow
-//     records   as in memory, with numbers for pointers. Two thirds of them are zero, and left out: see pack()
+//     what records a new unit has; number of function bodies
+//     records   of the file scope, then of each body (packed_records.h)
 //     state     the rows of state.def, then what has containers in it: templates and their like, field by field
 //     texts
 #include "frontend/pch/snapshot.h"
 
 #include <algorithm>
-#include <string_view>
+#include <memory>
 #include <type_traits>
 
 #include "frontend/base/settings.h"
@@ -26,6 +25,7 @@
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/pch/packed_records.h"
 #include "frontend/pch/visit.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
@@ -34,9 +34,6 @@
 
 namespace fe {
 namespace {
-
-constexpr bool stands_in_row(uint8_t kind) { return kind == rk_macro_param || kind == rk_replacement_item; }
-constexpr uint64_t round_up(uint64_t size) { return (size + 7) & ~uint64_t(7); }
 
 // --- Archives: each goes through state.def and the fields below ---
 
@@ -56,96 +53,28 @@ struct pointer_finder {
 struct state_saver {
   static constexpr bool loads = false, finds = false;
   const record_set& records;
-  std::string state, texts;
-  std::unordered_map<const char*, uint64_t> known_texts; // texts that end with a zero byte: their places
-  std::unordered_map<std::string_view, uint64_t> known_bytes;  // and others: a token's text comes again and again
-  bool names_unknown_record = false;
+  record_writer& writer;
+  std::string state;
 
   void bytes(const void* value, size_t size) { state.append(static_cast<const char*>(value), size); }
-  void text(const char*& text) { append_number(state, place_of_text(text)); }
-  void record(void*& pointer, uint8_t kind) { append_number(state, number_of(pointer, kind, 1)); }
+  void text(const char*& text) { append_number(state, writer.place_of_text(text)); }
+  void record(void*& pointer, uint8_t kind) { append_number(state, writer.number_of(pointer, kind, 1)); }
   void table(scope_symbol_list& list) { append_number(state, uint8_t(list.by_name != nullptr)); }
-
-  uintptr_t number_of(const void* pointer, uint8_t kind, uint64_t count) {
-    if (!pointer || !count) return 0;
-    const uint32_t number = records.number_of(pointer);
-    names_unknown_record |= !number || !records.entries[number - 1].is(kind, count);
-    return number;
-  }
-  uintptr_t place_of_text(const char* text) {            // from 1 on; 0: null
-    if (!text) return 0;
-    auto [known, is_new] = known_texts.try_emplace(text, texts.size() + 1);
-    if (is_new) texts.append(text, strlen(text) + 1);
-    return uintptr_t(known->second);
-  }
-  uintptr_t place_of_bytes(const char* bytes, uint64_t count) {
-    if (!bytes) return 0;
-    auto [known, is_new] = known_bytes.try_emplace(std::string_view(bytes, count), texts.size() + 1);
-    if (is_new) texts.append(bytes, count) += '\0';
-    return uintptr_t(known->second);
-  }
-};
-
-// Where the records of a file lie. Looking one up is what takes most of the time, so it touches little memory.
-class record_places {
- public:
-  uint32_t total = 0, of_new_unit = 0;
-  const record_set::entry* known = nullptr;              // those of the new unit
-  char* bytes = nullptr;                                 // all of them, as the file has them
-
-  void reserve(uint32_t count) {         // in a region, whose large pages cost less than many small ones
-    places_ = static_cast<uint64_t*>(alloc_in_region(0, (uint64_t(count) + 1) * sizeof(uint64_t)));
-    places_[0] = 0;
-  }
-  void add(uint32_t number, void* record, uint8_t kind, uint32_t count) {
-    places_[number] = uint64_t(kind) << kKindShift | reinterpret_cast<uintptr_t>(record);
-    if (stands_in_row(kind)) rows_.push_back({number, count});
-  }
-  uint8_t kind_of(uint32_t number) const { return uint8_t(places_[number] >> kKindShift); }
-  char* record(uint32_t number) const {
-    return reinterpret_cast<char*>(uintptr_t(places_[number] & ((uint64_t(1) << kKindShift) - 1)));
-  }
-  uint32_t count_of(uint32_t number) const {
-    if (!stands_in_row(kind_of(number))) return 1;
-    return std::lower_bound(rows_.begin(), rows_.end(), std::make_pair(number, 0u))->second;
-  }
-  void* find(uintptr_t number, uint8_t kind, uint64_t count) const {
-    if (number > total) throw_damaged();
-    const uint64_t place = places_[number] ^ uint64_t(kind) << kKindShift;
-    if (place >> kKindShift || (stands_in_row(kind) && count_of(uint32_t(number)) != count)) throw_damaged();
-    return reinterpret_cast<void*>(uintptr_t(place));
-  }
-
- private:
-  [[noreturn]] static void throw_damaged() { throw damaged_precompiled_header{}; }
-
-  static constexpr unsigned kKindShift = 56;             // addresses have fewer bits
-  uint64_t* places_ = nullptr;                           // by number, from 1 on: kind and address
-  std::vector<std::pair<uint32_t, uint32_t>> rows_;      // numbers of those that stand in a row, and how many they are
 };
 
 struct state_loader {
   static constexpr bool loads = true, finds = false;
+  record_reader& records;
   byte_reader state;
-  const char* texts;
-  uint64_t text_size;
-  record_places records;
-  int32_t last_body_region = 0;
 
   void bytes(void* value, size_t size) { memcpy(value, state.take(size), size); }
-  void text(const char*& text) { text = text_at(state.number<uintptr_t>(), 0); }
-  void record(void*& pointer, uint8_t kind) { pointer = record_of(state.number<uintptr_t>(), kind, 1); }
+  void text(const char*& text) { text = records.text_at(state.number<uintptr_t>(), 0); }
+  void record(void*& pointer, uint8_t kind) {
+    const uintptr_t number = state.number<uintptr_t>();
+    pointer = number ? records.find(number, kind, 1) : nullptr;
+  }
   void table(scope_symbol_list& list) {
     list.by_name = state.number<uint8_t>() ? table_is_due : nullptr;
-  }
-
-  void* record_of(uintptr_t number, uint8_t kind, uint64_t count) const {
-    return number ? records.find(number, kind, count) : nullptr;
-  }
-  const char* text_at(uintptr_t place, uint64_t count) const {   // all texts end with a zero byte
-    if (!place) return nullptr;
-    if (place > text_size || count > text_size - place) throw damaged_precompiled_header{};
-    return texts + place - 1;
   }
 };
 
@@ -167,7 +96,7 @@ template <class A, class T> void keep(A& a, T& value) {
 template <class A> void keep(A& a, bool& value) {
   uint8_t byte = value;
   a.bytes(&byte, 1);
-  if (byte > 1) throw damaged_precompiled_header{};
+  if (byte > 1) throw_damaged();
   value = byte;
 }
 template <class A> void keep(A& a, const char*& text) { a.text(text); }
@@ -179,7 +108,7 @@ template <class A> void keep(A& a, const opencl_builtin_row*& row) {
   uint32_t number = A::loads ? 0 : opencl_builtin_row_number(row);
   a.bytes(&number, sizeof number);
   if constexpr (A::loads)
-    if (!(row = opencl_builtin_row_of_number(number))) throw damaged_precompiled_header{};
+    if (!(row = opencl_builtin_row_of_number(number))) throw_damaged();
 }
 
 template <class A> void keep(A& a, diag_state::said& said) { a.bytes(&said, sizeof said); }
@@ -442,19 +371,28 @@ template <class A> void keep_object(A& a, void* object, uint8_t kind) {
   else keep_object(a, *static_cast<template_symbol_supplement*>(object));
 }
 
-void* new_object(uint8_t kind) {
-  if (kind == rk_kept_body) return &classes.kept_bodies.emplace_back();
-  return &templates.all.emplace_back();
-}
-
 // Function bodies, each in its own memory region.
-template <class A> void keep_bodies(A& a) {
-  constexpr uint32_t kFirst = 2;
-  const uint32_t end = kFirst + keep_count(a, regions.table.size() - kFirst);
-  for (uint32_t region = kFirst; region < end; ++region) {
-    if constexpr (A::loads)
-      if (region == regions.table.size()) check_for_done_with_memory_region(new_memory_region());
-    keep(a, regions.table[region].scope);
+constexpr uint32_t kFirstBody = 2;
+
+void keep_bodies(pointer_finder&) {}
+void keep_bodies(state_saver& a) {
+  const uint32_t count = keep_count(a, regions.table.size() - kFirstBody);
+  for (uint32_t region = kFirstBody; region < kFirstBody + count; ++region) {
+    il_scope* scope = regions.table[region].scope;
+    bool is_read_later = a.writer.is_in_body(scope);
+    keep(a, is_read_later);
+    if (!is_read_later) keep(a, scope);
+  }
+}
+void keep_bodies(state_loader& a) {
+  const uint32_t end = kFirstBody + keep_count(a, 0);
+  uint32_t body = 0;
+  for (uint32_t region = kFirstBody; region < end; ++region) {
+    if (region == regions.table.size()) check_for_done_with_memory_region(new_memory_region());
+    bool is_read_later;
+    keep(a, is_read_later);
+    if (is_read_later) regions.table[region].unread_body = ++body;
+    else keep(a, regions.table[region].scope);
   }
 }
 
@@ -465,201 +403,49 @@ template <class A> void keep_state(A& a) {
   keep_bodies(a);
 }
 
-// --- Packing ---
-
-// Eight words of four bytes at a time: a byte that tells which of them aren't zero, and these.
-constexpr uint64_t kWord = sizeof(uint32_t), kGroup = 8 * kWord;
-
-// Takes whole groups from the front of `records`.
-void pack(std::string& records, std::string& packed) {
-  uint64_t group = 0;
-  for (; group + kGroup <= records.size(); group += kGroup) {
-    char words[1 + kGroup] = {}, *end = words + 1;
-    for (int word = 0; word < 8; ++word) {
-      uint32_t value;
-      memcpy(&value, &records[group + word * kWord], kWord);
-      if (!value) continue;
-      words[0] |= char(1 << word);
-      memcpy(end, &value, kWord);
-      end += kWord;
-    }
-    packed.append(words, end);
-  }
-  records.erase(0, group);
-}
-
-// Goes from record to record, while these are at hand for whoever reads them next. Behind the last there is room for a
-// group.
-struct unpacker {
-  const char *from, *end;
-  char* to;
-
-  void unpack_until(const char* place) {
-    for (; to < place; to += kGroup) {
-      if (uint64_t(end - from) <= kGroup) throw damaged_precompiled_header{};
-      const uint32_t mask = uint8_t(*from++);
-#pragma GCC unroll 8
-      for (int word = 0; word < 8; ++word) {             // without jumps, which nothing could predict
-        const uint32_t is_kept = mask >> word & 1;
-        uint32_t value;
-        memcpy(&value, from, kWord);
-        value &= -is_kept;
-        memcpy(to + kWord * word, &value, kWord);
-        from += kWord * is_kept;
-      }
-    }
-  }
-};
-
-// --- Records ---
-
-// Values of a run that its own records keep: __DATE__ and its like.
-bool stays_as_it_is(const record_set::entry& e) {
-  return e.kind == rk_macro_def && static_cast<const macro_def*>(e.record)->no_pch;
-}
-
-char* start_of(const record_set::entry& e) { return static_cast<char*>(e.record) - layout_of(e.kind).prefix; }
-uint64_t size_of(const record_set::entry& e) {
-  const record_layout layout = layout_of(e.kind);
-  return layout.prefix + uint64_t(layout.size) * e.count;
-}
-
-// A pointer that no table lists would lead nowhere in another run.
-bool has_unlisted_pointer(const char* bytes, uint64_t size, const record_set& records) {
-  if (sizeof(void*) < 8) return false;                   // there, numbers look like addresses
-  for (uint64_t at = 0; at + sizeof(void*) <= size; at += sizeof(void*)) {
-    uintptr_t value;
-    memcpy(&value, bytes + at, sizeof value);
-    if (value > records.entries.size() && records.number_of(reinterpret_cast<const void*>(value))) return true;
-  }
-  return false;
-}
-
-// Between fields lies what was there before, and the same unit has to give the same file.
-void clear_padding(void* record, uint8_t kind) {
-  switch (kind) {
-#define FE_EACH(name) case iek_##name: __builtin_clear_padding(static_cast<il_##name*>(record)); break;
-#include "frontend/il/each_record.def"
-#define FE_FIELDS(name) case rk_##name: __builtin_clear_padding(static_cast<name*>(record)); break;
-#include "frontend/pch/fields.def"
-    default: break;
-  }
-}
-
-bool save_record(const record_set::entry& e, state_saver& saver, std::string& bytes, std::string& reason) {
-  for (uint32_t n = 0; n < e.count; ++n)
-    clear_padding(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind);
-  const char* start = start_of(e);
-  const uint64_t size = size_of(e), offset = bytes.size();
-  bytes.append(start, size);
-  bytes.resize(round_up(bytes.size()));
-  const auto save = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
-    uintptr_t number = 0;
-    switch (form) {
-      case pointer_form::RECORD: number = saver.number_of(*place, kind, count); break;
-      case pointer_form::TEXT: number = saver.place_of_text(static_cast<const char*>(*place)); break;
-      case pointer_form::BYTES: number = saver.place_of_bytes(static_cast<const char*>(*place), count); break;
-      case pointer_form::TABLE: number = *place != nullptr; break;
-      case pointer_form::LEFT: saver.names_unknown_record |= *place != nullptr; break;
-      case pointer_form::DROP: break;
-    }
-    memcpy(&bytes[offset + (reinterpret_cast<char*>(place) - start)], &number, sizeof number);
-  };
-  for (uint32_t n = 0; n < e.count; ++n)
-    visit_pointers_of(static_cast<char*>(e.record) + n * layout_of(e.kind).size, e.kind, save);
-  if (e.kind == rk_macro_def) reinterpret_cast<macro_def*>(&bytes[offset])->active = 0;
-  if (!saver.names_unknown_record && !has_unlisted_pointer(&bytes[offset], size, saver.records)) return true;
-  reason = std::string("unknown pointer in a record of kind ") + record_kind_name(e.kind);
-  return false;
-}
-
-struct unit_parts {
-  record_places records;
-  const char *state, *packed, *texts;
-  uint64_t state_size, packed_size, text_size;
-};
-
-// The records of a new unit have their place, the others get theirs behind each other.
-bool read_parts(byte_reader& in, const record_set& of_new_unit, unit_parts& parts) {
-  record_places& records = parts.records;
-  records.total = in.count();
-  records.of_new_unit = in.number<uint32_t>();
-  records.known = of_new_unit.entries.data();
-  const char* kinds = in.take(records.total);
-  const uint64_t size_of_counts = sizeof(uint32_t) * uint64_t(in.number<uint32_t>());
-  const char* first_count = in.take(size_of_counts);
-  byte_reader counts(first_count, first_count + size_of_counts);
-  const uint64_t byte_count = in.number<uint64_t>();
-  parts.packed_size = in.number<uint64_t>();
-  parts.state_size = in.number<uint64_t>();
-  parts.text_size = in.number<uint64_t>();
-  parts.packed = in.take(parts.packed_size);
-  parts.state = in.take(parts.state_size);
-  parts.texts = in.take(parts.text_size);
-  constexpr uint64_t kMostBytes = PTRDIFF_MAX - kGroup;  // where addresses are short, a large file could ask for more
-  if (records.of_new_unit > records.total || !parts.text_size || parts.texts[parts.text_size - 1] ||
-      byte_count / kGroup > parts.packed_size || byte_count > kMostBytes ||
-      records.total * uint64_t(sizeof(uint64_t)) > kMostBytes)
-    throw damaged_precompiled_header{};
-  if (records.of_new_unit != of_new_unit.entries.size()) return false;
-
-  records.bytes = static_cast<char*>(alloc_in_region(0, byte_count + kGroup));
-  records.reserve(records.total);
-  uint64_t offset = 0;
-  for (uint32_t i = 0; i < records.total; ++i) {
-    record_set::entry e{nullptr, 1, uint8_t(kinds[i])};
-    if (stands_in_row(e.kind)) e.count = counts.number<uint32_t>();
-    const record_layout layout = layout_of(e.kind);
-    const uint64_t size = round_up(size_of(e));
-    if ((!layout.size && !is_object(e.kind)) || !e.count || size > byte_count - offset)
-      throw damaged_precompiled_header{};
-    const bool is_known = i < records.of_new_unit;
-    if (is_known && !of_new_unit.entries[i].is(e.kind, e.count)) return false;
-    records.add(i + 1,
-                is_known            ? of_new_unit.entries[i].record
-                : is_object(e.kind) ? new_object(e.kind)
-                                    : records.bytes + offset + layout.prefix,
-                e.kind, e.count);
-    offset += size;
-  }
-  if (offset != byte_count) throw damaged_precompiled_header{};
-  return true;
-}
-
-// Numbers become pointers. A field can be listed twice: `done` has a bit for each word. With all calls in their places
-// (flatten) little is left to do at each field.
-__attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, const state_loader& loader) {
-  static_assert(sizeof(il_scope) + sizeof(il_entry_prefix) <= 64 * sizeof(void*), "the largest record");
-  uint64_t done = 0;
-  const auto load = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
-    const auto offset = reinterpret_cast<char*>(place) - static_cast<char*>(record);   // known at compile time
-    const uint64_t word = uint64_t(1) << (offset + sizeof(il_entry_prefix)) / sizeof(void*);
-    if (done & word) return;
-    done |= word;
-    const uintptr_t number = reinterpret_cast<uintptr_t>(*place);
-    switch (form) {
-      case pointer_form::RECORD: *place = loader.records.find(number, kind, count); break;
-      case pointer_form::TEXT: *place = const_cast<char*>(loader.text_at(number, 0)); break;
-      case pointer_form::BYTES: *place = const_cast<char*>(loader.text_at(number, count)); break;
-      case pointer_form::TABLE: *place = table_is_due; break;
-      default: *place = nullptr;
-    }
-  };
-  visit_pointers_of(record, record_kind, load);
-}
-
-void add_all_records(record_set& records) {
+void add_records_of_file_scope(record_set& records, const std::vector<bool>& read_at_once) {
   std::vector<record_set::entry> found;
   pointer_finder finder{found};
   keep_state(finder);
+  for (size_t region = 0; region < read_at_once.size(); ++region)
+    if (read_at_once[region]) found.push_back({regions.table[region].scope, 1, iek_scope});
   for (const record_set::entry& e : found) records.add(e.record, e.kind, e.count);
-  records.add_all_within();
+  records.add_all_within(0);
 }
 
-// Tables are indexed by these.
-bool has_known_kind(const void* record, uint8_t kind) {
-  if (kind == rk_cached_token) return static_cast<const cached_token*>(record)->kind < tok_last;
-  return kind != rk_symbol || static_cast<const symbol*>(record)->kind < sk_last;
+bool has_class_or_object(const record_set::entry& e) { return e.kind == iek_class_type_supplement || is_object(e.kind); }
+
+// Finds all records: those of the file scope, then those of each body, and where each group ends. Some bodies count as
+// part of the file scope: those with classes, so that who visits all classes need not ask for the other bodies, and those
+// that others lead into.
+std::vector<uint32_t> find_groups(const record_set& of_new_unit, record_set& records) {
+  std::vector<bool> read_at_once(regions.table.size());
+  while (true) {
+    records = of_new_unit;
+    add_records_of_file_scope(records, read_at_once);
+    std::vector<uint32_t> ends{uint32_t(records.entries.size())};
+    std::vector<size_t> bodies{0};       // their regions
+    bool again = false;
+    for (size_t region = kFirstBody; region < regions.table.size(); ++region) {
+      const uint32_t first = ends.back();
+      if (!records.add(regions.table[region].scope, iek_scope)) continue;
+      records.add_all_within(first);
+      ends.push_back(uint32_t(records.entries.size()));
+      bodies.push_back(region);
+      const auto note_other_body = [&](void** place, pointer_form form, uint8_t, uint64_t) {
+        const uint32_t to = form == pointer_form::RECORD ? records.number_of(*place) : 0;
+        if (to > first || to <= ends[0]) return;
+        const size_t body = std::lower_bound(ends.begin(), ends.end(), to) - ends.begin();
+        read_at_once[bodies[body]] = again = true;
+      };
+      for (uint32_t i = first; i < ends.back(); ++i) {
+        const record_set::entry& e = records.entries[i];
+        if (has_class_or_object(e)) read_at_once[region] = again = true;
+        else visit_pointers_of(e.record, e.kind, note_other_body);
+      }
+    }
+    if (!again) return ends;
+  }
 }
 
 } // namespace
@@ -669,90 +455,51 @@ void append_pointers_of_object(void* object, uint8_t kind, std::vector<record_se
   keep_object(finder, object, kind);
 }
 
+void* new_object(uint8_t kind) {
+  if (kind == rk_kept_body) return &classes.kept_bodies.emplace_back();
+  return &templates.all.emplace_back();
+}
+
 record_set records_of_new_unit() {
   record_set records;
-  add_all_records(records);
+  add_records_of_file_scope(records, {});
   return records;
 }
 
 bool save_unit(const record_set& of_new_unit, std::string& bytes, std::string& reason) {
-  record_set records = of_new_unit;
-  add_all_records(records);
-
-  state_saver saver{records, {}, {}, {}, {}};
+  read_all_bodies();
+  record_set records;
+  const std::vector<uint32_t> ends = find_groups(of_new_unit, records);
+  record_writer writer(records, ends);
+  state_saver saver{records, writer, {}};
   keep_state(saver);
-  for (const record_set::entry& e : records.entries)
-    if (is_object(e.kind)) keep_object(saver, e.record, e.kind);
-  if (saver.names_unknown_record) {
+  for (int kind = rk_last_record + 1; kind < rk_last; ++kind)
+    for (const record_set::entry& e : records.entries)
+      if (e.kind == kind) keep_object(saver, e.record, e.kind);
+  if (writer.names_unknown_record) {
     reason = "unknown pointer in the state";
     return false;
   }
-  append_number(bytes, uint32_t(records.entries.size()));
-  append_number(bytes, uint32_t(of_new_unit.entries.size()));
-  std::string counts;
-  uint64_t size = 0;
-  for (const record_set::entry& e : records.entries) {
-    bytes += char(e.kind);
-    size += round_up(size_of(e));
-    if (stands_in_row(e.kind)) append_number(counts, e.count);
-  }
-  append_number(bytes, uint32_t(counts.size() / sizeof(uint32_t)));
-  bytes += counts;
-  append_number(bytes, size);
-
-  const size_t sizes = bytes.size();
-  bytes.append(3 * sizeof(uint64_t), '\0');
-  const size_t first = bytes.size();
-  bytes.reserve(first + size / 2);       // a third is usual
-  constexpr size_t kMostUnpacked = 1 << 16;              // stays in a cache
-  std::string unpacked;
-  for (const record_set::entry& e : records.entries) {
-    if (is_object(e.kind)) continue;
-    if (!save_record(e, saver, unpacked, reason)) return false;
-    if (unpacked.size() >= kMostUnpacked) pack(unpacked, bytes);
-  }
-  unpacked.append(kGroup, '\0');
-  pack(unpacked, bytes);
-  bytes.append(kGroup, '\0');            // so that each group may be read as if it were the largest
-  saver.texts += '\0';
-  const uint64_t part_sizes[] = {bytes.size() - first, saver.state.size(), saver.texts.size()};
-  memcpy(&bytes[sizes], part_sizes, sizeof part_sizes);
+  if (!writer.append_groups(of_new_unit, bytes, reason)) return false;
+  append_number(bytes, uint64_t(saver.state.size()));
   bytes += saver.state;
-  bytes += saver.texts;
+  bytes += writer.texts += '\0';
   return true;
 }
 
-bool load_unit(byte_reader bytes, const record_set& of_new_unit) {
-  unit_parts parts;
-  if (!read_parts(bytes, of_new_unit, parts)) return false;
-  state_loader loader{{parts.state, parts.state + parts.state_size}, parts.texts, parts.text_size, {}};
-  loader.records = std::move(parts.records);
-  const record_places& records = loader.records;
-  unpacker packed{parts.packed, parts.packed + parts.packed_size, records.bytes};
-  const char* end = records.bytes;       // of the record, as the file has it
-  for (uint32_t number = 1; number <= records.total; ++number) {
-    const uint8_t kind = records.kind_of(number);
-    const record_layout layout = layout_of(kind);
-    const uint32_t count = records.count_of(number);
-    const char* start = std::exchange(end, end + round_up(layout.prefix + uint64_t(layout.size) * count));
-    packed.unpack_until(end);
-    char* record = records.record(number);
-    if (is_object(kind)) continue;
-    if (number <= records.of_new_unit) {
-      const record_set::entry& known = records.known[number - 1];
-      if (stays_as_it_is(known)) continue;
-      memcpy(start_of(known), start, size_of(known));
-    }
-    if (!has_known_kind(record, kind)) throw damaged_precompiled_header{};
-    for (uint32_t n = 0; n < count; ++n) load_pointers(record + n * layout.size, kind, loader);
-    if (kind == iek_routine)
-      loader.last_body_region = std::max(loader.last_body_region, reinterpret_cast<il_routine*>(record)->body_region);
-  }
+bool load_unit(byte_reader in, const record_set& of_new_unit) {
+  auto reader = std::make_unique<record_reader>();
+  if (!reader->begin(in, of_new_unit)) return false;
+  state_loader loader{*reader, in.part(in.number<uint64_t>())};
+  reader->set_texts(in);
+  reader->read_file_scope();
   keep_state(loader);
-  for (uint32_t number = 1; number <= records.total; ++number)
-    if (is_object(records.kind_of(number))) keep_object(loader, records.record(number), records.kind_of(number));
-  if (!loader.state.at_end() || uint32_t(loader.last_body_region) >= regions.table.size())
-    throw damaged_precompiled_header{};
+  for (int kind = rk_last_record + 1; kind < rk_last; ++kind)
+    for (void* object : reader->known(kind)) keep_object(loader, object, kind);
+  if (loader.state.left()) throw_damaged();
+  reader->check_regions();
+  regions.unread_bodies = std::move(reader);
+  if (!opt.remove_unneeded_entities) read_all_bodies();  // each is part of the program
   return true;
 }
 

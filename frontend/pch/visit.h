@@ -97,7 +97,8 @@ template <class Sink> void visit_pointers_of(void* record, uint8_t kind, Sink&& 
   if (kind < iek_last) visit_fields_of(record, il_entry_kind(kind), add);
 }
 
-// The same for what has containers in it: the records that it leads to.
+// What has containers in it: a new one, and the records that it leads to.
+void* new_object(uint8_t kind);
 void append_pointers_of_object(void* object, uint8_t kind, std::vector<record_set::entry>& found);
 
 } // namespace fe

@@ -72,5 +72,6 @@ for language, header in HEADERS.items():
             data = good[:rng.randrange(len(good))]
         open("x.pch", "wb").write(data)
         code, text, messages = run("--use_pch=x.pch")
-        if code < 0 or (not forged and (code, text) != plain[:2]) or (code and not messages):
+        crashed = code < 0 or b"Sanitizer" in messages or b"runtime error" in messages
+        if crashed or (not forged and (code, text) != plain[:2]) or (code and not messages):
             sys.exit(f"{language}, change {n}: result {code}\n{messages.decode(errors='replace')}")
