@@ -13,10 +13,10 @@
 
 namespace fe {
 
-static void scan_type_specifiers(decl_parse_state& state) {
+static void scan_type_specifiers(decl_parse_state& state, bool may_be_auto = false) {
   state.start = lex.curr_token_position;
   state.in_type_name = true;
-  decl_specifiers(dso_type | dso_gnu_attributes, state);
+  decl_specifiers(dso_type | dso_gnu_attributes | (may_be_auto ? dso_auto : 0), state);
   if (!state.has_type_specifier && !state.has_specifier_error)
     report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
 }
@@ -34,15 +34,16 @@ il_type* type_name() {
   return state.declared_type;
 }
 
-il_type* specifier_only_type() {
+il_type* specifier_only_type(bool may_be_auto) {
   decl_parse_state state{};
-  scan_type_specifiers(state);
+  scan_type_specifiers(state, may_be_auto);
+  if (state.defines_type && is_cplusplus()) error_at(msg_type_definition_not_allowed, state.start);
   error_position = state.start;
   return state.specifier_type;
 }
 
-il_type* conversion_type_name() {
-  il_type* type = specifier_only_type();
+il_type* conversion_type_name(bool may_be_auto) {
+  il_type* type = specifier_only_type(may_be_auto);
   for (;;) {
     if (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) join_name();
     il_type* of_class = lex.curr_token == tok_ptr_to_member ? lex.curr_token_locator.qualifier_class : nullptr;

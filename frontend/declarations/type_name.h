@@ -5,7 +5,8 @@
 namespace fe {
 
 il_type* type_name();                  // "const int *(*)[3]"
-il_type* specifier_only_type();        // "unsigned char", whatever follows
-il_type* conversion_type_name();       // "int *" behind "operator": the parameters aren't part of it
+// `may_be_auto`: a value behind it gives the type.
+il_type* specifier_only_type(bool may_be_auto = false);  // "unsigned char", whatever follows
+il_type* conversion_type_name(bool may_be_auto = false); // "int *" behind "operator": the parameters aren't part of it
 
 } // namespace fe

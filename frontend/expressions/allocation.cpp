@@ -5,6 +5,7 @@
 //     new T[n], delete[] p
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
@@ -139,12 +140,21 @@ void make_size_operand(il_type* type, const operand& count, operand& size) {
   make_folded_binary_operand(eok_multiply, n, each, integer_type(target.size_t_int_kind), count.start_position, size);
 }
 
-il_dynamic_init* scan_new_initializer(il_type* type, bool is_array, const source_range& range) {
+// new auto(1): one value gives the type.
+il_type* type_of_initializer(il_type* type, arg_operand_list& arguments, const source_position& at) {
+  il_type* deduced = nullptr;
+  if (arguments.first && !arguments.first->next) return deduce_auto_type(type, arguments.first->operand, deduced);
+  error_in_expr_at(msg_auto_type_requires_initializer, at);
+  return error_type();
+}
+
+il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const source_range& range) {
   const bool is_written = lex.curr_token == tok_lparen;
-  if (!is_written && !constructed_class(type)) return check_for_missing_initializer(range.start, type), nullptr;
+  if (!is_written && !contains_auto(type) && !constructed_class(type)) return check_for_missing_initializer(range.start, type), nullptr;
   arg_operand_list arguments{};
   source_range all = range;
   if (is_written) all.end = scan_call_arguments(arguments);
+  if (contains_auto(type)) type = type_of_initializer(type, arguments, range.start);
   il_dynamic_init* init = nullptr;
   if (is_error_type(type)) {             // perhaps a class
     drop_arg_operand_list(arguments);
@@ -236,6 +246,7 @@ il_routine* choose_function(symbol* set, arg_operand_list& arguments, const sour
                             overload_messages messages) {
   symbol* chosen = select_overloaded_function(set, {nullptr, arguments}, at, messages);
   if (!chosen) return drop_arg_operand_list(arguments), nullptr;
+  if (chosen->is_class_member) check_member_access(chosen, nullptr, at);
   record_symbol_reference(su_reference, chosen, at, true);
   convert_arguments(arguments, chosen->routine->type, chosen->routine, at);
   return chosen->routine;
@@ -267,6 +278,7 @@ void scan_new_operator(operand& op, uint32_t) {
   if (placement_follows()) {
     arg_operand_list places{};
     scan_call_arguments(places);
+    if (!places) error_in_expr_at(msg_exp_primary_expr, error_position);
     arguments.first->next = places.first;
     if (places.last) arguments.last = places.last;
   }
@@ -276,7 +288,7 @@ void scan_new_operator(operand& op, uint32_t) {
     type = type_name();
     bracket.close(msg_exp_rparen);
   } else {
-    type = conversion_type_name();
+    type = conversion_type_name(true);
   }
   bool is_array = lex.curr_token == tok_lbracket;
   if (is_reference_type(type)) {

@@ -362,10 +362,12 @@ static bool has_reference_member(const il_type* class_type) {
 }
 
 // False: the class has an assignment of its own, which doesn't take the operand, or has none.
-static bool can_copy_bytes(const operand& from, const il_type* class_type) {
+static bool can_copy_bytes(const operand& from, const il_type* to) {
+  const il_type* class_type = skip_typerefs(to);
   if (has_reference_member(class_type)) return false;
   const bool is_object =
       is_class_type(from.type) && (skip_typerefs(from.type) == class_type || base_class_of_type(from.type, class_type));
+  if (is_object && (own_qualifiers(from.type) | own_qualifiers(to)) & tq_volatile) return false;
   return !is_object || !class_type->symbol || !class_type->symbol->class_supplement->has_own_copy_assignment;
 }
 
@@ -378,7 +380,7 @@ void build_assignment(const operator_use& use) {
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
-  if (is_cplusplus() && is_class_type(type) && !can_copy_bytes(op.right, skip_typerefs(type))) {
+  if (is_cplusplus() && is_class_type(type) && !can_copy_bytes(op.right, op.left.type)) {
     const bool is_const = own_qualifiers(op.right.type) & tq_const;
     error_in_expr_at(is_const ? msg_no_assignment_operator_for_const : msg_no_assignment_operator, op.at, type);
     return op.fail();

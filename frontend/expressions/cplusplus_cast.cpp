@@ -185,7 +185,8 @@ void cast_value(const cast& c, operand& op) {
   if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;
   user_conversion_info found;
   const bool is_possible = find_conversion(op, c.type, co_cast, found);
-  const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type);
+  const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) ||
+                          (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type));
   const bool needs_bits = is_possible && found.reinterprets;
   const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));
   bool is_allowed =
@@ -210,6 +211,8 @@ void cast_to_reference(operand& op, il_type* type, const source_position& type_p
 void scan_named_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   cast c{lex.curr_token, error_type(), {}};
+  if (opt.embedded_cplusplus)
+    soft_error_at(c.op == tok_dynamic_cast ? msg_rtti_in_embedded_cplusplus : msg_new_casts_in_embedded_cplusplus, start);
   get_token();
   required_token(tok_lt, msg_exp_less_than);
   ++stop_count(tok_gt);

@@ -70,6 +70,9 @@ void convert_class_arms(operand& a, operand& b, const source_position& at) {
     convert_arm(a, type_of_a);
   } else if (type_of_b) {
     convert_arm(b, type_of_b);
+  } else if (skip_typerefs(a.type) == skip_typerefs(b.type)) {           // const S and volatile S
+    error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
+    convert_operand_to_error(a);
   } else {
     convert_arms_to_builtin_types(a, b);
   }
@@ -88,7 +91,9 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
   if (a.kind == ok_error || b.kind == ok_error) return nullptr;
   if (is_throw(a) != is_throw(b)) {
     operand& value = is_throw(a) ? b : a;
-    read_object(value);
+    is_object = value.state == os_lvalue && value.kind == ok_expression && !is_array_type(value.type);
+    if (is_object) set_reference_use(value, su_address);
+    else read_object(value);
     return value.kind == ok_error ? nullptr : value.type;
   }
   const bool has_class = is_class_type(a.type) || is_class_type(b.type);

@@ -212,6 +212,7 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
   if (op.kind == ok_indefinite_function) convert_operand_value(op);
   if (op.kind == ok_error || op.state == os_function) return op.type;
   if (op.state != os_lvalue) return op.type;
+  if (op.is_xvalue) return rvalue_reference_type(op.type);
   const il_expr_node* node = op.kind == ok_expression && !in_parentheses ? op.expr : nullptr;
   if (node && node->kind == enk_operation && node->op == eok_ref_indirect) node = node->operands;
   if (node && node->kind == enk_variable) return node->variable->type;

@@ -178,7 +178,8 @@ void convert_to_base(operand& op, const il_base_class* base, bool through_pointe
 
 // To the class that the name was found in, and on to the one that declares the member. C1::x of a C2 need not go by way
 // of C1, when both have x from the same base.
-bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* member, bool through_pointer) {
+bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* member, bool through_pointer,
+                                const source_position& at) {
   const il_type* own = class_of_object(op, through_pointer);
   const il_base_class* inherited = named->kind == sk_projection ? named->projection->base : nullptr;
   if (own != named->parent_class) {
@@ -189,7 +190,8 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
       base = find_base_class(own, member->parent_class);
     }
     if (!base && own != member->parent_class) {
-      error_in_expr_at(msg_member_without_object, op.start_position);
+      if (!member->is_class_member) error_in_expr_at(msg_not_a_class_member, at, member);
+      else error_in_expr_at(msg_qualified_name_not_member_or_base, at, const_cast<il_type*>(own));
       return false;
     }
     if (base && needs_object(member)) {
@@ -237,7 +239,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       through_pointer && op.kind == ok_expression && op.expr->kind == enk_variable && op.expr->variable->is_this;
   const il_type* object = is_this || !needs_object(member) ? nullptr : class_of_object(op, through_pointer);
   if (is_cplusplus()) check_member_access(named, object, name.start);
-  if (is_cplusplus() && !convert_to_declaring_class(op, named, member, through_pointer))
+  if (is_cplusplus() && !convert_to_declaring_class(op, named, member, through_pointer, name.start))
     return convert_operand_to_error(op);
   switch (member->kind) {
     case sk_field:

@@ -57,6 +57,7 @@ void scan_throw_operator(operand& op, uint32_t) {
                        : in_constant_context() ? msg_bad_constant_operator
                                                : message_id{};
   if (refusal) error_in_expr_at(refusal, start);
+  else if (opt.embedded_cplusplus) soft_error_at(msg_exceptions_in_embedded_cplusplus, start);
   il_throw_supplement* supplement = has_value && !refusal ? make_exception(value) : nullptr;
   if (refusal || (has_value && !supplement)) {
     init_error_operand(op);

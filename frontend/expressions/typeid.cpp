@@ -51,6 +51,7 @@ void make_typeid_operand(il_type* type, il_expr_node* object, il_type* type_info
 
 void scan_typeid_operator(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
+  if (opt.embedded_cplusplus) soft_error_at(msg_rtti_in_embedded_cplusplus, start);
   const bool is_refused = in_constant_context();
   if (is_refused) error_in_expr_at(msg_bad_constant_operator, start);
   il_type* type_info = type_of_type_info();

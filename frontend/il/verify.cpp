@@ -61,8 +61,8 @@ struct operand_promises {
     return two(node) && same_type(node, node->operands) && node->operands->is_lvalue;
   }
   static bool choice(const il_expr_node* node) {
-    return has_operands(node, 3) && same_type(node, node->operands->next) &&
-           same_type(node, node->operands->next->next);
+    const auto fits = [&](const il_expr_node* arm) { return arm->kind == enk_throw || same_type(node, arm); };
+    return has_operands(node, 3) && fits(node->operands->next) && fits(node->operands->next->next);
   }
 
   // Pointers. They come first, also in "1 + p".

@@ -129,6 +129,13 @@ il_expr_node* body_lowering::address_of(il_expr_node* object) {
   return sequence(assignment(variable_object(kept), object), make_variable_address_operand(kept));
 }
 
+// c ? 1 : throw 2: the other arm has a value, too, but nobody gets to see it.
+il_expr_node* body_lowering::with_any_value(il_expr_node* thrower, il_type* type) {
+  const bool is_number = is_arithmetic_type(type) || is_pointer_type(type);
+  return sequence(thrower, is_number ? make_cast_operation(make_integer_operand(0, ik_int), rvalue_type_of(type))
+                                     : make_variable_operand(make_temporary(rvalue_type_of(type))));
+}
+
 il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   if (node->kind != enk_operation) return node;
   if (has_op(node, eok_comma)) {
@@ -138,11 +145,12 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   if (has_op(node, eok_question)) {
     il_expr_node *condition = node->operands, *yes = condition->next, *no = yes->next;
     condition->next = yes->next = nullptr;
-    yes = address_of(yes);
-    no = address_of(no);
+    il_type* pointer = make_pointer_type(node->type);
+    yes = is_void_type(yes->type) ? with_any_value(yes, pointer) : address_of(yes);
+    no = is_void_type(no->type) ? with_any_value(no, pointer) : address_of(no);
     condition->next = yes;
     yes->next = no;
-    return make_indirection_operation(make_operation(eok_question, make_pointer_type(node->type), condition));
+    return make_indirection_operation(make_operation(eok_question, pointer, condition));
   }
   if (!is_assignment_like(node->op)) return node;
   il_expr_node *object = node->operands, *value = object->next;
@@ -238,6 +246,14 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
   if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
   if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question))
     return as_lvalue(node);
+  if (node->op == eok_question && !is_void_type(node->type)) {
+    il_expr_node *yes = second, *no = yes->next;
+    yes->next = nullptr;
+    if (is_void_type(yes->type)) yes = with_any_value(yes, node->type);
+    if (is_void_type(no->type)) no = with_any_value(no, node->type);
+    first->next = yes;
+    yes->next = no;
+  }
   if (is_assignment_like(node->op)) node->is_lvalue = false;
   return node;
 }

@@ -116,6 +116,7 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
 
 il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* object) {
   const bool is_object = is_class_type(object->type);
+  if (value->kind == enk_throw) return lower(value);
   if (value->kind == enk_object_lifetime) {
     const size_t first = live_.size();
     il_expr_node* work = initialize_from(value->lifetime_expr, object);

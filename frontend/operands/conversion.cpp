@@ -427,6 +427,7 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
   if (operand_designates_vector_component(op)) return error_on_operand(msg_opencl_address_of_vectorfield, op);
   const bool has_new_value = found.binds_to_temporary && (found.function || !found.copies_object); // converted already
   if (found.base && !has_new_value) convert_to_base(op, found.base);
+  if (op.kind == ok_error) return;
   il_expr_node* object = make_node_from_operand(op);
   il_constant address{};
   if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(object, &address)) {
@@ -463,7 +464,8 @@ static bool may_take_object(const operand& op, const il_type* type) {
 static bool may_convert_by_class(const operand& op, const il_type* type) {
   return op.kind != ok_indefinite_function && !is_reference_type(type) && !is_void_type(op.type) &&
          !is_void_type(type) &&
-         (constructed_class(const_cast<il_type*>(type)) || (is_class_type(op.type) && !is_class_type(type)));
+         (constructed_class(const_cast<il_type*>(type)) ||
+          (is_class_type(op.type) && (!is_class_type(type) || skip_typerefs(op.type) == skip_typerefs(type))));
 }
 
 // The function that a pointer, a reference or a pointer to member leads to.

@@ -315,7 +315,8 @@ static bool reference_binds_directly(const operand& op, il_type* referenced, con
 // An object of the class, or of one derived from it. A temporary needs no copy: it becomes the new object.
 static bool find_copy(const operand& op, il_type* type, const il_base_class* base, user_conversion_info& found) {
   if (!take_base(base, found)) return false;
-  if (!is_cplusplus() || (!base && op.state == os_rvalue) || !has_copy_constructor(type)) return true;
+  if (!is_cplusplus() || (!base && op.state == os_rvalue)) return true;
+  if (!has_copy_constructor(type)) return !(own_qualifiers(op.type) & tq_volatile);    // const S & is what copies take
   return find_user_conversion(op, type, co_cast, found);
 }
 
@@ -423,6 +424,12 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   found = {};
   found.is_explicit = occasion == co_cast;
   if (op.kind == ok_indefinite_function) {
+    il_type* referenced = is_reference_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
+    if (referenced && own_qualifiers(referenced) & tq_const && !is_function_type(referenced)) {
+      const bool is_found = find_conversion(op, rvalue_type_of(referenced), occasion, found);
+      found.binds_to_temporary = is_found;               // a pointer that has the function's address
+      return is_found;
+    }
     bool is_ambiguous = false;
     if (is_cplusplus()) found.function = function_of_type(op.symbol, type, is_ambiguous);
     found.is_ambiguous = is_ambiguous;

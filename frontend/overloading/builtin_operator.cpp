@@ -114,7 +114,7 @@ class candidate_maker {
       tried.push_back(type);
       try_match(letters, type);
     };
-    for (int i = 0; i < 2; ++i) {
+    for (int i = selects_member(letters) ? 1 : 0; i < 2; ++i) {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
       else
         for_each_conversion(operands_[i]->type, [&](const il_routine* r) { propose(value_of_result(r), letters[i]); });
@@ -129,11 +129,21 @@ class candidate_maker {
     if (has_void && qualifiers) propose(make_pointer_type(make_qualified_type(void_type(), qualifiers)), 'P');
   }
 
+  // p->*m: the left one points to an object of the member's class.
+  static bool selects_member(const char* letters) { return letters[0] == 'O' && letters[1] == 'M'; }
+
+  il_type* pointer_to_member_object(const il_type* member) const {
+    il_type *object = skip_typerefs(member)->member_class_type, *left = skip_typerefs(operands_[0]->type);
+    return make_pointer_type(left->kind == tk_pointer ? type_with_qualifiers_of(object, left->pointed_type) : object);
+  }
+
   void try_match(const char* letters, il_type* common) {
     candidate_function candidate{nullptr, letters, {}};
     for (int i = 0; i < 2 && operands_[i]; ++i) {
       arg_match& match = candidate.matches.emplace_back();
-      if (common) determine_arg_match_level(*operands_[i], common, match);
+      if (common && i == 0 && selects_member(letters))
+        determine_arg_match_level(*operands_[i], pointer_to_member_object(common), match);
+      else if (common) determine_arg_match_level(*operands_[i], common, match);
       else if (is_class_type(operands_[i]->type)) match_object(i, letters[i], match);
       else match_value(*operands_[i], letters[i], match);
       if (match.level == ml_none) return;

@@ -492,6 +492,20 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:1658", "void f(); void f() { } inline void f();", "--c++11"},
       {"1:393", "int main() { return main(); }", "--no_g++"},
       {"1:1439", "int i = __builtin_types_compatible_p(int, int);"},
+      {"1:337", "struct A { int x; }; void f(volatile A &a) { A b = a; }"},
+      {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { b = a; }"},
+      {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { a = b; }"},
+      {"1:42", "struct A { int x; }; void f(int i, const A &a, volatile A &b) { i ? a : b; }"},
+      {"1:272", "struct A { int x; }; class B : A { }; void f(int i, A &a, B &b) { i ? a : b; }"},
+      {"1:247", "struct A { int x; }; struct B { }; void f(B b) { b.A::x; }"},
+      {"1:1025", "namespace N { int x; } struct B { }; void f(B b) { b.N::x; }"},
+      {"1:29", "void *operator new(unsigned, int); void f() { new () int; }"},
+      {"1:268", "class A { void *operator new(unsigned); void operator delete(void *); }; void f() { new A; }"},
+      {"1:258", "void f() { new struct S { int x; }; }"},
+      {"1:1596", "void f() { new auto; }", "--c++11"},
+      {"1:882", "int i = static_cast<int>(1);", "--embedded_c++"},
+      {"1:881", "struct A { virtual ~A(); } *a; A *b = dynamic_cast<A *>(a);", "--embedded_c++"},
+      {"1:879", "void f() { throw 1; }", "--embedded_c++"},
   };
   for (const auto& c : cases)
     check_cplusplus(
@@ -515,8 +529,15 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "enum E { x }; struct A { operator E() const; }; void f(A a) { switch (a) { case x:; } new int[a]; }",
            "template<class T> struct C { T t; friend int k(C) { return 1; } }; int l() { C<int> c = {1}; return k(c); "
            "}",
+           "struct A { void f(); int x; }; struct B { void g(); }; void (B::*p)() = reinterpret_cast<void "
+           "(B::*)()>(&A::f); int B::*q = reinterpret_cast<int B::*>(&A::x);",
+           "void f(int); void f(long); void g(void (*const &)(int)); void h() { g(f); } void (*const &p)(long) = f;",
+           "struct M { int x; operator int M::*() const; }; int f(M *p, M m) { return p->*m; }",
+           "int &f(int i, int &a) { return i ? a : throw i; } int g(int i) { int j = i ? 1 : throw 2; return j; }",
        })
     check_cplusplus({{source, ""}});
+  check_cplusplus({{"int &&f(); int x; template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"
+                    "double *p = new auto(1.5);", "", {"--c++11"}}});
 }
 
 } // namespace

@@ -2,8 +2,10 @@
 // members of anonymous unions and structures that a constructor names.
 // RUN: for t in host gpus; do %run -k copies -t $t -o "-x vuz++ -w" %s i32[8]:0; done | FileCheck %s
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
+// RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
 // CHECK-COUNT-2: i32[]:5,6,7,10,11,12,13,20
 // CAUGHT: i32[]:5
+// ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };
 struct Made { int n; Made(int i) : n(i) {} };
 struct Source {
@@ -44,5 +46,24 @@ kernel void caught(global int *out) {
   Ended a;
   a.n = 5;
   try { throw a; } catch (Ended e) { out[0] = e.n; }
+}
+// "c ? a : throw x" is a itself.
+struct Counted { int n; Counted(int i) : n(i) {} Counted(const Counted &o) : n(o.n + 100) {} ~Counted() { n = 0; } };
+int &pick(int &a, int i) { return i < 2 ? a : throw i; }
+kernel void arms(global int *out) {
+  for (int i = 0; i < 4; i++) {
+    Counted a(5);
+    int b = 7;
+    try {
+      (i ? a : throw 1).n = i + 10;
+      const Counted &r = i == 3 ? throw 2 : a;
+      out[i] = r.n;
+      pick(b, i) = 3;
+      out[i] += b;
+    } catch (int x) { out[i] += x * 1000; }
+  }
+  Counted y = out[0] ? Counted(3) : throw 1, z = out[0] ? y : throw 1;
+  out[4] = y.n;
+  out[5] = z.n;
 }
 #endif
