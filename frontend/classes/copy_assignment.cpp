@@ -38,13 +38,31 @@ il_statement* finish_statement(operand& op) {
   return make_expression_statement(wrap_up_full_expression(make_node_from_operand(op)));
 }
 
+// Null: there is none, or several are equally good, as reported.
+symbol* select_copy_assignment_operator(il_type* object, const arg_operand_list& from) {
+  il_type* class_type = skip_typerefs(object);
+  symbol* set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("=")), lookup_state(0));
+  if (!set) return nullptr;
+  std::vector<candidate_function> candidates;
+  add_candidate_functions(set, {object, from}, candidates);
+  bool error_involved = false;
+  if (const candidate_function* best = select_best_candidate_functions(candidates, error_involved))
+    return best->function;
+  const bool is_const = own_qualifiers(from.first->operand.type) & tq_const;
+  if (!error_involved)
+    error_in_expr_at(!candidates.empty() ? msg_ambiguous_assignment_operator
+                     : is_const          ? msg_no_assignment_operator_for_const
+                                         : msg_no_assignment_operator,
+                     error_position, class_type);
+  return nullptr;
+}
+
 // What the class itself assigns with: a virtual function of a derived one would come back here.
 void call_assignment(operand& to, operand& from) {
   const source_range range{error_position, error_position};
-  symbol* set = find_class_member(skip_typerefs(to.type), opname_symbol_header(operator_kind_of_text("=")), lookup_state(0));
   arg_operand_list arguments{};
   append_arg_operand(from, arguments);
-  symbol* chosen = set ? select_overloaded_function(set, {to.type, arguments}, range.start) : nullptr;
+  symbol* chosen = select_copy_assignment_operator(to.type, arguments);
   if (!chosen) return drop_arg_operand_list(arguments);
   select_found_member(to, chosen, false, range, true);
   build_call(to, arguments, range.end);

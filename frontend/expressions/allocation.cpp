@@ -150,7 +150,8 @@ il_type* type_of_initializer(il_type* type, arg_operand_list& arguments, const s
 
 il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const source_range& range) {
   const bool is_written = lex.curr_token == tok_lparen;
-  if (!is_written && !contains_auto(type) && !constructed_class(type)) return check_for_missing_initializer(range.start, type), nullptr;
+  if (!is_written && !contains_auto(type) && !constructed_class(type))
+    return check_for_missing_initializer(range.start, type), nullptr;
   arg_operand_list arguments{};
   source_range all = range;
   if (is_written) all.end = scan_call_arguments(arguments);

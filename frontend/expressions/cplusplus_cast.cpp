@@ -212,7 +212,8 @@ void scan_named_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   cast c{lex.curr_token, error_type(), {}};
   if (opt.embedded_cplusplus)
-    soft_error_at(c.op == tok_dynamic_cast ? msg_rtti_in_embedded_cplusplus : msg_new_casts_in_embedded_cplusplus, start);
+    soft_error_at(c.op == tok_dynamic_cast ? msg_rtti_in_embedded_cplusplus : msg_new_casts_in_embedded_cplusplus,
+                  start);
   get_token();
   required_token(tok_lt, msg_exp_less_than);
   ++stop_count(tok_gt);

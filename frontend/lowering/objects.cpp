@@ -242,6 +242,7 @@ il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine
 }
 
 // Elements of an aggregate that are objects with constructors, or values of such classes: they are made behind the rest.
+// So is what is computed behind the first of them: it may read it.
 void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later) {
   if (constant->kind != ck_aggregate) return;
   il_type* type = skip_typerefs(object->type);
@@ -273,6 +274,10 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
         set_dynamic_init_kind(init, dik_none);
       } else if (init->kind == dik_expression) {
         init->expr = lower(init->expr);
+        if (!later.empty() && c == element && !is_array_type(element->type)) {
+          later.push_back(assignment(part(), init->expr));
+          set_dynamic_init_kind(init, dik_none);
+        }
       }
     }
     if (is_class) field = skip_unnamed_fields(field->next);

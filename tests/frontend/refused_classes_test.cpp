@@ -495,6 +495,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:337", "struct A { int x; }; void f(volatile A &a) { A b = a; }"},
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { b = a; }"},
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { a = b; }"},
+      {"1:376", "struct A { A &operator=(const A &); A &operator=(A); }; struct B { A a; }; void f(B &a) { a = a; }"},
       {"1:42", "struct A { int x; }; void f(int i, const A &a, volatile A &b) { i ? a : b; }"},
       {"1:272", "struct A { int x; }; class B : A { }; void f(int i, A &a, B &b) { i ? a : b; }"},
       {"1:247", "struct A { int x; }; struct B { }; void f(B b) { b.A::x; }"},
@@ -536,7 +537,7 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "int &f(int i, int &a) { return i ? a : throw i; } int g(int i) { int j = i ? 1 : throw 2; return j; }",
        })
     check_cplusplus({{source, ""}});
-  check_cplusplus({{"int &&f(); int x; template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"
+  check_cplusplus({{"int &&f(); template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"
                     "double *p = new auto(1.5);", "", {"--c++11"}}});
 }
 

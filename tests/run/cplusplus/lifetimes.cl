@@ -1,7 +1,9 @@
 // Objects begin and end in the order of the language: digits of constructors, and of destructors 5 more.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
-// RUN: for t in host gpus; do ZOR_OPENCL_SPIR=1 %run -t $t -o "-x vuz++" %s i32[2]:0; done | FileCheck -check-prefix=SPIR %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -k k -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
+// RUN: for t in host gpus; do ZOR_OPENCL_SPIR=1 %run -k k -t $t -o "-x vuz++" %s i32[2]:0; done | FileCheck -check-prefix=SPIR %s
+// RUN: for t in host gpus; do %run -k braces -t $t -o "-x vuz++" %s i32[3]:0; done | FileCheck -check-prefix=BRACES %s
 // CHECK-COUNT-4: i32[]:127616,12349876
+// BRACES-COUNT-2: i32[]:1,13,1276
 // SPIR-COUNT-2: i32[]:127616,12349876
 struct Named {
   int *log, d;
@@ -24,4 +26,15 @@ kernel void k(global int *out) {
   log = 0;
   { D d(&log); }
   out[1] = log;
+}
+// Each element may read those in front of it.
+struct Elements { Named a; int b; Named c; int d; };
+kernel void braces(global int *out) {
+  int log = 0;
+  {
+    Elements e = {Named(&log, 1), log, Named(&log, 2), e.a.d + log};
+    out[0] = e.b;
+    out[1] = e.d;
+  }
+  out[2] = log;
 }
