@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/state.h"
@@ -13,6 +14,7 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -41,6 +43,7 @@ struct part {
   union { il_base_class* base; il_field* field; };
   il_type* type;                       // in the memory of the whole object
   il_dynamic_init* init = nullptr;
+  source_position at{};                // of its name in the constructor's list; nowhere: it isn't named
   bool is_written = false;
   bool is_nested = false;              // a member of an anonymous union, which stands in front of it
 
@@ -98,6 +101,7 @@ void add_to_list(const part& p) {
   if (p.kind == ci_field) entry->field = p.field;
   else entry->base_class = p.base;
   entry->dynamic_init = p.init;
+  entry->range.start = p.at;
   scopes.curr_function_il_scope->constructor_inits.append(entry);
 }
 
@@ -182,6 +186,7 @@ class constructor_initializer {
     if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
     check_order(*p, name.position);
     p->is_written = true;
+    p->at = name.position;
     if (p->is_nested) whole_around(p)->is_written = true;
     if (constructed_class(p->type)) construct(*p);
     else if (is_error_type(p->type)) scan_dropped_arguments();
@@ -291,12 +296,28 @@ class constructor_initializer {
   std::vector<part> parts_;
 };
 
+// --db_ocl=-dump_init
+void dump_parts(const il_routine* routine, const char* kind, const char* entry) {
+  if (!trace.debug_tracing || !debug_flag_is_set("dump_init")) return;
+  il_display lines;
+  lines.text = std::string(kind) + ": " + routine->symbol->header->name + "\n";
+  for (const il_constructor_init* i = scopes.curr_function_il_scope->constructor_inits; i; i = i->next) {
+    const bool is_field = i->kind == ci_field;
+    const char* name = is_field ? i->field->name : skip_typerefs(i->base_class->type)->symbol->header->name;
+    lines.text += std::string("    ") + entry + " for " + (is_field ? "field " : "base class ") + (name ? name : "") +
+                  (i->range.start ? "" : " (compiler-generated)") + ":\n";
+    lines.dynamic_init(i->dynamic_init, 6);
+  }
+  db_write(lines);
+}
+
 } // namespace
 
 void initialize_bases_and_members(il_routine* constructor) {
   constructor_initializer initializer(constructor);
   if (lex.curr_token == tok_colon) initializer.scan_list();
   initializer.finish();
+  dump_parts(constructor, "constructor", "initializer");
 }
 
 void need_implicit_body(il_routine* routine) {
@@ -375,6 +396,7 @@ void destroy_bases_and_members(il_routine* destructor) {
     p->init->destructor = routine;
     add_to_list(*p);
   }
+  dump_parts(destructor, "destructor", "destructor");
 }
 
 } // namespace fe

@@ -520,7 +520,10 @@ void il_display::routine(const il_routine* routine, int indent) {
   for (const il_variable* parameter = body->parameters; parameter; parameter = parameter->next)
     blanks(indent + 2).add("parameter ").name(parameter, iek_variable).add(": ").c_type(parameter->type).add("\n");
   for (const il_constructor_init* init = body->constructor_inits; init; init = init->next) {
-    blanks(indent + 2).add("initialises ").name(init->field, iek_field).add(":\n");
+    blanks(indent + 2).add("initialises ");
+    if (init->kind == 2) name(init->field, iek_field);
+    else c_type(init->base_class->type);
+    add(":\n");
     if (init->dynamic_init) dynamic_init(init->dynamic_init, indent + 4);
   }
   locals(body, indent + 2);

@@ -2,7 +2,9 @@
 
 #include <unordered_map>
 
+#include "frontend/base/trace.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/il_state.h"
 #include "frontend/scopes/scope_stack.h"
 
@@ -50,6 +52,18 @@ void free_object_lifetime(il_object_lifetime* lifetime) {
   scopes.stack[owner].avail_object_lifetimes = lifetime;
 }
 
+// --db_ocl=-dump_lifetimes. Most expressions drop theirs, so the trace leaves them out.
+void trace_lifetime(const char* step, const il_object_lifetime* lifetime) {
+  if (!trace.debug_tracing || lifetime->kind == olk_expr_temporary || !debug_flag_is_set("dump_lifetimes")) return;
+  il_display line;
+  for (const il_object_lifetime* outer = lifetime->parent_lifetime; outer; outer = outer->parent_lifetime)
+    line.text += "  ";
+  line.text += step;
+  line.lifetime_name(lifetime);
+  line.text += "\n";
+  db_write(line);
+}
+
 il_object_lifetime* innermost_block_lifetime(il_object_lifetime* lifetime) {
   while (lifetime->kind == olk_expr_temporary && lifetime->parent_lifetime) lifetime = lifetime->parent_lifetime;
   return lifetime;
@@ -82,12 +96,14 @@ void push_object_lifetime(object_lifetime_kind kind, il_entry_kind assoc_kind, v
     lifetime->pending_init = parent->destructions;
   }
   il.curr_object_lifetime = lifetime;
+  trace_lifetime("Adding: ", lifetime);
 }
 
 void bind_object_lifetime(il_object_lifetime* lifetime, il_entry_kind assoc_kind, void* assoc) {
   lifetime->assoc_kind = assoc ? assoc_kind : iek_none;
   lifetime->assoc = assoc;
   set_binding(lifetime, lifetime);
+  if (assoc && il.curr_object_lifetime == lifetime) trace_lifetime("Binding: ", lifetime);
 }
 
 void unbind_object_lifetime(il_object_lifetime* lifetime) {
@@ -114,8 +130,10 @@ bool pop_object_lifetime() {
     while (lifetime->destructions) unlink_destruction_from_lifetime(lifetime->destructions);
   if (!object_lifetime_can_be_discarded(lifetime)) {
     if (lifetime->parent_lifetime) lifetime->parent_lifetime->has_destructions = true;
+    trace_lifetime("Keeping: ", lifetime);
     return true;
   }
+  trace_lifetime("Discarding: ", lifetime);
   if (lifetime->parent_lifetime && !is_of_function(lifetime)) replace_by_children(lifetime);
   unbind_object_lifetime(lifetime);
   if (lifetime->is_jump_end && lifetime->parent_lifetime) {

@@ -450,6 +450,41 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
           "goto <unnamed>, lifetime = block [block scope"});
 }
 
+// Four times destroy something: those of the body, the condition, the inner block and the last expression.
+TEST(CPlusPlus, Lifetimes) {
+  const char* source = R"(struct S { S(int); S(const S &); ~S(); operator bool(); }; S g(S);
+    void f(int i) { S a(1); while (S b = S(i)) { S c(2), d(3); if (i) return; } g(4); })";
+  const std::string text = compile(source, {"--opencl=0", "--c++", "--db_ocl=-dump_lifetimes"}).text;
+  EXPECT_NE(text.find(R"(
+block [function scope 5 (f)]
+  variable: "a", ctor: S, dtor: ~S
+  ctor args =
+    1
+  expr_temporary [expr-node]
+    expression: g(temp(S):(<constructor-call>))
+    ctor: S, dtor: ~S
+    ctor args =
+      4
+  block [condition scope 7]
+    variable: "b", ctor: S, dtor: ~S
+    ctor args =
+      i
+    block [block scope 8]
+      variable: "d", ctor: S, dtor: ~S
+      ctor args =
+        3
+      variable: "c", ctor: S, dtor: ~S
+      ctor args =
+        2
+)"), text.npos) << text;
+  const std::string parts =
+      compile("struct A { A(int); ~A(); };\nstruct B : A { A a; int *p; B() : A(1), a(2), p(0) { } ~B() { } };",
+              {"--opencl=0", "--c++", "--db_ocl=-dump_init"}).text;
+  for (const char* line : {"constructor: B\n    initializer for base class A:\n      ctor: A", "initializer for field p:\n",
+                           "destructor: ~B\n    destructor for field a (compiler-generated):\n"})
+    EXPECT_NE(parts.find(line), parts.npos) << line << parts;
+}
+
 // What braces leave out comes from default constructors.
 TEST(CPlusPlus, ObjectsInBraces) {
   std::vector<Case> cases = {
