@@ -2,6 +2,7 @@
 // name, like the program's, and the built-in library defines them.
 #include "frontend/base/settings.h"
 #include "frontend/il/operation.h"
+#include "frontend/nesting.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/types/type_test.h"
 #include "translator/expr_translator.h"
@@ -15,6 +16,7 @@ static const il_type* calledType(const il_expr_node* callee, const il_routine* r
 }
 
 llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
+  nesting_level guard;                 // o.f().f()...
   const il_expr_node *calleeNode = node->operands, *arguments = calleeNode->next;
   il_routine* routine = routine_of_call_operand(calleeNode);
   const bool isBuiltin = routine && routine->special_kind == sfk_none &&

@@ -359,6 +359,7 @@ class declarator_scanner {
   }
 
   bool starts_prototype() {
+    if (is_cplusplus()) return true;
     if (lex.curr_token != tok_identifier) return opt.source_dialect != dialect_old_c || token_starts_declaration(0);
     if (curr_token_address_space()) return true;
     token_kind next = next_token();

@@ -509,20 +509,36 @@ class initializer_scanner {
            !(gives_components(op, type) && skip_typerefs(op.type)->element_count < skip_typerefs(type)->element_count);
   }
 
+  // An empty structure takes no value, nor does a large array of them.
+  bool holds_nothing(il_type* type) {
+    nesting_level guard;
+    type = skip_typerefs(type);
+    if (type->kind == tk_array) return level(type).is_full() || holds_nothing(type->element_type);
+    if (!is_class_kind(type->kind)) return false;
+    const auto known = empty_classes_.find(type);
+    if (known != empty_classes_.end()) return known->second;
+    const il_field* field = skip_unnamed_fields(type->first_field);
+    while (field && holds_nothing(field->type))
+      field = type->kind == tk_union ? nullptr : skip_unnamed_fields(field->next);
+    return empty_classes_[type] = !field;
+  }
+
   void place_value(std::vector<level>& levels, operand& op) {
     while (has_parts(levels.back().element_type()) && !fits_whole(op, levels.back().element_type())) {
       il_type* inner = levels.back().element_type();
       if (!check_flexible_array(inner, true)) return;
-      level part(inner);               // {[1] = {1, 2}, [0] = {3, 4}, 5} keeps the 2
-      part.take_over(levels.back().current_value());
-      levels.push_back(std::move(part));
-      if (levels.back().is_full()) {   // an empty structure takes no value
-        close_top(levels);
+      if (holds_nothing(inner)) {
+        levels.back().store(make_zero_initializer(inner));
+        if (!levels.back().is_class()) levels.back().go_to(levels.back().limit(), 1);
+        while (levels.size() > 1 && levels.back().is_full()) close_top(levels);
         if (!levels.back().is_full()) continue;
         error_on_operand(msg_too_many_initializer_values, op);
         had_error_ = true;
         return;
       }
+      level part(inner);               // {[1] = {1, 2}, [0] = {3, 4}, 5} keeps the 2
+      part.take_over(levels.back().current_value());
+      levels.push_back(std::move(part));
     }
     level& top = levels.back();
     if (gives_components(op, top.type())) {
@@ -736,6 +752,7 @@ class initializer_scanner {
   bool constant_required_;
   bool has_dynamic_parts_ = false;
   bool had_error_ = false;
+  std::map<const il_type*, bool> empty_classes_;                    // what holds_nothing found
 };
 
 scanned_initializer initializer_scanner::scan_components(il_type* type) {

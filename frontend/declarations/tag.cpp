@@ -109,10 +109,10 @@ uint8_t scan_ptr_to_member_kinds() {                     // the first one counts
 }
 
 void apply_ptr_to_member_kind(il_type* type, uint8_t kind, const source_position& at) {
+  if (!kind || !is_class_kind(type->kind)) return;
   uint8_t& known = type->class_supplement->ptr_to_member_kind;
-  if (kind && known && known != kind)
-    error_at(msg_inheritance_kind_already_set, at, kPtrToMemberKinds[known], type->symbol);
-  else if (kind) known = kind;
+  if (known && known != kind) error_at(msg_inheritance_kind_already_set, at, kPtrToMemberKinds[known], type->symbol);
+  else known = kind;
 }
 
 // __single_inheritance class S : A, B { };

@@ -5,6 +5,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/operation.h"
+#include "frontend/nesting.h"
 
 namespace fe {
 
@@ -69,6 +70,7 @@ static void copy_parts(il_expr_node* copy, il_copy_control& control) {
 }
 
 il_expr_node* copy_il_subtree_with_remap(const il_expr_node* expr, il_copy_control& control) {
+  nesting_level guard;
   auto finish = [&](il_expr_node* copy) { if (control.fix_up) control.fix_up(copy); };
   size_t bottom = control.spine.size();
   il_expr_node *result = nullptr, **link = &result;

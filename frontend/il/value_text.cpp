@@ -581,6 +581,7 @@ const char* builtin_operation_name(builtin_operation_kind kind) {
 }
 
 void expr_to_text(const il_expr_node* expr, text_output_control& out) {
+  nesting_level guard;
   switch (expr->kind) {
     case enk_error: out.text += "<error>"; break;
     case enk_constant: constant_to_text(expr->constant, true, out); break;

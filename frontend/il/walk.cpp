@@ -3,6 +3,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
+#include "frontend/nesting.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -130,6 +131,7 @@ void walk_supplements(il_expr_node* node, expr_walk_control& control) {
 } // namespace
 
 void walk_expr_tree(il_expr_node* node, expr_walk_control& control) {
+  nesting_level guard;                 // o.f().f()...: objects aren't first operands
   std::vector<il_expr_node*>& spine = control.spine;
   size_t bottom = spine.size();
   for (;; node = node->operands) {     // down the first operands

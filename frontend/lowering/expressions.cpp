@@ -4,6 +4,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/nesting.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -189,6 +190,7 @@ il_expr_node* body_lowering::lower_full(il_expr_node* expr) {
 }
 
 il_expr_node* body_lowering::lower(il_expr_node* expr) {
+  nesting_level guard;
   const size_t bottom = spine_.size();
   for (; expr->kind == enk_operation && expr->operands; expr = expr->operands)
     spine_.push_back({expr, expr->operands->next});
@@ -339,7 +341,8 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
     last = last->next = result;
     node->type = void_type();
   }
-  if (routine && routine->special_kind == sfk_destructor) last = last->next = make_integer_operand(destruct_all, ik_int);
+  if (routine && routine->special_kind == sfk_destructor)
+    last = last->next = make_integer_operand(destruct_all, ik_int);
   const il_param_type* param = type->routine_supplement->param_types;
   while (argument) {
     il_expr_node* next = argument->next;

@@ -4,6 +4,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
+#include "frontend/nesting.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
@@ -190,6 +191,7 @@ class header_scanner {
 } // namespace
 
 void scan_template_header(template_params& params, bool is_nested) {
+  nesting_level guard;
   if (next_token() == tok_gt) {        // template <>
     if (is_nested) error_here(msg_empty_template_template_param_list);
     get_token();

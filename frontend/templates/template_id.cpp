@@ -10,6 +10,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -92,6 +93,7 @@ class argument_scanner {
   explicit argument_scanner(template_symbol_supplement* of) : of_(of) {}
 
   template_args scan() {               // at "<"
+    nesting_level guard;
     do {
       get_token();
       if (lex.curr_token == tok_gt && !args_.first) break;

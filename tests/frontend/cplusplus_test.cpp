@@ -2,6 +2,7 @@
 #include "frontend/compiled.h"
 #include "expression_reader.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/small_stack.h"
 
 namespace {
 
@@ -924,6 +925,41 @@ TEST(CPlusPlus, MicrosoftDialect) {
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft"};
   check(cases);
+}
+
+// However a program nests, it ends with a message: the stack always suffices.
+TEST(CPlusPlus, Nesting) {
+  const struct { const char *before, *open, *inside, *close, *behind; } programs[] = {
+      {"", "struct { ", "int x;", "} y;", ""},
+      {"", "namespace N { ", "int x;", "}", ""},
+      {"void f() {", "[=] { ", "", "}; ", "}"},
+      {"void f() {", "struct S { void f() { ", "", "} };", "}"},
+      {"void f() {", "try { ", "", "} catch (...) {} ", "}"},
+      {"template <class T> struct A {}; ", "A<", "int", ">", " a;"},
+      {"template <class T> struct A {}; int x = ", "A<", "", "", ";"},
+      {"template <", "template <", "class T", "> class T", "> struct A;"},
+      {"struct S { S &f(); }; void g(S s) { s", "", "", ".f()", "; }"},
+      {"struct S { S operator+(int); }; void g(S s) { s", "", "", " + 1", "; }"},
+      {"struct S { S &operator<<(int); }; void g(S s) { s", "", "", " << 1", "; }"}};
+  for (const auto& p : programs) {
+    const auto repeat = [](std::string& text, const char* part) { for (int i = 0; i < 20000; ++i) text += part; };
+    std::string text = p.before;
+    repeat(text, p.open);
+    text += p.inside;
+    repeat(text, p.close);
+    const std::string messages = display_on_small_stack(text + p.behind, {"--opencl=0", "--c++11"});
+    EXPECT_TRUE(messages == "1:145" || messages.substr(std::min(messages.size(), messages.size() - 6)) == " 1:145")
+        << p.before << p.open << p.close << " " << messages.substr(0, 200);
+  }
+
+  std::string classes = "struct S0 {}; struct S1 : S0 {};";  // each has as many ways to S0 as Fibonacci's numbers
+  for (int i = 2; i < 42; ++i)
+    classes += "struct S" + std::to_string(i) + " : S" + std::to_string(i - 1) + ", S" + std::to_string(i - 2) + " {};";
+  EXPECT_EQ(display_on_small_stack(classes, {"--opencl=0", "--c++11"}), "1:103");
+  check({{"struct { } a[] = \"ab\"; struct { struct { } e[1000000000]; int x; } b = { 1 };",
+          "1:148",
+          {"--opencl=0", "--c99", "--no_warnings"}},
+         {"struct A { void f(unknown); };", "1:20", {"--opencl=0", "--c++"}}});
 }
 
 } // namespace

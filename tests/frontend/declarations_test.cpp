@@ -1,6 +1,4 @@
 // Programs as the parser takes and refuses them, through the guarded entry.
-#include <pthread.h>
-
 #include <random>
 
 #include "frontend/compiled.h"
@@ -11,6 +9,7 @@
 #include "frontend/il/text.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "frontend/small_stack.h"
 #include "random_cases.h"
 
 using namespace fe;
@@ -230,28 +229,6 @@ TEST(Declarations, PrintedTypesReadBack) {
   Outcome second = compile(source + printed, {"--no_remove_unneeded_entities"}, request);
   EXPECT_EQ(second.code, 0) << second.text.substr(0, 2000);
   EXPECT_EQ(different, 0) << source << printed;
-}
-
-// Compiles and prints the program on the 2 MB of stack that a thread may have.
-std::string display_on_small_stack(const std::string& source) {
-  std::pair<const std::string&, std::string> job{source, ""};
-  auto run = [](void* argument) -> void* {
-    run_request request;
-    request.back_end = [](void*) { il_display().program(il.header); };
-    auto& [text, messages] = *static_cast<decltype(job)*>(argument);
-    messages = compile(text, {"--no_warnings"}, request).messages;
-    return nullptr;
-  };
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-#ifndef __SANITIZE_ADDRESS__
-  pthread_attr_setstacksize(&attributes, 2 << 20);
-#endif
-  pthread_t thread;
-  EXPECT_EQ(pthread_create(&thread, &attributes, run, &job), 0);
-  pthread_join(thread, nullptr);
-  pthread_attr_destroy(&attributes);
-  return job.second;
 }
 
 // Nesting is bounded, a chain isn't.
