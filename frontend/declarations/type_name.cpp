@@ -16,7 +16,7 @@ namespace fe {
 static void scan_type_specifiers(decl_parse_state& state, bool may_be_auto = false) {
   state.start = lex.curr_token_position;
   state.in_type_name = true;
-  decl_specifiers(dso_type | dso_gnu_attributes | uint32_t(may_be_auto ? dso_auto : 0), state);
+  decl_specifiers(dso_type | dso_gnu_attributes | (may_be_auto ? uint32_t(dso_auto) : 0), state);
   if (!state.has_type_specifier && !state.has_specifier_error)
     report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
 }
