@@ -410,6 +410,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
     skip_body();
   } else if (needs_end) {
+    declaration_end end(is_file_scope);
     required_token(tok_semicolon, msg_exp_semicolon);
   }
 }

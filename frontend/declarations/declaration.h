@@ -47,7 +47,8 @@ void decl_default_function(locator& name);               // an undeclared one th
 // From the "{" to the "}", in the scopes that the function was declared in.
 // Up to the end of a body, with what a constructor initialises in front and the handlers of a "try" behind.
 void cache_function_body(token_cache& tokens);
-void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params);
+void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
+                        bool ends_declaration = false);
 void function_definition(decl_parse_state& state, locator& name, declarator_params& params);
 
 // The declaration's attributes, once it is known what it declares.

@@ -172,7 +172,8 @@ static void put_try_into_body() {
   rescan_cached_tokens(tokens);
 }
 
-void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params) {
+void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
+                        bool ends_declaration) {
   traced t(3, "scan_function_body");
   own_statements own;
   const int32_t depth = scopes.scope_depth;
@@ -207,6 +208,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   bool ended = required_token_no_advance(tok_rbrace, msg_exp_rbrace);
   pop_stop_token_set();
   pop_reopened_scopes(depth);
+  declaration_end end(ends_declaration);
   if (ended) get_token();
 }
 
@@ -225,7 +227,7 @@ void function_definition(decl_parse_state& state, locator& name, declarator_para
       record_pipe_element_type(pipe->pointed_type);
   declare_pending_pipe_builtins();
   decl_routine(state, name, &params);
-  scan_function_body(state.symbol->routine, name.position, params);
+  scan_function_body(state.symbol->routine, name.position, params, true);
   if (trace.debug_level >= 4)
     fprintf(diag.debug_output_file, "finished scanning body for %s\n", state.symbol->header->name);
 }

@@ -104,17 +104,18 @@ void trans_unit_init() {
   error_position = null_source_position;
 }
 
-// Of these files only the definitions count. The end of one shows when the first token behind it is read.
+// Of these files only the definitions count.
 static void preinclude_macros() {
   for (const char* name : job.macro_preincludes) {
     hold_output(true);
     push_include(name, include_quoted, false, command_line_position);
-    pp_token t;
-    do next_raw_token(t); while (!input_stack_is_primary());
+    if (!input_stack_is_primary()) {
+      input_stack.top().ends_source = true;
+      pp_token t;
+      do next_raw_token(t); while (t.kind != tok_end_of_source);
+      pop_input_stack();
+    }
     hold_output(false);
-    scan.cursor = t.start;
-    scan.token_seen_on_line = false;
-    resume_output_at(t.start);
   }
 }
 

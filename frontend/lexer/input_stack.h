@@ -50,6 +50,7 @@ struct input_stack_entry {
   include_guard_state guard_state;
   include_history* history;
   bool is_include, is_system, is_preinclude;
+  bool ends_source;                    // its end is the end of the source, until someone pops it
 };
 
 struct input_stack_state {

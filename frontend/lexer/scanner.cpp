@@ -297,7 +297,7 @@ bool next_line() {
     input_stack_entry& file = input_stack.top();
     const char* end = file.text->end();
     if (file.next_line == end) {
-      if (!pop_input_stack()) return false;
+      if (file.ends_source || !pop_input_stack()) return false;
       continue;
     }
     const char* start = file.next_line;

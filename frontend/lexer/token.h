@@ -93,6 +93,7 @@ struct lex_state : current_token {  // of a translation unit
   bool pp_token_mode = false;                            // texts stay as they are: no constants, no messages
   bool keywords_disabled = false;
   bool in_token_cache_scan = false;
+  bool at_declaration_end = false;                       // by declaration_end
 
   // Tokens that come before the source's.
   bool token_sources_pending = false;                    // there may be some
@@ -107,6 +108,13 @@ extern thread_local lex_state& lex;
 void keyword_init();                                     // enters the keywords of the run's dialect
 
 token_kind get_token();                                  // reads the next token into lex
+
+// While this is there, a declaration reads on behind its last token: a precompiled header can end here.
+class declaration_end {
+ public:
+  explicit declaration_end(bool is_file_scope) { lex.at_declaration_end = is_file_scope; }
+  ~declaration_end() { lex.at_declaration_end = false; }
+};
 
 // Looking ahead. The current token stays.
 token_kind next_token();

@@ -65,6 +65,7 @@ void scan_body(const scope_opening& opening, uint8_t visibility) {
   scan_declarations();
   pop_scope();
   if (visibility) pop_visibility();
+  declaration_end end(true);
   required_token(tok_rbrace, msg_exp_rbrace);
 }
 
@@ -301,10 +302,10 @@ void linkage_declaration() {
   else if (text == "C++") scope.default_linkage = lk_cplusplus;
   else error_here(msg_bad_linkage_specifier);
   get_token();
-  if (lex.curr_token == tok_lbrace) {
+  const bool is_block = lex.curr_token == tok_lbrace;
+  if (is_block) {
     nesting_level guard;
     scan_declarations();
-    required_token(tok_rbrace, msg_exp_rbrace);
   } else {
     declarators.linkage_precedes = true;
     declaration(true);
@@ -312,6 +313,8 @@ void linkage_declaration() {
   }
   scopes.stack[depth].default_linkage = saved;
   scopes.stack[depth].linkage_is_given = was_given;
+  declaration_end end(is_block);
+  if (is_block) required_token(tok_rbrace, msg_exp_rbrace);
 }
 
 } // namespace fe

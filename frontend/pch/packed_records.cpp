@@ -214,7 +214,8 @@ bool record_writer::append_group(std::string& bytes, std::string& reason) {
 // What a new unit begins with: others could have the same numbers, and mean something else.
 static uint64_t signature_of(const record_set& of_new_unit) {
   uint64_t sum = 0;
-  for (const record_set::entry& e : of_new_unit.entries) sum = (sum ^ e.kind ^ uint64_t(e.count) << 8) * 0x9e3779b97f4a7c15 + 1;
+  for (const record_set::entry& e : of_new_unit.entries)
+    sum = (sum ^ e.kind ^ uint64_t(e.count) << 8) * 0x9e3779b97f4a7c15 + 1;
   return sum;
 }
 

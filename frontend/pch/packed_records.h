@@ -3,8 +3,8 @@
 //     all that the file scope leads to     at once
 //     each function body                   when somebody asks for it: most of a header's are never called
 //
-// A body leads to records of its own and of the file scope; only its memory region leads into it. In a group, records of
-// one kind lie in a row, so a pointer is their number in it, those of the file scope first:
+// A body leads to records of its own and of the file scope; only its memory region leads into it. In a group, records
+// of one kind lie in a row, so a pointer is their number in it, those of the file scope first:
 //
 //     file scope: symbols 1 to 40, types 1 to 25        its symbol 3: {header: 3, kind: sk_type, type: 7}
 //     a body:     symbols 41 to 43, types 26            its symbol 42: {header: 9, kind: sk_variable, variable: 1}

@@ -59,15 +59,7 @@ void dump_events(const char* title, const std::vector<pch_event>& events) {
   for (const pch_event& event : events) dump_event(event);
 }
 
-// Does the state of the unit depend on it?
-bool changes_unit(uint32_t directive) {
-  switch (directive) {
-    case dk_null: case dk_error: case dk_warning: return false;
-    default: return true;
-  }
-}
-
-void record_source_event(directive_kind kind, const source_position& at) {
+bool record_source_event(directive_kind kind, const source_position& at) {
   pch_event event;
   event.kind = pch_event::pp_directive;
   event.directive = kind;
@@ -75,19 +67,25 @@ void record_source_event(directive_kind kind, const source_position& at) {
   event.position = at;                   // nothing else was read: the number of a line is its place in the file
   event.next_line = input_stack.top().next_line;
   event.lines = input_stack.top().line_number;
-  if (pch.hdrstop_seen) return;
-  if (kind == dk_pragma && event.text == "hdrstop") {
-    pch.hdrstop_seen = true;
-    return;
-  }
-  if (kind == dk_pragma && event.text == "no_pch") directives.cannot_create_pch_file = true;
+  if (pch.hdrstop_seen) return true;
+  if (kind == dk_pragma && event.text == "hdrstop") return pch.hdrstop_seen = true;
+  if (kind == dk_pragma && event.text == "no_pch") return directives.cannot_create_pch_file = true;
   if (is_traced("pch_event", 4))
     fprintf(diag.debug_output_file, "Added PCH event: %s, value=%s, line %u, col %d\n", kEventNames[event.kind],
             event.text.c_str(), event.position.seq, event.position.column);
   pch.source_events.push_back(std::move(event));
+  return true;
 }
 
-// The last directive outside all groups ends what can be kept.
+bool can_be_header_stop(uint32_t directive) {
+  switch (directive) {
+    case dk_include: case dk_include_next: case dk_import: case dk_using: case dk_define: case dk_pragma: case dk_endif:
+      return true;
+    default: return false;
+  }
+}
+
+// The last such directive outside all groups ends what is kept.
 void cut_at_header_stop() {
   size_t depth = 0, stop = 0;
   for (size_t i = 0; i < pch.source_events.size(); ++i) {
@@ -97,10 +95,8 @@ void cut_at_header_stop() {
       stop = 0;
       break;
     }
-    if (!depth && changes_unit(kind)) stop = i + 1;
+    if (!depth && can_be_header_stop(kind)) stop = i + 1;
   }
-  for (size_t i = stop; i < pch.source_events.size(); ++i)
-    pch.changes_behind_header_stop |= changes_unit(pch.source_events[i].directive);
   pch.source_events.resize(stop);
 }
 
@@ -427,20 +423,18 @@ bool restore(const candidate& file, const record_set& of_new_unit) {
 
 // --- Making one ---
 
-const char* reason_against_file() {
+const char* reason_against_file(bool is_between_declarations) {
   if (directives.cannot_create_pch_file) return "cannot_create_pch_file is set";
-  if (lex.curr_token_position.column != pch.first_token.column ||
-      source_file_for_seq(lex.curr_token_position.seq, true).line != pch.first_token.seq)
-    return "not between top level declarations";
+  if (!is_between_declarations) return "not between top level declarations";
   if (scopes.scope_depth > 0) return "not at file scope";
-  if (pch.changes_behind_header_stop || !directives.if_stack.empty()) return "in a macro or #if";
+  if (!directives.if_stack.empty()) return "in a macro or #if";
   if (diag.error_count) return "there have been errors";
   if (scopes.top().linkage_is_given) return "in a linkage block";
   if (!pch.declarations_seen) return "too few declarations";
   return nullptr;
 }
 
-void write_precompiled_header() {
+void write_precompiled_header(uint32_t last_seq) {
   const std::string head = header_text();
   std::string bytes(head.c_str(), head.size() + 1), reason;
   const size_t completion = bytes.size();
@@ -455,9 +449,8 @@ void write_precompiled_header() {
   append_headers(bytes, il.header.source_files);
   append_text(bytes, "");
   append_text(bytes, buildId());
-  const uint32_t lines = pch.source_events.back().lines;
-  append_number(bytes, lex.curr_token_position.seq - (pch.first_token.seq - lines));
-  append_number(bytes, lines);
+  append_number(bytes, last_seq);
+  append_number(bytes, pch.source_events.back().lines);
   if (!save_unit(pch.of_new_unit, bytes, reason)) {
     if (trace.debug_level >= 2)
       fprintf(diag.debug_output_file, "Cannot generate precompiled header: %s\n", reason.c_str());
@@ -481,13 +474,24 @@ void write_precompiled_header() {
   close_output_file(file, msg_file_pch);
 }
 
-void generate_precompiled_header() {
+// Behind the header stop, whose line has the number `last_seq`.
+void generate_precompiled_header(bool is_between_declarations, uint32_t last_seq) {
   traced t(2, "generate_precompiled_header");
-  if (const char* reason = reason_against_file()) {
+  pch.header_stop_pending = false;
+  directives.recorder = nullptr;
+  if (const char* reason = reason_against_file(is_between_declarations)) {
     if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "Cannot generate precompiled header: %s\n", reason);
   } else {
-    write_precompiled_header();
+    write_precompiled_header(last_seq);
   }
+}
+
+// What a directive behind the header stop changes isn't kept.
+bool end_header_at_directive(directive_kind kind, const source_position&) {
+  const uint32_t lines = input_stack.top().line_number, lines_at_stop = pch.source_events.back().lines;
+  if (input_stack.files.size() == 1 && lines > lines_at_stop && kind != dk_null)
+    generate_precompiled_header(lex.at_declaration_end, scan.seq_number_last_read - (lines - lines_at_stop));
+  return false;
 }
 
 } // namespace
@@ -527,6 +531,7 @@ bool precompiled_header_processing() {
   }
   pch.declarations_seen = in_use;
   pch.header_stop_pending = !opt.use_pch && (!in_use || file.covered < pch.source_events.size());
+  if (pch.header_stop_pending) directives.recorder = end_header_at_directive;
   return in_use;
 }
 
@@ -550,8 +555,9 @@ void continue_precompiled_header() {
     pch.declarations_seen = true;
     return;
   }
-  pch.header_stop_pending = false;
-  generate_precompiled_header();
+  const source_position &at = lex.curr_token_position, &first = pch.first_token;
+  const bool is_first_token = at.column == first.column && source_file_for_seq(at.seq, true).line == first.seq;
+  generate_precompiled_header(is_first_token, at.seq - (first.seq - pch.source_events.back().lines));
 }
 
 } // namespace fe

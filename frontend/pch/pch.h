@@ -3,7 +3,8 @@
 //
 //     #include "types.h"       recorded, then run
 //     #define N 8              recorded, then run: the header stop
-//     kernel void f() ...      the first token: here the file is written
+//     #undef M                 here the file is written; without such a line, at the first token
+//     kernel void f() ...
 //
 // The next run with the same options, in the same directory, with the same headers, records its directives, finds them
 // in the file, takes the unit from there and goes on behind the last one that the file covers.
@@ -37,7 +38,6 @@ struct pch_state {
   source_position first_token{};                         // behind them; its line in the file
   bool hdrstop_seen = false;
   bool header_stop_pending = false;                      // a file is to be written at the first token
-  bool changes_behind_header_stop = false;               // a directive there would be in it, too
   bool declarations_seen = false;
   record_set of_new_unit;                                // the records before the source is read
   pending_pragma* pragmas_before_first_token = nullptr;  // from the file in use
@@ -49,7 +49,8 @@ void add_command_line_pch_event(uint32_t option, bool value, const char* text);
 // Once, when the primary source is open and nothing of it was read. True: what comes before the header stop is there.
 bool precompiled_header_processing();
 
-// In front of each declaration of the file scope: at the first one of the primary source the file is written.
+// In front of each declaration of the file scope: at the first one of the primary source the file is written, unless a
+// directive behind the header stop has done so.
 void continue_precompiled_header();
 
 uint32_t print_pch_event_statistics(uint32_t total);     // adds the bytes that they take

@@ -7,7 +7,8 @@
 namespace fe {
 static constexpr record_layout find_layout(uint8_t kind) {
   const auto layout = [](size_t size, size_t prefix) {
-    return record_layout{uint32_t(size), uint32_t(prefix), uint32_t((prefix + size + sizeof(void*) - 1) & -sizeof(void*))};
+    const size_t stride = (prefix + size + sizeof(void*) - 1) & -sizeof(void*);
+    return record_layout{uint32_t(size), uint32_t(prefix), uint32_t(stride)};
   };
   switch (kind) {
 #define FE_EACH(name) case iek_##name: return layout(sizeof(il_##name), sizeof(il_entry_prefix));

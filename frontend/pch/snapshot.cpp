@@ -389,7 +389,7 @@ void keep_bodies(state_loader& a) {
   uint32_t body = 0;
   for (uint32_t region = kFirstBody; region < end; ++region) {
     if (region == regions.table.size()) check_for_done_with_memory_region(new_memory_region());
-    bool is_read_later;
+    bool is_read_later = false;
     keep(a, is_read_later);
     if (is_read_later) regions.table[region].unread_body = ++body;
     else keep(a, regions.table[region].scope);
@@ -413,11 +413,9 @@ void add_records_of_file_scope(record_set& records, const std::vector<bool>& rea
   records.add_all_within(0);
 }
 
-bool has_class_or_object(const record_set::entry& e) { return e.kind == iek_class_type_supplement || is_object(e.kind); }
-
 // Finds all records: those of the file scope, then those of each body, and where each group ends. Some bodies count as
-// part of the file scope: those with classes, so that who visits all classes need not ask for the other bodies, and those
-// that others lead into.
+// part of the file scope: those with classes, so that who visits all classes need not ask for the other bodies, and
+// those that others lead into.
 std::vector<uint32_t> find_groups(const record_set& of_new_unit, record_set& records) {
   std::vector<bool> read_at_once(regions.table.size());
   while (true) {
@@ -440,7 +438,7 @@ std::vector<uint32_t> find_groups(const record_set& of_new_unit, record_set& rec
       };
       for (uint32_t i = first; i < ends.back(); ++i) {
         const record_set::entry& e = records.entries[i];
-        if (has_class_or_object(e)) read_at_once[region] = again = true;
+        if (e.kind == iek_class_type_supplement || is_object(e.kind)) read_at_once[region] = again = true;
         else visit_pointers_of(e.record, e.kind, note_other_body);
       }
     }

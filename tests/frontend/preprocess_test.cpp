@@ -234,7 +234,9 @@ TEST_F(Preprocess, Includes) {
 
   // Of some files only the macros count.
   file("macros.h", "#define X 5\nint not_a_macro;\n");
-  EXPECT_EQ(run("X = X; // c\nX", {"-P", "--preinclude_macros=" + directory + "macros.h"}).text, "5 = 5; \n5\n");
+  const std::string only_macros = "--preinclude_macros=" + directory + "macros.h";
+  EXPECT_EQ(run("X = X; // c\nX", {"-P", only_macros}).text, "5 = 5; \n5\n");
+  EXPECT_EQ(run("#include <next.h>\nX", {"-P", only_macros, sys}).text, "sys\n5\n");
 
   // A guarded file isn't opened again.
   Outcome traced = run("#include \"guarded.h\"\n#include \"guarded.h\"\n#include \"spoiled.h\"\n#include \"spoiled.h\"",
