@@ -135,6 +135,9 @@ class constructor_initializer {
       else if (!p.is_written && has_lasting_member(skip_typerefs(p.type)))
         error_at(msg_uninitialized_base_class_with_const_member, error_position, p.base->type);
       if (p.init) add_to_list(p);
+      // An exception ends what is made so far.
+      if (opt.exceptions && destructor_of(p.type))
+        check_destructor_access(p.type, constructor_->symbol->position, p.kind != ci_field);
     }
     if (is_reported) end_diagnostic();
   }
@@ -158,7 +161,7 @@ class constructor_initializer {
       }
       arg_operand_list arguments{};
       append_arg_operand(op, arguments);
-      p.init = construct_object(p.type, arguments, range);
+      p.init = construct_object(p.type, arguments, range, p.kind != ci_field);
     } else if (is_reference_type(p.type) || is_array_type(p.type) ||
                prep_initializer_operand(op, rvalue_type_of(p.type), msg_bad_initializer_type)) {
       p.init = alloc_dynamic_init(dik_expression);
@@ -270,7 +273,7 @@ class constructor_initializer {
     arg_operand_list arguments{};
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
-    p.init = construct_object(p.type, arguments, range);
+    p.init = construct_object(p.type, arguments, range, p.kind != ci_field);
     if (!p.init) return;
     leave_end_to_whole(p.init);
     wrap_up_initializer(p.init);
@@ -389,9 +392,7 @@ void destroy_bases_and_members(il_routine* destructor) {
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
     il_routine* routine = destructor_of(p->type);
     if (!routine) continue;
-    check_member_access(routine->symbol,
-                        p->kind == ci_field ? skip_typerefs(innermost_array_element_type(p->type)) : nullptr,
-                        destructor->symbol->position);
+    check_destructor_access(p->type, destructor->symbol->position, p->kind != ci_field);
     p->init = alloc_dynamic_init(dik_none);
     p->init->destructor = routine;
     add_to_list(*p);

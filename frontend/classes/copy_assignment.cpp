@@ -58,17 +58,17 @@ symbol* select_copy_assignment_operator(il_type* object, const arg_operand_list&
 }
 
 // What the class itself assigns with: a virtual function of a derived one would come back here.
-void call_assignment(operand& to, operand& from) {
+void call_assignment(operand& to, operand& from, bool is_base) {
   const source_range range{error_position, error_position};
   arg_operand_list arguments{};
   append_arg_operand(from, arguments);
   symbol* chosen = select_copy_assignment_operator(to.type, arguments);
   if (!chosen) return drop_arg_operand_list(arguments);
-  select_found_member(to, chosen, false, range, true);
+  select_found_member(to, chosen, false, range, true, is_base);
   build_call(to, arguments, range.end);
 }
 
-il_statement* assignment(il_expr_node* to, il_expr_node* from);
+il_statement* assignment(il_expr_node* to, il_expr_node* from, bool is_base = false);
 
 il_statement* assignment_of_elements(il_expr_node* to, il_expr_node* from) {
   il_variable* i = make_variable(integer_type(target.size_t_int_kind), sc_auto, scopes.decl_scope_index);
@@ -98,7 +98,7 @@ il_statement* assignment_of_elements(il_expr_node* to, il_expr_node* from) {
   return loop;
 }
 
-il_statement* assignment(il_expr_node* to, il_expr_node* from) {
+il_statement* assignment(il_expr_node* to, il_expr_node* from, bool is_base) {
   const bool is_array = is_array_type(to->type);
   if (!calls_assignment(to->type) && (is_array || is_class_type(to->type))) return make_bitwise_copy_statement(to, from);
   if (is_array) return assignment_of_elements(to, from);
@@ -106,7 +106,7 @@ il_statement* assignment(il_expr_node* to, il_expr_node* from) {
   operand left, right;
   make_lvalue_operand_from_expr(to, left);
   make_lvalue_operand_from_expr(from, right);
-  if (calls_assignment(to->type)) call_assignment(left, right);
+  if (calls_assignment(to->type)) call_assignment(left, right, is_base);
   else build_operator({tok_assign, error_position, left, &right});
   return finish_statement(left);
 }
@@ -151,7 +151,8 @@ void assign_bases_and_members(il_routine* routine) {
   };
   if (check_members(class_type)) {
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_direct) add(assignment(make_base_class_cast(this_object(), base), make_base_class_cast(other_object(), base)));
+      if (base->is_direct)
+        add(assignment(make_base_class_cast(this_object(), base), make_base_class_cast(other_object(), base), true));
     for (il_field* field = class_type->first_field; field; field = field->next)
       add(assignment(make_field_selection(this_object(), field), make_field_selection(other_object(), field)));
   }

@@ -8,6 +8,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
@@ -26,6 +27,7 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name) {
   if (declared && !s) s = function_instance_in_set(declared, type);
   if (!declared) report_missing_declaration(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
+  else if (name.is_class_qualified) check_function_access(name.symbol ? name.symbol : declared, s, nullptr, name.position);
   return s;
 }
 

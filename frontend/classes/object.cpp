@@ -104,14 +104,15 @@ il_routine* destructor_of(il_type* type) {
   return destructor ? special_routine_for(destructor->routine, type) : nullptr;
 }
 
-void check_destructor_access(il_type* type, const source_position& at) {
-  check_member_access(members_of(class_of_objects(type)).destructor, nullptr, at);
+void check_destructor_access(il_type* type, const source_position& at, bool is_base) {
+  const il_type* object = class_of_objects(type);
+  check_member_access(members_of(object).destructor, is_base ? nullptr : object, at);
 }
 
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
-                                     const source_range& range) {
+                                     const source_range& range, bool is_base) {
   il_routine* routine = constructor->routine;
-  check_member_access(constructor, nullptr, range.start);
+  check_member_access(constructor, is_base ? nullptr : class_of_objects(type), range.start);
   record_symbol_reference(su_reference, constructor, range.start, true);
   convert_arguments(arguments, routine->type, routine, range.end);
   il_dynamic_init* init = alloc_dynamic_init(dik_constructor);
@@ -155,7 +156,8 @@ void leave_end_to_whole(il_dynamic_init* part) {
   part->destroys_on_exception_only = part->destructor;
 }
 
-il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range) {
+il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range,
+                                  bool is_base) {
   traced t(4, "construct_object");
   if (reads_for_errors_alone() && depends_on_error(type)) return error_init(arguments);
   il_type* class_type = class_of_objects(type);
@@ -173,7 +175,7 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
   symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
                              : select_default_constructor(class_type, range.start);
-  return chosen ? construct_object_by(chosen, type, arguments, range) : error_init(arguments);
+  return chosen ? construct_object_by(chosen, type, arguments, range, is_base) : error_init(arguments);
 }
 
 bool refuse_abstract_class(message_id m, il_type* type, const source_position& at) {
@@ -261,7 +263,7 @@ void check_elided_copy(const operand& value, il_type* type) {
   }
   const source_position& at = value.start_position;
   if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
-  else if (chosen) check_member_access(chosen, nullptr, at, msg_inaccessible_elided_copy);
+  else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
   else if (takes_objects && !converts_to_something(class_type))          // else that may be copied
     error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
 }

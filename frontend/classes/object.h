@@ -13,14 +13,16 @@ namespace fe {
 // The class of an object, or of an array's elements, when its constructors and its destructor count; null: they don't.
 il_type* constructed_class(il_type* type);
 il_routine* destructor_of(il_type* type);                // null: nothing is to be done
-void check_destructor_access(il_type* type, const source_position& at);  // there is one, and it's used here
+// There is a destructor, and it's used here. `is_base`: of an object of a class derived from this one.
+void check_destructor_access(il_type* type, const source_position& at, bool is_base = false);
 bool begins_with_work(il_type* type);                    // `S s;` is more than memory; false where nobody knows yet
 
 // The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.
-il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range);
+il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range,
+                                  bool is_base = false);
 // By this one, which takes the arguments.
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
-                                     const source_range& range);
+                                     const source_range& range, bool is_base = false);
 
 // A part of an object ends with it. Its own destructor is for an exception before the whole object is there.
 void leave_end_to_whole(il_dynamic_init* part);

@@ -86,6 +86,12 @@ const il_type* declared_type(const symbol* s) {
   }
 }
 
+// Nobody writes what these return.
+bool has_written_result(const symbol* s) {
+  const uint8_t kind = symbol_special_function_kind(s);
+  return kind != sfk_constructor && kind != sfk_destructor && kind != sfk_conversion;
+}
+
 struct entity_form {
   bool is_full, omits_kind, shows_params, shows_position, shows_template_args;
 };
@@ -98,7 +104,7 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
 
   text_output_control out = insert_text_form();
   out.text = '"';
-  if (type) type_prefix_to_text(type, false, true, 0, out);
+  if (type && has_written_result(s)) type_prefix_to_text(type, false, true, 0, out);
   il_entry_kind entity_kind;
   if (void* entity = symbol_il_entity(s, entity_kind))
     entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);

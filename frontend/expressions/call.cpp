@@ -314,10 +314,14 @@ static il_type* select_callee(symbol* set, const arg_operand_list& arguments, op
   symbol* chosen = select_overloaded_function(set, {object_type, arguments, associated}, op.start_position);
   if (!chosen) return convert_operand_to_error(op), nullptr;
   source_range range{op.start_position, op.end_position};
-  if (chosen->is_class_member) check_member_access(chosen, nullptr, range.start);
+  const bool is_of_object = skip_typerefs(chosen->routine->type)->routine_supplement->this_class;
+  if (op.kind == ok_indefinite_function && op.named->is_class_member) {
+    check_function_access(op.named, chosen, op.object_class, range.start);
+    if (object) object = object_for_function(object, op.named, chosen, range.start);
+    if (!object && op.object) return convert_operand_to_error(op), nullptr;
+  }
   make_routine_operand(chosen, range, reference_symbol_in_expr(chosen, range.start), op);
-  if (object && (skip_typerefs(op.type)->routine_supplement->this_class || walk_expr_for_side_effects(object)))
-    op.object = object;
+  if (object && (is_of_object || walk_expr_for_side_effects(object))) op.object = object;
   op.calls_by_table = op.object && calls_by_table && chosen->routine->is_virtual;
   return op.type;
 }

@@ -67,13 +67,16 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
   }
   bool is_static =
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
-  if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
+  if (is_static) {
+    check_member_access(named, nullptr, range.start);
+    return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
+  }
   bool has_object = make_this_operand(op);
   if (has_object && op.kind == ok_error) return;
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
   const bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
   if (is_unrelated && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
-    return make_indefinite_function_operand(member, op); // a static one may be meant
+    return make_indefinite_function_operand(named, nullptr, op); // a static one may be meant
   if (is_unrelated)
     return reject(op, msg_member_without_object, range.start);
   select_found_member(op, named, true, range, is_qualified);
@@ -120,7 +123,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);
     case sk_overloaded_function: case sk_function_template:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_constant, at);
-      return make_indefinite_function_operand(s, op);
+      return make_indefinite_function_operand(s, nullptr, op);
     case sk_parameter:                                   // of a prototype: f(int n, char a[sizeof n])
       if (!in_expression_of(ek_unevaluated) || !s->parameter->type) return reject(op, msg_param_not_allowed, at);
       reference_symbol_in_expr(s, at);

@@ -74,7 +74,13 @@ void select_field(operand& op, il_field* field, bool through_pointer);
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
 bool is_assignment_name(const locator& name);
 void call_implicit_assignment(operand& object, const locator& name);      // at "("
-void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified);
+// `is_own_base`: the object is a part of `this`, whose protected members may be used.
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified,
+                         bool is_own_base = false);
+// Of several functions with the name, one is meant now: the object, or the pointer to it, that it's called for. Null:
+// an error, which is reported.
+il_expr_node* object_for_function(il_expr_node* object, const symbol* named, const symbol* function,
+                                  const source_position& at);
 
 // True: it's refused here, and the operand is an error.
 inline bool refuse_runtime_operator(const operator_use& use) {

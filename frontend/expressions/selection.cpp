@@ -150,10 +150,10 @@ void select_static_variable(operand& op, symbol* member, const source_range& nam
 }
 
 // The arguments choose one of them.
-void select_function_set(operand& op, symbol* set, const source_range& name) {
+void select_function_set(operand& op, const symbol* named, const il_type* object_class, const source_range& name) {
   if (op.state == os_lvalue) set_reference_use(op, su_address);
   il_expr_node* object = make_node_from_operand(op);
-  make_indefinite_function_operand(set, op);
+  make_indefinite_function_operand(named, object_class, op);
   op.object = object;
   set_operand_positions(op, name.start, name.end);
 }
@@ -213,6 +213,16 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
 
 } // namespace
 
+il_expr_node* object_for_function(il_expr_node* object, const symbol* named, const symbol* function,
+                                  const source_position& at) {
+  const bool is_pointer = is_pointer_type(object->type);
+  operand op;
+  if (is_pointer) make_operand_from_expr(object, op);
+  else make_lvalue_operand_from_expr(object, op);
+  op.start_position = at;
+  return convert_to_declaring_class(op, named, function, is_pointer, at) ? make_node_from_operand(op) : nullptr;
+}
+
 void combine_object_with_static_member(il_expr_node* object, operand& member) {
   if (member.kind == ok_error || !walk_expr_for_side_effects(object)) return;
   const source_position start = member.start_position, end = member.end_position;
@@ -226,7 +236,7 @@ void combine_object_with_static_member(il_expr_node* object, operand& member) {
 }
 
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name,
-                         bool is_qualified) {
+                         bool is_qualified, bool is_own_base) {
   symbol* member = underlying_symbol(named);
   if (is_type_name_kind(member->kind) && is_error_type(member->type)) return convert_operand_to_error(op);
   if (named->is_ambiguous) {
@@ -237,9 +247,11 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     materialize_class_rvalue(op);
   bool is_this =
       through_pointer && op.kind == ok_expression && op.expr->kind == enk_variable && op.expr->variable->is_this;
-  const il_type* object = is_this || !needs_object(member) ? nullptr : class_of_object(op, through_pointer);
+  const bool is_any_object = is_this || is_own_base || !needs_object(member);
+  const il_type* object = is_any_object ? nullptr : class_of_object(op, through_pointer);
   if (is_cplusplus()) check_member_access(named, object, name.start);
-  if (is_cplusplus() && !convert_to_declaring_class(op, named, member, through_pointer, name.start))
+  const bool is_set = member->kind == sk_overloaded_function || member->kind == sk_function_template;
+  if (is_cplusplus() && !is_set && !convert_to_declaring_class(op, named, member, through_pointer, name.start))
     return convert_operand_to_error(op);
   switch (member->kind) {
     case sk_field:
@@ -252,7 +264,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       op.calls_by_table = member->routine->is_virtual && !is_qualified;
       return;
     case sk_overloaded_function: case sk_function_template:
-      select_function_set(op, member, name);
+      select_function_set(op, named, object, name);
       op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
       return;
     case sk_static_data_member:

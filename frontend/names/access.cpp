@@ -77,10 +77,20 @@ access_kind declared_access(const symbol* member) {
   return entity ? entity->access : ak_public;            // a template has none
 }
 
+bool is_made_from(const symbol* function, const symbol* function_template) {
+  const template_instance* instance = function->kind == sk_member_function ? function->function_instance : nullptr;
+  return instance && instance->of->symbol == function_template;
+}
+
 // Where the name was found: that may be a using-declaration.
-access_kind access_in_base(const il_base_class* base, const symbol* member) {
-  const symbol* found = own_class_member(base->type, member->header);
-  return found && found->kind == sk_projection ? found->projection_access : declared_access(member);
+access_kind access_in_class(const il_type* class_type, const symbol* member) {
+  const symbol* found = own_class_member(class_type, member->header);
+  const bool is_set = found && found->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
+    const symbol* target = underlying_symbol(const_cast<symbol*>(s));
+    if (s->kind == sk_projection && (target == member || is_made_from(member, target))) return s->projection_access;
+  }
+  return declared_access(member);
 }
 
 using base_way = std::vector<const il_base_class*>;      // from a class up to one of its bases
@@ -90,6 +100,25 @@ base_way way_to(const il_base_class* base) {
   for (const il_derivation_step* step = preferred_path(base); step; step = step->next)
     way.push_back(step->base_class);
   return way;
+}
+
+// Does `test` hold for a way? A virtual base can have many: the one by which most may be used comes first, and no more
+// than `left` others are tried.
+template <class Test>
+bool holds_on_other_way(const il_base_class* base, const base_way& behind, int& left, const Test& test) {
+  base_way way{base};
+  way.insert(way.end(), behind.begin(), behind.end());
+  for (const il_base_class_derivation* d = base->derivations; d && left > 0; d = d->next) {
+    const il_base_class* near = nullptr;                 // whose base it is
+    for (const il_derivation_step* step = d->path; step->next; step = step->next) near = step->base_class;
+    if (near ? holds_on_other_way(near, way, left, test) : (--left, test(way))) return true;
+  }
+  return false;
+}
+
+template <class Test> bool holds_on_some_way(const il_base_class* base, const Test& test) {
+  int left = 1000;
+  return test(way_to(base)) || holds_on_other_way(base, {}, left, test);
 }
 
 access_kind access_in(const base_way& way, size_t i) { return access_of_step(i ? way[i - 1] : nullptr, way[i]); }
@@ -108,13 +137,15 @@ bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_
 // The member may be used in one of the bases on the way to it, and that base here.
 bool is_usable_in_base(const il_base_class* last, access_kind access, const il_type* naming_class,
                        const il_type* object, const il_type*& through) {
-  base_way way = way_to(last);
-  for (size_t i = way.size(); i > 0; --i) {
-    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object))
-      return true;
-    access = combine_access(access, access_in(way, i - 1));
-  }
-  return false;
+  return holds_on_some_way(last, [&](const base_way& way) {
+    access_kind here = access;
+    for (size_t i = way.size(); i > 0; --i) {
+      if (is_usable(here, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object))
+        return true;
+      here = combine_access(here, access_in(way, i - 1));
+    }
+    return false;
+  });
 }
 
 // A constructor, destructor, conversion or assignment: often nobody wrote its name.
@@ -128,18 +159,35 @@ bool is_special_function(const symbol* member) {
 
 } // namespace
 
-void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
-  const symbol* member = underlying_symbol(const_cast<symbol*>(named));
-  if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
+static bool is_inherited(const symbol* named) { return named->kind == sk_projection && !named->is_using_decl; }
+
+// `access`: of the member in the class that has the name.
+static void check_access(const symbol* named, const symbol* member, access_kind access, const il_type* object,
+                         const source_position& at, message_id refusal) {
   const il_type *in = named->parent_class, *through = nullptr;
-  const bool is_inherited = named->kind == sk_projection && !named->is_using_decl;
-  const il_base_class* base = is_inherited ? named->projection->base : nullptr;
-  access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
   if (is_usable(access, in, object, through)) return;
-  if (base && is_usable_in_base(base, access_in_base(base, member), in, object, through)) return;
+  const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
+  if (base && is_usable_in_base(base, access_in_class(base->type, member), in, object, through)) return;
   if (refusal) soft_error_at(refusal, at, member);
   else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
+}
+
+void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
+  const symbol* member = underlying_symbol(const_cast<symbol*>(named));
+  if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
+  const access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
+  check_access(named, member, access, object, at, refusal);
+}
+
+void check_function_access(const symbol* named, const symbol* function, const il_type* object,
+                           const source_position& at) {
+  if (!function->is_class_member) return;                // the arguments have found it
+  if (!skip_typerefs(function->routine->type)->routine_supplement->this_class) object = nullptr;
+  const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
+  access_kind access = access_in_class(base ? base->type : named->parent_class, function);
+  if (base) access = combine_access(access, access_on_way(preferred_path(base)));
+  check_access(named, function, access, object, at, message_id(0));
 }
 
 void check_type_access(const symbol* named, const source_position& at) {
@@ -162,8 +210,8 @@ void finish_type_access_checks(const locator* declared) {
 }
 
 bool base_is_accessible(const il_type* class_type, const il_base_class* base) {
-  base_way way = way_to(base);
-  return is_accessible(class_type, way, 0, way.size(), nullptr);
+  return holds_on_some_way(
+      base, [&](const base_way& way) { return is_accessible(class_type, way, 0, way.size(), nullptr); });
 }
 
 } // namespace fe

@@ -15,6 +15,9 @@ namespace fe {
 // null: none, or `this`. Reports what isn't allowed here, by `refusal` where that says more.
 void check_member_access(const symbol* named, const il_type* object, const source_position& at,
                          message_id refusal = message_id(0));
+// The same of the one function that is meant of those that have the name.
+void check_function_access(const symbol* named, const symbol* function, const il_type* object,
+                           const source_position& at);
 
 // The same of a class or type that a declaration names. In front of a member that is defined outside its class, this
 // waits until the member is known: `A::T A::f() { ... }`.

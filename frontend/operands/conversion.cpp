@@ -556,7 +556,7 @@ static void finish_copy(operand& op, il_type* type) {
 
 static void take_chosen_function(operand& op, symbol* function) {
   source_range range{op.start_position, op.end_position};
-  if (function->is_class_member) check_member_access(function, nullptr, range.start);
+  if (function->is_class_member) check_function_access(op.named, function, op.named->parent_class, range.start);
   const bool is_of_objects = skip_typerefs(function->routine->type)->routine_supplement->this_class;
   if (is_of_objects) record_symbol_reference(su_address, function, range.start, true);
   if (is_of_objects) make_ptr_to_member_operand(function, range, op);

@@ -101,9 +101,11 @@ void make_imaginary_unit_operand(operand& op) {
   op.constant.type = op.type = imaginary_type(fk_float);
 }
 
-void make_indefinite_function_operand(fe::symbol* set, operand& op) {
+void make_indefinite_function_operand(const fe::symbol* named, const il_type* object_class, operand& op) {
   start_operand(op, ok_indefinite_function, os_function, unknown_type());
-  op.symbol = set;
+  op.symbol = underlying_symbol(const_cast<fe::symbol*>(named));
+  op.named = named;
+  op.object_class = object_class;
 }
 
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,

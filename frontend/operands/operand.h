@@ -38,6 +38,10 @@ struct operand {
     il_constant constant;              // ok_constant, held in place
     il_expr_node* expr;                // ok_expression
     arg_operand* subscripts;           // ok_property_ref: s.p[1][2]
+    struct {                           // ok_indefinite_function: who may use the one that is meant?
+      const fe::symbol* named;         // the name as look-up found it, perhaps a projection
+      const il_type* object_class;     // of the object that it's selected of; null: none, or `this`
+    };
   };
 };
 
@@ -68,7 +72,7 @@ void make_int_constant_operand(int64_t value, operand& op);
 void make_nan_operand(operand& op);
 void make_infinity_operand(operand& op);
 void make_imaginary_unit_operand(operand& op);
-void make_indefinite_function_operand(fe::symbol* set, operand& op);
+void make_indefinite_function_operand(const fe::symbol* named, const il_type* object_class, operand& op);
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
                                       operand& op);
 void make_routine_operand(fe::symbol* routine, const source_range& range, ref_entry* references, operand& op);

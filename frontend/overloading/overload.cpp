@@ -64,13 +64,14 @@ type_qualifier_set object_qualifiers(const il_type* object) {
 
 namespace {
 
-// The object behind `this`. Static functions and constructors ask for none.
-void match_object(const il_type* routine_type, il_type* object, arg_match& match) {
+// The object behind `this`. Static functions and constructors ask for none. `own_class`: a "using" in it makes the
+// function one of its own, which takes its objects as they are.
+void match_object(const il_type* routine_type, il_type* object, arg_match& match, il_type* own_class = nullptr) {
   const il_routine_type_supplement& prototype = *routine_type->routine_supplement;
   match.level = ml_exact;
   if (!prototype.this_class) return;
   if (!object) return void(match.level = ml_none);
-  il_type* wanted = prototype.this_class;
+  il_type* wanted = own_class ? own_class : prototype.this_class;
   if (prototype.this_qualifiers) wanted = make_qualified_type(wanted, prototype.this_qualifiers);
   const type_qualifier_set given = object_qualifiers(object);
   if (given & ~prototype.this_qualifiers) return void(match.level = ml_none);
@@ -101,12 +102,12 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
   return !param || param->has_default_arg;
 }
 
-bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments) {
+bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments, il_type* own_class) {
   const il_routine* routine = candidate.function->routine;
   const il_type* type = skip_typerefs(routine->type);
   candidate.matches.emplace_back().level = ml_exact;     // it takes no object
   if (type->routine_supplement->this_class && routine->special_kind != sfk_constructor) {
-    match_object(type, arguments.object_type, candidate.matches[0]);
+    match_object(type, arguments.object_type, candidate.matches[0], own_class);
     if (candidate.matches[0].level == ml_none) {
       if (arguments.is_kept_by_object && arguments_fit(candidate, type, arguments)) *arguments.is_kept_by_object = true;
       return false;
@@ -304,6 +305,8 @@ static int compare_user_conversions(const user_conversion_info& a, const user_co
 }
 
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
+  const auto takes_any_object = [](const arg_match& m) { return m.level == ml_exact && !m.param_type; };
+  if (takes_any_object(a) || takes_any_object(b)) return 0;              // a static function's is no better or worse
   if (a.level != b.level) return a.level < b.level ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
   if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;
@@ -332,9 +335,9 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
                              std::vector<candidate_function>& candidates) {
   size_t match_count = 1;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
-  set = underlying_symbol(set);
-  const bool is_set = set->kind == sk_overloaded_function;
-  for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
+  symbol* target = underlying_symbol(set);
+  const bool is_set = target->kind == sk_overloaded_function;
+  for (symbol* member = is_set ? target->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
     if (function->is_invisible && !arguments.finds_every_friend) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
@@ -346,7 +349,8 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
     candidates.back().matches.reserve(match_count);
     candidates.back().made_from = made_from;
     candidates.back().argument_count = match_count - 1;
-    if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
+    il_type* own_class = member->kind == sk_projection && member->is_using_decl ? member->parent_class : nullptr;
+    if (!determine_function_viability(candidates.back(), arguments, own_class)) candidates.pop_back();
     else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }
 }

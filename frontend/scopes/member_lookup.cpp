@@ -1,5 +1,7 @@
 #include "frontend/scopes/member_lookup.h"
 
+#include <algorithm>
+
 #include "frontend/il/entity.h"
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -73,18 +75,22 @@ const il_base_class* record_of_way(const il_type* class_type, const progenitor& 
 
 bool belongs_to_object(const symbol* s) {                // so that each object of a base has its own
   s = underlying_symbol(const_cast<symbol*>(s));
-  if (s->kind == sk_overloaded_function) s = s->overloads;
-  return s->kind == sk_field ||
-         (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
+  if (s->kind == sk_function_template) return template_takes_objects(s);
+  if (s->kind != sk_overloaded_function)
+    return s->kind == sk_field ||
+           (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
+  for (s = s->overloads; s; s = s->next_in_scope)
+    if (belongs_to_object(s)) return true;
+  return false;
 }
 
-bool are_equivalent(const il_type* class_type, const progenitor& a, const progenitor& b) {
+bool progenitors_are_equivalent(const il_type* class_type, const progenitor& a, const progenitor& b) {
   if (underlying_symbol(a.found) != underlying_symbol(b.found)) return false;
   return !belongs_to_object(a.found) || record_of_way(class_type, a) == record_of_way(class_type, b);
 }
 
 // b is reached through a virtual base that a's class has, too: then a hides it.
-bool dominates(const progenitor& a, const progenitor& b) {
+bool progenitor_dominates(const progenitor& a, const progenitor& b) {
   const il_base_class* bases = a.declaring_class()->class_supplement->base_classes;
   for (const il_base_class* step : b.path)
     for (const il_base_class* base = step->is_virtual ? bases : nullptr; base; base = base->next)
@@ -92,28 +98,39 @@ bool dominates(const progenitor& a, const progenitor& b) {
   return false;
 }
 
+// What hides `a` hides b, too: whatever else is found, a stays as long as b does.
+bool outlasts(const progenitor& a, const progenitor& b) {
+  const auto is_on_way_to_b = [&](const il_base_class* virtual_base) {
+    return std::any_of(b.path.begin(), b.path.end(), [&](const il_base_class* step) {
+      return step->is_virtual && step->type == virtual_base->type;
+    });
+  };
+  return std::all_of(a.path.begin(), a.path.end(),
+                     [&](const il_base_class* step) { return !step->is_virtual || is_on_way_to_b(step); });
+}
+
 void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& more) {
   for (progenitor& added : more) {
     bool is_kept = true;
     for (size_t i = 0; i < all.size() && is_kept;) {
-      bool is_hidden = dominates(all[i], added), hides = !is_hidden && dominates(added, all[i]);
-      bool same = !is_hidden && !hides && are_equivalent(class_type, all[i], added);
-      if (is_hidden || (same && all[i].access <= added.access)) is_kept = false;
-      else if (same || hides) all.erase(all.begin() + i);
+      const bool is_hidden = progenitor_dominates(all[i], added), hides = !is_hidden && progenitor_dominates(added, all[i]);
+      const bool same = !is_hidden && !hides && progenitors_are_equivalent(class_type, all[i], added);
+      if (is_hidden || (same && all[i].access <= added.access && outlasts(all[i], added))) is_kept = false;
+      else if (hides || (same && added.access <= all[i].access && outlasts(added, all[i]))) all.erase(all.begin() + i);
       else ++i;
     }
     if (is_kept) all.push_back(std::move(added));
   }
 }
 
-progenitor_list find_progenitors(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
   progenitor_list all;
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
     if (!base->is_direct) continue;
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
       found.push_back({s, {}, s == base->type->symbol ? ak_public : declared_access(s)});
-    else found = find_progenitors(base->type, name, state);
+    else found = find_progenitor(base->type, name, state);
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);
       p.access = combine_access(p.access, access_of_step(nullptr, base));
@@ -125,13 +142,16 @@ progenitor_list find_progenitors(const il_type* class_type, const symbol_header*
 
 symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
-  progenitor_list all = find_progenitors(class_type, name, state);
+  progenitor_list all = find_progenitor(class_type, name, state);
   if (all.empty()) return nullptr;
-  const progenitor& chosen = all[0];
+  const progenitor& chosen = *std::min_element(
+      all.begin(), all.end(), [](const progenitor& a, const progenitor& b) { return a.access < b.access; });
   symbol* s = alloc_symbol(sk_projection, chosen.found->header, chosen.found->position);
   s->is_class_member = true;
   s->parent_class = class_type;
-  s->is_ambiguous = all.size() > 1;
+  s->is_ambiguous = !std::all_of(all.begin(), all.end(), [&](const progenitor& p) {
+    return progenitors_are_equivalent(class_type, chosen, p);
+  });
   s->projection->projected = underlying_symbol(chosen.found);
   s->projection->base = record_of_way(class_type, chosen);
   s->projection_access = chosen.access;

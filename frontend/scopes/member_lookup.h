@@ -40,6 +40,8 @@ struct lookup_state {
   uint8_t name_space;                  // C++ has its tags among the ordinary names
 };
 
+bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's
+
 symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
 // The same for a name that stands alone: not what comes from a base that depends on a template's parameters.

@@ -155,7 +155,7 @@ struct symbol {
       bool is_from_hidden_base : 1;
       bool projects_injected_class_name : 1;
     };
-    struct { symbol* overloads; bool compare_derivations; };        // members linked by next_in_scope
+    symbol* overloads;               // linked by next_in_scope
     param_id* parameter;
     struct {
       template_symbol_supplement* template_supplement;

@@ -375,6 +375,8 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
 
 } // namespace
 
+bool template_takes_objects(const symbol* member_template) { return !member_template->template_supplement->is_static; }
+
 symbol* function_instance(symbol* function_template, template_args args) {
   template_symbol_supplement& of = *function_template->template_supplement;
   const uint32_t hash = hash_template_args(args);

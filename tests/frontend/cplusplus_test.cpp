@@ -296,7 +296,58 @@ TEST(CPlusPlus, Access) {
           struct C { friend int k(int); friend int B::f(A);
             friend int x;
             friend int B::f(int);
-            friend int; };)", "1:525w 4:268 6:280 7:150 8:280"},
+            friend int; };)", "1:525w 4:268 5:268 6:280 7:150 8:280"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// Of several functions with one name the arguments say which is meant, and so who may use it.
+TEST(CPlusPlus, AccessOfFunctions) {
+  std::vector<Case> cases = {
+      {R"(struct A { protected: void f(int); void f(char); static void s(int); static void s(char); template<class T> void t(T); };
+          struct B : A { void g(A *a, B *b) { b->f(1); f(1); a->s(1); void (A::*p)(int) = &B::f; b->t(1); (this->*p)(1); }
+            void h(A *a) { a->f(1); }
+            void i(A *a) { a->t(1); }
+            void (A::*j())(int) { return &A::f; } };)", "3:413 4:413 5:413"},
+      {R"(struct A { void f(int); void f(char); static void s(int); template<class T> void t(T); };
+          struct B : private A { using A::t; };
+          void g(B *b) { b->t(1); }
+          void h(B *b) { b->f(1); }
+          void i() { B::s(1); }
+          struct C : B { void g() { f(1); } void h() { t(1); } };)", "4:268 5:268 6:268"},
+      {R"(struct A { protected: void f(int); void f(char); template<class T> void t(T); };
+          struct B : A { using A::f; using A::t; }; void g(B *b) { b->f(1); b->t(1); }
+          struct C : A { private: using A::f; }; void h(C *c) { c->f(1); })", "3:268"},
+      // What a "using" brings is as near as the class's own; a static function takes any object.
+      {R"(struct A { void f(int); static char (*f(double))[2]; void g(int); }; struct B : A { using A::g; void g(char *); };
+          void h(B b) { b.f(0); b.g(0); char x[sizeof(*b.f(1.0)) == 2 ? 1 : -1]; (void)x; })", ""},
+      // A base that is there twice does no harm to static functions, if they are alone.
+      {R"(struct A { static int f(int); static int f(char *); }; struct B : A { }; struct C : A { };
+          struct D : B, C { int g() { return f(0) + A::f(0); } };
+          struct E { static int f(int); int f(char *); }; struct F : E { }; struct G : E { };
+          struct H : F, G { int g() { return f(0); } };
+          struct I : F, G { int g() { return E::f(0); } };)", "4:269"},
+      // A virtual base is reached by any way that is open.
+      {R"(class A { friend void f(class D *); }; class B : virtual A { }; class C : virtual A, public B { friend void f(D *); };
+          class D : public virtual C, B { }; void f(D *d) { A *a = d; (void)a; })", ""},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// Only a part of an object may be made, assigned or ended by what is protected.
+TEST(CPlusPlus, AccessOfConstructors) {
+  std::vector<Case> cases = {
+      {R"(class A { protected: A(); A(const A &); ~A(); A &operator=(const A &); };
+          struct B : A { B() { } B(int) : A() { } void f(B &b) { *this = b; B c(b); } };
+          struct C : A { void f() { new A; } };
+          struct D : A { void f(A *a) { delete a; } };
+          struct E : A { void f(A *a) { *a = *a; } };
+          struct F : A { A a; F() { } };)", "3:413 4:413 5:413 6:413 6:413"},
+      {R"(class A { ~A(); }; struct B : A {
+            B() { }
+            ~B() { } };)", "2:333 3:333"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

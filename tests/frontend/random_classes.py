@@ -18,6 +18,8 @@ import sys
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NAMES = "abcd"
+FUNCTIONS = "gh"
+PARAMETERS = {"int": "0", "char *": "(char *)0", "double *": "(double *)0"}
 
 
 class Program:
@@ -56,6 +58,8 @@ class Program:
                 self.lines.append(f"  struct {name} {{ char x[{self.size()}]; }};")
             elif bases:
                 self.lines.append(f"  using C{self.pick(bases)}::{name};")
+        for name in self.random.sample(FUNCTIONS, self.random.randint(0, 2)):
+            self.add_functions(name, bases)
         if self.random.random() < 0.3:
             self.lines.append("  friend struct Friend;")
         if self.random.random() < 0.3:
@@ -64,13 +68,26 @@ class Program:
         for _ in range(self.random.randint(0, 4)):
             other = f"C{self.random.randint(0, number)}::"
             way = self.pick(["", "p->", "q->", "this->", "q->" + other, other])
-            self.lines.append(f"    use(sizeof({way}{self.pick(NAMES)}));")
+            self.lines.append(f"    use(sizeof({way}{self.use()}));")
         self.lines += ["  }", "};"]
+
+    def add_functions(self, name, bases):
+        """Of one name, each with parameters of its own, and with its own access."""
+        if bases and self.random.random() < 0.3:
+            self.lines.append(f"  using C{self.pick(bases)}::{name};")
+        for parameter in self.random.sample(list(PARAMETERS), self.random.randint(1, 3)):
+            self.lines.append(self.pick(["", "", "public:", "protected:", "private:"]))
+            self.lines.append(f"  {self.pick(['', 'static '])}char (&{name}({parameter}))[{self.size()}];")
+
+    def use(self):
+        if self.random.random() < 0.6:
+            return self.pick(NAMES)
+        return f"{self.pick(FUNCTIONS)}({self.pick(list(PARAMETERS.values()))})"
 
     def add_function(self, begin, end):
         self.lines.append(begin)
         for _ in range(8):
-            self.lines.append(f"  use(sizeof(p{self.random.randrange(self.count)}->{self.pick(NAMES)}));")
+            self.lines.append(f"  use(sizeof(p{self.random.randrange(self.count)}->{self.use()}));")
         for _ in range(4):
             target, source = self.random.randrange(self.count), self.random.randrange(self.count)
             self.lines.append(f"  {{ ::C{target} *b = p{source}; use(sizeof(b)); }}")

@@ -401,7 +401,7 @@ TEST(RefusedClasses, PartsThatCantBeMade) {
   });
   const std::string text = compile("struct A { A(int); };\nstruct B { A a; };\nB *f() { return new B; }\n",
                                    {"--opencl=0", "--c++"}).text;
-  EXPECT_NE(text.find("detected during implicit definition of \"void B::B()\" at line 3"), std::string::npos) << text;
+  EXPECT_NE(text.find("detected during implicit definition of \"B::B()\" at line 3"), std::string::npos) << text;
 }
 
 // What GNU's compiler takes besides, and a subset of the language.
