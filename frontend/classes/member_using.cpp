@@ -38,26 +38,16 @@ class using_scanner {
     else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header)
       soft_error_here(msg_using_decl_of_constructor);
     else if (!found) error_here(msg_undefined_identifier, name_.header->name);
-    else if (found->is_ambiguous && is_in_each_object(found)) error_here(msg_ambiguous_name, found);
     else if (name_.header == class_->symbol->header) error_here(msg_class_and_member_name_conflict);
     else if ((base_ = find_base())) bring_in(found);
     get_token();
   }
 
  private:
-  static bool is_in_each_object(symbol* s) {
-    s = underlying_symbol(s);
-    if (s->kind == sk_overloaded_function) s = s->overloads;
-    return s->kind == sk_field ||
-           (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
-  }
-
   const il_base_class* find_base() const {
     const il_base_class* base = find_base_class(class_, name_.qualifier_class);
     if (!base) error_here(msg_bad_base_class);
-    else if (base->is_ambiguous && is_in_each_object(name_.symbol)) error_here(msg_ambiguous_name, name_.symbol);
-    else return base;
-    return nullptr;
+    return base;
   }
 
   void bring_in(symbol* found) {

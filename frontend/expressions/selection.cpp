@@ -201,11 +201,17 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
       convert_to_base(op, base, through_pointer);
     }
   }
-  if (inherited && needs_object(member)) convert_to_base(op, inherited, through_pointer);
+  if (inherited && needs_object(member)) {
+    if (named->is_using_decl && inherited->is_ambiguous)
+      error_in_expr_at(msg_ambiguous_base_class, op.start_position, inherited->type);
+    convert_to_base(op, inherited, through_pointer);
+  }
   // A class on the way has the member by a using-declaration.
   while (needs_object(member) && class_of_object(op, through_pointer) != member->parent_class) {
-    const symbol* brought = own_class_member(class_of_object(op, through_pointer), member->header);
-    if (!brought || brought->kind != sk_projection) break;
+    const symbol* brought = using_in_class(class_of_object(op, through_pointer), member);
+    if (!brought) break;
+    if (brought->projection->base->is_ambiguous)
+      error_in_expr_at(msg_ambiguous_base_class, op.start_position, brought->projection->base->type);
     convert_to_base(op, brought->projection->base, through_pointer);
   }
   return true;

@@ -8,6 +8,22 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+static bool is_made_from(const symbol* function, const symbol* function_template) {
+  const template_instance* instance = function->kind == sk_member_function ? function->function_instance : nullptr;
+  return instance && instance->of->symbol == function_template;
+}
+
+const symbol* using_in_class(const il_type* class_type, const symbol* member) {
+  const symbol* found = own_class_member(class_type, member->header);
+  const bool is_set = found && found->kind == sk_overloaded_function;
+  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
+    const symbol* target = underlying_symbol(const_cast<symbol*>(s));
+    if (s->kind == sk_projection && (target == member || is_made_from(member, target))) return s;
+  }
+  return nullptr;
+}
+
 namespace {
 
 bool is_class_scope(const scope_stack_entry& scope) {
@@ -77,20 +93,9 @@ access_kind declared_access(const symbol* member) {
   return entity ? entity->access : ak_public;            // a template has none
 }
 
-bool is_made_from(const symbol* function, const symbol* function_template) {
-  const template_instance* instance = function->kind == sk_member_function ? function->function_instance : nullptr;
-  return instance && instance->of->symbol == function_template;
-}
-
-// Where the name was found: that may be a using-declaration.
 access_kind access_in_class(const il_type* class_type, const symbol* member) {
-  const symbol* found = own_class_member(class_type, member->header);
-  const bool is_set = found && found->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
-    const symbol* target = underlying_symbol(const_cast<symbol*>(s));
-    if (s->kind == sk_projection && (target == member || is_made_from(member, target))) return s->projection_access;
-  }
-  return declared_access(member);
+  const symbol* brought = using_in_class(class_type, member);
+  return brought ? brought->projection_access : declared_access(member);
 }
 
 using base_way = std::vector<const il_base_class*>;      // from a class up to one of its bases

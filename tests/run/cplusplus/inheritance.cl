@@ -63,3 +63,17 @@ struct U : virtual T { int u; U() { ((T *)this)->f(1); } ~U() { ((T *)this)->f(2
 struct W : U { int w; W() { ((T *)this)->f(1); } ~W() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 4; } };
 struct X : W { int x[5]; X() { ((T *)this)->f(1); } ~X() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 6; } };
 extern "C" void parts(int *out) { { X x; out[0] = order; order = 0; } out[1] = order; }
+
+// A function that "using" brings from a base gets the object of that base, also beside others of its name.
+// RUN: %run -k brought -o "-w -Wf,--opencl=0 -x vuz++" %s i32[5]:0 | FileCheck %s --check-prefix=USING
+// USING: i32[]:13,14,15,30,14
+struct Y { int y; };
+struct Z {
+  int z; int f(int x) { return z + x; } int operator()(int x) { return z * x; }
+  template <class T> int t(T x) { return z + 5 * x; }
+};
+struct Q : Y, Z { using Z::f; using Z::t; using Z::operator(); int f(char *) { return y; } int t(); int operator()(char *); };
+extern "C" void brought(int *out) {
+  struct I : B, Q { int g() { return f(4); } } i; i.y = 1; i.z = 10; Q *q = &i;
+  out[0] = q->f(3); out[1] = i.f(4); out[2] = q->t(1); out[3] = (*q)(3); out[4] = i.g();
+}
