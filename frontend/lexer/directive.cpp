@@ -470,7 +470,10 @@ void pp_directive(const source_position& at) {
   directives.rest_was_reported = false;
   directive_kind kind = get_directive_kind();
   bool handles_guard = false;
-  if (directives.recorder && directives.recorder(kind, at)) kind = dk_null;
+  if (directives.recorder) {
+    directives.recorder(kind, at);
+    kind = dk_null;
+  }
   switch (kind) {
     case dk_if: {
       bool is_ifndef = false;

@@ -300,6 +300,7 @@ bool next_line() {
       if (file.ends_source || !pop_input_stack()) return false;
       continue;
     }
+    if (directives.before_line) directives.before_line();
     const char* start = file.next_line;
     auto* newline = static_cast<const char*>(memchr(start, '\n', end - start));
     lex.curr_seq_number = ++scan.seq_number_last_read;

@@ -59,7 +59,7 @@ void dump_events(const char* title, const std::vector<pch_event>& events) {
   for (const pch_event& event : events) dump_event(event);
 }
 
-bool record_source_event(directive_kind kind, const source_position& at) {
+void record_source_event(directive_kind kind, const source_position& at) {
   pch_event event;
   event.kind = pch_event::pp_directive;
   event.directive = kind;
@@ -67,14 +67,22 @@ bool record_source_event(directive_kind kind, const source_position& at) {
   event.position = at;                   // nothing else was read: the number of a line is its place in the file
   event.next_line = input_stack.top().next_line;
   event.lines = input_stack.top().line_number;
-  if (pch.hdrstop_seen) return true;
-  if (kind == dk_pragma && event.text == "hdrstop") return pch.hdrstop_seen = true;
-  if (kind == dk_pragma && event.text == "no_pch") return directives.cannot_create_pch_file = true;
+  if (pch.hdrstop_seen) {
+    pch.changes_behind_header_stop = true;
+    return;
+  }
+  if (kind == dk_pragma && event.text == "hdrstop") {
+    pch.hdrstop_seen = true;
+    return;
+  }
+  if (kind == dk_pragma && event.text == "no_pch") {
+    directives.cannot_create_pch_file = true;
+    return;
+  }
   if (is_traced("pch_event", 4))
     fprintf(diag.debug_output_file, "Added PCH event: %s, value=%s, line %u, col %d\n", kEventNames[event.kind],
             event.text.c_str(), event.position.seq, event.position.column);
   pch.source_events.push_back(std::move(event));
-  return true;
 }
 
 bool can_be_header_stop(uint32_t directive) {
@@ -97,6 +105,7 @@ void cut_at_header_stop() {
     }
     if (!depth && can_be_header_stop(kind)) stop = i + 1;
   }
+  pch.changes_behind_header_stop |= stop < pch.source_events.size();
   pch.source_events.resize(stop);
 }
 
@@ -424,7 +433,7 @@ bool restore(const candidate& file, const record_set& of_new_unit) {
 // --- Making one ---
 
 const char* reason_against_file(bool is_between_declarations) {
-  if (directives.cannot_create_pch_file) return "cannot_create_pch_file is set";
+  if (pch.at_header_stop.cannot_create_file) return "cannot_create_pch_file is set";
   if (!is_between_declarations) return "not between top level declarations";
   if (scopes.scope_depth > 0) return "not at file scope";
   if (!directives.if_stack.empty()) return "in a macro or #if";
@@ -478,20 +487,23 @@ void write_precompiled_header(uint32_t last_seq) {
 void generate_precompiled_header(bool is_between_declarations, uint32_t last_seq) {
   traced t(2, "generate_precompiled_header");
   pch.header_stop_pending = false;
-  directives.recorder = nullptr;
+  directives.before_line = nullptr;
   if (const char* reason = reason_against_file(is_between_declarations)) {
     if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "Cannot generate precompiled header: %s\n", reason);
   } else {
+    std::swap(macros.counter, pch.at_header_stop.counter);
     write_precompiled_header(last_seq);
+    std::swap(macros.counter, pch.at_header_stop.counter);
   }
 }
 
-// What a directive behind the header stop changes isn't kept.
-bool end_header_at_directive(directive_kind kind, const source_position&) {
-  const uint32_t lines = input_stack.top().line_number, lines_at_stop = pch.source_events.back().lines;
-  if (input_stack.files.size() == 1 && lines > lines_at_stop && kind != dk_null)
-    generate_precompiled_header(lex.at_declaration_end, scan.seq_number_last_read - (lines - lines_at_stop));
-  return false;
+// Most declarations are known to be done before the next token is read; behind the others the file is written when the
+// first one of the source begins.
+void end_header_before_line() {
+  if (input_stack.files.size() > 1 || input_stack.top().line_number < pch.source_events.back().lines) return;
+  directives.before_line = nullptr;
+  pch.at_header_stop = {directives.cannot_create_pch_file, macros.counter};
+  if (lex.at_declaration_end) generate_precompiled_header(true, scan.seq_number_last_read);
 }
 
 } // namespace
@@ -531,7 +543,7 @@ bool precompiled_header_processing() {
   }
   pch.declarations_seen = in_use;
   pch.header_stop_pending = !opt.use_pch && (!in_use || file.covered < pch.source_events.size());
-  if (pch.header_stop_pending) directives.recorder = end_header_at_directive;
+  if (pch.header_stop_pending) directives.before_line = end_header_before_line;
   return in_use;
 }
 
@@ -557,7 +569,8 @@ void continue_precompiled_header() {
   }
   const source_position &at = lex.curr_token_position, &first = pch.first_token;
   const bool is_first_token = at.column == first.column && source_file_for_seq(at.seq, true).line == first.seq;
-  generate_precompiled_header(is_first_token, at.seq - (first.seq - pch.source_events.back().lines));
+  generate_precompiled_header(is_first_token && !pch.changes_behind_header_stop,
+                              at.seq - (first.seq - pch.source_events.back().lines));
 }
 
 } // namespace fe

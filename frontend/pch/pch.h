@@ -3,14 +3,15 @@
 //
 //     #include "types.h"       recorded, then run
 //     #define N 8              recorded, then run: the header stop
-//     #undef M                 here the file is written; without such a line, at the first token
+//                              the next line: here the file is written
 //     kernel void f() ...
 //
 // The next run with the same options, in the same directory, with the same headers, records its directives, finds them
 // in the file, takes the unit from there and goes on behind the last one that the file covers.
 //
-//   this header     which file is used, and when one is made
-//   snapshot.h      a unit as bytes
+//   this header        which file is used, and when one is made
+//   snapshot.h         a unit as bytes
+//   packed_records.h   its records, of which function bodies are read when somebody asks for them
 #pragma once
 #include <string>
 #include <vector>
@@ -38,7 +39,9 @@ struct pch_state {
   source_position first_token{};                         // behind them; its line in the file
   bool hdrstop_seen = false;
   bool header_stop_pending = false;                      // a file is to be written at the first token
+  bool changes_behind_header_stop = false;               // directives there do
   bool declarations_seen = false;
+  struct { bool cannot_create_file; uint32_t counter; } at_header_stop{}; // what the next line could change
   record_set of_new_unit;                                // the records before the source is read
   pending_pragma* pragmas_before_first_token = nullptr;  // from the file in use
 };
@@ -49,8 +52,8 @@ void add_command_line_pch_event(uint32_t option, bool value, const char* text);
 // Once, when the primary source is open and nothing of it was read. True: what comes before the header stop is there.
 bool precompiled_header_processing();
 
-// In front of each declaration of the file scope: at the first one of the primary source the file is written, unless a
-// directive behind the header stop has done so.
+// In front of each declaration of the file scope: at the first one of the primary source the file is written, unless that
+// is done.
 void continue_precompiled_header();
 
 uint32_t print_pch_event_statistics(uint32_t total);     // adds the bytes that they take

@@ -1,12 +1,8 @@
 // The records that a precompiled header keeps, and their pointers: those of the IL as il/fields.def has them, symbols,
-// macros, kept tokens and templates by the table beside this file. A pointer to a record becomes the record's number, a
-// text its place among all texts:
+// macros, kept tokens and templates by the table beside this file. packed_records.h tells how they lie in the file.
 //
-//     1: symbol_header   2: symbol   3: il_type ...             texts: "size_t\0f\0..."
-//     record 2: {header: 1, ..., kind: sk_type, type: 3}
-//
-// The first numbers belong to the records that a run makes before it reads its source: keywords, types, what is built
-// in. Each run finds them in the same order, so they keep their place, and only what is in them changes.
+// The first ones are those that a run makes before it reads its source: keywords, types, what is built in. Each run finds
+// them in the same order, so they keep their place, and only what is in them changes.
 #pragma once
 #include <cstring>
 #include <string>
@@ -54,8 +50,8 @@ extern const layout_table record_layouts;                // by kind
 inline record_layout layout_of(uint8_t kind) { return record_layouts.rows[kind]; }
 const char* record_kind_name(uint8_t kind);
 
-// How a pointer is kept: as the number of a record, or of several behind each other; as the place of a text that ends
-// with a zero byte, or has its own length; TABLE, LEFT and DROP as fields.def says.
+// How a pointer is kept: as the number of a record, or of the first of several; as the place of a text that ends with a
+// zero byte, or has its own length; TABLE, LEFT and DROP as fields.def says.
 enum class pointer_form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
 
 // All records that can be reached, numbered from 1 on.
