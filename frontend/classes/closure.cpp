@@ -222,14 +222,15 @@ il_routine* declare_call_operator(il_type* class_type, il_type* type, const sour
   return routine;
 }
 
-bool scan_class(open_closure& c, const source_position& at) {
+// `type` null: it's written.
+bool scan_class(open_closure& c, const source_position& at, il_type* type = nullptr) {
   open_class in(c.class_type);
   in.access = ak_private;
   scope_opening opening{sck_class};
   opening.type = c.class_type;
   c.class_type->class_supplement->class_scope = push_scope(opening);
   declarator_params params{};
-  il_type* type = scan_closure_declarator(params);
+  if (!type) type = scan_closure_declarator(params);
   const bool has_body = lex.curr_token == tok_lbrace;
   if (!has_body) error_here_and_flush_tokens(msg_exp_lambda_body);
   if (has_body && !is_error_type(type)) {
@@ -286,6 +287,22 @@ void make_closure_operand(const open_closure& c, operand& op) {
 }
 
 } // namespace
+
+il_routine* scan_closure_for_end(operand& op) {
+  const source_position start = lex.curr_token_position;
+  il_type* type = make_routine_type(void_type());
+  append_param_type(type, integer_type(ik_int));         // a destructor is told what to destroy
+  type->routine_supplement->is_prototyped = true;
+  type->routine_supplement->this_qualifiers = tq_const;
+  open_closure c;
+  c.class_type = make_closure_class(start);
+  c.keeps_all = c.by_reference = true;
+  const bool is_made = scan_class(c, start, type);
+  classes.innermost_closure = c.outer;
+  if (is_made) make_closure_operand(c, op);
+  else init_error_operand(op);
+  return op.kind == ok_error ? nullptr : c.routine;
+}
 
 bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op) {
   const il_scope* function = scopes.curr_function_il_scope;

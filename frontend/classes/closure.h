@@ -17,6 +17,10 @@ namespace fe {
 // or an error, and the result is true.
 bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op);
 
+// `{ ... }` as a closure that sees all variables as they are. Who ends the object runs it: what comes back can stand
+// for a destructor. Null: an error.
+il_routine* scan_closure_for_end(operand& op);
+
 bool is_in_closure();                                    // the open function is a closure's body
 bool make_captured_this(operand& op);                    // there, `this` of the function around it. False: it has none
 

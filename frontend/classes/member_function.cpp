@@ -357,6 +357,26 @@ static bool lacks_specialization_header(const il_routine* routine) {
   return routine->is_template_instance && scopes.instantiation_context < 0;
 }
 
+// What a second definition becomes, so that its body is read all the same.
+static symbol* make_other_function(const decl_parse_state& state, const symbol* defined, const source_position& at) {
+  locator name = null_locator;
+  name.header = defined->header;
+  name.position = at;
+  symbol* s = make_symbol_from_locator(sk_member_function, name);
+  s->is_error = true;
+  il_type* type = skip_typerefs(state.declared_type);
+  type->routine_supplement->this_class = skip_typerefs(defined->routine->type)->routine_supplement->this_class;
+  make_generated_member(s, type, defined->routine->special_kind, defined->parent_class);
+  return s;
+}
+
+static bool returns_same_type(const il_routine* declared, const il_type* type) {
+  return declared->special_kind == sfk_constructor || declared->special_kind == sfk_destructor ||
+         declared->special_kind == sfk_conversion ||
+         f_types_are_compatible(skip_typerefs(declared->type)->return_type, skip_typerefs(type)->return_type,
+                                cf_accept_error);
+}
+
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
   const bool is_definition = state.is_file_scope && body_follows(state), is_defaulted = lex.curr_token == tok_assign;
@@ -379,7 +399,8 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   } else if (declared->is_class_member && declared->parent_class != name.qualifier_class) {
     error_at(msg_inherited_member_not_allowed, name.position);
     routine = nullptr;
-  } else if (!s) {
+  } else if (!s || !returns_same_type(routine, state.declared_type)) {
+    routine = nullptr;
     error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl,
              name.position, declared);
   } else if (lacks_specialization_header(routine) && !specializes_without_header(s, name.position)) {
@@ -392,7 +413,8 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     routine = nullptr;
   } else if ((is_definition || is_defaulted) && (routine->is_defined || routine->is_defaulted)) {
     error_at(msg_function_redefinition, name.position, s);
-    routine = nullptr;
+    s = is_definition ? make_other_function(state, s, name.position) : s;
+    routine = is_definition ? s->routine : nullptr;
   }
   if (!routine) {
     if (is_definition) skip_declaration();

@@ -555,10 +555,23 @@ class declarator_scanner {
       else if (options_ & dlo_field) keep_default_argument(&entry);
       else entry.default_arg = scan_lasting_expression(entry.type);
       has_default_arg_ = true;
-    } else if (has_default_arg_) {
+    } else if (has_default_arg_ && !is_given_before(entry.number)) {
       error_at(msg_default_arg_not_at_end, entry.position);
       has_default_arg_ = false;
     }
+  }
+
+  // void f(int, int = 2); void f(int = 1, int);
+  bool is_given_before(uint32_t number) const {
+    const symbol* declared = is_cplusplus() && name_ && name_->header ? visible_symbol(*name_) : nullptr;
+    const bool is_set = declared && declared->kind == sk_overloaded_function;
+    for (const symbol* s = is_set ? declared->overloads : declared; s; s = is_set ? s->next_in_scope : nullptr) {
+      const il_type* type = routine_type_of_symbol(s);
+      const il_param_type* p = type ? type->routine_supplement->param_types : nullptr;
+      while (p && p->number != number) p = p->next;
+      if (p && p->has_default_arg) return true;
+    }
+    return false;
   }
 
   static bool is_param_name(const declarator_params& params, const symbol_header* header) {

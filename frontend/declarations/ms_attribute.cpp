@@ -49,7 +49,11 @@ void scan_uuid_value(il_ms_attribute* attribute) {
     attribute->args = alloc_ms_attribute_arg();
     attribute->args->text = guid;
   }
-  if (lex.curr_token == tok_comma) error_here_and_flush_tokens(msg_too_many_ms_attr_args);
+  if (lex.curr_token == tok_comma) {
+    ++stop_count(tok_rparen);
+    error_here_and_flush_tokens(msg_too_many_ms_attr_args);
+    --stop_count(tok_rparen);
+  }
   required_token(tok_rparen, msg_exp_rparen);
 }
 

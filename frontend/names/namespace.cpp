@@ -150,8 +150,8 @@ void namespace_declaration() {
     return skip_declaration();
   }
   locator name = lex.curr_token_locator;
-  if (name.is_qualified) {
-    error_here(msg_qualified_name_not_allowed);
+  if (name.is_qualified || name.is_operator_name || name.is_conversion_name) {
+    error_here(name.is_qualified ? msg_qualified_name_not_allowed : msg_operator_name_not_allowed);
     name = error_locator();
   }
   name.symbol = nullptr;
@@ -218,7 +218,7 @@ bool is_same_function(const symbol* a, const symbol* b) { // a template stands b
 void add_function(const locator& name, symbol* added, symbol*& known) {
   for (symbol* s = known && known->kind == sk_overloaded_function ? known->overloads : known; s; s = s->next_in_scope) {
     symbol* other = underlying_symbol(s);
-    if (other == underlying_symbol(added)) return;
+    if (is_same_entity(other, added)) return;
     if (is_same_function(other, underlying_symbol(added)))
       return error_at(msg_using_decl_conflict, name.position, underlying_symbol(added), other);
     if (!s->is_overload_member) break;
@@ -235,7 +235,7 @@ void add_function(const locator& name, symbol* added, symbol*& known) {
 void bring_in(const locator& name, symbol* named) {
   symbol* target = underlying_symbol(named);
   symbol* known = declared_here(name);
-  if (known && underlying_symbol(known) == target) return;
+  if (known && is_same_entity(known, target)) return;
   if (is_function(target) && (!known || is_function(underlying_symbol(known)))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);
     for (symbol* s = target->overloads; s; s = s->next_in_scope) add_function(name, s, known);
@@ -272,6 +272,10 @@ void scan_using_name() {
     warning_here(msg_useless_using_declaration);
   } else {
     record_symbol_reference(su_reference, s, name.position, false);
+    // struct stat, beside the function stat
+    symbol* tag = is_type_name_kind(s->kind)
+                      ? nullptr : find_in_namespace(name.qualifier_namespace, name.header, lookup_state(lo_tag));
+    if (tag && underlying_symbol(tag) != s) bring_in(name, tag);
     bring_in(name, s);
   }
   get_token();

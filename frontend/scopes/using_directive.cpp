@@ -5,6 +5,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
 
 namespace fe {
 namespace {
@@ -25,6 +26,24 @@ const using_directive* directives_of(const il_namespace* space) {
   return space ? space->symbol->namespace_supplement->using_directives : scopes.stack[0].using_directives;
 }
 
+} // namespace
+
+// extern "C" int f(int); in two namespaces declares one function.
+bool is_same_entity(symbol* a, symbol* b) {
+  a = underlying_symbol(a);
+  b = underlying_symbol(b);
+  if (a == b) return true;
+  if (is_type_name_kind(a->kind) && is_type_name_kind(b->kind)) return f_identical_types(a->type, b->type);
+  if (a->kind != b->kind || (a->kind != sk_variable && a->kind != sk_routine)) return false;
+  if (symbol_il_source_corresp(a) == symbol_il_source_corresp(b)) return true;
+  const bool is_c = a->kind == sk_routine ? a->routine->linkage == lk_c && b->routine->linkage == lk_c
+                                          : a->variable->linkage == lk_c && b->variable->linkage == lk_c;
+  return is_c &&
+         (a->kind == sk_variable || equivalent_param_type_lists(a->routine->type, b->routine->type, 0, nullptr));
+}
+
+namespace {
+
 // All that is found at one place. The same entity found twice counts once.
 class found_symbols {
  public:
@@ -34,7 +53,7 @@ class found_symbols {
       for (symbol* member = s->overloads; member; member = member->next_in_scope) add_one(member);
     else add_one(s);
     if (!first_) first_ = s;
-    else if (underlying_symbol(first_) != underlying_symbol(s)) is_single_ = false;
+    else if (!is_same_entity(first_, s)) is_single_ = false;
   }
 
   symbol* result() const {
@@ -71,7 +90,7 @@ class found_symbols {
 
   void add_one(symbol* s) {
     for (symbol* known : all_)
-      if (underlying_symbol(known) == underlying_symbol(s)) return;
+      if (is_same_entity(known, s)) return;
     all_.push_back(s);
   }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
@@ -12,15 +13,24 @@
 
 namespace fe {
 
-void note_cleanup(il_variable* variable) {
-  if (!variable->cleanup_routine) return;
+static void add_cleanup(il_variable* variable) {
   goto_checks& gotos = statements.gotos;
   statements.cleanups.push_back({variable, statements.stack.size() - 1});
   gotos.cleanups.push_back({variable, gotos.innermost_cleanup});
   gotos.innermost_cleanup = int32_t(gotos.cleanups.size()) - 1;
 }
 
-static il_expr_node* cleanup_call(il_variable* variable) {
+void note_cleanup(il_variable* variable) {
+  if (variable->cleanup_routine) add_cleanup(variable);
+}
+
+void note_guard() { add_cleanup(nullptr); }
+
+static il_expr_node* cleanup_call(il_variable* variable, const source_position& at) {
+  if (!variable) {
+    error_at(msg_not_supported, at, "jumps that leave __try in front of __finally, in C");
+    return make_integer_operand(0, ik_int);
+  }
   il_routine* routine = variable->cleanup_routine;
   const il_type* type = skip_typerefs(routine->type);
   const il_param_type* param = type->routine_supplement->param_types;
@@ -34,7 +44,7 @@ static il_expr_node* cleanup_call(il_variable* variable) {
 void add_cleanup_calls(size_t outermost, const source_position& at) {
   if (!statements.reach.reachable) return;
   for (size_t i = statements.cleanups.size(); i-- > 0 && statements.cleanups[i].construct >= outermost;)
-    add_statement_at_stmt_pos(stmk_expr, at)->expr = cleanup_call(statements.cleanups[i].variable);
+    add_statement_at_stmt_pos(stmk_expr, at)->expr = cleanup_call(statements.cleanups[i].variable, at);
 }
 
 void forget_cleanups(size_t outermost) {
@@ -60,7 +70,7 @@ static il_statement* calls_before(il_statement* s, const goto_checks::place& fro
   for (; !left.empty(); left.pop_back()) {
     il_statement* call = alloc_statement(stmk_expr);
     call->position = call->end_position = s->position;
-    call->expr = cleanup_call(left.back());
+    call->expr = cleanup_call(left.back(), s->position);
     call->next = s;
     s = call;
   }

@@ -75,7 +75,7 @@ struct statement_state {               // of a translation unit
   goto_checks gotos;
   std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
   bool begins_function_try_block = false;        // the next "try" stands for the whole body
-  uint32_t open_guards = 0;            // Microsoft's "__try"
+  uint32_t open_guards = 0;            // up to here in the stack, "__leave" has a "__try" to end; 0: none is open
   il_variable* caught_object_address = nullptr;  // of the run-time library: where a handler finds the exception
 };
 extern thread_local statement_state& statements;

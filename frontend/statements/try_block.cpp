@@ -1,10 +1,12 @@
 // try { ... } catch (T x) { ... } catch (...) { ... }
 #include <utility>
 
+#include "frontend/classes/closure.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -15,10 +17,12 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/region.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/cleanup.h"
 #include "frontend/statements/construct.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -209,30 +213,169 @@ void try_block_statement() {
   close_construct();
 }
 
-// --- What only Microsoft's run-time library can do: it's read, and refused ---
+// --- Microsoft's __try ---
+//
+//     __try { A } __finally { B }       { closure b = [&] { B };  { A }  leave: }       b's end runs B, however A ends
+//     __try { A } __except (F) { B }    { try { A } catch (...) { if (F <= 0) throw;  { B } }  leave: }
+//
+// Only exceptions that the program throws exist here. Where it can throw none, as in C, no __except part ever runs.
 
-void guarded_statement() {
-  not_supported("__try");
-  get_token();
-  ++statements.open_guards;
-  compound_statement(cs_nested);
-  --statements.open_guards;
-  if (match_token(tok_except)) {
-    if (required_token(tok_lparen, msg_exp_lparen)) {
-      ++stop_count(tok_rparen);
-      scan_integer_expression();
-      --stop_count(tok_rparen);
-      required_token(tok_rparen, msg_exp_rparen);
-    }
-  } else if (!match_token(tok_finally)) {
-    return error_here(msg_exp_except_or_finally);
+namespace {
+
+class made_block {                     // of no braces in the source
+ public:
+  made_block() : block_(add_statement_at_stmt_pos(stmk_block, statement_start())) {
+    push_scope({sck_block});
+    push_stmt_stack(ssk_compound, block_);
+    statements.gotos.refuse_jumps_into(msg_branch_into_try_block);
   }
+  ~made_block() {
+    block_->block->end_is_reachable = statements.reach.reachable;
+    block_->block->end_position = block_->end_position = lex.curr_token_position;
+    pop_stmt_stack();
+    if (il_scope* scope = scopes.top().il_scope) {
+      block_->block->scope = scope;
+      scope->statement = block_;
+    }
+    pop_scope();
+  }
+
+ private:
+  il_statement* block_;
+};
+
+void scan_guarded_block(compound_kind kind) {
+  const uint32_t outer = std::exchange(statements.open_guards, uint32_t(statements.stack.size()));
+  compound_statement(kind);
+  statements.open_guards = outer;
+}
+
+// At "{". What it does stands in front of the guarded block.
+void scan_finally_closure() {
+  const source_position at = lex.curr_token_position;
+  il_dynamic_init* init;
+  il_routine* routine;
+  il_type* type;
+  {
+    full_expr_context context(ek_normal);
+    operand op;
+    routine = scan_closure_for_end(op);
+    if (!routine) return;
+    type = op.type;
+    init = take_temporary(op);
+    wrap_up_initializer(init);
+  }
+  il_variable* guard = make_variable(type, sc_auto, scopes.decl_scope_index);
+  init->destructor = routine;
+  init->variable = guard;
+  guard->init_kind = initk_dynamic;
+  guard->dynamic_initializer = init;
+  add_statement_at_stmt_pos(stmk_init, at)->dynamic_init = init;
+  record_end_of_lifetime_destruction(init, false);
+}
+
+il_expr_node* scan_filter() {
+  il_expr_node* filter = nullptr;
+  if (!required_token(tok_lparen, msg_exp_lparen)) return make_integer_operand(0, ik_int);
+  ++stop_count(tok_rparen);
+  filter = scan_integer_expression();
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+  return filter;
+}
+
+void scan_except_part() {              // where exceptions can come
+  il_handler* handler = alloc_handler();
+  handler->position = lex.curr_token_position;
+  curr_construct().statement->try_supplement->handlers = handler;
+  get_token();
+  made_block block;
+  statements.gotos.refuse_jumps_into(msg_branch_into_handler);
+  il_expr_node* filter = scan_filter();
+  filter->next = make_integer_operand(0, ik_int);
+  il_statement *test = add_statement_at_stmt_pos(stmk_if, handler->position), *again = alloc_statement(stmk_expr);
+  test->expr = make_operation(eok_le, integer_type(ik_int), filter);
+  test->body = again;
+  again->expr = alloc_expr_node(enk_throw);
+  again->expr->type = void_type();
+  again->expr->throw_supplement = nullptr;
   compound_statement(cs_nested);
 }
 
-void leave_statement() {
-  if (!statements.open_guards) error_here(msg_leave_must_be_in_try);
+void scan_try_with_except() {          // at "{"
+  il_statement* s = add_statement_at_stmt_pos(stmk_try_block, statement_start());
+  push_stmt_stack(ssk_try_block, s);
+  reachability at_start = curr_construct().at_start;
+  push_object_lifetime(olk_try_block);
+  scan_guarded_block(cs_try_block);
+  begin_part(at_start);
+  scan_except_part();
+  s->object_lifetime = il.curr_object_lifetime;
+  pop_object_lifetime();
+  pop_stmt_stack();
+}
+
+void scan_part_that_never_runs() {     // at "__except"
   get_token();
+  il_statement* never = add_statement_at_stmt_pos(stmk_if, statement_start());
+  never->expr = make_integer_operand(0, ik_int);
+  push_stmt_stack(ssk_if, never);
+  statements.reach = {true, true, false};
+  add_statement_at_stmt_pos(stmk_expr, lex.curr_token_position)->expr = scan_filter();
+  compound_statement(cs_nested);
+  pop_stmt_stack();
+}
+
+token_kind keyword_behind_block() {
+  token_cache tokens{};
+  cache_function_body(tokens);
+  const token_kind keyword = lex.curr_token;
+  rescan_cached_tokens(tokens);
+  return keyword;
+}
+
+} // namespace
+
+void guarded_statement() {
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  cannot_bind_to_curr_construct();
+  made_block around;
+  const size_t index = statements.stack.size() - 1;
+  get_token();
+  if (lex.curr_token != tok_lbrace) return error_here(msg_exp_lbrace);
+  const token_kind keyword = keyword_behind_block();
+  if (keyword == tok_finally && is_cplusplus()) {
+    token_cache guarded{};
+    cache_function_body(guarded);
+    get_token();
+    if (lex.curr_token == tok_lbrace) scan_finally_closure();
+    else error_here(msg_exp_lbrace);
+    rescan_cached_tokens(guarded);
+    scan_guarded_block(cs_nested);
+  } else if (keyword == tok_except && is_cplusplus() && opt.exceptions) {
+    scan_try_with_except();
+  } else {
+    if (keyword == tok_finally) note_guard();
+    scan_guarded_block(cs_nested);
+    if (keyword == tok_finally) forget_cleanups(index);
+  }
+  if (il_label* label = std::exchange(statements.stack[index].continue_label, nullptr)) define_construct_label(label);
+  if (keyword == tok_except && lex.curr_token == tok_except) scan_part_that_never_runs();
+  else if (keyword == tok_finally && !is_cplusplus() && match_token(tok_finally)) compound_statement(cs_nested);
+  else if (keyword != tok_finally && keyword != tok_except) error_here(msg_exp_except_or_finally);
+}
+
+void leave_statement() {
+  const source_position at = lex.curr_token_position;
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  size_t i = statements.open_guards;
+  get_token();
+  if (!i) {
+    error_at(msg_leave_must_be_in_try, at);
+  } else {                             // the label stands behind the whole statement
+    while (statements.stack[i - 1].kind != ssk_compound) --i;
+    jump_to_construct_label(statements.stack[i - 1].continue_label, at, lex.curr_token_position);
+  }
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 

@@ -144,6 +144,20 @@ TEST(CPlusPlus, NamesAndMembers) {
   check(cases);
 }
 
+TEST(CPlusPlus, MembersDefinedOutside) {
+  std::vector<Case> cases = {
+      {R"(struct S { void g(int, int = 2); int h(); void i(); }; void S::g(int a = 1, int b) { } void f(S s) { s.g(); }
+          void u(int, int = 2); void u(int = 1, int); void v() { u(); }
+          void S::h() { }
+          void S::i() { }
+          void S::i() {
+            x; }
+          void w(int = 1, int);)", "3:150 5:305 6:20 7:309"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 // Names that using-directives and using-declarations bring into other scopes.
 TEST(CPlusPlus, Using) {
   std::vector<Case> cases = {
@@ -159,6 +173,12 @@ TEST(CPlusPlus, Using) {
           using ::k;
           namespace P { int y; } using namespace N; using namespace P; int l() { return y; })",
        "3:269 5:20 7:728 8:730 9:20 10:740w 11:269"},
+      // One thing by two names; a structure beside a function of its name.
+      {R"(namespace N { struct stat { int a; }; void stat(int); extern "C" int f(int); extern "C" int v; struct X { }; }
+          namespace M { extern "C" int f(int); extern "C" int v; typedef N::X X; } using namespace N; using namespace M;
+          void g() { using N::stat; struct stat s; s.a = 1; stat(s.a); } X x; int h() { return f(1) + v; }
+          using N::f; using M::f; using N::v; using M::v; int i() { return f(1) + v; }
+          namespace operator+ { })", "5:505"},
       {R"(extern "C" { int f(int x); } extern "C" int v; extern "C++" { int w; }
           extern "D" int x;
           int g() { return f(v); })", "2:339"},

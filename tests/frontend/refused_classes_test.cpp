@@ -317,7 +317,7 @@ TEST(RefusedClasses, FunctionModifiers) {
       {R"(void f(int i) { __try { if (i) __leave; i = 1; } __except (i) { i = 2; }
             __try { } __finally { __leave; }
             __try { }
-          })", "1:2364 2:2364 2:685 3:2364 4:684", {"--microsoft"}},
+          })", "2:685 4:684", {"--microsoft"}},
   });
 }
 
