@@ -52,6 +52,7 @@ struct derivation {
   type_qualifier_set qualifiers;       // of the pointer itself
   source_position restrict_position;
   il_attribute* attributes;
+  il_variable* counted_from;           // Microsoft's __based
 };
 
 class declarator_scanner {
@@ -95,6 +96,7 @@ class declarator_scanner {
       if (convention.convention) of_pointee = convention;
       if (is_reference_operator()) scan_reference();
       else scan_pointer();
+      pointers_.back().counted_from = convention.counted_from;
       convention = scan_ms_modifiers();
     }
     if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
@@ -620,6 +622,7 @@ class declarator_scanner {
     if (step.kind == dk_reference || step.kind == dk_rvalue_reference) return reference_to(inner, step.kind);
     if (is_reference_type(inner) && is_cplusplus()) return fail(msg_pointer_to_reference);
     il_type* type = step.kind == dk_pointer ? make_pointer_type(inner) : pointer_to_member(inner, step.class_type);
+    if (step.counted_from) type = pointer_counted_from(step.counted_from, type);
     type_qualifier_set qualifiers = step.qualifiers;
     if (qualifiers & tq_restrict && !check_restrict_allowed(type, step.restrict_position)) qualifiers &= ~tq_restrict;
     if (qualifiers) type = make_qualified_type(type, qualifiers);

@@ -2,7 +2,13 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -21,15 +27,32 @@ calling_convention convention_of(token_kind token) {
 bool is_size(token_kind token) { return token == tok_ptr32 || token == tok_ptr64; }
 bool is_extension(token_kind token) { return token == tok_sptr || token == tok_uptr; }
 
-// __based(p) int *q: q is counted from p.
-void scan_based() {
+il_variable* scan_base_of_pointers() {   // null: an error, which is reported
+  join_name();
+  locator name = lex.curr_token_locator;
+  symbol* s = lex.curr_token == tok_identifier ? normal_id_lookup(name) : nullptr;
+  if (lex.curr_token != tok_identifier) return error_here(msg_exp_identifier), nullptr;
   get_token();
-  if (required_token(tok_lparen, msg_exp_lparen)) {
-    if (!match_token(tok_identifier)) error_here(msg_exp_identifier);
-    required_token(tok_rparen, msg_exp_rparen);
-  }
-  if (lex.curr_token == tok_star) not_supported("__based");
+  if (name.is_error || (s && s->kind == sk_undefined)) return nullptr;
+  if (!s) return error_at(msg_undefined_identifier, name.position, name.header->name), nullptr;
+  if (s->kind != sk_variable && s->kind != sk_static_data_member)
+    return error_at(msg_not_a_variable_name, name.position, s), nullptr;
+  if (!is_pointer_type(s->variable->type)) return error_at(msg_based_variable_not_pointer, name.position), nullptr;
+  record_symbol_reference(su_value, s, name.position, false);
+  const storage_class storage = s->variable->storage_class;
+  if (storage != sc_auto && storage != sc_register) return s->variable;
+  return error_at(msg_based_on_nonstatic_local, name.position), nullptr;
+}
+
+il_variable* scan_based() {
+  get_token();
+  if (!required_token(tok_lparen, msg_exp_lparen)) return nullptr;
+  il_variable* base = scan_base_of_pointers();
+  required_token(tok_rparen, msg_exp_rparen);
+  if (lex.curr_token == tok_star) return base;
+  if (lex.curr_token == tok_amp || lex.curr_token == tok_and_and) error_here(msg_based_not_allowed);
   else warning_here(msg_based_without_pointer);
+  return nullptr;
 }
 
 } // namespace
@@ -45,7 +68,7 @@ convention_word scan_ms_modifiers() {
   while (ms_modifier_follows()) {
     const token_kind token = lex.curr_token;
     if (token == tok_based) {
-      scan_based();
+      word.counted_from = scan_based();
       continue;
     }
     if (is_size(token)) error_here(msg_ptr32_or_ptr64_without_star);
@@ -54,10 +77,19 @@ convention_word scan_ms_modifiers() {
     else if (token == tok_clrcall) error_here(msg_clrcall_needs_cli_mode);
     else if (word.convention == convention_of(token)) warning_here(msg_dupl_calling_convention);
     else if (word.convention) error_here(msg_conflicting_calling_conventions);
-    else word = {convention_of(token), lex.curr_token_position};
+    else word = {convention_of(token), lex.curr_token_position, word.counted_from};
     get_token();
   }
   return word;
+}
+
+il_type* pointer_counted_from(il_variable* base, const il_type* pointer) {
+  il_type* type = alloc_type(tk_pointer);
+  type->pointed_type = pointer->pointed_type;
+  type->size = pointer->size;
+  type->alignment = pointer->alignment;
+  type->based_variable = base;
+  return type;
 }
 
 void scan_pointer_marks(bool is_ptr_to_member) {

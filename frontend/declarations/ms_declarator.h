@@ -12,10 +12,12 @@ namespace fe {
 struct convention_word {
   calling_convention convention;       // cc_default: none was written
   source_position at;
+  il_variable* counted_from;           // __based(p), in front of "*"; null: none
 };
 
 bool ms_modifier_follows();            // at the current token
 convention_word scan_ms_modifiers();   // in front of a pointer, a name or a parenthesis
+il_type* pointer_counted_from(il_variable* base, const il_type* pointer);  // what it holds is the way from there
 void scan_pointer_marks(bool is_ptr_to_member);          // behind "*"
 void apply_calling_convention(il_type* function, const convention_word& word);
 

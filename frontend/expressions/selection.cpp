@@ -296,8 +296,14 @@ static il_type* scan_destroyed_type(il_type* object) {
   const source_position at = lex.curr_token_position;
   if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
   if (is_class_type(object) && object->symbol->header == name.header) return object;
+  const auto names_object = [&](const symbol* s) {
+    return s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object);
+  };
+  locator member = name;               // struct S { typedef S Self; }; p->~Self();
+  if (is_class_type(object) && !name.is_qualified)
+    if (const symbol* s = class_qualified_id_lookup(member, object); names_object(s)) return s->type;
   const symbol* s = name.is_qualified ? name.symbol : normal_id_lookup(name);
-  if (s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object)) return s->type;
+  if (names_object(s)) return s->type;
   if (is_class_type(object))
     error_in_expr_at(msg_not_a_member, at, object->symbol, destructor_symbol_header(name.header)->name);
   else if (s && !is_type_name_kind(s->kind)) error_in_expr_at(msg_sym_not_a_type_name, at, s);

@@ -229,8 +229,9 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
   switch (t.type->kind) {
     case tk_pointer:
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
+      if (t.type->based_variable) out.text += std::string("__based(") + t.type->based_variable->name + ") ";
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
-      if (t.type->based_variable || t.type->pointer_modifier || t.type->is_w64)
+      if (t.type->pointer_modifier || t.type->is_w64)
         not_supported_text("Microsoft pointers", out);
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;

@@ -37,6 +37,24 @@ folding folding_in_expr(const source_position& at) {
   return f;
 }
 
+// --- Microsoft's __based(p) T *q: it holds how far its object lies behind the one of p ---
+
+static il_variable* base_of_pointer(const il_type* type) {
+  const il_type* pointer = skip_typerefs(type);
+  return pointer->kind == tk_pointer ? pointer->based_variable : nullptr;
+}
+
+// By `op`, its distance from the base and back.
+static void change_base(operand& op, expr_operator_kind change, il_variable* base, il_type* type) {
+  il_type* number = integer_type(target.size_t_int_kind);
+  il_expr_node* value = make_cast_operation(make_node_from_operand(op), number);
+  value->next = make_cast_operation(make_variable_operand(base), number);
+  const operand saved = op;
+  make_operand_from_expr(make_cast_operation(make_operation(change, number, value), type), op);
+  copy_operand_attributes(op, saved);
+  mark_runtime_value(op);
+}
+
 // --- Value conversions ---
 
 void convert_operand_value(operand& op, uint32_t keep) {
@@ -59,6 +77,9 @@ void convert_operand_value(operand& op, uint32_t keep) {
   } else if (op.state == os_function && !(keep & vcf_keep_function)) {
     take_operand_address(op, nullptr);
   }
+  if (opt.microsoft_mode && op.kind != ok_error && op.state == os_rvalue)
+    if (il_variable* base = base_of_pointer(op.type))
+      change_base(op, eok_add, base, make_pointer_type(skip_typerefs(op.type)->pointed_type));
 }
 
 // The operand becomes the constant; how it was written stays.
@@ -271,6 +292,12 @@ void convert_operand_to_type(operand& op, il_type* type, bool is_implicit, bool 
   if (op.kind == ok_error) return;
   if (is_error_type(type)) return convert_operand_to_error(op);
   if (op.kind == ok_indefinite_function) return error_on_operand(msg_ambiguous_function_instance, op, op.symbol);
+  il_variable* base = opt.microsoft_mode ? base_of_pointer(type) : nullptr;
+  // Before the program begins, the base is null, too.
+  if (base && !(constant_is_required() && operand_is_null_constant(op))) {
+    convert_operand_to_type(op, make_pointer_type(skip_typerefs(type)->pointed_type), is_implicit, reinterprets);
+    return op.kind == ok_error ? void() : change_base(op, eok_subtract, base, type);
+  }
   if (op.kind == ok_constant) {
     if (is_implicit && op.type == type) return;
     il_constant constant = op.constant;

@@ -153,6 +153,7 @@ TEST(CPlusPlus, MembersDefinedOutside) {
           void S::i() {
             x; }
           void w(int = 1, int);)", "3:150 5:305 6:20 7:309"},
+      {"struct S { ~S(); typedef S Self; }; void f(S *s) { s->~Self(); }", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
@@ -960,6 +961,17 @@ TEST(CPlusPlus, LibrariesAndInterfaces) {
 }
 
 // Calling conventions belong to functions, the marks of pointers behind "*".
+TEST(CPlusPlus, PointersCountedFromOthers) {
+  check({{R"(int *p; int i; typedef int T; int __based(p) *q;
+          int __based(i) *r;
+          int __based(T) *s;
+          int __based(nope) *t;
+          void f() { int *l; int __based(l) *u; }
+          int __based(p) x;
+          int __based(p) &y = *p;)", "2:719 3:716 4:20 5:1080 6:718w 7:717",
+          {"--opencl=0", "--c++", "--microsoft", "--diag_suppress=180,552"}}});
+}
+
 TEST(CPlusPlus, MicrosoftDeclarators) {
   check({{R"(int __cdecl f(int), __cdecl f(int); typedef int (__stdcall *P)(int); int __stdcall g(int); P p = g; void *__cdecl h(void);
              void (__cdecl *const a[2])(int) = { 0 }; int (__cdecl *i(int))(int); void j(int (__cdecl *)(int), int *__ptr32 *__ptr64 p);
