@@ -390,6 +390,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   const bool is_set = declared && declared->kind == sk_overloaded_function;
   bool is_function = declared && (declared->kind == sk_member_function || is_set);
   symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;
+  if (s && !is_wanted_definition(s)) {
+    if (is_definition) skip_declaration();
+    return is_definition;
+  }
   il_routine* routine = s ? s->routine : nullptr;
   if (declared ? s && routine->is_compiler_generated && !routine->is_defaulted : is_implicit_function(state, name)) {
     error_at(msg_definition_of_implicitly_declared_function, name.position);
@@ -417,10 +421,6 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     routine = is_definition ? s->routine : nullptr;
   }
   if (!routine) {
-    if (is_definition) skip_declaration();
-    return is_definition;
-  }
-  if (!is_wanted_definition(s)) {
     if (is_definition) skip_declaration();
     return is_definition;
   }

@@ -285,7 +285,8 @@ class initializer_scanner {
     if (is_string_for(op, type)) return take_string(op, type);
     if (is_array_type(type)) return op.kind == ok_constant ? copy_constant(&op.constant) : error_value();
     bool is_constant = op.kind == ok_constant;
-    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && (is_constant || !is_bool_type(op.type));
+    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && !is_class_type(op.type) &&
+                        (is_constant || !is_bool_type(op.type));
     bool is_valid = fills_vector ? conversion_possible(op, type, msg_bad_initializer_type)
                                  : prep_initializer_operand(op, type, msg_bad_initializer_type);
     if (fills_vector && is_valid) {

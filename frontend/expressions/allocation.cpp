@@ -102,7 +102,7 @@ il_type* scan_new_bounds(il_type* type, operand& count) {
     open_bracket bracket(tok_rbracket);
     if (is_first) {
       scan_expr(count);
-      convert_object_to_builtin(count, 'I');
+      convert_object_to_builtin(count, 'D');
       convert_operand_value(count);
       if (require_integral_operand(count)) {
         if (count.kind == ok_constant && compare_integer_constant_to_int64(&count.constant, 0) < 0)

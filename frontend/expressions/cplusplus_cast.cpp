@@ -46,7 +46,7 @@ void convert_to_derived(operand& op, il_type* derived, const il_base_class* base
   il_expr_node* node = make_node_from_operand(op);
   const bool through_pointer = is_pointer_type(node->type);
   for (; !way.empty(); way.pop_back()) {
-    il_type* type = type_with_qualifiers_of(way.back(), through_pointer ? referenced_type(node->type) : node->type);
+    il_type* type = type_of_part(way.back(), through_pointer ? referenced_type(node->type) : node->type);
     node = through_pointer ? make_operation(eok_derived_class_cast, make_pointer_type(type), node)
                            : make_lvalue_operation(eok_derived_class_cast, type, node);
   }

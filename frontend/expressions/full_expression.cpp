@@ -134,7 +134,7 @@ il_expr_node* scan_integer_expression() {
   full_expr_context context(ek_normal);
   operand op;
   scan_condition(declared, op);
-  convert_object_to_builtin(op, 'I');
+  convert_object_to_builtin(op, 'D');
   convert_operand_value(op);
   if ((op.kind != ok_error && is_scoped_enum_type(op.type)) || require_integral_operand(op)) promote_operand(op);
   return finish_condition(declared, finish_full_expression(op));

@@ -81,7 +81,7 @@ void build_member_selection_by_pointer(const operator_use& use) {
   il_expr_node* member = make_node_from_operand(*use.right);
   object->next = member;
   member->next = nullptr;
-  il_type* type = type_with_qualifiers_of(pointer->member_type, object_type);
+  il_type* type = type_of_part(pointer->member_type, object_type);
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
   il_expr_node* node =
       is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);

@@ -267,6 +267,8 @@ il_type* type_with_qualifiers_of(il_type* type, const il_type* model) {
   return make_qualified_type(type, qualifiers);
 }
 
+il_type* type_of_part(il_type* type, const il_type* whole) { return make_qualified_type(type, own_qualifiers(whole)); }
+
 // --- Copies ---
 
 il_param_type* copy_param_type_list(const il_param_type* list, bool keep_defaults) {

@@ -117,7 +117,7 @@ il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* ba
   for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
     bool through_pointer = is_pointer_type(object->type);
     il_type* derived = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
-    il_type* type = type_with_qualifiers_of(step->base_class->type, derived);
+    il_type* type = type_of_part(step->base_class->type, derived);
     bool is_lvalue = object->is_lvalue && !through_pointer;
     object =
         implicit_operation(eok_base_class_cast, through_pointer ? make_pointer_type(type) : type, object, is_lvalue);

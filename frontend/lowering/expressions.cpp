@@ -55,7 +55,7 @@ il_expr_node* binary(expr_operator_kind op, il_type* type, il_expr_node* left, i
 }
 
 static il_expr_node* as_bytes(il_expr_node* pointer) {
-  il_type* byte = type_with_qualifiers_of(integer_type(ik_char), skip_typerefs(pointer->type)->pointed_type);
+  il_type* byte = type_of_part(integer_type(ik_char), skip_typerefs(pointer->type)->pointed_type);
   return make_cast_operation(pointer, make_pointer_type(byte));
 }
 
@@ -397,11 +397,18 @@ static il_expr_node* pointer_to_virtual_base(il_expr_node* object, const il_base
                              type);
 }
 
+// What a cast to a base or back makes of the pointer to the object. A value no longer says where it was read.
+static il_type* cast_pointer_type(const il_expr_node* node, const il_expr_node* pointer) {
+  return is_pointer_type(node->type)
+             ? node->type
+             : make_pointer_type(type_of_part(node->type, skip_typerefs(pointer->type)->pointed_type));
+}
+
 il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
   il_expr_node* object = node->operands;
   const bool through_pointer = is_pointer_type(node->type);
   if (!through_pointer) object = address_of(object);
-  il_type* type = through_pointer ? node->type : make_pointer_type(node->type);
+  il_type* type = cast_pointer_type(node, object);
   const il_base_class* base =
       selected_base(skip_typerefs(object->type)->pointed_type, skip_typerefs(type)->pointed_type);
   if (!base) return node;
@@ -429,7 +436,7 @@ il_expr_node* body_lowering::cast_to_derived(il_expr_node* node) {
   il_expr_node* object = node->operands;
   const bool through_pointer = is_pointer_type(node->type);
   if (!through_pointer) object = address_of(object);
-  il_type* type = through_pointer ? node->type : make_pointer_type(node->type);
+  il_type* type = cast_pointer_type(node, object);
   const il_base_class* base =
       selected_base(skip_typerefs(type)->pointed_type, skip_typerefs(object->type)->pointed_type);
   if (!base) return node;

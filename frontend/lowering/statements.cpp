@@ -131,7 +131,7 @@ void body_lowering::begin_object(statements& out) {
 
 static il_expr_node* part_of_object(il_variable* object, const il_constructor_init* part) {
   if (part->kind == 2) return make_field_selection_through_anonymous_unions(make_variable_operand(object), part->field);
-  il_type* type = type_with_qualifiers_of(part->base_class->type, skip_typerefs(object->type)->pointed_type);
+  il_type* type = type_of_part(part->base_class->type, skip_typerefs(object->type)->pointed_type);
   return make_operation(eok_base_class_cast, make_pointer_type(type), make_variable_operand(object));
 }
 

@@ -397,7 +397,8 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       if (!is_pointer_type(first->type)) first = address_of(first);
       il_expr_node* bytes = binary(eok_subtract, offset, make_cast_operation(second, offset),
                                    make_integer_operand(1, target.ptrdiff_t_int_kind));
-      il_expr_node* member = make_indirection_operation(moved_by(first, bytes, make_pointer_type(node->type)));
+      il_type* type = type_of_part(node->type, skip_typerefs(first->type)->pointed_type);
+      il_expr_node* member = make_indirection_operation(moved_by(first, bytes, make_pointer_type(type)));
       member->is_lvalue = is_lvalue;
       return member;
     }

@@ -392,7 +392,7 @@ static bool find_pointer_to_base(conversion_source& source, const il_type* type,
   if (!is_cplusplus() || !is_pointer_type(source.type) || !is_pointer_type(type)) return true;
   il_type* object = skip_typerefs(source.type)->pointed_type;
   const il_base_class* base = base_class_of_type(object, skip_typerefs(type)->pointed_type);
-  if (base) source.type = make_pointer_type(type_with_qualifiers_of(base->type, object));
+  if (base) source.type = make_pointer_type(type_of_part(base->type, object));
   return take_base(base, found);
 }
 

@@ -15,7 +15,7 @@ namespace fe {
 namespace {
 
 // What an operator takes, by letters: A numbers, a likewise but no enumeration, I integers, i likewise for what is
-// changed, D the distance beside a pointer, B what is true or false, E enumerations, P pointers, O those to objects,
+// changed (all of them also vectors), D the distance beside a pointer, B what is true or false, E enumerations, P pointers, O those to objects,
 // F those to functions, M those to members. "=": both operands become one type. "L" in front: the left one is changed.
 struct signature_row { uint8_t operator_kind; const char *binary, *unary; };
 constexpr signature_row kSignatures[] = {
@@ -32,9 +32,11 @@ constexpr signature_row kSignatures[] = {
 bool type_in_builtin_category(il_type* type, char letter) {
   il_type* pointee = is_pointer_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
   switch (letter) {
-    case 'A': return is_arithmetic_type(type);
-    case 'a': return is_arithmetic_type(type) && !is_enum_type(type);
-    case 'I': case 'i': case 'D': return is_integral_type(type);
+    case 'A': return is_arithmetic_type(type) || is_vector_type(type);
+    case 'a': return (is_arithmetic_type(type) && !is_enum_type(type)) || is_vector_type(type);
+    case 'I': case 'i':
+      return is_integral_type(type) || (is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type));
+    case 'D': return is_integral_type(type);
     case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
     case 'E': return is_enum_type(type);
     case 'P': return pointee;

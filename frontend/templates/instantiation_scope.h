@@ -31,6 +31,7 @@ class instantiation_scope {
   il_object_lifetime* lifetime_;
   template_symbol_supplement* function_being_declared_;
   template_args function_args_;
+  const symbol* wanted_member_;
   statement_state statements_;
   declarator_state declarators_;
 };

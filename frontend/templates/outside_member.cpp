@@ -277,7 +277,6 @@ bool read_outside_definition(const symbol* member) {
     instance->source->outside_members.erase(found);  // said once
     return false;
   }
-  const symbol* outer = templates.wanted_member;
   for (const outside_member& definition : found->second) {
     if (definition.inner.empty() == is_template || definition.is_class != is_class || has_definition(member)) continue;
     instantiation_context context(member, error_position);
@@ -287,7 +286,6 @@ bool read_outside_definition(const symbol* member) {
     templates.wanted_member = member;
     read_definition(definition);
   }
-  templates.wanted_member = outer;
   return has_definition(member);
 }
 

@@ -330,6 +330,13 @@ TEST(Templates, MembersDefinedOutside) {
           template A<int> &A<int>::f(long);
           int g(S s) { return s.f(2) + S::s(3); })",
        ""},
+      // Each member's own definition is read, and what its body needs.
+      {R"(template <class T> struct R { template <class U> struct I { U u; }; };
+          template <class T> struct A { void f(T *, int); void f(T *); void g(T *t) { f(t, 1); f(t); } };
+          template <class T> void A<T>::f(T *t) { typename R<T>::template I<T> i; i.u = *t; *t = i.u; }
+          template <class T> void A<T>::f(T *t, int i) { while (i--) f(t); }
+          void h(A<int> a, int *p) { a.g(p); })",
+       ""},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},

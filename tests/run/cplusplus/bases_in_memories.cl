@@ -1,0 +1,31 @@
+// Bases, classes around them and what pointers to members lead to lie in the memory of the whole object. Objects that
+// convert to vectors are operands like vectors.
+// RUN: for l in 0 3; do %run -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -t gpus -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:13,24,30,40,1010
+struct A { int a; A(int x) : a(x) { } int get() const { return a; } };
+struct B { int b; B(int x) : b(x) { } int get() const { return b; } };
+struct C : A, B { int c; C(int x) : A(x), B(x + 1), c(x + 2) { } int sum() const { return A::get() + B::get() + c; } };
+struct Vector { int4 v; operator int4() const { return v; } };
+
+kernel void k(global int *out, global C *g) {
+  local int room[3];
+  local C *l = (local C *)room;
+  new (g) C(3);
+  new (l) C(7);
+  global B *gb = g;
+  local B *lb = l;
+  out[0] = g->sum() + static_cast<global C *>(gb)->c - gb->get();
+  out[1] = l->sum();
+  int B::*m = &B::b;
+  int C::*n = m;
+  g->*n = 10;
+  lb->*m = 20;
+  out[2] = gb->b + lb->b;
+  A a = *g;
+  B b = *l;
+  out[3] = a.a * 5 + b.b + l->*n / 4;
+  Vector v = {(int4)(10)};
+  int4 w = v, x = w * v;
+  out[4] = (x + w).y * 9 + (v + 10).x;
+}
