@@ -127,7 +127,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_parameter:                                   // of a prototype: f(int n, char a[sizeof n])
       if (!in_expression_of(ek_unevaluated) || !s->parameter->type) return reject(op, msg_param_not_allowed, at);
       reference_symbol_in_expr(s, at);
-      return make_object_operand(s->parameter->type, op);
+      return make_object_operand(
+          is_reference_type(s->parameter->type) ? skip_typerefs(s->parameter->type)->pointed_type : s->parameter->type, op);
     case sk_undefined: return init_error_operand(op);    // reported before
     case sk_named_address_space: return reject(op, msg_named_address_space_not_allowed, at);
     case sk_type:

@@ -377,7 +377,8 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
     return false;  // it is that object or none, not a copy
   if (op.state == os_rvalue && is_same_class) {
     found.copies_object = true;                          // a temporary is an object already
-    found.binds_to_temporary = (takes_values || is_constant) && address_space_converts(op.type, referenced);
+    found.binds_to_temporary = (takes_values || is_constant) && !qualifiers_not_included(referenced, op.type) &&
+                               address_space_converts(op.type, referenced);
     return take_base(base, found) && found.binds_to_temporary;
   }
   if (!takes_values && occasion != co_nested && find_conversion_to_object(op, type, found))

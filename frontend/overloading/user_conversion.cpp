@@ -152,7 +152,9 @@ class conversion_search {
 
   void consider(const way& w) {
     if (w.taken.level == ml_none || w.given.level == ml_none) return;
-    int order = best_.function ? compare_arg_matches(w.taken, best_.taken) : 1;
+    // What takes the place of an S && is only meant when nothing else copies the object.
+    int order = best_.function ? best_.taken.conversion.drops_name - w.taken.conversion.drops_name : 1;
+    if (!order) order = compare_arg_matches(w.taken, best_.taken);
     if (!order) order = compare_arg_matches(w.given, best_.given);
     if (!order && w.made_from && best_.made_from) order = compare_function_templates(w.made_from, best_.made_from, 1);
     else if (!order) order = !w.made_from - !best_.made_from;

@@ -453,6 +453,7 @@ TEST(CPlusPlus, Overloads) {
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
           int (*r)(char) = f;)", "2:389"},
       {R"(const short a = 1; short b; bool c;
+          struct B { int f(int); int f(char *); }; struct D : B { using B::f; int f(char); }; int d(D d) { return d.f(1); }
           typedef char t[sizeof(c ? 'a' : 'b') == 1 && sizeof(c ? a : b) == 2 && sizeof(c ? +b : b) == 4 ? 1 : -1];)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};

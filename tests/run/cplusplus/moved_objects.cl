@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[]:0,0,0,0,0,0,0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1
+// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[]:0,0,0,0,0,0,0,0,0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -27,6 +27,21 @@ int pick(E e) {
   return 0;
 }
 
+struct C {
+  int n;
+  C(int i) : n(i) { }
+  C(const C &o) : n(o.n) { }
+  C(C &&o) : n(o.n) { o.n = 0; }
+  C &operator=(C o) {
+    n = o.n;
+    return *this;
+  }
+};
+const C constant_one() { return 1; }
+int which(const C &) { return 2; }
+int which(C &&) { return 1; }
+template <class F> auto call(F &&f) -> decltype(f(1)) { return f(1); }
+
 kernel void k(global int *o) {
   int n = 0;
   {
@@ -41,4 +56,8 @@ kernel void k(global int *o) {
   o[4] = pick(e) + (e == E::b) + (int)e + sizeof e;
   o[5] = pick(E::a) + (int)E::b;
   o[6] = sizeof(E);
+  C from(2), to(3);
+  to = from;                           // copied: it has a name
+  o[7] = to.n * 10 + from.n + 1;
+  o[8] = which(constant_one()) * 100 + which(from) * 10 + which(C(1)) + call([](int i) { return i - 1; });
 }
