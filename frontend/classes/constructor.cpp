@@ -14,6 +14,7 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/display.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
@@ -89,7 +90,8 @@ std::vector<part> parts_of(const il_routine* routine, bool with_nested = false) 
   for (bool is_virtual : {true, false})
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       if (base->is_virtual == is_virtual && (is_virtual || base->is_direct)) parts.emplace_back(base, space);
-  for (il_field* field = class_type->first_field; field; field = field->next) {
+  for (il_field* field = skip_unnamed_fields(class_type->first_field); field;
+       field = skip_unnamed_fields(field->next)) {
     parts.emplace_back(field, space);
     if (with_nested) add_nested_parts(*field, space, parts);
   }

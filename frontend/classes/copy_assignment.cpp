@@ -153,7 +153,8 @@ void assign_bases_and_members(il_routine* routine) {
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       if (base->is_direct)
         add(assignment(make_base_class_cast(this_object(), base), make_base_class_cast(other_object(), base), true));
-    for (il_field* field = class_type->first_field; field; field = field->next)
+    for (il_field* field = skip_unnamed_fields(class_type->first_field); field;
+         field = skip_unnamed_fields(field->next))
       add(assignment(make_field_selection(this_object(), field), make_field_selection(other_object(), field)));
   }
   full_expr_context context(ek_normal);

@@ -7,6 +7,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_compare.h"
@@ -74,7 +75,11 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
   result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
-  symbol* declared = visible_declaration(name, lo_invisible);
+  // What using-directives bring is no earlier declaration, and would hide one.
+  const bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
+  symbol* declared = looks_here_alone
+                         ? find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible))
+                         : visible_declaration(name, lo_invisible);
   const bool is_brought_in =
       declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);

@@ -140,7 +140,18 @@ il_expr_node* scan_integer_expression() {
   return finish_condition(declared, finish_full_expression(op));
 }
 
+// return s; nobody sees the local s again, so it may give up what it has.
+static void let_go_of_local(operand& op, il_type* type) {
+  if (!opt.cplusplus11_mode || op.kind != ok_expression || op.expr->kind != enk_variable) return;
+  const storage_class storage = op.expr->variable->storage_class;
+  if ((storage != sc_auto && storage != sc_register) || skip_typerefs(op.type) != skip_typerefs(type)) return;
+  op.is_xvalue = true;
+  user_conversion_info found;
+  op.is_xvalue = find_conversion(op, type, co_initialization, found);
+}
+
 static il_dynamic_init* returned_object(operand& op, il_type* type) {
+  let_go_of_local(op, type);
   if (!prep_initializer_operand(op, type, msg_bad_return_value_type)) return nullptr;
   il_dynamic_init* init = take_temporary(op);
   init->destructor = nullptr;                            // the caller ends it

@@ -195,6 +195,13 @@ TEST(CPlusPlus, Using) {
 
 // Functions of one name from several places.
 TEST(CPlusPlus, UsingFunctions) {
+  check({{R"(namespace N { int f(int); extern int v; } using namespace N;
+          int f(char); int f(long); int f(char); int v; extern int v;
+          struct A { friend A operator-(A, A); }; struct B { friend B operator-(B, B); };
+          namespace N { int operator-(A, B); }
+          struct C { friend C operator-(C, C); };
+          int g(A a, B b) { a - a; return f('c') + f(1L) + f(1) + (a - b); })",
+          "", {"--opencl=0", "--c++", "--no_warnings"}}});
   std::vector<Case> cases = {
       {R"(struct A { void f(int); void f(int, int); };
           struct B : A { using A::f; void f(char *); void g() { f(1); f("x"); f(1, 2); this->f(3); } };

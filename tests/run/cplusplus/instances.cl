@@ -1,13 +1,23 @@
 // Instances of templates: their virtual functions are there also where nobody wrote the constructor; a template can be
-// an argument.
-// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[3]:0 | FileCheck %s
-// CHECK: i32[]:3,4,5
+// an argument. Copies leave out bit fields without a name.
+// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[4]:0 | FileCheck %s
+// CHECK: i32[]:3,4,5,12
 struct Shape { virtual int sides() const = 0; };
 template <class T> struct Counted : Shape { int sides() const { return T::count; } };
 struct Triangle : Counted<Triangle> { enum { count = 3 }; };
 struct Square : Counted<Square> { enum { count = 4 }; };
 template <class T> struct Box { T value; };
 template <class T, template <class> class In> struct Kept { In<T> in; };
+struct Part {
+  int n;
+  Part(int i) : n(i) { }
+  Part(const Part &o) : n(o.n + 1) { }
+};
+struct Fields {
+  Part part;
+  unsigned a : 5, : 0, b : 3, : 4;
+  Fields() : part(1), a(9), b(1) { }
+};
 extern "C" void k(int *out) {
   Triangle t;
   Square s;
@@ -15,4 +25,6 @@ extern "C" void k(int *out) {
   for (int i = 0; i < 2; ++i) out[i] = shapes[i]->sides();
   Kept<int, Box> kept = {{5}};
   out[2] = kept.in.value;
+  Fields from, to(from);
+  out[3] = to.part.n + to.a + to.b;
 }

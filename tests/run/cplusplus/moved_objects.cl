@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[]:0,0,0,0,0,0,0,0,0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221
+// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[10]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221,30
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -40,6 +40,13 @@ struct C {
 const C constant_one() { return 1; }
 int which(const C &) { return 2; }
 int which(C &&) { return 1; }
+struct OnlyMoves {
+  int n;
+  OnlyMoves(int i) : n(i) { }
+  OnlyMoves(OnlyMoves &&o) : n(o.n * 10) { }
+  OnlyMoves(const OnlyMoves &) = delete;
+};
+OnlyMoves pass(OnlyMoves o) { return o; }
 template <class F> auto call(F &&f) -> decltype(f(1)) { return f(1); }
 
 kernel void k(global int *o) {
@@ -59,5 +66,6 @@ kernel void k(global int *o) {
   C from(2), to(3);
   to = from;                           // copied: it has a name
   o[7] = to.n * 10 + from.n + 1;
+  o[9] = pass(3).n;
   o[8] = which(constant_one()) * 100 + which(from) * 10 + which(C(1)) + call([](int i) { return i - 1; });
 }

@@ -1,13 +1,13 @@
 #!/usr/bin/env python3
 """Random C++ programs: do objects begin and end, and functions compute, as with clang++ and g++?
 
-    random_programs.py BUILD/run 1-100 [plain|exceptions|kernel|gpus|text|joined]...    what differs stays in /tmp
+    random_programs.py BUILD/run 1-100 [plain|modern|exceptions|kernel|gpus|text|joined]...    what differs stays in /tmp
     random_programs.py SEED plain                                       prints one
 
 Each class notes in a log when objects of it begin, are copied and end. A program is a list of small functions; the sum
 over the log of each must be the same. Where the two compilers differ C++ leaves the order open, and nothing is compared.
 
-plain: C++ on the host, with all it has; exceptions: a kernel on the host with exceptions; kernel: one without them;
+plain: C++ on the host, with all it has; modern: the same with C++11's closures and moves; exceptions: a kernel on the host with exceptions; kernel: one without them;
 gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc; joined: the same, from
 three files that share the classes.
 """
@@ -21,7 +21,18 @@ import sys
 START = """
 struct Log { unsigned sum; int live; int steps; };
 static void note(Log *l, int x) { l->sum = l->sum * 31 + (unsigned)x; }
+template <class T> struct Held {
+  T t; int k;
+  Held(const T &o, int i) : t(o), k(i) { }
+  template <class F> int with(F f) const { return f(t) + k; }
+  T take() const { return t; }
+};
+template <class T> static Held<T> hold(const T &t, int k) { return Held<T>(t, k); }
+template <class R, class T, class A> struct Method { R (T::*f)(A) const; A a; R operator()(const T &t) const { return (t.*f)(a); } };
+template <class R, class T, class A> static Method<R, T, A> method(R (T::*f)(A) const, int a) { Method<R, T, A> m = {f, a}; return m; }
+template <class T> static const T &larger(const T &a, const T &b) { return a.order() < b.order() ? b : a; }
 """
+MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t); }\n"
 PLAIN = """
 namespace std { class type_info { public: bool operator==(const type_info &) const; }; }
 #ifdef __SIZE_TYPE__
@@ -69,8 +80,9 @@ class Program:
     def __init__(self, seed, kind):
         kind = {"gpus": "kernel", "text": "plain", "joined": "plain"}.get(kind, kind)
         self.random = random.Random(f"{seed}{kind}")
+        self.is_modern, kind = kind == "modern", "plain" if kind == "modern" else kind
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
-        self.lines = [START + (PLAIN if self.is_plain else "")]
+        self.lines = [START + (PLAIN if self.is_plain else "") + (MODERN if self.is_modern else "")]
         self.classes = []
         self.names = 0
         for number in range(self.random.randint(3, 6)):
@@ -120,7 +132,11 @@ class Program:
         c.is_quiet = self.chance(0.3) and all(b.is_quiet for b in c.ancestors) and all(o.is_quiet for o, m in members)
         has_array = self.chance(0.2) and c.has_default
         bases = ", ".join(("virtual " if v else "") + b.name for b, v in c.bases)
-        text = [f"struct {c.name}{' : ' + bases if bases else ''} {{", f"  Log *l{n}; int x{n};"]
+        c.has_namespace = self.chance(0.2)
+        text = [f"namespace N{n} {{"] if c.has_namespace else []
+        text += [f"struct {c.name}{' : ' + bases if bases else ''} {{", f"  Log *l{n}; int x{n};"]
+        if self.is_plain and self.chance(0.3):
+            text.append(f"  unsigned bits{n} : {self.random.randint(1, 31)}; int : 0;")
         if self.chance(0.3):
             text.append(f"  char pad{n}[{self.random.randint(1, 9)}];")
         text += [f"  {o.name} {m};" for o, m in members]
@@ -140,17 +156,22 @@ class Program:
         # Constructors. An object counts as one of its class and of each base.
         start = [f"{b.name}(l, a + {b.number})" for b in all_made] + [f"l{n}(l)", f"x{n}(a & 255)"]
         start += [f"{m}(l, a ^ {i + 1})" for i, (o, m) in enumerate(members)]
-        text.append(f"  {'explicit ' if self.chance(.5) else ''}{c.name}(Log *l, int a) : {', '.join(start)} "
-                    f"{{{fails} ++l->live;{noted(1)}{called()} }}")
+        guard, handler = ("try ", f" catch (int e) {{ note(l, e + {n}); }}") if fails and self.chance(0.3) else ("", "")
+        text.append(f"  {'explicit ' if self.chance(.5) else ''}{c.name}(Log *l, int a) {guard}: {', '.join(start)} "
+                    f"{{{fails} ++l->live;{noted(1)}{called()} }}{handler}")
         if c.has_default:
             start = [f"l{n}(&all)", f"x{n}({n})"] + [f"{m}(&all, {i})" for i, (o, m) in enumerate(members)]
             text.append(f"  {c.name}() : {', '.join(start)} {{ ++l{n}->live;{noted(5)} }}")
         start = [f"{b.name}(o)" for b in all_made] + [f"l{n}(o.l{n})", f"x{n}(o.x{n})"] + [f"{m}(o.{m})" for o, m in members]
         text.append(f"  {c.name}(const {c.name} &o) : {', '.join(start)} {{ ++l{n}->live;{noted(2)} }}")
+        if self.is_modern:
+            start = [f"{b.name}(static_cast<{b.name} &&>(o))" for b in all_made] + [f"l{n}(o.l{n})", f"x{n}(o.x{n})"]
+            start += [f"{m}(moved(o.{m}))" for o, m in members]
+            text.append(f"  {c.name}({c.name} &&o) : {', '.join(start)} {{ o.x{n} = 0; ++l{n}->live;{noted(6)} }}")
         is_virtual = "virtual " if c.is_polymorphic and self.chance(0.7) else ""
         c.has_virtual_end = bool(is_virtual) or any(b.has_virtual_end for b in c.ancestors)
         text.append(f"  {is_virtual}~{c.name}() {{ --l{n}->live;{noted(3)}{called()} }}")
-        c.assigns = self.chance(0.4)
+        c.assigns = self.is_modern or self.chance(0.4)
         if c.assigns:
             copied = "".join(f" {b.name}::operator=(o);" if b.assigns else f" ({b.name} &)*this = o;" for b, _ in c.bases) + "".join(f" {m} = o.{m};" for o, m in members)
             text.append(f"  {c.name} &operator=(const {c.name} &o) {{{copied} x{n} = o.x{n} + 1;{noted(4)} return *this; }}")
@@ -160,6 +181,13 @@ class Program:
         text.append(f"  {c.name} with{n}(int a) const {{ return {c.name}(l{n}, x{n} + a); }}")
         text.append(f"  static int twice{n}(int a) {{ return a * 2 + {n}; }}")
         text.append(f"  int operator()(int a) const {{ return a + x{n}; }}")
+        text.append(f"  int order() const {{ return x{n}; }}")
+        text.append(f"  template <class T> int add(T t) {{ x{n} += (int)t & 15; return get{n}() + (int)sizeof(T); }}")
+        text.append(f"  friend {c.name} operator-(const {c.name} &a, const {c.name} &b) {{ return {c.name}(a.l{n}, a.x{n} - b.x{n}); }}")
+        # Through a base, what frees the memory is the base's choice; so no virtual destructors with it.
+        if self.is_plain and not c.is_polymorphic and self.chance(0.25):
+            text.append(f"  static void *operator new(size_t n) {{ note(&all, {n}); return ::operator new(n); }}")
+            text.append(f"  static void operator delete(void *p) {{ note(&all, {n + 50}); ::operator delete(p); }}")
         text.append(f"  {c.name} operator+(const {c.name} &o) const {{ return {c.name}(l{n}, x{n} + o.x{n}); }}")
         if c.converts:
             text.append(f"  operator int() const {{ return x{n} & 7; }}")
@@ -173,7 +201,7 @@ class Program:
             text.append(f"  virtual int w{n}() {{ return x{n} + 1; }}")
             text += [f"  virtual int w{b.number}() {{ return x{n} + 2; }}" for b, is_virtual in c.bases
                      if b.is_polymorphic and not is_virtual and self.chance(0.4)]
-        text.append("};")
+        text.append(f"}};\n}} using namespace N{n};" if c.has_namespace else "};")
         self.lines.append("\n".join(text))
         self.classes.append(c)
 
@@ -185,6 +213,8 @@ class Program:
         self.lines.append(f"static int take{n}({c.name} o, int a) {{ o.x{n} += a; return o.get{n}(); }}")
         self.lines.append(f"static int look{n}(const {c.name} &o, int a) {{ return o.get{n}() + a; }}")
         self.lines.append(f"static {c.name} &pass{n}({c.name} &o) {{ o.x{n} ^= 5; return o; }}")
+        by_default = f", const {c.name} &o = {c.name}(&all, 3)" if self.is_plain else f", int b = {c.name}::twice{n}(4)"
+        self.lines.append(f"static int rest{n}(int a{by_default}) {{ return a + {f'o.get{n}()' if self.is_plain else 'b'}; }}")
         if c.is_quiet:
             self.lines.append(f"static {c.name} named{n}(Log *l, int a) {{ {c.name} r(l, a); if (a & 1) r.x{n} += 3; return r; }}")
 
@@ -199,7 +229,14 @@ class Program:
         if objects:
             ways += ["field", "get", "call"]
         if not pure:
-            ways += ["get of", "get of", "look", "take", "and", "or", "choice", "comma", "assign", "count", "plus", "member"]
+            ways += ["get of", "get of", "look", "take", "and", "or", "choice", "comma", "assign", "count", "plus", "member",
+                     "held", "rest", "minus"]
+            if self.is_plain:
+                ways.append("method")       # OpenCL calls nothing through pointers
+            if objects:
+                ways += ["larger", "template"]
+            if objects and self.is_modern:
+                ways += ["closure", "closure", "move"]
             if self.is_plain:
                 ways += ["virtual", "virtual", "cast", "typeid", "pointer to function"]
         way = self.pick(ways)
@@ -233,6 +270,25 @@ class Program:
             return f"look{n}({self.object(c, depth - 1)}, {sub(True)})"
         if way == "take":
             return f"take{n}({self.object(c, depth - 1)}, {sub(True)})"
+        if way == "held":
+            return f"hold({self.object(c, depth - 1)}, {sub(True)}).{self.pick([f'take().get{n}()', f't.x{n}', 'k'])}"
+        if way == "method":
+            return f"hold({self.object(c, depth - 1)}, 2).with(method(&{c.name}::operator(), {sub(True)}))"
+        if way == "rest":
+            return f"rest{n}({sub()})"
+        if way in ("larger", "template", "closure", "move"):
+            v, c = self.pick(objects)
+            n = c.number
+            if way == "larger":
+                return f"larger({v}, {self.pick([v for v, t in objects if t is c])}).get{n}()"
+            if way == "template":
+                return f"{v}.{c.name}::add({self.pick(['1', '2.5f', '(char)3', '(short)4'])})"
+            if way == "move":
+                return f"take{n}(moved({v}), {sub(True)})"
+            body = self.pick([f"{v}.get{n}() + a", f"{c.name}({v}).x{n}", f"take{n}({v}, a)"])
+            return f"([{self.pick('=&')}](int a) {{ return {body}; }})({sub(True)})"
+        if way == "minus":
+            return f"({self.temporary(c, depth - 1)} - {self.lvalue(c) or c.name + '(l, 1)'}).x{n}"
         if way == "plus":
             return f"({self.object(c, depth - 1)}.{c.name}::operator+({self.lvalue(c) or c.name + '(l, 1)'})).x{n}"
         if way == "member" and c.members:
@@ -421,13 +477,13 @@ class Program:
         return self.pick(["", f"r += {self.number(1)};", f"if ({self.number(1)} & 1) return r;"])
 
 
-def outside(compiler, path, name, is_plain):
+def outside(compiler, path, name, is_plain, is_modern):
     """What another compiler's program computes; null if it can't be built."""
     binary = path.with_suffix(f".{name}")
     main = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
             f'#include "{path}"\n{SAME_TYPE if is_plain else ""}int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
             f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
-    command = [compiler, "-std=gnu++98", "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
+    command = [compiler, "-std=gnu++" + ("11" if is_modern else "98"), "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
     built = subprocess.run(command, input=main, capture_output=True, text=True)
     if built.returncode:
         return None, built.stderr
@@ -439,8 +495,9 @@ def outside(compiler, path, name, is_plain):
 
 
 def here(run, path, kind, options):
-    if kind == "plain":
+    if kind in ("plain", "modern"):
         options = "-Wf,--opencl=0 -x vuz++ -Wf,--exceptions -Wf,--rtti " + options
+        options = ("-Wf,--c++11 " if kind == "modern" else "") + options
     else:
         options = "-x vuz++ " + ("-Wf,--exceptions " if kind == "exceptions" else "") + options
     command = [*run.split(), *(["-t", "gpus"] if kind == "gpus" else []), "-k", "test", "-o", "-w " + options, str(path), f"i32[{FUNCTIONS + 1}]:0"]
@@ -504,7 +561,7 @@ def as_text(run, path, compiler, file_count):
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
-    results = [outside(compiler, path, compiler, kind in ("plain", "text", "joined")) for compiler in ("clang++-14", "g++")]
+    results = [outside(compiler, path, compiler, kind in ("plain", "modern", "text", "joined"), kind == "modern") for compiler in ("clang++-14", "g++")]
     if None in (results[0][0], results[1][0]):
         return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
     messages = []
@@ -528,7 +585,7 @@ if __name__ == "__main__":
         print("\n".join(Program(int(sys.argv[1]), sys.argv[2]).lines))
     else:
         first, last = (int(n) for n in sys.argv[2].split("-"))
-        kinds = sys.argv[3:] or ["plain", "exceptions", "kernel"]
+        kinds = sys.argv[3:] or ["plain", "modern", "exceptions", "kernel"]
         messages = [m for seed in range(first, last + 1) for kind in kinds for m in differences(sys.argv[1], seed, kind)]
         print("\n".join(messages))
         sys.exit(bool(messages))
