@@ -107,8 +107,9 @@ class declarator_scanner {
       get_token();
       il_attribute* attributes = attributes_follow() ? scan_attributes(apl_nested_declarator) : nullptr;
       parameters_opened =
-          options_ & dlo_abstract && !attributes && !begins_pointer() &&
-          (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
+          options_ & dlo_closure ||
+          (options_ & dlo_abstract && !attributes && !begins_pointer() &&
+           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         convention = {};

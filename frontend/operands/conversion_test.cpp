@@ -266,7 +266,8 @@ bool expl_conversion_possible(const conversion_source& source, il_type* destinat
 // --- Operands ---
 
 il_type* type_of_value(const operand& op) {
-  if (op.state == os_rvalue) return op.type;
+  const bool is_part = is_cplusplus() && is_array_type(op.type);        // f().array, too, is a pointer to its elements
+  if (op.state == os_rvalue && !is_part) return op.type;
   if (is_array_type(op.type)) {
     il_type* element = skip_typerefs(op.type)->element_type;
     const bool is_const =

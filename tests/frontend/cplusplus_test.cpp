@@ -706,6 +706,7 @@ TEST(CPlusPlus, Closures) {
           void i() { auto l = [] { }; auto m = l; m();
             decltype(l) n;
             l = m; })", "2:1732 4:1737 6:1793 7:1779"},
+      {"void f() { [](int (*g)(int), int x) { return g(x); }; [](int (&a)[3]) { return a[1]; }; }", ""},
       {nested.c_str(), "1:145"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};

@@ -23,6 +23,11 @@ TEST(Templates, InstancesAndDeduction) {
        "int i; const int *c;\n" IS("sizeof(f(1)) == 1") IS("sizeof(f(&i)) == 2") IS("sizeof(f(c)) == 3")
            IS("sizeof(f(c)) == 2"),
        "6:94"},
+      {R"(template <int N> char (&f(int (&)[N]))[N]; template <int N, int M> char (&g(int (&)[N][M]))[N * M];
+          typedef int Row[3]; typedef Row Grid[2]; Grid a; struct S { char s[3]; }; S h();
+          struct O { O &operator<<(const char *); } o; void p() { o << h().s; }
+          )" IS("sizeof(f(a[0])) == 3 && sizeof(g(a)) == 6"),
+       ""},
       // A copy is made by the constructor that is no template; a member's object decides like any other argument.
       {R"(template <class T> struct R { R(const R &); template <class U> R(const R<U> &); };
           R<int> f(R<int> &r) { R<int> q = r; return q; }

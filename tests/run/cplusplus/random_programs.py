@@ -1,13 +1,14 @@
 #!/usr/bin/env python3
 """Random C++ programs: do objects begin and end, and functions compute, as with clang++ and g++?
 
-    random_programs.py BUILD/run 1-100 [plain|modern|exceptions|kernel|gpus|text|joined]...    what differs stays in /tmp
+    random_programs.py BUILD/run 1-100 [plain|modern|exceptions|kernel|gpus|text|joined]...   what differs stays in /tmp
     random_programs.py SEED plain                                       prints one
 
 Each class notes in a log when objects of it begin, are copied and end. A program is a list of small functions; the sum
 over the log of each must be the same. Where the two compilers differ C++ leaves the order open, and nothing is compared.
 
-plain: C++ on the host, with all it has; modern: the same with C++11's closures and moves; exceptions: a kernel on the host with exceptions; kernel: one without them;
+plain: C++ on the host, with all it has; modern: the same with C++11's closures and moves;
+exceptions: a kernel on the host with exceptions; kernel: one without them;
 gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc; joined: the same, from
 three files that share the classes.
 """
@@ -28,8 +29,14 @@ template <class T> struct Held {
   T take() const { return t; }
 };
 template <class T> static Held<T> hold(const T &t, int k) { return Held<T>(t, k); }
-template <class R, class T, class A> struct Method { R (T::*f)(A) const; A a; R operator()(const T &t) const { return (t.*f)(a); } };
-template <class R, class T, class A> static Method<R, T, A> method(R (T::*f)(A) const, int a) { Method<R, T, A> m = {f, a}; return m; }
+template <class R, class T, class A> struct Method {
+  R (T::*f)(A) const; A a;
+  R operator()(const T &t) const { return (t.*f)(a); }
+};
+template <class R, class T, class A> static Method<R, T, A> method(R (T::*f)(A) const, int a) {
+  Method<R, T, A> m = {f, a};
+  return m;
+}
 template <class T> static const T &larger(const T &a, const T &b) { return a.order() < b.order() ? b : a; }
 """
 MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t); }\n"
@@ -183,7 +190,8 @@ class Program:
         text.append(f"  int operator()(int a) const {{ return a + x{n}; }}")
         text.append(f"  int order() const {{ return x{n}; }}")
         text.append(f"  template <class T> int add(T t) {{ x{n} += (int)t & 15; return get{n}() + (int)sizeof(T); }}")
-        text.append(f"  friend {c.name} operator-(const {c.name} &a, const {c.name} &b) {{ return {c.name}(a.l{n}, a.x{n} - b.x{n}); }}")
+        text.append(f"  friend {c.name} operator-(const {c.name} &a, const {c.name} &b) "
+                    f"{{ return {c.name}(a.l{n}, a.x{n} - b.x{n}); }}")
         # Through a base, what frees the memory is the base's choice; so no virtual destructors with it.
         if self.is_plain and not c.is_polymorphic and self.chance(0.25):
             text.append(f"  static void *operator new(size_t n) {{ note(&all, {n}); return ::operator new(n); }}")
@@ -214,7 +222,8 @@ class Program:
         self.lines.append(f"static int look{n}(const {c.name} &o, int a) {{ return o.get{n}() + a; }}")
         self.lines.append(f"static {c.name} &pass{n}({c.name} &o) {{ o.x{n} ^= 5; return o; }}")
         by_default = f", const {c.name} &o = {c.name}(&all, 3)" if self.is_plain else f", int b = {c.name}::twice{n}(4)"
-        self.lines.append(f"static int rest{n}(int a{by_default}) {{ return a + {f'o.get{n}()' if self.is_plain else 'b'}; }}")
+        value = f"o.get{n}()" if self.is_plain else "b"
+        self.lines.append(f"static int rest{n}(int a{by_default}) {{ return a + {value}; }}")
         if c.is_quiet:
             self.lines.append(f"static {c.name} named{n}(Log *l, int a) {{ {c.name} r(l, a); if (a & 1) r.x{n} += 3; return r; }}")
 
@@ -229,8 +238,8 @@ class Program:
         if objects:
             ways += ["field", "get", "call"]
         if not pure:
-            ways += ["get of", "get of", "look", "take", "and", "or", "choice", "comma", "assign", "count", "plus", "member",
-                     "held", "rest", "minus"]
+            ways += ["get of", "get of", "look", "take", "and", "or", "choice", "comma", "assign", "count", "plus",
+                     "member", "held", "rest", "minus"]
             if self.is_plain:
                 ways.append("method")       # OpenCL calls nothing through pointers
             if objects:
@@ -483,7 +492,8 @@ def outside(compiler, path, name, is_plain, is_modern):
     main = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
             f'#include "{path}"\n{SAME_TYPE if is_plain else ""}int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
             f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
-    command = [compiler, "-std=gnu++" + ("11" if is_modern else "98"), "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
+    dialect = "-std=gnu++11" if is_modern else "-std=gnu++98"
+    command = [compiler, dialect, "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
     built = subprocess.run(command, input=main, capture_output=True, text=True)
     if built.returncode:
         return None, built.stderr
@@ -496,7 +506,7 @@ def outside(compiler, path, name, is_plain, is_modern):
 
 def here(run, path, kind, options):
     if kind in ("plain", "modern"):
-        options = "-Wf,--opencl=0 -x vuz++ -Wf,--exceptions -Wf,--rtti " + options
+        options = "-Wf,--opencl=0 -x vuz++ -Wf,--exceptions -Wf,--rtti -Wf,--array_new_and_delete " + options
         options = ("-Wf,--c++11 " if kind == "modern" else "") + options
     else:
         options = "-x vuz++ " + ("-Wf,--exceptions " if kind == "exceptions" else "") + options
@@ -532,7 +542,7 @@ def as_text(run, path, compiler, file_count):
     tests = pathlib.Path(__file__).resolve().parents[2]
     text, binary = path.with_suffix(".text.c"), path.with_suffix(".text")
     fe = re.sub(r"run$", "fe", run.strip()).split()
-    options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti"]
+    options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti", "--array_new_and_delete"]
     files = deal_out(path, file_count) if file_count > 1 else [path]
     options += [word for other in files[1:] for word in ("--with", str(other))]
     done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(files[0])], capture_output=True, text=True)
@@ -561,7 +571,8 @@ def as_text(run, path, compiler, file_count):
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
-    results = [outside(compiler, path, compiler, kind in ("plain", "modern", "text", "joined"), kind == "modern") for compiler in ("clang++-14", "g++")]
+    is_plain = kind in ("plain", "modern", "text", "joined")
+    results = [outside(compiler, path, compiler, is_plain, kind == "modern") for compiler in ("clang++-14", "g++")]
     if None in (results[0][0], results[1][0]):
         return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
     messages = []
