@@ -88,7 +88,7 @@ bool return_types_fit(const il_type* class_type, il_type* own, il_routine* overr
   }
   covariant = const_cast<il_base_class*>(find_base_class(from, to));
   return covariant && !covariant->is_ambiguous &&
-         (from == class_type || base_is_accessible(from, covariant));
+         (from == class_type || base_path_is_accessible(from, covariant));
 }
 
 class override_finder {

@@ -300,7 +300,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     name.position = lex.curr_token_position;
     declarator_params params{};
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
-    if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(&name);
+    if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(&name);
     if (!is_field) scan_gnu_asm_name(state, name);
     if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
@@ -405,7 +405,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
                 scan_declarators(kr_params ? dlo_name | dlo_parameter : dlo_name, state, declare_one);
   }
   --stop_count(tok_semicolon);
-  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
+  if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
   if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) {
     if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
     skip_body();

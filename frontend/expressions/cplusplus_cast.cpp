@@ -82,7 +82,7 @@ void bind_as_reference(il_type* type, operand& op) {
 // From a base to a class that derives from it: only who may know that it does. "(T)x" needs no leave.
 void check_base_access(const il_type* derived, const il_type* type, const source_position& at) {
   const il_base_class* base = base_class_of_type(derived, type);
-  if (base && !base->is_ambiguous && !base_is_accessible(skip_typerefs(derived), base) &&
+  if (base && !base->is_ambiguous && !base_path_is_accessible(skip_typerefs(derived), base) &&
       diag_in_expr_enabled(sev_soft_error, msg_inaccessible_base_class_conversion))
     soft_error_at(msg_inaccessible_base_class_conversion, at, base->type);
 }

@@ -88,14 +88,14 @@ bool is_usable(access_kind access, const il_type* in, const il_type* object, con
   });
 }
 
-access_kind declared_access(const symbol* member) {
+access_kind get_symbol_access(const symbol* member) {
   const source_corresp* entity = symbol_il_source_corresp(member);
   return entity ? entity->access : ak_public;            // a template has none
 }
 
 access_kind access_in_class(const il_type* class_type, const symbol* member) {
   const symbol* brought = using_in_class(class_type, member);
-  return brought ? brought->projection_access : declared_access(member);
+  return brought ? brought->projection_access : get_symbol_access(member);
 }
 
 using base_way = std::vector<const il_base_class*>;      // from a class up to one of its bases
@@ -166,6 +166,14 @@ bool is_special_function(const symbol* member) {
 
 static bool is_inherited(const symbol* named) { return named->kind == sk_projection && !named->is_using_decl; }
 
+// `through`: the object's class, when it alone is in the way; else null.
+static void report_access_error(const symbol* member, const il_type* through, const source_position& at,
+                                message_id refusal) {
+  if (refusal) soft_error_at(refusal, at, member);
+  else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
+  else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
+}
+
 // `access`: of the member in the class that has the name.
 static void check_access(const symbol* named, const symbol* member, access_kind access, const il_type* object,
                          const source_position& at, message_id refusal) {
@@ -173,15 +181,13 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
   if (is_usable(access, in, object, through)) return;
   const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
   if (base && is_usable_in_base(base, access_in_class(base->type, member), in, object, through)) return;
-  if (refusal) soft_error_at(refusal, at, member);
-  else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
-  else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
+  report_access_error(member, through, at, refusal);
 }
 
 void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
   if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
-  const access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
+  const access_kind access = named->kind == sk_projection ? named->projection_access : get_symbol_access(member);
   check_access(named, member, access, object, at, refusal);
 }
 
@@ -204,7 +210,7 @@ void check_type_access(const symbol* named, const source_position& at) {
   else check_member_access(named, nullptr, at);
 }
 
-void finish_type_access_checks(const locator* declared) {
+void finish_deferred_access_checks(const locator* declared) {
   auto checks = std::move(declarators.waiting_access_checks);
   declarators.waiting_access_checks.clear();
   const int32_t depth = scopes.scope_depth;
@@ -214,7 +220,7 @@ void finish_type_access_checks(const locator* declared) {
   pop_reopened_scopes(depth);
 }
 
-bool base_is_accessible(const il_type* class_type, const il_base_class* base) {
+bool base_path_is_accessible(const il_type* class_type, const il_base_class* base) {
   return holds_on_some_way(
       base, [&](const base_way& way) { return is_accessible(class_type, way, 0, way.size(), nullptr); });
 }

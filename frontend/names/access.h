@@ -22,12 +22,12 @@ void check_function_access(const symbol* named, const symbol* function, const il
 // The same of a class or type that a declaration names. In front of a member that is defined outside its class, this
 // waits until the member is known: `A::T A::f() { ... }`.
 void check_type_access(const symbol* named, const source_position& at);
-void finish_type_access_checks(const locator* declared); // null: nothing is declared
+void finish_deferred_access_checks(const locator* declared); // null: nothing is declared
 
 // The using-declaration by which the class has this member of a base; null: there is none.
 const symbol* using_in_class(const il_type* class_type, const symbol* member);
 
 // False: an object of the class may not be used as one of this base here.
-bool base_is_accessible(const il_type* class_type, const il_base_class* base);
+bool base_path_is_accessible(const il_type* class_type, const il_base_class* base);
 
 } // namespace fe

@@ -40,7 +40,11 @@ symbol_header* read_operator_name(locator& name) {
   }
   if (symbol_header* header = operator_name(token_kind_names[token])) return header;
   name.is_conversion_name = true;
+  const int32_t depth = scopes.scope_depth;              // S::operator T: the T of S
+  if (name.is_class_qualified && name.qualifier_class->class_supplement->class_scope)
+    push_class_scopes(name.qualifier_class);
   name.conversion_type = conversion_type_name();
+  pop_reopened_scopes(depth);
   const source_position end = error_position;
   unget_token();                       // the "(" behind it
   lex.curr_token_end_position = end;

@@ -403,7 +403,7 @@ static void convert_ptr_to_member(operand& op, const il_base_class* base) {
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const il_base_class* base) {
   if (is_ptr_to_member_type(op.type)) return convert_ptr_to_member(op, base);
-  if (!base_is_accessible(base->derived_class, base))
+  if (!base_path_is_accessible(base->derived_class, base))
     error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   if (op.kind == ok_error) return;
   if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);

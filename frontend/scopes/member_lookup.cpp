@@ -35,7 +35,7 @@ struct progenitor {
 };
 using progenitor_list = std::vector<progenitor>;
 
-access_kind declared_access(symbol* s) {
+access_kind get_symbol_access(symbol* s) {
   if (s->kind == sk_projection) return s->projection_access;
   if (s->kind == sk_overloaded_function) s = s->overloads;
   const source_corresp* entity = symbol_il_source_corresp(underlying_symbol(s));
@@ -129,7 +129,7 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
     if (!base->is_direct) continue;
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
-      found.push_back({s, {}, s == base->type->symbol ? ak_public : declared_access(s)});
+      found.push_back({s, {}, s == base->type->symbol ? ak_public : get_symbol_access(s)});
     else found = find_progenitor(base->type, name, state);
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);

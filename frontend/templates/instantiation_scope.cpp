@@ -36,7 +36,7 @@ instantiation_scope::instantiation_scope()
 
 instantiation_scope::~instantiation_scope() {
   if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever is open
-  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
+  if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;
   scopes.stack[0].default_linkage = file_linkage_;

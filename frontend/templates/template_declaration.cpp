@@ -214,7 +214,7 @@ void template_declaration() {
   scope.default_linkage = lk_cplusplus;
   declaration_reader().read();
   scope.default_linkage = outer;
-  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
+  if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
 }
 
 } // namespace fe

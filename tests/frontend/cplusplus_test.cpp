@@ -154,6 +154,8 @@ TEST(CPlusPlus, MembersDefinedOutside) {
             x; }
           void w(int = 1, int);)", "3:150 5:305 6:20 7:309"},
       {"struct S { ~S(); typedef S Self; }; void f(S *s) { s->~Self(); }", ""},
+      {R"(struct S { struct T { }; operator T(); operator const T *(); }; S::operator T() { return T(); }
+          S::operator const T *() { return 0; } S::T f(S s) { return s.S::operator T(); })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
