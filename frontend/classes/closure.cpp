@@ -261,7 +261,17 @@ il_constant* first_value(const open_closure::capture& kept) {
     make_variable_operand_for_symbol(kept.variable, range, nullptr, op);
   il_constant* value = alloc_constant(ck_dynamic_init);
   value->type = type;
-  if (is_array_type(type)) {
+  if (is_array_type(type) && constructed_class(type)) {
+    while (is_array_type(op.type)) {                     // the first element says where the others are
+      convert_array_to_pointer(op, true);
+      dereference_operand(op);
+    }
+    arg_operand_list arguments{};
+    append_arg_operand(op, arguments);
+    value->dynamic_init = construct_object(type, arguments, range);
+    if (!value->dynamic_init) return nullptr;
+    value->dynamic_init->destructor = nullptr;           // the closure has one
+  } else if (is_array_type(type)) {
     value->dynamic_init = alloc_dynamic_init(dik_expression);
     value->dynamic_init->expr = make_node_from_operand(op);
   } else {

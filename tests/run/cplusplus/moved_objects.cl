@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[10]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221,30
+// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[11]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221,30,34
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -46,6 +46,11 @@ struct OnlyMoves {
   OnlyMoves(OnlyMoves &&o) : n(o.n * 10) { }
   OnlyMoves(const OnlyMoves &) = delete;
 };
+struct Counted {
+  int n;
+  Counted(int i) : n(i) { }
+  Counted(const Counted &o) : n(o.n + 2) { }
+};
 OnlyMoves pass(OnlyMoves o) { return o; }
 template <class F> auto call(F &&f) -> decltype(f(1)) { return f(1); }
 
@@ -67,5 +72,7 @@ kernel void k(global int *o) {
   to = from;                           // copied: it has a name
   o[7] = to.n * 10 + from.n + 1;
   o[9] = pass(3).n;
+  Counted two[2] = {1, 2};
+  o[10] = [=] { return two[0].n * 10 + two[1].n; }();    // each element is copied
   o[8] = which(constant_one()) * 100 + which(from) * 10 + which(C(1)) + call([](int i) { return i - 1; });
 }
