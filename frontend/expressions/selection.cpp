@@ -186,8 +186,9 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
     const il_base_class* base = find_base_class(own, named->parent_class);
     const bool is_unrelated = !base;
     if (is_unrelated) {
+      const il_type* in = inherited && !named->is_using_decl ? inherited->type : named->parent_class;
       inherited = nullptr;
-      base = find_base_class(own, member->parent_class);
+      base = find_base_class(own, in && using_in_class(in, member) ? in : member->parent_class);
     }
     if (!base && own != member->parent_class) {
       if (!member->is_class_member) error_in_expr_at(msg_not_a_class_member, at, member);

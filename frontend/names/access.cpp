@@ -129,14 +129,18 @@ template <class Test> bool holds_on_some_way(const il_base_class* base, const Te
 access_kind access_in(const base_way& way, size_t i) { return access_of_step(i ? way[i - 1] : nullptr, way[i]); }
 
 // At once, or by way of a base that is accessible itself.
-bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_t end, const il_type* object) {
-  access_kind access = ak_public;
-  for (size_t i = end; i-- > begin;) access = combine_access(access, access_in(way, i));
-  const il_type* unused = nullptr;
-  if (is_usable(access, from, object, unused)) return true;
-  for (size_t i = begin + 1; i < end; ++i)
-    if (is_accessible(from, way, begin, i, object) && is_accessible(way[i - 1]->type, way, i, end, object)) return true;
-  return false;
+bool is_accessible(const il_type* from, const base_way& way, size_t end, const il_type* object) {
+  std::vector<bool> leads_there(end + 1);
+  leads_there[end] = true;
+  for (size_t last = end; last > 0; --last) {
+    access_kind access = leads_there[last] ? ak_public : ak_inaccessible;
+    for (size_t i = last; i-- > 0 && access != ak_inaccessible;) {
+      access = combine_access(access, access_in(way, i));
+      const il_type* unused = nullptr;
+      if (!leads_there[i]) leads_there[i] = is_usable(access, i ? way[i - 1]->type : from, object, unused);
+    }
+  }
+  return leads_there[0];
 }
 
 // The member may be used in one of the bases on the way to it, and that base here.
@@ -145,7 +149,7 @@ bool is_usable_in_base(const il_base_class* last, access_kind access, const il_t
   return holds_on_some_way(last, [&](const base_way& way) {
     access_kind here = access;
     for (size_t i = way.size(); i > 0; --i) {
-      if (is_usable(here, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object))
+      if (is_usable(here, way[i - 1]->type, object, through) && is_accessible(naming_class, way, i, object))
         return true;
       here = combine_access(here, access_in(way, i - 1));
     }
@@ -181,6 +185,11 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
   if (is_usable(access, in, object, through)) return;
   const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
   if (base && is_usable_in_base(base, access_in_class(base->type, member), in, object, through)) return;
+  if (base && member->kind == sk_static_data_member)     // the same one in each base of this type
+    for (const il_base_class* b = in->class_supplement->base_classes; b; b = b->next)
+      if (b != base && b->type == base->type &&
+          is_usable_in_base(b, access_in_class(b->type, member), in, object, through))
+        return;
   report_access_error(member, through, at, refusal);
 }
 
@@ -222,7 +231,7 @@ void finish_deferred_access_checks(const locator* declared) {
 
 bool base_path_is_accessible(const il_type* class_type, const il_base_class* base) {
   return holds_on_some_way(
-      base, [&](const base_way& way) { return is_accessible(class_type, way, 0, way.size(), nullptr); });
+      base, [&](const base_way& way) { return is_accessible(class_type, way, way.size(), nullptr); });
 }
 
 } // namespace fe

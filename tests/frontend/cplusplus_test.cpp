@@ -383,6 +383,21 @@ TEST(CPlusPlus, AccessOfConstructors) {
   check(cases);
 }
 
+// What a using-declaration brings belongs to its class; access counts on every way to a base.
+TEST(CPlusPlus, WaysToBases) {
+  check({{R"(struct A { char b[2]; static char s[1]; }; struct B : A { using A::b; };
+             struct C : B, virtual A { using B::b;
+               int f(C *q) { return sizeof(q->b); }
+               int g(C *q) { return sizeof(q->B::b); } };
+             struct D : A { int f(D *q) { return sizeof(q->B::b); } int g(D *q) { return sizeof(q->A::b); } };
+             struct P : A { private: using A::s; }; struct Q : private A, P { }; int h(Q *q) { return q->s[0]; }
+             struct V : virtual protected A { friend struct F; }; struct W : virtual protected A, public V { };
+             struct F { A *f(W *w) { return w; } };
+             struct G { A *f(W *w) { return w; } };)",
+          "3:289 5:247 9:272",
+          {"--opencl=0", "--c++", "--no_warnings"}}});
+}
+
 TEST(CPlusPlus, ConversionsToBasesAndReferences) {
   std::vector<Case> cases = {
       {R"(struct A { int a; }; struct B { int b; }; struct D : A, B { int d; };
@@ -1050,6 +1065,10 @@ TEST(CPlusPlus, Nesting) {
   for (int i = 2; i < 42; ++i)
     classes += "struct S" + std::to_string(i) + " : S" + std::to_string(i - 1) + ", S" + std::to_string(i - 2) + " {};";
   EXPECT_EQ(display_on_small_stack(classes, {"--opencl=0", "--c++11"}), "1:103");
+  classes = "struct S0 { int x; };";                                // took twice as long for each class more
+  for (int i = 1; i < 200; ++i)
+    classes += "struct S" + std::to_string(i) + " : private S" + std::to_string(i - 1) + " {};";
+  EXPECT_EQ(display_on_small_stack(classes + "int f(S199 s) { return s.x; }", {"--opencl=0", "--c++11"}), "1:268");
   check({{"struct { } a[] = \"ab\"; struct { struct { } e[1000000000]; int x; } b = { 1 };",
           "1:148",
           {"--opencl=0", "--c99", "--no_warnings"}},
