@@ -142,6 +142,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
     }
     case eok_post_incr: case eok_post_decr: case eok_pre_incr: case eok_pre_decr: return increment(node);
     case eok_call: return call(node);
+    case eok_assume: return nullptr;   // it computes nothing
     case eok_va_start: case eok_va_start_single_operand: case eok_va_end: case eok_va_copy: case eok_va_arg:
       return variableArguments(node);
     default: break;
@@ -384,8 +385,10 @@ llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
   if (node->op == eok_va_arg) {
     if (!opt.cpu_target) return ir.CreateVAArg(list, type);
     const auto next = [&](llvm::Type* type) -> llvm::Value* {
-      if (hasOwnLists) return builder.loadScalar(nextOfOwnList(listOf(list), type->isFloatingPointTy()), type, 8, false);
-      llvm::Value* argument = builder.loadScalar(list, ir.getInt8PtrTy(), 4, false);  // LLVM would align eight bytes to 8
+      if (hasOwnLists)
+        return builder.loadScalar(nextOfOwnList(listOf(list), type->isFloatingPointTy()), type, 8, false);
+      llvm::Value* argument =
+          builder.loadScalar(list, ir.getInt8PtrTy(), 4, false);  // LLVM would align eight bytes to 8
       const uint64_t size = llvm::alignTo(translator.module.getDataLayout().getTypeStoreSize(type), 4);
       builder.storeAligned(builder.bytePointer(argument, size), list, 4, false);
       return builder.loadScalar(argument, type, 4, false);

@@ -314,13 +314,16 @@ il_routine* scan_closure_for_end(operand& op) {
   return op.kind == ok_error ? nullptr : c.routine;
 }
 
-bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op) {
+bool is_read_from_function_around(const il_variable* variable) {
   const il_scope* function = scopes.curr_function_il_scope;
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
-  if (!function || !is_automatic || !variable->enclosing_routine ||
-      variable->enclosing_routine == function->assoc_routine)
-    return false;
-  if (!exprs.expr_stack_top->potentially_evaluated) return false;        // sizeof x
+  return function && is_automatic && variable->enclosing_routine &&
+         variable->enclosing_routine != function->assoc_routine &&
+         exprs.expr_stack_top->potentially_evaluated;    // not "sizeof x"
+}
+
+bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op) {
+  if (!is_read_from_function_around(variable)) return false;
   open_closure* c = closure_of_open_function();
   const bool is_const = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
   if (const il_constant* value = is_const && !(c && c->find(variable)) ? variable_constant_value(variable) : nullptr) {

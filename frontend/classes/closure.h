@@ -13,6 +13,8 @@
 
 namespace fe {
 
+bool is_read_from_function_around(const il_variable* variable);
+
 // An automatic variable may belong to a function around the open one. Then the operand is what the closure keeps of it,
 // or an error, and the result is true.
 bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op);

@@ -20,7 +20,6 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lexer/token.h"
-#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
@@ -254,8 +253,8 @@ class constructor_initializer {
 
   // "(1)" or "()", which stands for zero.
   static il_dynamic_init* scan_value(il_type* type, const symbol* member) {
+    expand_pack_to_one();
     get_token();
-    expand_packs();
     if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
     if (is_array_type(type)) {
@@ -374,7 +373,9 @@ static void check_operator_delete(const il_routine* destructor) {
   locator name = null_locator;
   name.header = opname_symbol_header(operator_kind_of_text("delete"));
   class_qualified_id_lookup(name, class_type);
-  if (!name.symbol || name.symbol->is_ambiguous) return;
+  if (!name.symbol) return;
+  if (name.symbol->is_ambiguous)
+    return error_at(msg_implicit_call_of_ambiguous_name, destructor->symbol->position, name.symbol, destructor->symbol);
   const symbol* found = underlying_symbol(name.symbol);
   const bool is_set = found->kind == sk_overloaded_function;
   for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {

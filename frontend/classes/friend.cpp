@@ -10,11 +10,13 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -27,7 +29,8 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name) {
   if (declared && !s) s = function_instance_in_set(declared, type);
   if (!declared) report_missing_declaration(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
-  else if (name.is_class_qualified) check_function_access(name.symbol ? name.symbol : declared, s, nullptr, name.position);
+  else if (name.is_class_qualified)
+    check_function_access(name.symbol ? name.symbol : declared, s, nullptr, name.position);
   return s;
 }
 
@@ -38,6 +41,20 @@ symbol* friend_of_namespace(decl_parse_state& state, locator& name) {
   decl_routine(state, name, nullptr);
   scopes.decl_scope_index = saved;
   return state.symbol;
+}
+
+// template <class T> void f(A<T>); template <class T> struct A { friend void f(A); }; f<> is meant, and another f is
+// declared, which nobody defines.
+bool is_beside_template(const symbol& declared, il_type* class_type) {
+  if (!class_type->is_template_instance || declared.kind != sk_routine || !declared.is_overload_member) return false;
+  const symbol* set = find_namespace_member(scopes.stack[scopes.namespace_scope_index].assoc_namespace, declared.header,
+                                            lookup_state(lo_invisible));
+  bool has_template = false;
+  for (const symbol* s = set && set->kind == sk_overloaded_function ? set->overloads : nullptr; s; s = s->next_in_scope)
+    has_template |= s->kind == sk_function_template;
+  return has_template && traverse_type_tree(
+                             declared.routine->type, [&](il_type* t, bool&) { return t == class_type; },
+                             twf_params | twf_skip_typerefs);
 }
 
 } // namespace
@@ -77,6 +94,8 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     diag_at(strict_or(sev_warning), msg_useless_friend_decl, name.position);
   if (s && state.is_new_entity && in.class_type->is_local && opt.strict_mode)
     diag_at(diag.strict_mode_severity, msg_local_class_friend_requires_prior_decl, name.position);
+  if (s && state.is_new_entity && !has_body && is_beside_template(*s, in.class_type))
+    warning_at(msg_non_template_function_declared, name.position, s);
   if (lex.curr_token == tok_assign && next_token() == tok_default) {
     get_token();
     error_here(msg_default_on_friend_decl);

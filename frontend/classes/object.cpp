@@ -211,7 +211,7 @@ void materialize_class_rvalue(operand& op) {
 void extend_temporary(operand& op) {
   if (op.kind != ok_expression) return;
   const il_expr_node* node = op.expr;
-  const auto leads_to_object = [](const il_expr_node* n) {             // that of which this is a part, or a reference to it
+  const auto leads_to_object = [](const il_expr_node* n) {  // that of which this is a part, or a reference to it
     return n->kind == enk_operation && n->operands &&
            (!n->operands->next || (n->op == eok_dot_field && n->is_lvalue));
   };

@@ -394,6 +394,10 @@ void set_dllexport(attribute_use& use) { if (marks_class(use)) use.type->class_s
 
 void set_naked(attribute_use& use) { use.routine->is_naked = true; }
 void set_noalias(attribute_use& use) { use.routine->is_noalias = true; }
+void set_selectany(attribute_use& use) {
+  if (scopes.stack[scopes.decl_scope_index].kind != sck_class) use.variable->is_selectany = true;
+  else soft_error_at(msg_decl_modifiers_invalid_for_this_decl, use.attribute->position, "selectany");
+}
 void set_safebuffers(attribute_use& use) { use.routine->is_safebuffers = true; }
 void set_intrin_type(attribute_use& use) { use.type->is_intrin_type = true; }
 void set_restrict_result(attribute_use& use) {

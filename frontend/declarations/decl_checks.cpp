@@ -49,27 +49,14 @@ void check_inline_and_implicit_int(const decl_parse_state& state, const locator&
 
 // --- Types that other translation units don't know ---
 
-static bool is_unnamed_type(const il_type* type) {
-  return (is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum)) && type->prints_as_unnamed;
-}
-
 void check_local_type_linkage(il_type* type, const source_position& at) {
   if (!is_cplusplus() || opt.cplusplus11_mode || scopes.instantiation_context >= 0) return;
-  bool is_local = false, is_unnamed = false;
-  traverse_type_tree(
-      type,
-      [&](il_type* part, bool&) {
-        const bool is_tag = is_class_kind(part->kind) || (part->kind == tk_integer && part->is_enum);
-        is_local |= is_tag && part->is_local;
-        is_unnamed |= is_unnamed_type(part);
-        return false;
-      },
-      twf_return | twf_params | twf_skip_typerefs);
+  const nameless_parts parts = parts_without_linkage(type, false);
   const bool is_function = is_function_type(type);
-  if (is_local)
+  if (parts.is_local)
     diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error,
             is_function ? msg_local_type_in_function : msg_local_type_in_nonlocal_var, at);
-  else if (is_unnamed)
+  else if (parts.is_unnamed)
     diag_at(strict_or(sev_remark),
             is_function ? msg_type_with_no_linkage_in_function : msg_type_with_no_linkage_in_var_with_linkage, at);
 }
@@ -224,6 +211,28 @@ void adjust_parameter_type(il_type*& type) {
   }
 }
 
+// void f(int (*p)[])
+static void check_unknown_bounds(const il_type* type, const source_position& position) {
+  bool is_behind_pointer = false, is_reference = false;
+  for (type = skip_typerefs(type);;) {
+    if (type->kind == tk_pointer) {
+      is_behind_pointer = true;
+      is_reference = type->is_reference;
+      type = skip_typerefs(type->pointed_type);
+    } else if (type->kind == tk_routine) {
+      type = skip_typerefs(type->return_type);
+    } else if (type->kind == tk_array && !is_array_of_unspecified_bound(type)) {
+      type = skip_typerefs(type->element_type);
+    } else {
+      break;
+    }
+  }
+  if (is_behind_pointer && type->kind == tk_array)
+    diag_at(diag.strict_mode_severity,
+            is_reference ? msg_param_type_ref_array_of_unknown_bound : msg_param_type_ptr_to_array_of_unknown_bound,
+            position);
+}
+
 void check_parameter_type(il_type*& type, const source_position& position) {
   if (is_void_type(type)) {
     error_at(msg_void_param_not_allowed, position);
@@ -231,6 +240,7 @@ void check_parameter_type(il_type*& type, const source_position& position) {
     return;
   }
   if (is_cplusplus() && is_qualified_function_type(type)) error_at(msg_bad_qualified_function_type_parameter, position);
+  if (is_cplusplus() && opt.strict_mode && !is_error_type(type)) check_unknown_bounds(type, position);
   adjust_parameter_type(type);
   if (opt.named_address_spaces && own_qualifiers(type) & tq_address_space)
     error_at(msg_named_address_space_for_parameter, position);

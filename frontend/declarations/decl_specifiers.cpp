@@ -749,7 +749,9 @@ bool apply_specifier_qualifiers(decl_parse_state& state) {
   const source_position& at = state.qualifier_position;
   // typedef int &R; const R r;
   if (is_cplusplus() && type->kind == tk_typeref && is_reference_type(type) && q & ~tq_restrict) {
-    if (scopes.instantiation_context < 0 && !in_pattern()) warning_at(msg_useless_type_qualifiers_in_type_name, at);
+    const bool is_collapsed = lex.curr_token == tok_amp || lex.curr_token == tok_and_and;          // const R &r;
+    if (scopes.instantiation_context < 0 && !in_pattern())
+      warning_at(is_collapsed ? msg_qualifiers_ignored_on_reference : msg_useless_type_qualifiers_in_type_name, at);
     q &= tq_restrict;
     if (!q) return true;
   }

@@ -378,11 +378,14 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   const bool brackets_open =
       opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_lbracket && !standard_attributes_follow();
   il_ms_attribute* ms_attributes = brackets_open ? scan_ms_attributes() : nullptr;
+  const bool ms_attributes_wait =
+      ms_attributes && lex.curr_token != tok_semicolon && lex.curr_token != tok_template;
   if (ms_attributes && lex.curr_token == tok_semicolon) apply_ms_attributes(ms_attributes, mst_standalone);
   if (!brackets_open && lex.curr_token == tok_lbracket && standard_attributes_follow())
     state.leading_attributes = scan_attributes(apl_start);
   special_declaration special = scan_special_declaration(state);
   bool needs_end = special == needs_semicolon;
+  if (ms_attributes_wait && special != ordinary) error_at(msg_ms_attr_not_allowed, state.start);
   if (special == ordinary) {
     decl_specifiers(specifier_options(state), state);
     if (state.is_not_built) {
@@ -390,8 +393,11 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
       --stop_count(tok_semicolon);
       return;
     }
-    if (std::exchange(declarators.linkage_precedes, false) && state.written_storage_class == sc_unspecified)
-      state.effective_storage_class = sc_extern;
+    if (std::exchange(declarators.linkage_precedes, false)) {
+      if (state.written_storage_class == sc_unspecified) state.effective_storage_class = sc_extern;
+      if (opt.strict_mode && state.defines_type && is_enum_type(state.specifier_type)) // extern "C" enum E { a };
+        diag_at(diag.strict_mode_severity, msg_enum_not_allowed, state.specifiers_start);
+    }
     if (ms_attributes && (state.defines_type || state.declares_something) && is_tag(state.specifier_type)) {
       il_type* tag = skip_typerefs(state.specifier_type);
       apply_ms_attributes(ms_attributes, ms_target_of_tag(tag), is_class_type(tag) ? tag : nullptr);

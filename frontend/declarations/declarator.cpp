@@ -101,6 +101,7 @@ class declarator_scanner {
     }
     if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
     if (begins_pack()) state_.is_pack = match_token(tok_ellipsis);
+    if (state_.is_pack && is_nested && lex.curr_token == tok_rparen) error_here(msg_abstract_declarator_pack_is_nested);
 
     bool parameters_opened = false;
     if (lex.curr_token == tok_lparen) {
@@ -127,7 +128,8 @@ class declarator_scanner {
     if (convention.convention) convention_ = convention; // else that of a pointer in the parentheses
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
-      if (!parameters_opened && !is_nested && derivations_.empty() && value_follows()) break;
+      const bool may_have_value = derivations_.empty() || is_behind_parameters();
+      if (!parameters_opened && !is_nested && may_have_value && value_follows()) break;
       if (lex.curr_token == tok_lbracket && !parameters_opened) {
         scan_array();
       } else {
@@ -140,6 +142,11 @@ class declarator_scanner {
     if (!is_nested && convention_.convention) warning_at(msg_calling_convention_ignored_for_type, convention_.at);
     if (is_nested && pointers_.size() > first_pointer) state_.has_pointer_in_parentheses = true;
     for (; pointers_.size() > first_pointer; pointers_.pop_back()) add(pointers_.back());
+  }
+
+  bool is_behind_parameters() const {  // int f(int)(3), which is said there
+    const il_type* last = derivations_.back().type;
+    return last && last->kind == tk_routine;
   }
 
   // "int x(3)": no parameters, but the variable's value.
@@ -649,7 +656,8 @@ class declarator_scanner {
   il_type* reference_to(il_type* inner, derivation_kind kind) {
     if (is_void_type(inner)) return fail(msg_reference_to_void);
     if (is_reference_type(inner)) {
-      if (scopes.instantiation_context < 0) return fail(msg_reference_to_reference);
+      const bool is_named = inner == state_.specifier_type;                // typedef int &R; R &r = i;
+      if (scopes.instantiation_context < 0 && !is_named) return fail(msg_reference_to_reference);
       return kind == dk_reference ? reference_type(skip_typerefs(inner)->pointed_type) : inner;
     }
     return kind == dk_reference ? reference_type(inner) : rvalue_reference_type(inner);
@@ -771,7 +779,9 @@ void refuse_parameter_initializer() {
 bool check_restrict_allowed(const il_type* type, const source_position& position) {
   if (is_error_type(type)) return true;
   if (!is_pointer_type(type)) {
-    error_at(msg_restrict_not_allowed, position);
+    const bool is_hidden = type->kind == tk_typeref || scopes.instantiation_context >= 0;
+    if (opt.gnu_cplusplus_mode && is_hidden) remark_at(msg_restrict_ignored, position);
+    else error_at(msg_restrict_not_allowed, position);
     return false;
   }
   if (!is_function_type(skip_typerefs(type)->pointed_type)) return true;

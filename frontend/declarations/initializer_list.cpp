@@ -338,14 +338,15 @@ class initializer_scanner {
     return value;
   }
 
-  // char s[3] = "abc": the zero behind it may be left out.
+  // char s[3] = "abc": in C, the zero behind it may be left out.
   il_constant* take_string(operand& op, il_type*& type) {
     il_type* array = skip_typerefs(type);
     uint64_t unit =
         skip_typerefs(op.type)->element_type ? skip_typerefs(skip_typerefs(op.type)->element_type)->size : 1;
     uint64_t length = op.constant.string_length / unit;
     bool is_unbounded = !array->array_bound && !array->bound_was_written;
-    bool fits = skip_typerefs(array->element_type)->size == unit && (is_unbounded || length <= array->array_bound + 1);
+    const uint64_t room = array->array_bound + !is_cplusplus();
+    bool fits = skip_typerefs(array->element_type)->size == unit && (is_unbounded || length <= room);
     if (!fits) {
       error_on_operand(msg_bad_initializer_type, op, op.type, type);
       return error_value();
@@ -461,8 +462,10 @@ class initializer_scanner {
     if (match_token(tok_comma) && lex.curr_token != tok_rbrace) {
       if (opt.gnu_c_mode) warning_here(msg_excess_initializers_ignored);
       else error_here(msg_too_many_initializer_values);
-      do skip_value();
-      while (match_token(tok_comma) && lex.curr_token != tok_rbrace);
+      do {
+        if (lex.curr_token == tok_lbrace && next_token() == tok_rbrace) error_here(msg_invalid_empty_initializer_list);
+        skip_value();
+      } while (match_token(tok_comma) && lex.curr_token != tok_rbrace);
     }
     close_braces();
     return value;
@@ -618,6 +621,11 @@ class initializer_scanner {
         }
         if (!select_field(levels)) return false;
       }
+    }
+    if (lex.curr_token == tok_colon && opt.extended_designators) {       // .x: 1
+      error_here(msg_no_ordinary_and_extended_designators);
+      get_token();
+      return true;
     }
     if (match_token(tok_assign) || opt.extended_designators) return true;
     error_here(msg_exp_assign);

@@ -18,6 +18,7 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/explicit_specialization.h"
 #include "frontend/types/int_value.h"
@@ -371,8 +372,61 @@ void cplusplus(const pending_pragma& pragma, const pragma_target&, pragma_tokens
   error_at(msg_not_supported, pragma.position, "pragmas of C++");
 }
 
-void conform(const pending_pragma& pragma, const pragma_target& target, pragma_tokens& tokens) {
-  if (is_cplusplus()) cplusplus(pragma, target, tokens);  // C has nothing that could differ
+// conform(forScope)  conform(forScope, off)  conform(forScope, push, label, on)  conform(forScope, pop, label)
+void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
+  std::string kind, action;
+  if (!tokens.require(tok_lparen, msg_exp_lparen, sev_warning) ||
+      !tokens.require_name(kind, msg_unknown_conformance_kind, sev_warning))
+    return;
+  if (kind != "forScope") {
+    warning_at(msg_unknown_conformance_kind, pragma.position);
+    tokens.quiet = true;
+    return;
+  }
+  const symbol_header* label = nullptr;
+  auto next_word = [&](message_id missing) {             // false: the list ends, or an error
+    action.clear();
+    if (lex.curr_token == tok_rparen || lex.curr_token == tok_end_of_source) return false;
+    if (!tokens.require(tok_comma, msg_exp_comma, sev_warning)) return false;
+    if (lex.curr_token == tok_identifier) label = lex.curr_token_locator.header;
+    return tokens.require_name(action, missing, sev_warning);
+  };
+  for_scope_state& scope = statements.for_scope;
+  next_word(msg_exp_on_or_off);
+  if (action == "show") {
+    if (is_cplusplus()) warning_at(scope.is_old() ? msg_for_scope_is_nonstandard : msg_for_scope_is_standard,
+                                   pragma.position);
+    next_word(msg_exp_on_or_off);
+  } else if (action == "push" || action == "pop") {
+    const bool pushes = action == "push";
+    const bool has_label = next_word(msg_exp_identifier) && action != "on" && action != "off";
+    if (!has_label) label = nullptr;
+    if (pushes) {
+      scope.stack.push_back({label, scope.curr});
+    } else {
+      size_t found = scope.stack.size();
+      while (found && label && scope.stack[found - 1].label != label) --found;
+      if (scope.stack.empty()) {
+        warning_at(msg_empty_conform_stack, pragma.position);
+      } else if (!found) {
+        warning_at(msg_no_matching_conform_entry, pragma.position, label->name);
+      } else {
+        scope.curr = scope.stack[found - 1].saved;
+        scope.stack.resize(found - 1);
+      }
+    }
+    if (has_label) next_word(msg_exp_on_or_off);
+  }
+  if (tokens.quiet) return;
+  if (action == "on" || action == "off") {
+    scope.curr = action == "on" ? for_scope_state::standard : for_scope_state::old;
+  } else if (!action.empty()) {
+    warning_at(msg_exp_on_or_off, pragma.position);
+    tokens.quiet = true;
+    return;
+  }
+  tokens.require(tok_rparen, msg_exp_rparen, sev_warning);
 }
 
 void include_alias(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {

@@ -380,6 +380,7 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     case tok_semicolon:
     case tok_asm:
     case tok_end_of_source:
+    case tok_lparen:
     case tok_assign: is_definition = false; break;
     default: break;
   }
@@ -411,6 +412,10 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     error_here(msg_cannot_initialize, state.symbol);
     get_token();
     scan_void_expression();
+  } else if (lex.curr_token == tok_lparen) {
+    error_here(msg_lparen_after_function, state.symbol);
+    flush_until_matching_token();
+    match_token(tok_rparen);
   }
   return false;
 }

@@ -192,9 +192,21 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 
 } // namespace
 
+// `struct T *p`, and T is a parameter of the template around it.
+static const symbol* template_parameter_named(const symbol_header* header) {
+  const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;
+  if (!s || s->kind != sk_type) return nullptr;
+  for (int32_t depth = scopes.scope_depth; depth > 0; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    if (scope.number == s->scope_number) return scope.kind == sck_template_instantiation ? s : nullptr;
+  }
+  return nullptr;
+}
+
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag) {
   traced t(4, "scan_tag_name");
   tag.name = lex.curr_token_locator;
+  refuse_operator_name(tag.name);
   if (!tag.name.is_qualified) tag.name.symbol = nullptr;
   get_token();
   if (kind != sk_enum && opt.microsoft_mode) {
@@ -214,6 +226,11 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
+  if (const symbol* param = tag.name.is_qualified ? nullptr : template_parameter_named(name.header)) {
+    error_at(msg_template_param_in_elaborated_type, tag.name.position, param->header->name);
+    tag.name = error_locator();
+    return nullptr;
+  }
   const symbol* other = found || !is_cplusplus() || tag.has_body || tag.stands_alone ? nullptr : visible_symbol(name);
   if (other && other->kind == sk_type && !is_error_type(other->type)) {    // typedef struct S T; struct T x;
     error_at(msg_typedef_in_elab_type, tag.name.position, other->header->name);
@@ -232,6 +249,11 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     return nullptr;
   }
   if (found->kind == kind) return found;
+  if (is_cplusplus() && found->type->is_template_instance && (found->kind == sk_union || kind == sk_union)) {
+    error_at(msg_union_nonunion_mismatch, tag.name.position, found);
+    tag.name = error_locator();
+    return nullptr;
+  }
   error_at(msg_tag_kind_incompatible_with_declaration, tag.name.position, symbol_kind_name(kind), found);
   tag.name = error_locator();
   return nullptr;
@@ -301,6 +323,12 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   } else if (found && opt.strict_mode && tag.name.is_qualified && (tag.has_body || tag.stands_alone)) {
     check_class_qualifier(found, tag);
   }
+  const bool is_member_declaration = is_cplusplus() && found && (tag.has_body || tag.stands_alone) &&
+                                     scopes.stack[scopes.decl_scope_index].kind == sck_class;
+  if (is_member_declaration && tag.name.is_qualified)                    // struct A { struct A::B { }; };
+    diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, tag.name.position);
+  else if (is_member_declaration && tag.stands_alone && opt.strict_mode) // struct A { struct B; struct B; };
+    diag_at(diag.strict_mode_severity, msg_invalid_nested_class_redecl, tag.name.position);
   state.declares_something |= !found || tag.has_body || tag.stands_alone;
   il_type* type;
   if (found) {

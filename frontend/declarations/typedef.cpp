@@ -12,6 +12,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
@@ -66,6 +67,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
     error_at(msg_qualified_name_not_allowed, name.position);
     name = error_locator();
   }
+  refuse_operator_name(name);
   check_inline_and_implicit_int(state, name);
   symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
   if (is_repeated(earlier, name, state.declared_type)) {
@@ -91,7 +93,9 @@ void declare_typedef(decl_parse_state& state, locator& name) {
 }
 
 bool scan_alias_declaration() {
-  if (!opt.cplusplus11_mode || lex.curr_token != tok_identifier) return false;
+  if (!opt.cplusplus11_mode) return false;
+  join_name();
+  if (lex.curr_token != tok_identifier) return false;
   if (next_token() != tok_assign && next_token() != tok_lbracket) return false;        // "using T [[x]] = int;"
   decl_parse_state state{};
   state.start = state.specifiers_start = lex.curr_token_position;
@@ -99,6 +103,7 @@ bool scan_alias_declaration() {
   state.has_type_specifier = true;
   locator name = lex.curr_token_locator;
   name.symbol = nullptr;
+  refuse_operator_name(name);
   get_token();
   if (attributes_follow()) state.leading_attributes = scan_attributes(apl_declarator_id);
   required_token(tok_assign, msg_exp_assign);

@@ -15,6 +15,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
@@ -27,6 +28,7 @@
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -221,6 +223,18 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
 
 } // namespace
 
+// `int i(t...)`, at the ")", and t has no elements: a 0 takes their place.
+static void put_zero(const il_type* type) {
+  if (is_reference_type(type)) error_here(msg_empty_expansion_needs_expr);
+  const current_token bracket = lex;
+  lex.curr_token = tok_int_constant;
+  set_integer_constant(&lex.curr_token_constant, 0, ik_int);
+  token_cache zero{};
+  cache_curr_token(zero);
+  static_cast<current_token&>(lex) = bracket;
+  rescan_cached_tokens(zero);
+}
+
 void declare_variable(decl_parse_state& state, locator& name) {
   if (name.is_class_qualified && !name.is_error) return define_static_data_member(state, name);
   if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
@@ -262,7 +276,9 @@ void declare_variable(decl_parse_state& state, locator& name) {
   } else if (in_parentheses && is_unknown(state.declared_type)) {
     scan_dropped_arguments();
   } else if (has_initializer) {
+    const bool has_value = !in_parentheses || expand_pack_to_one();
     if (!in_braces) get_token();
+    if (!has_value) put_zero(state.declared_type);
     initializer(state, name.position, is_block_extern);
     if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
     if (in_parentheses && opt.gnu_cplusplus_mode && lex.curr_token == tok_attribute) {

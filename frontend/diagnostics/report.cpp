@@ -170,15 +170,24 @@ bool is_implicit(const diag_state::context& context) {
   return context.entity && context.entity->kind == sk_member_function && context.entity->routine->is_compiler_generated;
 }
 
+// The only context has "detected during" in its own line.
+message_id context_message(const diag_state::context& context, bool is_only) {
+  if (is_implicit(context)) return is_only ? msg_single_implicit_definition : msg_context_implicit_definition;
+  switch (context.entity->kind) {      // of a template itself, the arguments are being read
+    case sk_class_template: return is_only ? msg_single_template_arg_list : msg_context_template_arg_list;
+    case sk_function_template:
+      return is_only ? msg_single_function_template_instantiation : msg_context_instantiation_of_args;
+    default: return is_only ? msg_detected_during_instantiation : msg_context_instantiation;
+  }
+}
+
 // From the inside out; of a long way its two ends.
 std::string contexts_text(const source_position& at) {
   std::vector<diag_state::context> all;
   for (const diag_state::context& c : diag.contexts)
     if (c.entity) all.push_back(c);    // else a template itself, no instance
   if (all.empty()) return "";
-  if (all.size() == 1)
-    return context_line(is_implicit(all[0]) ? msg_single_implicit_definition : msg_detected_during_instantiation,
-                        kContinuationIndent, all[0], "", at);
+  if (all.size() == 1) return context_line(context_message(all[0], true), kContinuationIndent, all[0], "", at);
   std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
   const size_t half = diag.context_limit / 2;
   const bool is_cut = diag.context_limit && all.size() > diag.context_limit + 1;
@@ -190,8 +199,7 @@ std::string contexts_text(const source_position& at) {
       if (i == all.size()) break;
     }
     const diag_state::context& context = all[all.size() - 1 - i];
-    text += context_line(is_implicit(context) ? msg_context_implicit_definition : msg_context_instantiation,
-                         kSupplementIndent, context, "", at);
+    text += context_line(context_message(context, false), kSupplementIndent, context, "", at);
   }
   return text;
 }

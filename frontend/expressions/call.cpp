@@ -427,8 +427,22 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
   drop_arg_operand_list(arguments);
 }
 
+static bool is_void_zero(const operand& op) {
+  if (op.kind != ok_expression || !is_void_type(op.type)) return false;
+  const il_expr_node* node = op.expr;
+  while (node->kind == enk_operation && (is_cast_operation(node) || node->op == eok_parens)) node = node->operands;
+  return node->kind == enk_constant && node->constant->kind == ck_integer && !node->constant->integer_value;
+}
+
 void scan_function_call(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
+  if (opt.microsoft_mode && is_void_zero(op)) {            // ((void)0)(x): calls that a macro takes away
+    warning_in_expr_at(msg_call_of_zero_ignored, start);
+    expr_context context{ek_unevaluated};
+    arg_operand_list dropped{};
+    scan_call_arguments(dropped);
+    return drop_arg_operand_list(dropped);
+  }
   arg_operand_list arguments{};
   if (op.kind == ok_undefined_symbol && !is_cplusplus()) declare_implicitly(op); // C++ may find it by its arguments
   source_position end = scan_call_arguments(arguments);

@@ -40,6 +40,7 @@ il_type* check_cast_target_type(il_type* type, const source_position& at) {
     return error_type();
   };
   if (is_error_type(type)) return type;
+  if (is_array_type(type) && is_cplusplus() && opt.microsoft_bugs) return type;        // of an array of this type
   if (is_array_type(type) || is_function_type(type)) return refuse(msg_bad_cast_type);
   if (is_incomplete_type(type) && !is_void_type(type)) return refuse(msg_incomplete_type_not_allowed);
   if (is_class_type(type) && !opt.gnu_c_mode && !is_cplusplus()) return refuse(msg_bad_cast_type);
@@ -142,6 +143,11 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
   if (is_class_type(type)) {             // GNU C: to its own type
     if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return;
     if (is_union_type(type)) return cast_operand_to_union(op, type, type_position);
+    error_in_expr_at(msg_bad_cast_type, type_position, type);
+    return convert_operand_to_error(op);
+  }
+  if (is_array_type(type)) {
+    if (f_types_are_compatible(op.type, type)) return warning_in_expr_at(msg_cast_to_array_ignored, type_position);
     error_in_expr_at(msg_bad_cast_type, type_position, type);
     return convert_operand_to_error(op);
   }

@@ -15,6 +15,7 @@
 #include "frontend/names/access.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -232,7 +233,10 @@ void scan_named_cast(operand& op, uint32_t) {
     end = bracket.close(msg_exp_rparen);
   }
   if (is_error_type(c.type)) convert_operand_to_error(op);
-  if (op.kind != ok_error && c.op == tok_const_cast && !may_change_qualifiers(c.type)) {
+  if (op.kind != ok_error && c.op == tok_const_cast && opt.microsoft_bugs && is_enum_type(c.type)) {
+    warning_in_expr_at(msg_nonstd_const_cast_to_enum, c.type_position);
+    c.op = tok_static_cast;
+  } else if (op.kind != ok_error && c.op == tok_const_cast && !may_change_qualifiers(c.type)) {
     error_in_expr_at(msg_bad_const_cast_type, c.type_position);
     convert_operand_to_error(op);
   }
@@ -269,6 +273,7 @@ void scan_functional_cast(operand& op, uint32_t) {
     return init_error_operand(op);
   }
   arg_operand_list arguments{};
+  if (!is_class_type(type)) expand_pack_to_one();
   const source_position end = scan_call_arguments(arguments);
   if (is_error_type(type)) {
     drop_arg_operand_list(arguments);

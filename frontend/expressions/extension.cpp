@@ -87,6 +87,10 @@ static il_expr_node* scan_member_designator(il_type* type) {
       open_bracket bracket(tok_rbracket);
       operand index;
       scan_expr(index);
+      if (op.kind != ok_error && is_class_type(op.type)) {
+        error_in_expr_at(msg_offsetof_with_overloaded_subscript, at);
+        convert_operand_to_error(op);
+      }
       if (op.kind != ok_error) subscript_operand(op, index, at);
       bracket.close(msg_exp_rbracket);
     } else {
@@ -122,6 +126,35 @@ void scan_offsetof_operator(operand& op, uint32_t) {
     fold_builtin_operand(bok_builtin_offsetof, integer_type(target.size_t_int_kind), operands, at, op);
   } else {
     init_error_operand(op);
+  }
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- __assume(i > 0): the program says so, and computes nothing ---
+
+void scan_assume_operator(operand& op, uint32_t) {
+  const source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  il_expr_node* condition = nullptr;
+  const source_position condition_position = lex.curr_token_position;
+  {
+    expr_context context{ek_unevaluated};
+    ++stop_count(tok_rparen);
+    scan_expr(op);
+    --stop_count(tok_rparen);
+    if (op.kind != ok_error && convert_condition_to_bool(op)) condition = make_node_from_operand(op);
+  }
+  const bool changes_something = condition && walk_expr_for_side_effects(condition);
+  if (changes_something) warning_in_expr_at(msg_assume_side_effects_discarded, condition_position);
+  if (!condition) {
+    init_error_operand(op);
+  } else if (changes_something) {
+    make_int_constant_operand(0, op);
+    convert_operand_to_type(op, void_type(), false);
+  } else {
+    make_operand_from_expr(make_operation(eok_assume, void_type(), condition), op);
+    mark_runtime_value(op);
   }
   set_operand_positions(op, at, scan_closing_paren());
 }

@@ -206,11 +206,11 @@ il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is
   return finish_full_expression(op);
 }
 
-il_expr_node* scan_typed_expression(il_type* type, precedence level) {
+il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id failure) {
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op, level);
-  prep_initializer_operand(op, type, msg_bad_initializer_type);
+  prep_initializer_operand(op, type, failure);
   return finish_full_expression(op);
 }
 

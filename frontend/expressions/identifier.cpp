@@ -46,22 +46,16 @@ void scan_this(operand& op, uint32_t) {
   get_token();
 }
 
-// Closures keep variables. An anonymous union is one that nobody can name; 0: it belongs to the open function.
-static message_id refusal_of_union_around(const il_variable* object) {
-  const il_scope* function = scopes.curr_function_il_scope;
-  const bool is_around = function && object->storage_class == sc_auto && object->enclosing_routine &&
-                         object->enclosing_routine != function->assoc_routine;
-  if (!is_around || !exprs.expr_stack_top->potentially_evaluated) return message_id{};
-  return is_in_closure() ? msg_anonymous_union_member_in_lambda : msg_enclosing_function_local_referenced;
-}
-
 // `x` in a member function of its class: this->x.
 static void make_member_operand(symbol* named, const source_range& range, bool is_qualified, operand& op) {
   symbol* member = underlying_symbol(named);
   const symbol* object = member;
   while (object->kind == sk_field && object->anonymous_parent) object = object->anonymous_parent;
   if (object->kind == sk_variable) {                     // of an anonymous union that is no member itself
-    if (message_id m = refusal_of_union_around(object->variable)) return reject(op, m, range.start);
+    if (is_read_from_function_around(object->variable))
+      return reject(op,
+                    is_in_closure() ? msg_anonymous_union_member_in_lambda : msg_enclosing_function_local_referenced,
+                    range.start);
     make_variable_operand_for_symbol(object->variable, range, reference_symbol_in_expr(member, range.start), op);
     return select_field(op, member->field, false);
   }
@@ -159,6 +153,7 @@ void scan_identifier(operand& op, uint32_t flags) {
     make_undefined_symbol_operand(s, op);                // the arguments of a call may find a function all the same
   } else if (s) {
     if (name.symbol->is_class_member) check_member_access(name.symbol, nullptr, range.start);
+    if (!scopes.hidden_by_for_loops.empty() && !name.is_qualified) warn_of_old_for_scope(s, range.start);
     make_named_operand(s, range, op);
   } else if (name.is_error) {
     init_error_operand(op);

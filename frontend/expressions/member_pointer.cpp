@@ -5,25 +5,44 @@
 #include "frontend/il/operation.h"
 #include "frontend/classes/object.h"
 #include "frontend/expressions/scan_helpers.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 
+// `&S::a[1]`, in a member function: of what *this has.
+static bool is_part_of_operand(token_kind next) {
+  return next == tok_lparen || next == tok_lbracket || next == tok_dot || next == tok_arrow || next == tok_incr ||
+         next == tok_decr;
+}
+
+// `&f`, in a member function, where `&S::f` is meant.
+static int severity_of_short_form() {
+  if (opt.strict_mode) return diag.strict_mode_severity;
+  const bool is_common = opt.microsoft_mode && !opt.gnu_cplusplus_mode && opt.microsoft_version < 1400;
+  return is_common || opt.cfront_2_1_mode || opt.cfront_3_0_mode ? sev_none : sev_error;
+}
+
 bool scan_address_of_member(operand& op) {
   join_name();
-  const locator name = lex.curr_token_locator;
-  if (lex.curr_token != tok_identifier || !name.is_class_qualified || !name.symbol) return false;
+  locator name = lex.curr_token_locator;
+  if (lex.curr_token != tok_identifier || is_part_of_operand(next_token())) return false;
+  const bool is_short = !name.is_qualified && !name.is_error;
+  if (is_short) normal_id_lookup(name);
+  if (!(name.is_class_qualified || is_short) || !name.symbol) return false;
   symbol* s = underlying_symbol(name.symbol);
   const bool is_function = s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class;
-  if (s->kind != sk_field && !is_function) return false;
-  check_member_access(name.symbol, name.qualifier_class, name.position);
+  if (!is_function && (is_short || s->kind != sk_field)) return false;
+  if (is_short) diag_in_expr_at(severity_of_short_form(), msg_nonstd_member_function_address, name.position);
+  check_member_access(name.symbol, is_short ? nullptr : name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
   make_ptr_to_member_operand(s, {name.position, lex.curr_token_end_position}, op);
   get_token();

@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/state.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -93,7 +94,8 @@ void scan_sized_operand(sized_operand& result) {
     scan_expr(op, prec_unary);
     convert_operand_value(op, kKeepAll);
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
-    if (operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c) error_on_operand(msg_sizeof_bit_field, op);
+    if (operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)
+      error_on_operand(msg_sizeof_bit_field, op);
     result.type = op.type;
     result.position = op.start_position;
     result.end_position = op.end_position;
@@ -111,8 +113,10 @@ static void scan_sizeof_pack(const source_position& at, operand& op) {
   else get_token();
   const source_position end = lex.curr_token_end_position;
   required_token(tok_rparen, msg_exp_rparen);
-  if (name && scopes.instantiation_context < 0) error_at(msg_sizeof_pack_outside_variadic_template, at);
-  if (!name || scopes.instantiation_context < 0) init_error_operand(op);
+  const bool is_outside = scopes.instantiation_context < 0;
+  if (name && is_outside) error_at(msg_sizeof_pack_outside_variadic_template, at);
+  else if (name && !templates.has_packs) error_at(msg_sizeof_pack_operand, at);
+  if (!name || is_outside || !templates.has_packs) init_error_operand(op);
   else make_size_constant(pack_length(name), op);
   set_operand_positions(op, at, end);
 }

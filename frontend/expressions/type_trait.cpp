@@ -147,7 +147,10 @@ void scan_type_trait(operand& op, uint32_t) {
   }
   const source_position end = bracket.close(msg_exp_rparen);
   const il_type* object = skip_typerefs(innermost_array_element_type(first));
-  if (is_class_kind(object->kind) && !second && needs_members(trait) && is_incomplete_type(object)) {
+  if (!opt.type_traits_helpers) {
+    error_in_expr_at(msg_not_allowed_in_mode, start, token_kind_names[trait]);
+    init_error_operand(op);
+  } else if (is_class_kind(object->kind) && !second && needs_members(trait) && is_incomplete_type(object)) {
     error_in_expr_at(msg_incomplete_class_not_allowed, start);
     init_error_operand(op);
   } else {

@@ -1,5 +1,6 @@
 // The rules of operators that designate or change objects.
 #include "frontend/base/settings.h"
+#include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -115,6 +116,10 @@ void build_address(const operator_use& use) {
     warning_in_expr_at(msg_address_of_array_has_no_effect, at);
     convert_operand_value(op);
   } else if (op.state == os_lvalue || op.state == os_function) {
+    take_operand_address(op, &at);
+  } else if (is_cplusplus() && op.kind == ok_expression && is_class_type(op.type)) {
+    warning_in_expr_at(msg_address_of_temporary, at);
+    materialize_class_rvalue(op);
     take_operand_address(op, &at);
   } else if (op.kind != ok_error) {
     error_on_operand(msg_expr_not_lvalue_or_function, op);

@@ -237,7 +237,9 @@ bool scan_pragma_operator(bool has_tokens) {
     warning_at(msg_unknown_pragma, at);
     return true;
   }
-  if (row->marks & NO_OPERATOR) return fail(msg_pragma_not_in_pragma_operator);
+  if (row->marks & NO_OPERATOR) {
+    return fail(has_tokens ? msg_pragma_not_in_ms_pragma_operator : msg_pragma_not_in_pragma_operator);
+  }
   text.erase(0, end);
   if (row->marks & EXPANDS) text = expanded(text, at);
   take(*row, *make_pending_pragma(row->kind, at, text, null_source_position));

@@ -154,6 +154,7 @@ void namespace_declaration() {
     error_here(name.is_qualified ? msg_qualified_name_not_allowed : msg_operator_name_not_allowed);
     name = error_locator();
   }
+  refuse_operator_name(name);
   name.symbol = nullptr;
   get_token();
   if (uint8_t given = scan_visibility()) visibility = given;

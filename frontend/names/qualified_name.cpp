@@ -58,9 +58,17 @@ bool template_arguments_follow() {
   return name.header->names_template && next_token() == tok_lt;
 }
 
+// A.B, where A is a class: Microsoft's compiler takes it as A::B.
+bool dot_names_member() {
+  if (!opt.microsoft_mode || next_token() != tok_dot) return false;
+  const symbol* s = visible_symbol(lex.curr_token_locator.header);
+  return s && is_type_name_kind(s->kind) && is_class_type(s->type);
+}
+
 bool begins_qualified_name() {
   if (lex.curr_token == tok_identifier)
-    return !lex.curr_token_locator.is_looked_up && (next_token() == tok_colon_colon || template_arguments_follow());
+    return !lex.curr_token_locator.is_looked_up &&
+           (next_token() == tok_colon_colon || template_arguments_follow() || dot_names_member());
   if (lex.curr_token != tok_colon_colon) return false;
   token_kind next = next_token();
   return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
@@ -72,6 +80,15 @@ symbol* symbol_of_unknown(symbol_header* header, bool is_member, const source_po
   s->type = error_type();
   s->may_be_value = is_member;
   return s;
+}
+
+// "template" in front of a name with arguments, which only templates need.
+bool match_template_word() {
+  const source_position at = lex.curr_token_position;
+  if (!match_token(tok_template)) return false;
+  if (scopes.instantiation_context < 0 && !in_pattern())
+    diag_at(strict_or(sev_warning), msg_disambiguating_template_outside_template, at);
+  return true;
 }
 
 class name_reader {
@@ -87,7 +104,8 @@ class name_reader {
       name_.header = component.header;
       symbol* made = template_arguments_follow() ? read_template_id(component) : nullptr;
       if (is_unknown_) break;
-      if (next_token() != tok_colon_colon) {
+      const bool has_dot = !name_.is_qualified && dot_names_member();
+      if (next_token() != tok_colon_colon && !has_dot) {
         if (!made) break;
         take_template_id(component, made);
         return finish(start);
@@ -96,12 +114,13 @@ class name_reader {
       else enter(component);
       if (is_unknown_) break;
       get_token();
+      if (has_dot) warning_here(msg_dot_in_place_of_colons);
       if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
         error_here(msg_name_before_colons_not_a_scope);
         name_.is_error = true;
       }
       get_token();
-      follows_template_ = match_token(tok_template);
+      follows_template_ = match_template_word();
       if (follows_template_ && lex.curr_token != tok_identifier && lex.curr_token != tok_operator) {
         error_here(msg_exp_id_after_template);
         name_.is_error = true;
@@ -257,6 +276,11 @@ class name_reader {
       get_token();
       return skip_rest();
     }
+    if (lex.curr_token == tok_star && enumeration_) {
+      error_here(msg_not_a_class_type, enumeration_);
+      name_.is_error = true;
+      return;
+    }
     if (lex.curr_token == tok_star && name_.is_class_qualified) {
       name_.header = error_symbol_header();
       return;
@@ -360,7 +384,7 @@ void join_name_tokens() {
 }
 
 void join_member_name(const il_type* class_type) {
-  const bool is_template = match_token(tok_template);
+  const bool is_template = match_template_word();
   if (is_template && lex.curr_token == tok_identifier && class_type) {
     locator name = lex.curr_token_locator;
     const symbol* s = class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
@@ -396,6 +420,12 @@ void join_member_name(const il_type* class_type) {
     }
   }
   join_name_tokens();
+}
+
+void refuse_operator_name(locator& name) {
+  if (name.is_error || !(name.is_operator_name || name.is_conversion_name)) return;
+  error_at(msg_operator_name_not_allowed, name.position);
+  name = error_locator();
 }
 
 static const symbol* qualifier_of(const locator& name) { // null: the file scope

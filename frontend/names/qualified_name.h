@@ -21,6 +21,8 @@ inline void join_name() {
 // The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
 void join_member_name(const il_type* class_type);
 
+void refuse_operator_name(locator& name);                // where only plain names can stand: class operator+ { };
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first

@@ -554,6 +554,8 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   if (!is_possible) return error_on_operand(failure, op, given, wanted), false;
   if (message_id m = conversion_message(found.standard, failure))
     warning_in_expr_at(m, op.start_position, given, wanted);
+  if (found.base && found.base->is_ambiguous)
+    warning_in_expr_at(msg_ambiguous_conversion_direct_base_selected, op.start_position, wanted);
   if (is_cplusplus()) {
     check_thrown_exceptions(op, type, found);
     check_reference(op, type, found);

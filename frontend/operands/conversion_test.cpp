@@ -149,6 +149,13 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
     if (is_cplusplus() && address_space_of(type_qualifiers(to, true)) == as_constant) wanted |= q & tq_const; // it is
+    const type_qualifier_set dropped = opt.microsoft_mode ? q & ~wanted & (tq_unaligned | tq_restrict) : 0;
+    if (dropped) {
+      const bool matters = !(dropped & tq_unaligned) || skip_typerefs(from)->alignment != 1;
+      if (matters)
+        result.diagnostic = dropped & tq_unaligned ? msg_conversion_drops_unaligned : msg_conversion_drops_restrict;
+      q &= ~dropped;
+    }
     if (q & ~wanted & ~tq_near) {
       if (source.is_string_literal && !(is_cplusplus() && is_void_type(to))) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !is_strict()) tolerate(result);
@@ -298,6 +305,12 @@ const il_base_class* base_class_of_type(const il_type* class_type, const il_type
 
 // False: there are several such bases, and none is meant.
 static bool take_base(const il_base_class* base, user_conversion_info& found) {
+  if (base && base->is_ambiguous && opt.microsoft_bugs) {                // there, the direct one is
+    const il_base_class* direct = base;
+    while (direct && !(direct->is_direct && direct->type == base->type)) direct = direct->next;
+    found.base = direct ? direct : base;
+    if (direct) return true;
+  }
   found.base = base;
   found.is_ambiguous = base && base->is_ambiguous;
   return !found.is_ambiguous;

@@ -47,6 +47,7 @@ class operator_call {
   // False: the language's own rule holds, for the operands as they are now.
   bool resolve() {
     add_members();
+    if (ambiguous_member_) return report_inherited(), true;
     add_functions();
     if (candidates_.empty() && take_prefix_function()) {
       add_members();
@@ -89,6 +90,7 @@ class operator_call {
     if (!is_class_type(use_.left.type) || is_incomplete_type(use_.left.type)) return;
     symbol* members = find_class_member(skip_typerefs(use_.left.type), opname_symbol_header(kind_), lookup_state(0));
     if (!members) return;
+    if (members->is_ambiguous) return void(ambiguous_member_ = members);
     arg_operand_list behind_object = operands_;          // the same records, without the first one
     behind_object.first = operands_.first->next;
     if (!behind_object.first) behind_object = {};
@@ -133,10 +135,17 @@ class operator_call {
     free_arg_operand_list(first);
   }
 
+  // Two bases have the operator.
+  void report_inherited() {
+    if (diag_in_expr_enabled(sev_error, msg_ambiguous_operator)) report();
+    convert_operand_to_error(use_.left);
+  }
+
   void report() {
-    const bool is_missing = candidates_.empty();
+    const bool is_missing = candidates_.empty() && !ambiguous_member_;
     const char* name = opname_symbol_header(kind_)->name + strlen("operator");
     diag_first_line(sev_error, is_missing ? msg_no_matching_operator : msg_ambiguous_operator, use_.at, name);
+    if (ambiguous_member_) diag_supplement(msg_ambiguous_by_inheritance_item, ambiguous_member_);
     list_candidate_functions(candidates_);
     text_output_control types;
     if (is_unary()) types.text = std::string(name) + " ";
@@ -154,6 +163,7 @@ class operator_call {
   uint8_t kind_;
   arg_operand_list operands_{};
   std::vector<candidate_function> candidates_;
+  const symbol* ambiguous_member_ = nullptr;
 };
 
 } // namespace

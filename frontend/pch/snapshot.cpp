@@ -199,6 +199,10 @@ template <class A> void keep(A& a, pack_state::entry& entry) {
   keep(a, entry.name);
   keep(a, entry.alignment);
 }
+template <class A> void keep(A& a, for_scope_state::entry& entry) {
+  keep(a, entry.label);
+  keep(a, entry.saved);
+}
 template <class A> void keep(A& a, attribute_state::alias& alias) {
   keep(a, alias.kind);
   a.record((void*&)alias.entity, alias.kind);

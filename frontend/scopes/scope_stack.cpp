@@ -1,5 +1,7 @@
 #include "frontend/scopes/scope_stack.h"
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -10,6 +12,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
@@ -248,6 +251,25 @@ void pop_reopened_scopes(int32_t depth) {
   while (scopes.scope_depth > depth) pop_scope();
 }
 
+// The scope of a for statement is gone, with what it declared.
+static void note_hidden_by_for_loop(const std::vector<const symbol*>& declared) {
+  for (const symbol* s : declared) {
+    locator name = null_locator;
+    name.header = s->header;
+    const symbol* outer = normal_id_lookup(name);
+    if (!outer || outer->scope_number == scopes.top().number) continue;
+    auto& list = scopes.hidden_by_for_loops;
+    const bool is_known =
+        std::any_of(list.begin(), list.end(), [&](const auto& known) { return known.outer == outer; });
+    if (!is_known) list.push_back({outer, s, scopes.scope_depth});
+  }
+}
+
+void warn_of_old_for_scope(const symbol* s, const source_position& at) {
+  for (const auto& hidden : scopes.hidden_by_for_loops)
+    if (hidden.outer == s) return warning_at(msg_old_for_init_reference, at, s, hidden.of_loop);
+}
+
 void pop_scope(bool check_symbols) {
   traced t(3, "pop_scope");
   int32_t depth = scopes.scope_depth;
@@ -297,12 +319,19 @@ void pop_scope(bool check_symbols) {
   if (entry.region_at_push != entry.il_region) set_curr_il_region(entry.region_at_push);
   scopes.lookup_scope_index = entry.saved_lookup_scope_index;
   scopes.decl_scope_index = entry.saved_decl_scope_index;
+  std::vector<const symbol*> declared_by_for;
+  if (is_cplusplus() && entry.head == sh_for && opt.for_init_diff_warning)
+    for (const symbol* s = list.first; s; s = s->next_in_scope)
+      if (s->kind == sk_variable && !s->is_error) declared_by_for.push_back(s);
   scopes.stack.pop_back();
   scopes.scope_depth = depth - 1;
+  while (!scopes.hidden_by_for_loops.empty() && scopes.hidden_by_for_loops.back().depth >= depth)
+    scopes.hidden_by_for_loops.pop_back();
   scopes.function_scope_index = depth > 0 ? scopes.top().function_scope_index : -1;
   scopes.namespace_scope_index = depth > 0 ? scopes.top().namespace_scope_index : -1;
   scopes.curr_function_il_scope =
       scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].il_scope : nullptr;
+  if (!declared_by_for.empty()) note_hidden_by_for_loop(declared_by_for);
 }
 
 // --- Questions ---

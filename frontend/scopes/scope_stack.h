@@ -71,6 +71,10 @@ struct scope_stack_state {           // of a translation unit
 
   scope_symbol_list file_scope_symbols{};
 
+  // Behind "for (int i = 0; ...) { }" an outer i was once hidden by the loop's. `depth`: the scope where that held.
+  struct hidden_by_for { const symbol *outer, *of_loop; int32_t depth; };
+  std::vector<hidden_by_for> hidden_by_for_loops;
+
   // References inside C99 inline definitions that are errors if the function stays one.
   struct inline_reference { il_routine* routine; source_position position; bool is_static_variable; };
   std::vector<inline_reference> inline_references;
@@ -104,6 +108,7 @@ void pop_reopened_scopes(int32_t depth);                 // down to the scope at
 // what it saved comes back.
 void pop_scope(bool check_symbols = true);
 
+void warn_of_old_for_scope(const symbol* s, const source_position& at); // at a use of s
 scope_stack_entry* scope_stack_entry_of_number(int32_t number);     // null: not open
 void scope_stack_dump();                                            // traces
 void scope_stack_dump_entry(int32_t depth);

@@ -11,6 +11,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -32,9 +33,45 @@ void report_missing_inline_definition(const symbol* s) {
   diag_at(is_gnu_mode() || opt.microsoft_mode ? sev_warning : sev_error, msg_extern_inline_not_defined, s->position, s);
 }
 
+bool in_unnamed_namespace(const source_corresp* entity) {
+  for (const il_scope* scope = entity->parent_scope; scope;) {
+    if (scope->kind == sck_class) {
+      scope = scope->assoc_type->parent_scope;
+    } else if (scope->kind == sck_namespace) {
+      if (scope->assoc_namespace->symbol->header == unnamed_namespace_symbol_header()) return true;
+      scope = scope->assoc_namespace->parent_scope;
+    } else {
+      return false;
+    }
+  }
+  return false;
+}
+
+// What a class in an unnamed namespace lacks, nobody else can add.
+void check_private_class(const il_type* class_type) {
+  const il_scope& members = *class_type->class_supplement->class_scope;
+  bool has_objects = false;            // which know the virtual functions
+  for (const il_routine* r = members.routines; r; r = r->next)
+    has_objects |= r->special_kind == sfk_constructor && (r->is_referenced || r->is_defined);
+  for (const il_routine* r = members.routines; r; r = r->next) {
+    const symbol* s = r->symbol;
+    if (!s || r->is_defined || r->is_compiler_generated || r->is_deleted || r->is_pure_virtual ||
+        r->is_template_instance)
+      continue;
+    if (r->is_virtual)
+      diag_at(has_objects ? sev_soft_error : sev_remark, msg_virtual_in_unnamed_namespace_not_defined, s->position, s);
+    else if (r->is_referenced) error_at(msg_referenced_but_not_defined, s->position, s);
+  }
+  for (const il_variable* v = members.variables; v; v = v->next)
+    if (v->symbol && v->is_referenced && v->storage_class == sc_extern && !v->is_template_instance &&
+        !v->is_member_constant)
+      error_at(msg_referenced_but_not_defined, v->symbol->position, v->symbol);
+}
+
 void check_member_functions(const il_type* class_type) {
   const il_scope* members = class_type->class_supplement->class_scope;
   if (!is_cplusplus() || !members || class_type->is_template_instance) return;
+  if (in_unnamed_namespace(class_type)) return check_private_class(class_type);
   for (const il_routine* r = members->routines; r; r = r->next) {
     if (!r->symbol || !lacks_inline_definition(r)) continue;
     if (r->is_virtual) warning_at(msg_virtual_inline_not_defined, r->symbol->position, r->symbol);
@@ -88,9 +125,19 @@ void check_label(symbol* s) {
   if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
 }
 
+// void f(L), where L is a local type: no other unit can define it. C++ of 2003 warns at the declaration.
+void check_can_be_defined(const symbol* s, const source_corresp* entity, il_type* type) {
+  if (!is_cplusplus() || !opt.cplusplus11_mode || !entity->is_referenced || entity->linkage != lk_cplusplus) return;
+  const nameless_parts parts = parts_without_linkage(type, true);
+  if (parts.is_local || parts.is_unnamed)
+    error_at(parts.is_local ? msg_decl_with_local_type_but_not_defined : msg_decl_with_no_linkage_type_but_not_defined,
+             s->position, s);
+}
+
 // `int a[];` at the end of the file is one element; other incomplete types can't be laid out.
 void check_extern_variable(symbol* s) {
   auto* v = static_cast<il_variable*>(s->extern_descr->entity);
+  if (v && v->storage_class == sc_extern) check_can_be_defined(s, v, v->type);
   if (!v || v->storage_class == sc_extern || !is_incomplete_type(v->type) || v->type->kind == tk_error) return;
   il_type* array = is_array_type(v->type) ? skip_typerefs(v->type) : nullptr;
   if (array && !is_incomplete_type(array->element_type)) {
@@ -103,6 +150,7 @@ void check_extern_variable(symbol* s) {
 
 void check_extern_routine(symbol* s) {
   auto* routine = static_cast<il_routine*>(s->extern_descr->entity);
+  if (routine && !routine->is_defined && !is_builtin_routine(routine)) check_can_be_defined(s, routine, routine->type);
   if (!routine || !s->is_referenced || routine->storage_class != sc_static) return;
   if (routine->is_defined || routine->is_weakref) return;
   if (opt.source_dialect == dialect_old_c) {
@@ -128,6 +176,29 @@ void check_symbol(symbol* s) {
       if (!s->assoc_namespace->is_alias) wrapup_scope(sck_namespace, s->namespace_supplement->members.first, true);
       return;
     default: return;
+  }
+}
+
+// Nobody else can define or use it.
+void check_private_entity(symbol* s, const source_corresp* entity, bool is_defined) {
+  if (entity->is_referenced && !is_defined) error_at(msg_referenced_but_not_defined, s->position, s);
+  else if (!entity->is_referenced && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
+}
+
+// At the end of the unit. Members of namespaces have no symbols for their linkage.
+void check_namespace_member(symbol* s) {
+  if (s->kind == sk_overloaded_function)
+    for (symbol* member = s->overloads; member; member = member->next_in_scope) check_namespace_member(member);
+  if (s->kind == sk_routine) {
+    const il_routine* r = s->routine;
+    const bool is_exempt = r->is_unused || r->is_used || r->is_inline || r->is_deleted ||
+                           r->storage_class == sc_static || r->linkage == lk_c;
+    if (in_unnamed_namespace(r) && !is_exempt) check_private_entity(s, r, r->is_defined);
+    else if (!r->is_defined) check_can_be_defined(s, r, r->type);
+  } else if (s->kind == sk_variable && s->variable->storage_class == sc_extern) {
+    const il_variable* v = s->variable;
+    if (!in_unnamed_namespace(v)) check_can_be_defined(s, v, v->type);
+    else if (!v->is_unused && !v->is_used) check_private_entity(s, v, false);
   }
 }
 
@@ -174,6 +245,7 @@ void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_s
       if (s == first) fprintf(diag.debug_output_file, "decl-pos info for %s scope\n", scope_kind_name(kind));
       db_decl_positions(s);
     }
+    if (check && kind == sck_namespace) check_namespace_member(s);
     if (check) check_symbol(s);
     if (end_of_unit || s->kind == sk_extern_variable || s->kind == sk_extern_routine) continue;
     unlink_symbol_from_symbol_table(s);

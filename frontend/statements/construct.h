@@ -16,6 +16,8 @@ void close_construct();
 // added meanwhile get a block only when something was declared. `before`: what the opening answered.
 il_statement* open_statement_scope();
 void close_statement_scope(il_statement* before);
+void put_declaration_before_loop(il_statement* before);  // of a for statement without a scope of its own
+bool holds_statement_list();                             // the construct's statements stand in a block
 
 source_position statement_start();     // of the one being read, its label included
 void push_stmt_stack(stmt_stack_kind kind, il_statement* statement);

@@ -117,7 +117,8 @@ void goto_statement() {
   il_label* label = nullptr;
   if (is_computed) {
     get_token();
-    address = value_before_cleanup(scan_typed_expression(make_pointer_type(void_type())), start);
+    address = value_before_cleanup(
+        scan_typed_expression(make_pointer_type(void_type()), prec_none, msg_assigned_goto_requires_void_ptr), start);
   } else {
     label = scan_label(false, false);
   }
@@ -246,7 +247,8 @@ void scan_switch_label(bool is_default) {
   else if (!is_default && target_restricts_control_flow() && enclosing(true, true) != target)
     error_at(msg_opencl_sema_interlaceswitchloop, keyword);
   size_t index = target ? target - statements.stack.data() : 0;
-  if (message_id refusal = target ? statements.gotos.refusal_within(statements.stack.size() - 1 - index) : message_id(0))
+  if (message_id refusal =
+          target ? statements.gotos.refusal_within(statements.stack.size() - 1 - index) : message_id(0))
     error_at(refusal, target->statement->position);
 
   source_position value_position = lex.curr_token_position;

@@ -60,12 +60,15 @@ void scan_loop_body(loop_reachability& reach) {
 } // namespace
 
 il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
-  il_statement* before = open_statement_scope();
-  if (kind >= ssk_while && declarations_mix_with_statements()) scopes.top().is_loop = true;
+  const bool has_no_scope =
+      kind == ssk_for && is_cplusplus() && statements.for_scope.is_old() && holds_statement_list();
+  il_statement* before = has_no_scope ? curr_construct().last_statement : open_statement_scope();
+  if (kind >= ssk_while && declarations_mix_with_statements() && !has_no_scope) scopes.top().is_loop = true;
   il_statement* s = add_statement_at_stmt_pos(statement, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
   push_stmt_stack(kind, s);
   curr_construct().before = before;
+  curr_construct().has_no_scope = has_no_scope;
   get_token();
   return s;
 }
@@ -73,11 +76,13 @@ il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
 void close_construct() {
   if (scopes.top().kind == sck_condition) pop_scope();
   il_statement *s = curr_construct().statement, *before = curr_construct().before;
+  const bool has_no_scope = curr_construct().has_no_scope;
   pop_stmt_stack();
   add_cleanup_calls(statements.stack.size(), lex.curr_token_position);   // for (T t = ...; ...)
   forget_cleanups(statements.stack.size());
   s->end_position = statements.stack.back().last_statement->end_position;
-  close_statement_scope(before);
+  if (has_no_scope) put_declaration_before_loop(before);
+  else close_statement_scope(before);
 }
 
 // `else if` goes on in the loop: there may be thousands.
@@ -156,7 +161,7 @@ void for_statement() {
   }
   ++stop_count(tok_rparen);
   ++stop_count(tok_semicolon);
-  if (declarations_mix_with_statements()) scopes.top().head = sh_for;
+  if (declarations_mix_with_statements() && !curr_construct().has_no_scope) scopes.top().head = sh_for;
   curr_construct().in_for_init = true;
   if (declarations_mix_with_statements() && token_starts_declaration(true)) {
     declaration_statement(false);      // and its ";"

@@ -206,6 +206,13 @@ static il_statement* declaration_before_loop(il_statement* loop) {
   return init;
 }
 
+void put_declaration_before_loop(il_statement* before) {
+  il_statement*& first = before ? before->next : list_head(curr_construct());
+  first = declaration_before_loop(first);
+}
+
+bool holds_statement_list() { return holds_list(curr_construct()); }
+
 void close_statement_scope(il_statement* before) {
   if (!declarations_mix_with_statements()) return;
   stmt_stack_entry& entry = curr_construct();

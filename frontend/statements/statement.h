@@ -10,6 +10,7 @@
 #pragma once
 #include <map>
 #include <vector>
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/stmt.h"
 #include "frontend/statements/goto_checks.h"
@@ -48,6 +49,7 @@ struct stmt_stack_entry {
   bool contains_case_label : 1;
   bool condition_is_true : 1;          // always, as far as the source tells
   bool is_inside_switch : 1;
+  bool has_no_scope : 1;               // of a for statement that declares in the block around it
 
   reachability at_start, merged;       // merged: from every way out
   il_label *break_label, *continue_label;      // made by the first jump to them
@@ -65,6 +67,15 @@ struct bypassed_initialization { il_variable* variable; size_t block; bool is_by
 
 struct pending_cleanup { il_variable* variable; size_t construct; };   // index in the stack
 
+// Where "for (int i = 0; ...)" declares i: for the loop alone, or, as of old, for the rest of the block.
+struct for_scope_state {
+  enum rule : uint8_t { by_option, standard, old };
+  struct entry { const symbol_header* label; rule saved; };
+  rule curr = by_option;
+  std::vector<entry> stack;            // #pragma conform(forScope, push)
+  bool is_old() const { return curr == by_option ? opt.old_for_init : curr == old; }
+};
+
 struct statement_state {               // of a translation unit
   std::vector<stmt_stack_entry> stack;
   std::vector<pending_cleanup> cleanups; // of the open constructs (statements/cleanup.h), in source order
@@ -75,6 +86,7 @@ struct statement_state {               // of a translation unit
   goto_checks gotos;
   std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
   bool begins_function_try_block = false;        // the next "try" stands for the whole body
+  for_scope_state for_scope;
   uint32_t open_guards = 0;            // up to here in the stack, "__leave" has a "__try" to end; 0: none is open
   il_variable* caught_object_address = nullptr;  // of the run-time library: where a handler finds the exception
 };

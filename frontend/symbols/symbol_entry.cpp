@@ -158,6 +158,11 @@ void check_names_of_statement_head(const symbol* s, int32_t depth) {
     if (declares(*head)) return error_at(msg_condition_variable_redeclared, s->position, name);
     head = &scopes.stack[depth - 2];
   }
+  if (head->head == sh_for && opt.microsoft_mode && !is_gnu_mode() && s->kind == sk_variable && declares(*head)) {
+    diag_first_line(sev_warning, msg_decl_hides_for_init, s->position);
+    diag_supplement(msg_hidden_decl_position, declares(*head)->position);
+    return end_diagnostic();
+  }
   if (head->head == sh_for && !is_gnu_mode() && !opt.microsoft_mode && declares(*head))
     return error_at(msg_for_init_variable_redeclared, s->position, name);
   if (head->head >= sh_handler && declares(*head)) {

@@ -3,6 +3,7 @@
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
@@ -16,13 +17,19 @@ namespace fe {
 void alias_template_declaration(template_params&& params, token_cache tokens) {
   locator name = null_locator;
   token_cache type{};
+  source_position own_use{};           // of the name in its own type
   {
     token_replay replay(tokens);
     get_token();
     name = lex.curr_token_locator;
     if (!required_token(tok_identifier, msg_exp_identifier)) return;
     if (!required_token(tok_assign, msg_exp_assign)) return;
-    while (lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source) {
+    const bool is_new_name = !visible_symbol(name.header);
+    for (token_kind before = tok_assign; lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source;) {
+      const bool is_plain_name = lex.curr_token == tok_identifier && before != tok_colon_colon;
+      if (is_plain_name && is_new_name && !own_use && lex.curr_token_locator.header == name.header)
+        own_use = lex.curr_token_position;
+      before = lex.curr_token;
       cache_curr_token(type);
       get_token();
     }
@@ -38,6 +45,10 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
   else s->parent_namespace = scope.assoc_namespace;
   template_symbol_supplement& of = new_template(s, std::move(params));
   of.is_alias = true;
+  if (own_use) {
+    error_at(msg_alias_used_in_own_decl, own_use, s);
+    return discard_token_cache(type);
+  }
   of.tokens = type;
 }
 
@@ -47,6 +58,10 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
   for (auto known = range.first; known != range.second; ++known)
     if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
   symbol* s = alloc_symbol(sk_type, of.symbol->header, of.position);
+  if (!of.tokens.first) {              // its declaration was refused
+    s->type = error_type();
+    return s;
+  }
   if (opt.pending_instantiations_limit >= 0 && of.depth >= uint32_t(opt.pending_instantiations_limit)) {
     error_here(msg_excessive_instantiation_recursion, of.symbol);
     s->type = error_type();

@@ -4,6 +4,7 @@
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
@@ -189,6 +190,11 @@ class instantiation_directive {
   // "struct A<int>;", at "struct". False: it declares a function or variable.
   bool instantiate_class() {
     if (!match_class_key()) return false;
+    if (lex.curr_token == tok_lbracket && standard_attributes_follow()) {
+      error_here(msg_attribute_on_explicit_instantiation);
+      flush_until_matching_token();
+      match_token(tok_rbracket);
+    }
     source_position at;
     template_instance* instance = instance_named(scan_named_class(at));
     if (lex.curr_token != tok_semicolon) return false;

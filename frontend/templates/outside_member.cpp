@@ -260,6 +260,99 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   return true;
 }
 
+namespace {
+
+void append_token(token_cache& tokens, token_kind kind, const locator* name = nullptr) {
+  const current_token saved = lex;
+  lex.curr_token = kind;
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  if (name) {
+    lex.curr_token_locator = null_locator;
+    lex.curr_token_locator.header = name->header;
+    lex.curr_token_locator.position = lex.curr_token_position = name->position;
+  }
+  cache_curr_token(tokens);
+  static_cast<current_token&>(lex) = saved;
+}
+
+const cached_token* matching_brace(const cached_token* t) {              // of the "{" at t
+  for (int depth = 0; t; t = t->next) {
+    depth += (t->kind == tok_lbrace) - (t->kind == tok_rbrace);
+    if (!depth) return t;
+  }
+  return nullptr;
+}
+
+// At the ":" of a member class: where its bases name the class itself, as "A" or "A<T>". Null: they don't.
+const cached_token* own_class_in_bases(const cached_token* t, const symbol_header* own, const template_params& params) {
+  int depth = 0;                       // of template arguments
+  for (const cached_token* before = t; t && t->kind != tok_lbrace && t->kind != tok_semicolon;
+       before = t, t = t->next) {
+    depth += (t->kind == tok_lt) - (t->kind == tok_gt);
+    const bool is_own = !depth && t->variant == ctv_identifier && t->locator.header == own;
+    if (!is_own || before->kind == tok_colon_colon) continue;
+    const cached_token* next = t->next;
+    for (const template_param& param : params) {
+      if (!next || next->kind != (&param == &params.front() ? tok_lt : tok_comma)) break;
+      next = next->next;
+      if (!next || next->variant != ctv_identifier || next->locator.header != param.name.header) return nullptr;
+      next = next->next;
+    }
+    if (next && next->kind == tok_gt) next = next->next;
+    if (next && (next->kind == tok_comma || next->kind == tok_lbrace)) return t;
+  }
+  return nullptr;
+}
+
+} // namespace
+
+token_cache keep_derived_members(template_symbol_supplement& of, const template_params& params, token_cache body) {
+  const symbol_header* own = of.symbol->header;
+  if (of.primary || of.symbol->is_class_member || !(is_gnu_mode() || opt.microsoft_mode)) return body;
+  for (const template_param& param : params)
+    if (!param.name.header || param.is_pack) return body;
+  cached_token* t = body.first;
+  while (t && t->kind != tok_lbrace) t = t->next;
+  for (cached_token* before = t; t && (t = t->next); before = t) {
+    if (t->kind == tok_lbrace) t = const_cast<cached_token*>(matching_brace(t));
+    if (!t) break;
+    const bool begins_member = before->kind == tok_lbrace || before->kind == tok_rbrace ||
+                               before->kind == tok_semicolon || before->kind == tok_colon;
+    cached_token *name = t->next, *colon = name ? name->next : nullptr;
+    if (!begins_member || (t->kind != tok_class && t->kind != tok_struct) || !colon || colon->kind != tok_colon ||
+        name->variant != ctv_identifier)
+      continue;
+    const cached_token* base = own_class_in_bases(colon, own, params);
+    cached_token* end = colon;
+    while (base && end && end->kind != tok_lbrace) end = end->next;
+    if (base && end) end = const_cast<cached_token*>(matching_brace(end));
+    if (!base || !end || !end->next || end->next->kind != tok_semicolon) continue;
+    warning_at(msg_base_class_not_completed, base->position);
+    outside_member member{params, {}, {}, true};         // "struct A<T>::B : A { };"
+    append_token(member.tokens, t->kind);
+    locator own_name = null_locator;
+    own_name.header = const_cast<symbol_header*>(own);
+    own_name.position = name->position;
+    append_token(member.tokens, tok_identifier, &own_name);
+    for (const template_param& param : params) {
+      append_token(member.tokens, &param == &params.front() ? tok_lt : tok_comma);
+      append_token(member.tokens, tok_identifier, &param.name);
+    }
+    append_token(member.tokens, tok_gt);
+    append_token(member.tokens, tok_colon_colon);
+    append_token(member.tokens, tok_identifier, &name->locator);
+    member.tokens.last->next = colon;
+    name->next = end->next;                              // "struct B;"
+    end->next = nullptr;
+    member.tokens.last = end;
+    append_token(member.tokens, tok_semicolon);
+    terminate_token_cache(member.tokens);
+    of.outside_members[name->locator.header].push_back(std::move(member));
+    t = name;
+  }
+  return body;
+}
+
 bool is_wanted_definition(const symbol* member) {
   return !templates.wanted_member || templates.wanted_member == member;
 }

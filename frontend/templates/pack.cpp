@@ -58,8 +58,12 @@ class pack_checker {
 
   bool follows(token_kind kind) const { return previous_ && previous_->kind == kind; }
 
-  static const cached_token* skip_sizeof(const cached_token* t) {          // to the ")"
-    while (t->next && t->kind != tok_rparen) t = t->next;
+  const cached_token* skip_sizeof(const cached_token* t) const {           // to the ")"
+    for (; t->next && t->kind != tok_rparen; t = t->next) {
+      const auto names_it = [t](const pack& p) { return p.name == t->locator.header; };
+      if (t->variant == ctv_identifier && std::none_of(packs_.begin(), packs_.end(), names_it))
+        error_at(msg_sizeof_pack_operand, t->position);
+    }
     return t;
   }
 
@@ -224,6 +228,30 @@ void append_comma(token_cache& tokens) {
 }
 
 } // namespace
+
+bool expand_pack_to_one() {
+  if (!templates.has_packs || scopes.instantiation_context < 0 || in_pattern() || lex.curr_token != tok_lparen)
+    return true;
+  token_cache bracket{}, value{}, element{};
+  cache_curr_token(bracket);
+  get_token();
+  const source_position at = lex.curr_token_position;
+  stop_token_set stop{};
+  stop.counts[tok_comma] = stop.counts[tok_rparen] = 1;
+  cache_tokens_with_template_ids(value, stop);
+  list_element written(value);
+  const uint32_t length = written.is_expansion() ? written.length() : 1;
+  if (length > 1) error_at(msg_expansion_with_several_exprs, at);
+  if (!written.is_expansion()) {
+    if (value.first) rescan_cached_tokens(value);
+  } else {
+    if (length) written.append_to(element, 0);
+    discard_token_cache(value);
+    if (length) rescan_cached_tokens(element);
+  }
+  rescan_cached_tokens(bracket);
+  return length;
+}
 
 void check_packs(const template_params& params, const token_cache& tokens) {
   if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(params).read(tokens.first);

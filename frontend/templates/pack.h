@@ -13,6 +13,9 @@ namespace fe {
 // `end`: where it ends, besides closing brackets.
 bool expand_packs(token_kind end = tok_rparen);
 
+// At the "(" in front of one value: `int i(t...)` and `int(t...)` take a single element, or none.
+bool expand_pack_to_one();               // false: "()" is left
+
 // Of a template's declaration: what names a pack has to be expanded, and what is expanded has to name one.
 void check_packs(const template_params& params, const token_cache& tokens);
 

@@ -14,6 +14,7 @@
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -80,6 +81,22 @@ static bool is_wanted(const symbol* s) {
   return s->kind != sk_static_data_member && (s->routine->is_inline || s->routine->storage_class == sc_static);
 }
 
+// f<L>(), where L is a local type and f has no body: no other unit has one for it.
+static void check_instance_can_be_defined(const symbol* s) {
+  nameless_parts parts{};
+  auto look_at = [&](il_type* type) {
+    const nameless_parts more = parts_without_linkage(type, true);
+    parts = {parts.is_local || more.is_local, parts.is_unnamed || more.is_unnamed};
+  };
+  look_at(s->routine->type);
+  if (s->is_class_member) look_at(s->parent_class);
+  for (const il_template_arg* arg = s->routine->template_args; arg; arg = arg->next)
+    if (arg->kind == tak_type) look_at(arg->type);
+  if (parts.is_local || parts.is_unnamed)
+    warning_at(parts.is_local ? msg_undefined_decl_using_local_type : msg_undefined_decl_using_no_linkage_type,
+               s->position, s);
+}
+
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
   if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
@@ -89,6 +106,7 @@ static void instantiate(symbol* s, const source_position& at) {
   if (routine->is_defined) return;
   if (s->function_instance) read_function_instance(routine);
   else read_member_function(routine);
+  if (!routine->is_defined && !s->is_explicit_instance && !routine->is_deleted) check_instance_can_be_defined(s);
 }
 
 // How well the arguments of a template's instances spread: chains of no, one, two or three, four to seven ... entries.

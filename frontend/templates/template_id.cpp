@@ -2,6 +2,7 @@
 
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -53,7 +54,10 @@ il_constant* scan_constant_argument(il_type* type) {
   full_expr_context context(ek_constant);
   operand op;
   scan_assignment_expr(op);
-  if (type) {
+  const bool is_number = op.kind != ok_error && is_floating_type(op.type);
+  if (type && is_number && (is_integral_type(type) || is_enum_type(type))) {
+    error_on_operand(msg_bad_template_arg_conversion, op);
+  } else if (type) {
     prep_initializer_operand(op, type, msg_bad_template_arg_conversion);
   } else {
     convert_operand_value(op);
@@ -61,6 +65,12 @@ il_constant* scan_constant_argument(il_type* type) {
   if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
+  if (value.kind == ck_address && (!is_pointer_type(value.type) || value.address_offset)) {
+    error_on_operand(
+        is_pointer_type(value.type) ? msg_nonintegral_template_arg_operation : msg_nonarithmetic_template_arg_operation,
+        op);
+    return make_error_constant_in_file_scope();
+  }
   if (value.kind == ck_string || (value.kind == ck_address && value.address_base_kind == abk_constant)) {
     error_on_operand(msg_template_arg_not_external, op); // each unit has its own
     return make_error_constant_in_file_scope();
@@ -127,10 +137,22 @@ class argument_scanner {
     const symbol_kind kind = param ? param->kind : token_starts_declaration(false) ? sk_type : guessed_kind();
     if (kind == sk_type) {
       il_template_arg* arg = alloc_template_arg(tak_type);
+      const source_position at = lex.curr_token_position;
       arg->type = type_name();
+      if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
       return arg;
     }
     return kind == sk_constant ? scan_constant(param) : scan_template();
+  }
+
+  // Of old, other units had to be able to name the instance.
+  static void check_linkage(il_type* type, const source_position& at) {
+    const nameless_parts parts = parts_without_linkage(type, true);
+    const message_id m = parts.is_local                             ? msg_template_arg_references_local_type
+                         : !parts.is_unnamed                        ? message_id{}
+                         : skip_typerefs(type)->prints_as_unnamed ? msg_template_arg_references_unnamed_type
+                                                                    : msg_template_arg_without_linkage;
+    if (m) diag_at(diag.strict_mode_severity, m, at);
   }
 
   static symbol_kind guessed_kind() {
@@ -199,9 +221,15 @@ il_template_arg* default_argument(template_symbol_supplement& of, const template
                                             : param.kind == sk_constant ? tak_nontype
                                                                         : tak_template);
   struct nesting {
-    nesting() { ++templates.default_depth; }
-    ~nesting() { --templates.default_depth; }
-  } nested;
+    explicit nesting(const symbol* of) {
+      ++templates.default_depth;
+      diag.contexts.push_back({reads_for_errors_alone() ? nullptr : of, error_position});
+    }
+    ~nesting() {
+      --templates.default_depth;
+      diag.contexts.pop_back();
+    }
+  } nested(of.symbol);
   if (opt.pending_instantiations_limit >= 0 && templates.default_depth > uint32_t(opt.pending_instantiations_limit)) {
     error_here(msg_recursive_default_template_arg);
     if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();

@@ -97,6 +97,20 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
 
 // --- What does a type contain? ---
 
+nameless_parts parts_without_linkage(il_type* type, bool in_template_args) {
+  nameless_parts parts{};
+  traverse_type_tree(
+      type,
+      [&](il_type* part, bool&) {
+        const bool is_tag = is_class_kind(part->kind) || (part->kind == tk_integer && part->is_enum);
+        parts.is_local |= is_tag && part->is_local;
+        parts.is_unnamed |= is_tag && part->prints_as_unnamed;
+        return false;
+      },
+      twf_return | twf_params | twf_skip_typerefs | (in_template_args ? uint32_t(twf_template_args) : 0));
+  return parts;
+}
+
 static constexpr uint32_t kEverything =
     twf_return | twf_params | twf_this_class | twf_template_args | twf_exceptions | twf_enclosing_class | twf_typeof;
 

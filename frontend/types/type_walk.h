@@ -19,6 +19,10 @@ bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t f
 using rebuild_callback = std::function<il_type*(il_type* part)>;
 il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callback);
 
+// What other translation units have no name for, in a function's or variable's type.
+struct nameless_parts { bool is_local, is_unnamed; };
+nameless_parts parts_without_linkage(il_type* type, bool in_template_args);
+
 bool type_contains_error(il_type* type);
 bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);

@@ -373,7 +373,7 @@ TEST(RefusedClasses, NamesInWrongPlaces) {
           int template y; S<int> z2; W<T, 3> z3;
           int z1; extern int z1; int z1;
           inline register int z(); inline static int a() { return 1; } int b = a();)",
-       "2:480 3:479 4:949 5:1204 6:756 7:729 8:466 8:897 8:897 9:250 10:330"},
+       "2:480 3:479 4:1142w 4:1142w 4:949 5:1204 6:756 7:729 8:466 8:897 8:897 9:250 10:330"},
       {R"(typedef int &R; int i; const R r = i; template<class T> struct A { typedef T &R; void f(const R); }; A<int> a;
           enum E { e = -1, f = 0xffffffffffffffffULL };
           void g() { struct L { }; extern L l; void h(L *); static L m; })", "1:1808w 2:1423w 3:547w 3:548w 3:180w"},
