@@ -226,7 +226,8 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
-  if (const symbol* param = tag.name.is_qualified ? nullptr : template_parameter_named(name.header)) {
+  const bool is_reference = !tag.has_body && !tag.stands_alone && !tag.name.is_qualified;
+  if (const symbol* param = is_reference ? template_parameter_named(name.header) : nullptr) {
     error_at(msg_template_param_in_elaborated_type, tag.name.position, param->header->name);
     tag.name = error_locator();
     return nullptr;

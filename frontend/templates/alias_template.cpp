@@ -24,10 +24,10 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
     name = lex.curr_token_locator;
     if (!required_token(tok_identifier, msg_exp_identifier)) return;
     if (!required_token(tok_assign, msg_exp_assign)) return;
-    const bool is_new_name = !visible_symbol(name.header);
     for (token_kind before = tok_assign; lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source;) {
       const bool is_plain_name = lex.curr_token == tok_identifier && before != tok_colon_colon;
-      if (is_plain_name && is_new_name && !own_use && lex.curr_token_locator.header == name.header)
+      const bool is_own = is_plain_name && !own_use && lex.curr_token_locator.header == name.header;
+      if (is_own && !visible_symbol(name.header))        // no other one is meant
         own_use = lex.curr_token_position;
       before = lex.curr_token;
       cache_curr_token(type);
