@@ -326,8 +326,18 @@ static il_type* select_callee(symbol* set, const arg_operand_list& arguments, op
   return op.type;
 }
 
+// The function as the class, or a base of it, has it by "using": then it doesn't matter who may use its own class.
+static symbol* name_in_class(const il_type* class_type, symbol* function) {
+  const symbol* brought = class_type == function->parent_class ? nullptr : using_in_class(class_type, function);
+  const il_base_class* base = class_type->class_supplement->base_classes;
+  for (; base && !brought; base = base->next) brought = using_in_class(skip_typerefs(base->type), function);
+  return brought ? const_cast<symbol*>(brought) : function;
+}
+
 void call_member_function(operand& object, symbol* function, arg_operand_list& arguments, const source_position& end) {
   source_range range{object.start_position, object.end_position};
+  const il_type* class_type = skip_typerefs(object.type);
+  if (is_class_type(class_type)) function = name_in_class(class_type, function);
   select_found_member(object, function, false, range, false);
   if (object.kind == ok_error) return drop_arg_operand_list(arguments);
   build_call(object, arguments, end);

@@ -352,6 +352,9 @@ TEST(CPlusPlus, AccessOfFunctions) {
       // What a "using" brings is as near as the class's own; a static function takes any object.
       {R"(struct A { void f(int); static char (*f(double))[2]; void g(int); }; struct B : A { using A::g; void g(char *); };
           void h(B b) { b.f(0); b.g(0); char x[sizeof(*b.f(1.0)) == 2 ? 1 : -1]; (void)x; })", ""},
+      {R"(struct S { int operator()(int); int operator+(int); }; struct T : private S { using S::operator(); using S::operator+; };
+          struct U : T { }; int f(U u) { return u(1) + (u + 2); } struct V : private T { };
+          int g(V v) { return v(1); })", "3:272"},
       // A base that is there twice does no harm to static functions, if they are alone.
       {R"(struct A { static int f(int); static int f(char *); }; struct B : A { }; struct C : A { };
           struct D : B, C { int g() { return f(0) + A::f(0); } };
