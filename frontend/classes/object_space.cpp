@@ -118,7 +118,7 @@ il_routine* make_copy(il_routine* routine, address_space_code space) {
   copy->body_region = 0;
   copy->is_defined = copy->is_referenced = false;
   copy->deferred_body = nullptr;
-  copy->type = make_routine_type_copy(routine->type, true);
+  copy->type = make_routine_type_copy(routine->type, false);             // calls take default arguments from the first
   const il_routine_type_supplement& original = *skip_typerefs(routine->type)->routine_supplement;
   copy->type->routine_supplement->this_class = original.this_class;
   copy->type->routine_supplement->this_qualifiers = original.this_qualifiers | address_space_qualifier(space);

@@ -633,6 +633,8 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
             const P &e = g[1];
             q.add(g[0]);
           })", "5:436 6:436 7:436"},
+      {R"(struct S { int x; int get(int more = 2) { return x + more; } };
+          kernel void k(global int *p, local S *l, global S *g) { p[0] = l->get() + g->get(1) + S().get(); })", ""},
   };
   for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
   check(cases);
