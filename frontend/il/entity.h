@@ -166,8 +166,8 @@ struct il_routine : source_corresp {
 
 struct il_namespace : source_corresp {
   il_namespace* next;
-  bool is_alias;
-  bool is_inline;
+  bool is_alias : 1;
+  bool is_inline : 1;
   union {
     il_scope* scope;
     il_namespace* aliased_namespace; // is_alias
@@ -390,7 +390,7 @@ struct il_ms_attribute_arg {
 };
 struct il_property_index_type { il_property_index_type* next; il_type* type; source_position position; };
 struct il_property_descr {  // __declspec(property(get=f, put=g))
-  bool is_property;
+  bool is_property : 1;
   const char *getter_name, *setter_name;  // as written; null: none
   il_field* field;
   il_routine *getter, *setter, *other;

@@ -61,7 +61,7 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
     struct {                         // ck_ptr_to_member
       il_base_class* ptm_base_path;
       il_name_reference* ptm_name_reference;
-      bool ptm_is_routine;
+      bool ptm_is_routine : 1;
       union { il_field* ptm_field; il_routine* ptm_routine; };
     };
     struct { il_constant *label_subtrahend, *label_minuend; }; // ck_label_difference
@@ -147,7 +147,7 @@ struct il_expr_node {
     il_condition_supplement* condition;
     struct { il_expr_node* lifetime_expr; il_object_lifetime* object_lifetime; };
     struct {                         // enk_sizeof, enk_typeid, enk_type_operand
-      bool operand_is_type;
+      bool operand_is_type : 1;
       il_type* type_operand;
       il_expr_node* expr_operand;
     };
@@ -159,7 +159,7 @@ struct il_expr_node {
 };
 
 struct il_new_delete_supplement {
-  bool is_new;
+  bool is_new : 1;
   il_type* type;
   il_routine* routine;               // allocates or deallocates
   il_expr_node* args;

@@ -28,7 +28,7 @@ struct il_statement {
     il_microsoft_try_supplement* microsoft_try;
     il_entity_list_entry* entities;  // decl
     il_vla_dimension* vla_dimension; // set_vla_size
-    bool vla_decl_is_variable;       // vla_decl: which of the two below
+    bool vla_decl_is_variable : 1;   // vla_decl: which of the two below
   };
   union {
     il_statement* else_statement;
@@ -90,7 +90,7 @@ struct il_try_supplement {
   il_statement* body;
   il_handler* handlers;
   il_statement* finally;
-  bool is_function_try_block;          // f() try { } catch (int) { }: the whole body, with what a constructor makes first
+  bool is_function_try_block : 1;      // f() try { } catch (int) { }: the whole body, with what a constructor makes first
 };
 
 struct il_microsoft_try_supplement {
@@ -214,7 +214,7 @@ struct il_asm_operand {
   il_asm_operand* next;
   const char* constraint;
   const char* symbolic_name;
-  bool is_output;
+  bool is_output : 1;
   source_position position;
   il_expr_node* expr;
 };
@@ -231,13 +231,13 @@ struct il_vla_dimension {
   il_expr_node* size_expr;           // the bound
   il_variable* variable;             // holds the value
   source_position position;
-  bool is_evaluated;
+  bool is_evaluated : 1;
 };
 
 struct il_local_static_variable_init {
   il_local_static_variable_init* next;
   il_variable* variable;
-  bool is_dynamic;                   // which of the two
+  bool is_dynamic : 1;               // which of the two
   union { il_constant* constant; il_dynamic_init* dynamic_init; };
   il_object_lifetime* object_lifetime;
 };

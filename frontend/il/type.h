@@ -275,7 +275,7 @@ struct il_based_type_list_member {
   il_based_type_list_member* next;
   il_type* type;                     // the derived type
   enum derivation_kind derivation_kind;
-  bool needs_fixup;
+  bool needs_fixup : 1;
 };
 
 inline bool is_class_kind(type_kind kind) { return kind >= tk_class && kind <= tk_union; }

@@ -39,8 +39,8 @@ struct directive_state {               // of a translation unit
   std::unordered_map<std::string, std::vector<std::string>> assertions; // #assert: answers by predicate
   bool rest_was_reported = false;      // say nothing of extra text
   bool in_map_region = false;          // between "#pragma start_map_region" and its end
-  // For precompiled headers (pch/). While there is a recorder, directives aren't run: it gets their kinds, and reads the
-  // rest of their lines.
+  // For precompiled headers (pch/). While there is a recorder, directives aren't run: it gets their kinds, and reads
+  // the rest of their lines.
   void (*recorder)(directive_kind kind, const source_position& at) = nullptr;
   void (*before_line)() = nullptr;     // of the source or a header
   bool cannot_create_pch_file = false; // something was read that the next run would read otherwise

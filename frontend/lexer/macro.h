@@ -9,7 +9,7 @@ namespace fe {
 
 struct macro_param {
   const char* name;                    // "__VA_ARGS__" for "..."
-  bool needs_expansion;                // used other than as an operand of # and ##
+  bool needs_expansion : 1;            // used other than as an operand of # and ##
 };
 
 enum replacement_kind : uint8_t {
@@ -41,10 +41,10 @@ enum special_macro : uint8_t {
 };
 
 struct macro_def {
-  bool is_object_like, is_variadic;
-  bool is_protected;                   // may not be redefined
-  bool is_predefined;
-  bool no_pch;                         // differs from run to run; not listed
+  bool is_object_like : 1, is_variadic : 1;
+  bool is_protected : 1;               // may not be redefined
+  bool is_predefined : 1;
+  bool no_pch : 1;                     // differs from run to run; not listed
   special_macro special;               // its text is computed
   uint32_t param_count, item_count;
   macro_param* params;

@@ -15,7 +15,7 @@ enum pragma_kind : uint8_t {
 struct pending_pragma {
   pending_pragma* next;
   pragma_kind kind;
-  bool already_processed;
+  bool already_processed : 1;
   source_position position;            // of the "#"
   source_position text_position;
   const char* text;                    // behind the name

@@ -36,7 +36,7 @@ struct cached_token {
   cached_token* cached_entry;        // itself in a counted cache, else where the token came from
   const char* spelling;              // as lex.curr_token_start, and a text that stays
   uint32_t spelling_length;
-  bool is_inert, comment_before, blank_before;
+  bool is_inert : 1, comment_before : 1, blank_before : 1;
   union {
     fe::locator locator;             // identifier
     cached_constant* constant;

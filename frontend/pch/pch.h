@@ -52,8 +52,8 @@ void add_command_line_pch_event(uint32_t option, bool value, const char* text);
 // Once, when the primary source is open and nothing of it was read. True: what comes before the header stop is there.
 bool precompiled_header_processing();
 
-// In front of each declaration of the file scope: at the first one of the primary source the file is written, unless that
-// is done.
+// In front of each declaration of the file scope: at the first one of the primary source the file is written, unless
+// that is done.
 void continue_precompiled_header();
 
 uint32_t print_pch_event_statistics(uint32_t total);     // adds the bytes that they take

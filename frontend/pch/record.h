@@ -1,8 +1,8 @@
 // The records that a precompiled header keeps, and their pointers: those of the IL as il/fields.def has them, symbols,
 // macros, kept tokens and templates by the table beside this file. packed_records.h tells how they lie in the file.
 //
-// The first ones are those that a run makes before it reads its source: keywords, types, what is built in. Each run finds
-// them in the same order, so they keep their place, and only what is in them changes.
+// The first ones are those that a run makes before it reads its source: keywords, types, what is built in. Each run
+// finds them in the same order, so they keep their place, and only what is in them changes.
 #pragma once
 #include <cstring>
 #include <string>

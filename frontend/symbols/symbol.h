@@ -36,7 +36,7 @@ inline bool is_type_name_kind(symbol_kind kind) { return kind == sk_type || (is_
 struct scope_symbol_list {
   symbol *first, *last;
   hash_table* by_name;               // symbol_header -> symbol_header_lookup_entry; null for small scopes
-  bool is_completed;                 // the scope was closed once
+  bool is_completed : 1;             // the scope was closed once
 };
 struct symbol_header_lookup_entry { symbol_header* header; symbol* symbols; }; // newest first
 
@@ -49,7 +49,7 @@ struct dependent_type_fixup {
   dependent_type_fixup* next;
   source_position position;
   dependent_type_fixup_kind kind;
-  bool flag;
+  bool flag : 1;
   il_type* type;                     // to be completed in turn
 };
 
@@ -105,7 +105,7 @@ struct symbol {
   };
   symbol* lookup_substitute;         // what unqualified lookup takes instead, unless keep_from_substitution
   symbol_kind kind;
-  bool lazy_builtin_pending;         // more overloads of this OpenCL built-in are declared on first use
+  bool lazy_builtin_pending : 1;     // more overloads of this OpenCL built-in are declared on first use
 
   bool is_referenced : 1;
   bool is_defined : 1;
@@ -139,7 +139,7 @@ struct symbol {
       union {
         class_symbol_supplement* class_supplement;
         enum_symbol_supplement* enum_supplement;
-        bool is_injected_class_name; // sk_type
+        bool is_injected_class_name : 1;  // sk_type
       };
     };
     struct { il_variable* variable; bool value_set : 1, value_used : 1; }; // also static data member
@@ -160,7 +160,7 @@ struct symbol {
     struct {
       template_symbol_supplement* template_supplement;
       il_template_arg* explicit_args;
-      bool has_explicit_args;
+      bool has_explicit_args : 1;
     };  // f<int>
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection
@@ -178,7 +178,7 @@ struct symbol_header {
   symbol* inactive_symbols;          // out of view: members of closed classes and the like
   symbol* extern_symbols;            // what block-scope extern declarations declared
   uint8_t operator_kind;             // of an "operator+" header
-  bool names_template;               // somewhere
+  bool names_template : 1;           // somewhere
   saved_macro_state* saved_macros;   // of the pragma "push_macro"
 };
 
