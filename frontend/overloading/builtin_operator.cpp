@@ -6,6 +6,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/user_conversion.h"
+#include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -60,16 +61,23 @@ il_type* value_of_result(const il_routine* conversion) {
   return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
 }
 
-// The type of the category that the object converts to: of several the preferred one. Null: there is none.
+// The type of the category that the object converts to: of several the preferred one, else that of the function for
+// objects with just these qualifiers. Null: there is none.
 il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool& is_ambiguous) {
+  enum { none, adds_qualifiers, takes_object, is_preferred } best = none;
   il_type* chosen = nullptr;
-  bool is_preferred = false;
   is_ambiguous = false;
+  const type_qualifier_set given = object_qualifiers(class_type);
   for_each_conversion(class_type, [&](const il_routine* conversion) {
     il_type* type = value_of_result(conversion);
-    if (!type_in_builtin_category(type, letter) || is_preferred) return;
-    is_preferred = preferred && f_identical_types(type, preferred);
-    is_ambiguous = !is_preferred && (is_ambiguous || (chosen && !f_identical_types(type, chosen)));
+    const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
+    if (!type_in_builtin_category(type, letter) || (given & ~wanted)) return;
+    const auto rank = preferred && f_identical_types(type, preferred) ? is_preferred
+                      : given == (wanted & (tq_const | tq_volatile))  ? takes_object
+                                                                      : adds_qualifiers;
+    if (rank < best) return;
+    is_ambiguous = rank == best && (is_ambiguous || !f_identical_types(type, chosen));
+    best = rank;
     chosen = type;
   });
   return chosen;
@@ -181,6 +189,8 @@ class candidate_maker {
     if (is_ambiguous) match.conversion.is_ambiguous = true;
     else if (!find_user_conversion(*operands_[i], chosen, occasion, match.conversion) && !match.conversion.is_ambiguous)
       match.level = ml_none;
+    if ((letter == 'A' || letter == 'I') && match.conversion.standard_level == ml_exact && !f_identical_types(chosen, type_after_integral_promotion(chosen)))
+      match.conversion.standard_level = ml_promotion;
   }
 
   const operand* operands_[2];

@@ -482,6 +482,9 @@ TEST(CPlusPlus, Overloads) {
       {R"(const short a = 1; short b; bool c;
           struct B { int f(int); int f(char *); }; struct D : B { using B::f; int f(char); }; int d(D d) { return d.f(1); }
           typedef char t[sizeof(c ? 'a' : 'b') == 1 && sizeof(c ? a : b) == 2 && sizeof(c ? +b : b) == 4 ? 1 : -1];)", ""},
+      {R"(struct A { operator short() const; operator double(); } a; struct S { operator char(); } s;
+          const A b = a; bool c; typedef char t[sizeof(c ? a : s) == 8 && sizeof(c ? b : s) == 4 ? 1 : -1];
+          char (&operator&(const S &, int))[9]; typedef char u[sizeof(s & s) == 9 ? 1 : -1];)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
