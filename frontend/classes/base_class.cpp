@@ -1,5 +1,6 @@
 #include "frontend/classes/base_class.h"
 
+#include <cstring>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -12,6 +13,7 @@
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
@@ -58,6 +60,7 @@ class base_scanner {
         case tok_private: set_access(s, ak_private); break;
         case tok_virtual:
           if (opt.opencl_level) error_here(msg_virtual_not_allowed);
+          else if (class_->is_interface) error_here(msg_interface_with_virtual_base);
           else if (s.is_virtual) error_here(msg_dupl_decl_specifier);
           else s.is_virtual = true;
           break;
@@ -66,9 +69,11 @@ class base_scanner {
     }
   }
 
-  static void set_access(specifier& s, access_kind access) {
+  void set_access(specifier& s, access_kind access) const {
     if (s.has_access) return error_here(msg_multiple_access_specifiers);
-    s.access = access;
+    const bool is_refused = class_->is_interface && access != ak_public;
+    if (is_refused) error_here(msg_interface_with_access_specifier);
+    s.access = is_refused ? ak_public : access;
     s.has_access = true;
   }
 
@@ -80,7 +85,8 @@ class base_scanner {
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
     locator name = lex.curr_token_locator;
     symbol* found = normal_id_lookup(name, lo_qualifier);
-    ++number_;
+    if (++number_ > 1 || s.is_virtual)
+      if (opt.embedded_cplusplus) soft_error_here(msg_inheritance_in_embedded_cplusplus);
     if (name.is_error || (found && is_type_name_kind(found->kind) && is_error_type(found->type))) {
       class_->symbol->class_supplement->has_unknown_base = true;
     } else if (!found || !is_type_name_kind(found->kind) || !is_class_type(found->type)) {
@@ -104,12 +110,23 @@ class base_scanner {
     return depends;
   }
 
+  // template <class T> struct A { struct B : A { }; };     an instance is complete when it needs its B
+  bool waits_for_template(const il_type* base) const {
+    if (!base->is_incomplete || !reads_for_errors_alone(class_) || !reads_for_errors_alone(base)) return false;
+    return class_->symbol->class_supplement->has_unknown_base = true;
+  }
+
   bool may_be_base(const il_type* written) {
     const il_type* base = skip_typerefs(written);
     const bool is_incomplete = is_incomplete_type(base);
+    if (waits_for_template(base)) return false;
     if (base->kind == tk_union || base->has_flexible_array_member) error_here(msg_bad_base_class);
-    else if (base->is_final) error_here(msg_sealed_base_class);
+    else if (base->is_final)
+      error_here(find_attribute(base->attributes, "final", afm_standard) ? msg_final_base_class
+                                                                         : msg_sealed_base_class);
     else if (is_incomplete) error_here(msg_incomplete_type_not_allowed);
+    else if (class_->is_interface && !base->is_interface && !base->is_com_interface)
+      error_here(msg_interface_with_noninterface_base);
     else return true;
     return false;
   }
@@ -341,8 +358,30 @@ class base_scanner {
   bool too_many_ = false;
 };
 
+bool is_com_interface(const il_type* class_type) {
+  static constexpr struct { const char *name, *guid;
+  } kRoots[] = {{"IUnknown", "00000000-0000-0000-c000-000000000046"},
+                {"IDispatch", "00020400-0000-0000-c000-000000000046"}};
+  const char* guid = class_type->class_supplement->guid;
+  if (class_type->kind != tk_struct || class_type->is_interface) return false;
+  for (const auto& root : kRoots)
+    if (guid && !strcmp(class_type->symbol->header->name, root.name) && !strcmp(guid, root.guid)) return true;
+  bool derives_from_one = false;
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) {
+    if (!b->is_direct) continue;
+    if (b->is_virtual || b->derivations->access != ak_public) return false;
+    if (!b->type->is_com_interface && !b->type->is_interface) return false;
+    derives_from_one |= b->type->is_com_interface;
+  }
+  return derives_from_one;
+}
+
 } // namespace
 
 void scan_base_specifiers(il_type* class_type) { base_scanner(class_type).scan(); }
+
+void recognise_com_interface(il_type* class_type) {
+  class_type->is_com_interface = opt.microsoft_mode && is_com_interface(class_type);
+}
 
 } // namespace fe

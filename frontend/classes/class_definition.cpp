@@ -8,6 +8,8 @@
 // A field's symbol stands in the scope of its class, and the expression parser finds it there.
 #include "frontend/classes/class_definition.h"
 
+#include <utility>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/base_class.h"
@@ -42,6 +44,7 @@
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/pending.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/types/int_value.h"
@@ -136,9 +139,9 @@ class member_scanner {
 
   bool scan_cplusplus_member() {       // false: it may be a field
     switch (lex.curr_token) {
-      case tok_public: in_.access = ak_public; return end_access_specifier();
-      case tok_protected: in_.access = ak_protected; return end_access_specifier();
-      case tok_private: in_.access = ak_private; return end_access_specifier();
+      case tok_public: return scan_access_specifier(ak_public);
+      case tok_protected: return scan_access_specifier(ak_protected);
+      case tok_private: return scan_access_specifier(ak_private);
       case tok_using: member_using_declaration(in_); return true;
       case tok_template: template_declaration(); return true;
       case tok_namespace: namespace_declaration(); return true;      // refused
@@ -146,7 +149,11 @@ class member_scanner {
     }
   }
 
-  static bool end_access_specifier() {
+  bool scan_access_specifier(access_kind access) {
+    const bool is_refused = class_->is_interface && access != ak_public;
+    if (is_refused) error_here(msg_interface_with_access_specifier);
+    in_.access = is_refused ? ak_public : access;
+    class_->is_com_interface &= access == ak_public;
     get_token();
     return required_token(tok_colon, msg_exp_colon), true;
   }
@@ -168,7 +175,7 @@ class member_scanner {
     uint32_t options = dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition |
                        dso_gnu_attributes | dso_auto;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
-    if (is_cplusplus()) options |= dso_inline;
+    if (is_cplusplus()) options |= dso_inline | dso_may_be_empty;
     decl_specifiers(options, state);
     bool needs_end = true;
     if (state.is_not_built) {
@@ -177,9 +184,13 @@ class member_scanner {
     } else if (lex.curr_token == tok_semicolon || state.stopped_after_definition) {
       scan_without_declarator(state);
     } else {
-      needs_end = scan_declarators(
-          dlo_name | dlo_field | dlo_nonconstant_bound, state,
-          [&](locator& name, declarator_params& params) { return declare_member(state, name, params); });
+      bool is_first = true;
+      needs_end = scan_declarators(dlo_name | dlo_field | dlo_nonconstant_bound, state,
+                                   [&](locator& name, declarator_params& params) {
+                                     if (!std::exchange(is_first, false) && lex.curr_token == tok_lbrace)
+                                       error_here(msg_exp_semicolon);    // void f(), g() { }
+                                     return declare_member(state, name, params);
+                                   });
     }
     --stop_count(tok_semicolon);
     if (!needs_end) match_token(tok_semicolon);
@@ -200,7 +211,19 @@ class member_scanner {
     }
   }
 
+  // struct S { struct T { } f(); };
+  void refuse_type_in_function_type(decl_parse_state& state, const locator& name) {
+    const il_type* type = state.declared_type;
+    while (!is_function_type(type) &&
+           (is_pointer_type(type) || is_reference_type(type) || is_ptr_to_member_type(type))) {
+      type = skip_typerefs(type);
+      type = type->kind == tk_ptr_to_member ? type->member_type : type->pointed_type;
+    }
+    if (is_function_type(type)) error_at(msg_type_def_not_allowed_in_func_type_decl, name.position);
+  }
+
   bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
+    if (state.defines_type && is_cplusplus() && !opt.microsoft_mode) refuse_type_in_function_type(state, name);
     if (state.is_friend) return declare_friend_function(in_, state, name, params);
     drop_qualifier(name);
     if (is_cplusplus()) {
@@ -208,6 +231,7 @@ class member_scanner {
       check_member_specifiers(state, name);
     }
     if (is_cplusplus() && name.header && declare_property(state, name)) return false;
+    if (!is_function_type(state.declared_type)) note_data_in_interface(state, name);
     if (!is_cplusplus() || !name.header) declare_field(state, name);
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
     else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);
@@ -215,6 +239,13 @@ class member_scanner {
     else if (is_member_constant(state)) declare_member_constant(state, name);
     else declare_field(state, name);
     return false;
+  }
+
+  // Microsoft's interfaces have functions alone.
+  void note_data_in_interface(const decl_parse_state& state, const locator& name) {
+    if (class_->is_interface && state.written_storage_class != sc_typedef)
+      error_at(msg_interface_with_field, name.position);
+    class_->is_com_interface = false;
   }
 
   // `const int n = 3;`: in Microsoft's dialect a constant, which takes no room.
@@ -360,7 +391,11 @@ class member_scanner {
         has_flexible_array_ = true;
         return true;
       }
-      error_at(msg_incomplete_type_not_allowed, position);
+      // template <class T> struct A { struct B { A a; }; };   an instance is complete when it needs its B
+      const il_type* object = skip_typerefs(innermost_array_element_type(type));
+      const bool waits = is_class_kind(object->kind) && object != class_ && reads_for_errors_alone(class_) &&
+                         reads_for_errors_alone(object);
+      if (!waits) error_at(msg_incomplete_type_not_allowed, position);
       return false;
     }
     if (is_class_type(type) && skip_typerefs(type)->has_flexible_array_member) {
@@ -574,11 +609,13 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   nesting_level guard;
   if (!class_type->pack_alignment) class_type->pack_alignment = effective_pack_alignment();
   if (lex.curr_token == tok_colon) scan_base_specifiers(class_type);
+  recognise_com_interface(class_type);
   if (lex.curr_token != tok_lbrace) {
     error_here_and_flush_tokens(msg_missing_class_definition);
     return false;
   }
   open_class in(class_type);
+  in.is_unnamed |= class_type->prints_as_unnamed && state.written_storage_class != sc_typedef;
   scope_opening opening{sck_class};
   opening.type = class_type;
   class_type->class_supplement->class_scope = push_scope(opening);

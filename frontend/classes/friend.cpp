@@ -22,13 +22,21 @@ namespace fe {
 namespace {
 
 // N::f, S::f, f<>: declared before, and this very function.
-symbol* qualified_friend(const decl_parse_state& state, const locator& name) {
+symbol* qualified_friend(const decl_parse_state& state, const locator& name, bool has_body) {
   il_type* type = state.declared_type;
   symbol* declared = named_functions(state, name);
+  if (!declared && has_body) return error_at(msg_qualified_friend_definition, name.position), nullptr;
+  const bool is_function =
+      declared && (declared->kind == sk_member_function || declared->kind == sk_routine ||
+                   declared->kind == sk_overloaded_function || declared->kind == sk_function_template);
+  if (declared && !is_function && name.is_class_qualified && declared->parent_class != name.qualifier_class)
+    return error_at(msg_inherited_member_not_allowed, name.position), nullptr;
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);
   if (!declared) report_missing_declaration(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
+  else if (has_body)
+    error_at(s->routine->is_defined ? msg_function_redefinition : msg_bad_scope_for_definition, name.position, s);
   else if (name.is_class_qualified)
     check_function_access(name.symbol ? name.symbol : declared, s, nullptr, name.position);
   return s;
@@ -65,9 +73,17 @@ bool has_default_arguments(const il_type* function) {
   return param;
 }
 
+static bool is_refused_by_interface(const open_class& in, const source_position& at) {
+  if (in.class_type->is_interface) error_at(msg_interface_with_friend, at);
+  in.class_type->is_com_interface = false;
+  return in.class_type->is_interface;
+}
+
 bool declare_friend_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_friend_function");
+  is_refused_by_interface(in, name.position);
   if (name.is_error) return false;
+  report_missing_return_type(state, name);
   if (reads_for_errors_alone(in.class_type)) {           // each instance declares its own
     const bool has_own_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
     if (!has_own_body) return false;
@@ -82,8 +98,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   }
   if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
-  if (has_body && name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
-  symbol* s = name.is_qualified ? qualified_friend(state, name) : friend_of_namespace(state, name);
+  symbol* s = name.is_qualified ? qualified_friend(state, name, has_body) : friend_of_namespace(state, name);
   if (!has_body)
     if (const il_attribute* first = state.leading_attributes; first && first->family == afm_standard)
       error_at(msg_friend_attribute_requires_definition, first->position);
@@ -122,9 +137,10 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
 
 void declare_friend_class(open_class& in, const decl_parse_state& state) {
   il_type* type = skip_typerefs(state.specifier_type);
-  if (is_error_type(type)) return;
+  if (is_error_type(type) || is_refused_by_interface(in, state.start)) return;
   if (!is_class_type(type) && scopes.instantiation_context >= 0) return;               // friend T;
-  if (!is_class_type(type) || state.qualifiers) return error_at(msg_bad_friend_decl, state.start);
+  if (!is_class_type(type) || state.qualifiers || state.is_inline || state.is_virtual)
+    return error_at(msg_bad_friend_decl, state.start);
   if (state.has_typename && scopes.instantiation_context < 0) error_at(msg_friend_class_with_typename, state.start);
   else if (!state.has_class_key && scopes.instantiation_context < 0)
     diag_at(strict_or(sev_remark), msg_nonstd_friend_decl, state.start,

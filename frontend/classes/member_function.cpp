@@ -9,6 +9,7 @@
 #include "frontend/classes/operator_rules.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/classes/state.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
@@ -36,8 +37,11 @@
 namespace fe {
 
 open_class::open_class(il_type* class_type)
-    : class_type(class_type), outer(scopes.top().kind == sck_class ? classes.innermost : nullptr),
-      access(class_type->kind == tk_class ? ak_private : ak_public), before_(classes.innermost) {
+    : class_type(class_type),
+      outer(scopes.top().kind == sck_class ? classes.innermost : nullptr),
+      access(class_type->kind == tk_class ? ak_private : ak_public),
+      is_unnamed(outer && outer->is_unnamed),
+      before_(classes.innermost) {
   classes.innermost = this;
 }
 
@@ -209,9 +213,22 @@ static function_modifiers scan_function_modifiers(const decl_parse_state& state)
   return result;
 }
 
+static void check_interface_member(il_type& class_type, const il_routine& routine, const source_position& at) {
+  const bool is_special = routine.special_kind != sfk_none;
+  if (is_special) class_type.is_com_interface = false;
+  if (!class_type.is_interface) return;
+  if (routine.special_kind == sfk_constructor || routine.special_kind == sfk_destructor)
+    error_at(msg_interface_with_constructor, at);
+  else if (is_special) error_at(msg_interface_with_operator, at);
+  else if (routine.storage_class == sc_static) error_at(msg_interface_with_static_function, at);
+}
+
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
   const function_modifiers modifiers = scan_function_modifiers(state);
+  report_missing_return_type(state, name);
+  if (!state.type_is_from_declarator && body_follows(state))
+    error_at(msg_function_type_must_come_from_declarator, name.position);
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
   if (state.special_kind && state.written_storage_class == sc_static) {
     error_at(msg_static_not_allowed, state.storage_class_position);
@@ -229,6 +246,9 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   }
   il_type* type = skip_typerefs(state.declared_type);
   if (!is_static) type->routine_supplement->this_class = in.class_type;
+  else if (opt.microsoft_mode && type->routine_supplement->calling_convention_is_explicit &&
+           type->routine_supplement->calling_convention == cc_thiscall)
+    error_at(msg_thiscall_requires_nonstatic_member, name.position);
   if (state.special_kind == sfk_destructor && type->routine_supplement->param_types)
     error_at(msg_too_many_params_for_destructor, name.position);
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
@@ -257,14 +277,22 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   record_decl_positions(routine, state.positions);
   if (state.special_kind == sfk_conversion && !name.is_error && is_never_called(in.class_type, type->return_type))
     warning_at(msg_conversion_function_never_called, name.position, s);
+  check_interface_member(*in.class_type, *routine, name.position);
   const bool is_interface_function = in.class_type->is_interface && !is_static && !is_special_member(state);
   routine->is_virtual = (state.is_virtual || is_interface_function) && may_be_virtual(routine, name.position);
+  routine->is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
   if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
   attach_decl_attributes(state);
+  const bool says_override = modifiers.is_override || find_attribute(routine->attributes, "override", afm_standard);
   if (modifiers.is_override && !routine->is_override && !name.is_error)
     error_at(msg_override_member_does_not_override, name.position);
+  if (in.class_type->class_supplement->is_base_check && routine->is_override && !says_override &&
+      state.special_kind != sfk_destructor)
+    error_at(msg_missing_override_attribute, name.position);
+  if ((modifiers.is_sealed || modifiers.is_abstract) && !routine->is_virtual)
+    error_at(msg_abstract_or_sealed_nonvirtual, name.position);
   routine->is_final |= modifiers.is_sealed && routine->is_virtual;
   if (modifiers.is_abstract) make_pure(in, routine);
   if (scan_default_or_delete(s, true, true)) {
@@ -275,8 +303,10 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     is_definition = body_follows(state);
   }
   if (state.is_inline || is_definition) set_routine_inline_flag(routine, true);
-  if (routine->is_virtual && !routine->is_pure_virtual && !is_definition && in.outermost().class_type->is_local)
-    error_at(msg_local_class_member_not_defined, name.position, s);
+  const bool is_local = in.outermost().class_type->is_local;
+  if (routine->is_virtual && !routine->is_pure_virtual && !is_definition && !routine->is_defaulted &&
+      !routine->is_deleted && (is_local || in.is_unnamed))
+    error_at(is_local ? msg_local_class_member_not_defined : msg_virtual_definition_required, name.position, s);
   if (is_definition) keep_function_body(in, routine, name.position, params);
   return is_definition;
 }

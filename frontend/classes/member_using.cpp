@@ -36,8 +36,10 @@ class using_scanner {
       enter_copy_of_symbol(found, scopes.scope_depth, true);
     else if (!name_.is_class_qualified) error_here(msg_class_qualified_name_required);
     else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header)
-      soft_error_here(msg_using_decl_of_constructor);
+      diag_here(opt.microsoft_mode ? sev_warning : opt.strict_mode ? sev_error : sev_soft_error,
+                msg_using_decl_of_constructor);
     else if (!found) error_here(msg_undefined_identifier, name_.header->name);
+    else if (name_.has_template_args) error_here(msg_template_id_not_allowed);
     else if (name_.header == class_->symbol->header) error_here(msg_class_and_member_name_conflict);
     else if ((base_ = find_base())) bring_in(found);
     get_token();
@@ -47,7 +49,25 @@ class using_scanner {
   const il_base_class* find_base() const {
     const il_base_class* base = find_base_class(class_, name_.qualifier_class);
     if (!base) error_here(msg_bad_base_class);
-    return base;
+    else if (!base->is_direct && !takes_any_base() && !is_visible_in_direct_base())
+      error_here(msg_using_decl_not_from_direct_base);
+    else return base;
+    return nullptr;
+  }
+
+  static bool takes_any_base() {
+    constexpr uint32_t kFirstWithCheck = 1201;
+    return is_gnu_mode() || (opt.microsoft_mode && opt.microsoft_version < kFirstWithCheck);
+  }
+
+  // Or does one of them hide it?
+  bool is_visible_in_direct_base() const {
+    const symbol* target = underlying_symbol(name_.symbol);
+    for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
+      symbol* found = b->is_direct ? find_class_member(b->type, name_.header, lookup_state(0)) : nullptr;
+      if (found && underlying_symbol(found) == target) return true;
+    }
+    return false;
   }
 
   void bring_in(symbol* found) {
@@ -141,6 +161,7 @@ void member_using_declaration(open_class& in) {
   traced t(3, "member_using_or_alias_declaration");
   get_token();
   if (scan_alias_declaration()) return void(required_token(tok_semicolon, msg_exp_semicolon));
+  if (opt.embedded_cplusplus) soft_error_here(msg_using_decl_in_embedded_cplusplus);
   match_token(tok_typename);
   join_name();
   if (lex.curr_token != tok_identifier) {

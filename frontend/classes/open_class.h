@@ -28,6 +28,7 @@ struct open_class {
   il_type* class_type;
   open_class* outer;                   // the class that this one is a member of; null: the outermost
   access_kind access;                  // of the members that are read now
+  bool is_unnamed;                     // or a class around it is, so that nothing outside can define its functions
   il_field* last_field = nullptr;
   std::vector<override_registry_entry> overrides;
   // Of the outermost one, for all classes in it:

@@ -40,11 +40,20 @@ void note_class_member(symbol* s) {
 static void scan_member_constant(il_variable* variable) {
   get_token();
   il_constant value{};
-  scan_integral_constant_expression(value);
-  if (value.kind != ck_integer) return void(variable->type = error_type());  // nobody misses its value
+  if (is_real_floating_type(variable->type)) {             // GNU's compilers know these, too
+    const source_position at = lex.curr_token_position;
+    const il_expr_node* given = scan_lasting_expression(variable->type);
+    if (given->kind == enk_constant) value = *given->constant;
+    if (value.kind != ck_float && given->kind != enk_error) error_at(msg_expr_not_constant, at);
+  } else {
+    scan_integral_constant_expression(value);
+  }
+  if (value.kind != ck_integer && value.kind != ck_float)
+    return void(variable->type = error_type());            // nobody misses its value
   int32_t region;
   switch_to_file_scope_il_region(region);
-  set_integer_constant(&value, value.integer_value, skip_typerefs(variable->type)->integer_kind);
+  if (value.kind == ck_integer)
+    set_integer_constant(&value, value.integer_value, skip_typerefs(variable->type)->integer_kind);
   value.type = skip_typerefs(variable->type);
   variable->initializer = copy_constant(&value);
   switch_to_il_region(region);
@@ -80,6 +89,7 @@ bool declare_property(decl_parse_state& state, locator& name) {
 }
 
 void declare_static_data_member(open_class& in, decl_parse_state& state, locator& name) {
+  check_inline_and_implicit_int(state, name);
   if (opt.opencl_level) {
     error_at(msg_bad_member_storage_class, state.storage_class_position);
     name = error_locator();
@@ -100,7 +110,9 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
   record_decl_positions(variable, state.positions);
   attach_decl_attributes(state);
   if (lex.curr_token != tok_assign) return;
-  bool is_constant = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
+  const bool may_be_constant =
+      is_integral_type(variable->type) || (opt.gnu_cplusplus_mode && is_real_floating_type(variable->type));
+  bool is_constant = may_be_constant && own_qualifiers(variable->type) & tq_const;
   if (is_constant || is_error_type(variable->type)) return scan_member_constant(variable);
   if (own_qualifiers(variable->type) & tq_const) error_here(msg_member_initializer_on_type, variable->type);
   else error_here(msg_member_initializer_on_nonconst);

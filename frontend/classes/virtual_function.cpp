@@ -4,11 +4,13 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -86,9 +88,14 @@ bool return_types_fit(const il_type* class_type, il_type* own, il_routine* overr
     warning_at(msg_return_type_differs_from_overridden, at, other, overridden->symbol);
     return true;
   }
+  if (is_incomplete_type(from) && from != class_type) return false;        // an instance has bases now
   covariant = const_cast<il_base_class*>(find_base_class(from, to));
   return covariant && !covariant->is_ambiguous &&
          (from == class_type || base_path_is_accessible(from, covariant));
+}
+
+bool has_final_attribute(const il_routine* routine) {    // else it is Microsoft's "sealed"
+  return find_attribute(routine->attributes, "final", afm_standard);
 }
 
 class override_finder {
@@ -104,7 +111,8 @@ class override_finder {
           overrides(base, known.destructor->routine, nullptr);
         continue;
       }
-      for (symbol* s = scope_list_first_symbol_of_name(known.members, function_->header); s; s = s->next_in_hash_entry) {
+      for (symbol* s = scope_list_first_symbol_of_name(known.members, function_->header); s;
+           s = s->next_in_hash_entry) {
         if (s->kind == sk_field || s->kind == sk_static_data_member) break;
         if (s->kind == sk_member_function || s->kind == sk_overloaded_function)
           if (!search(base, s)) return;
@@ -143,14 +151,15 @@ class override_finder {
     routine_->is_virtual = routine_->is_override = true;
     if (!exception_specs_compatible(other->type, routine_->type)) {
       bool is_implicit = routine_->is_compiler_generated;
-      diag_at(is_implicit ? strict_or(sev_warning) : int(sev_soft_error),
+      diag_at(is_implicit ? strict_or(sev_warning) : int(opt.microsoft_mode ? sev_warning : sev_soft_error),
               is_implicit ? msg_looser_implicit_exception_spec : msg_looser_exception_spec,
               at_, function_, other->symbol);
     }
     if (routine_->is_deleted != other->is_deleted)
       error_at(routine_->is_deleted ? msg_deleted_overrides_nondeleted : msg_nondeleted_overrides_deleted, at_,
                other->symbol);
-    if (other->is_final) return error_at(msg_override_of_final, at_, other->symbol);
+    if (other->is_final)
+      return error_at(has_final_attribute(other) ? msg_override_of_final : msg_override_of_sealed, at_, other->symbol);
     record_override(base, routine_, other, covariant);
     if (!covariant && shares_table(base)) routine_->virtual_function_number = other->virtual_function_number;
   }
@@ -218,24 +227,78 @@ void decide_abstractness(il_type* class_type) {
   }
 }
 
-bool brings_in(const il_type* class_type, const symbol* base_symbol) {        // by a using-declaration
-  for (symbol* s = scope_list_first_symbol_of_name(class_type->symbol->class_supplement->members, base_symbol->header);
-       s; s = s->next_in_hash_entry)
-    if (s->kind == sk_projection && s->is_using_decl && underlying_symbol(s) == base_symbol) return true;
+// Of one function of the base or of all; null: there is none.
+const symbol* using_declaration_of(const il_type* class_type, const symbol* base_symbol) {
+  const symbol* first = base_symbol->kind == sk_overloaded_function ? base_symbol->overloads : base_symbol;
+  symbol* s = own_class_member(class_type, base_symbol->header);
+  const bool is_set = s && s->kind == sk_overloaded_function;
+  for (s = is_set ? s->overloads : s; s; s = is_set ? s->next_in_scope : nullptr) {
+    if (s->kind != sk_projection || !s->is_using_decl) continue;
+    const symbol* used = underlying_symbol(s);
+    if (used == base_symbol || used->kind == sk_overloaded_function) return s;
+    for (const symbol* f = first; f; f = f->is_overload_member ? f->next_in_scope : nullptr)
+      if (f == used) return s;
+  }
+  return nullptr;
+}
+
+const il_attribute* hiding_attribute_of(const symbol* s) {
+  const source_corresp* entity = symbol_il_source_corresp(s);
+  return entity ? find_attribute(entity->attributes, "hiding", afm_standard) : nullptr;
+}
+
+bool has_hiding_member(const il_type* class_type, const symbol_header* name) {
+  const symbol* s = own_class_member(class_type, name);
+  const bool is_set = s && s->kind == sk_overloaded_function;
+  for (s = is_set ? s->overloads : s; s; s = is_set ? s->next_in_scope : nullptr)
+    if (hiding_attribute_of(s)) return true;
   return false;
+}
+
+// [[hiding]] says that a member hides one of a base. In a class that is [[base_check]] it has to.
+void check_hiding(const il_type* class_type, symbol* member, const symbol* hidden) {
+  const il_attribute* attribute = hiding_attribute_of(member);
+  const symbol* used = hidden ? using_declaration_of(class_type, hidden) : nullptr;
+  if (attribute && used) error_at(msg_hiding_attribute_on_using_decl, attribute->position, used->position);
+  else if (attribute && !hidden) error_at(msg_useless_hiding_attribute, attribute->position);
+  const bool is_override = member->kind == sk_member_function && member->routine->is_override;
+  if (class_type->class_supplement->is_base_check && !attribute && hidden && !used && !is_override)
+    error_at(msg_missing_hiding_attribute, member->position, hidden);
+}
+
+void check_hiding(const il_type* class_type) {
+  const il_class_type_supplement& own = *class_type->class_supplement;
+  if (!own.is_base_check && !own.has_hiding_members) return;
+  std::vector<symbol*> members;          // looking into the bases adds to the list
+  for (symbol* s = class_type->symbol->class_supplement->members.first; s; s = s->next_in_scope) members.push_back(s);
+  for (symbol* s : members) {
+    const symbol* hidden = nullptr;
+    for (const il_base_class* b = own.base_classes; b && !hidden; b = b->next)
+      if (b->is_direct) hidden = find_class_member(b->type, s->header, lookup_state(0));
+    if (hidden) hidden = underlying_symbol(const_cast<symbol*>(hidden));
+    const bool is_set = s->kind == sk_overloaded_function;
+    for (symbol* m = is_set ? s->overloads : s; m; m = is_set ? m->next_in_scope : nullptr) {
+      const bool is_implicit = m->kind == sk_member_function && m->routine->is_compiler_generated;
+      if (m->kind != sk_projection && m->kind != sk_type && !is_implicit) check_hiding(class_type, m, hidden);
+    }
+  }
 }
 
 void report_partial_overrides(open_class& in) {
   std::vector<const symbol*> reported;
+  const bool is_base_check = in.class_type->class_supplement->is_base_check;
   for (const override_registry_entry& entry : in.overrides) {
-    bool is_whole = entry.overridden_count >= entry.virtual_count || brings_in(in.class_type, entry.base_symbol) ||
+    bool is_whole = entry.overridden_count >= entry.virtual_count ||
+                    using_declaration_of(in.class_type, entry.base_symbol) ||
                     std::find(reported.begin(), reported.end(), entry.base_symbol) != reported.end();
     if (is_whole) continue;
     reported.push_back(entry.base_symbol);
-    if (entry.overridden_count) warning_here(msg_partial_override, entry.base_symbol, in.class_type->symbol);
-    else
+    if (!entry.overridden_count)
       for (const symbol* hider : entry.hiders)
         warning_at(msg_virtual_function_hidden, hider->position, hider, entry.base_symbol);
+    else if (!has_hiding_member(in.class_type, entry.base_symbol->header))
+      diag_here(is_base_check ? sev_error : sev_warning, msg_partial_override, entry.base_symbol,
+                in.class_type->symbol);
   }
   in.overrides.clear();
 }
@@ -276,7 +339,6 @@ void check_for_virtual_override(open_class& in, symbol* function, const source_p
 
 void make_pure(open_class& in, il_routine* routine) {
   if (!routine->is_virtual) return;
-  if (routine->is_final) warning_here(msg_final_pure_virtual);
   routine->is_pure_virtual = true;
   in.class_type->is_abstract = in.class_type->has_pure_virtuals = true;
 }
@@ -284,12 +346,15 @@ void make_pure(open_class& in, il_routine* routine) {
 void scan_pure_specifier(open_class& in, symbol* function) {
   traced t(4, "scan_pure_specifier");
   il_routine* routine = function->routine;
+  const bool is_sealed = routine->is_final && !has_final_attribute(routine);
   if (!routine->is_virtual) error_here(msg_pure_specifier_on_nonvirtual);
+  else if (is_sealed) error_here(msg_sealed_pure_virtual);
+  else if (routine->is_final || in.class_type->is_final) warning_here(msg_final_pure_virtual);
   get_token();
   const il_constant& value = lex.curr_token_constant;
   if (lex.curr_token != tok_int_constant || value.kind != ck_integer || value.integer_value)
     return error_here_and_flush_tokens(msg_bad_pure_specifier);
-  make_pure(in, routine);
+  if (!is_sealed) make_pure(in, routine);
   get_token();
   if (lex.curr_token == tok_lbrace) soft_error_here(msg_nonstd_pure_with_definition);
 }
@@ -299,19 +364,28 @@ void finish_virtual_functions(open_class& in) {
   if (class_type->has_virtual_functions) number_virtual_functions(class_type);
   if (class_type->has_virtual_bases) report_ambiguous_overrides(class_type);
   if (!class_type->is_abstract) decide_abstractness(class_type);
+  check_hiding(class_type);
   report_partial_overrides(in);
 }
 
 void report_abstract_class(message_id m, const il_type* class_type, const source_position& at, int severity) {
   class_type = skip_typerefs(class_type);
   diag_first_line(severity, m, at, class_type);
+  if (class_type->is_interface) {
+    diag_supplement(msg_type_is_interface, class_type);
+    return end_diagnostic();
+  }
+  bool has_reason = false;
   const auto list = [&](const il_type* of, const il_base_class* base) {
     for (const il_routine* r = of->class_supplement->class_scope->routines; r; r = r->next)
-      if (r->is_pure_virtual && overrider_of(base, r) == r)
+      if (r->is_pure_virtual && overrider_of(base, r) == r) {
         diag_supplement(base ? msg_pure_virtual_without_overrider : msg_pure_virtual_item, r->symbol);
+        has_reason = true;
+      }
   };
   list(class_type, nullptr);
   for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) list(b->type, b);
+  if (!has_reason) diag_supplement(msg_declared_abstract, class_type->symbol);           // struct A abstract { };
   end_diagnostic();
 }
 

@@ -4,6 +4,8 @@
 #include <string>
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/ms_attribute.h"
 #include "frontend/diagnostics/report.h"
@@ -470,7 +472,9 @@ void check_override(attribute_use& use) {
 }
 
 void set_base_check(attribute_use& use) { use.type->class_supplement->is_base_check = true; }
-void check_hiding(attribute_use& use) { in_class_definition(use); }
+void check_hiding(attribute_use& use) {
+  if (in_class_definition(use)) classes.innermost->class_type->class_supplement->has_hiding_members = true;
+}
 
 void set_standard_noreturn(attribute_use& use) {
   if (use.kind != iek_routine) return refuse(sev_error, msg_wrong_entity_for_attribute, use);

@@ -18,6 +18,11 @@
 
 namespace fe {
 
+static bool takes_implicit_int() {     // C++ before its standard
+  constexpr uint32_t kFirstWithout = 1400;
+  return opt.microsoft_mode && opt.microsoft_version < kFirstWithout && !opt.auto_type;
+}
+
 void report_missing_type_specifier(const source_position& position, const il_type* type,
                                    const missing_type_context& context) {
   if (is_error_type(type)) return;
@@ -26,9 +31,13 @@ void report_missing_type_specifier(const source_position& position, const il_typ
                                          : msg_missing_decl_specifiers;
   if (opt.source_dialect == dialect_old_c) {
     if (!context.is_function) warning_at(m, position);
-  } else if (is_cplusplus() || (opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode)) {
+  } else if (is_cplusplus() ? !takes_implicit_int() : opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode) {
     if (context.is_main) diag_at(strict_or(sev_remark), m, position);
     else soft_error_at(context.is_function ? msg_missing_type_specifier : m, position);
+  } else if (is_cplusplus()) {
+    if (context.is_main) remark_at(m, position);
+    else if (context.is_function || context.has_specifier) warning_at(msg_nonstd_implicit_int, position);
+    else soft_error_at(m, position);
   } else if (!context.is_function) {
     bool lenient = context.has_specifier || opt.microsoft_mode || opt.gnu_c_mode;
     diag_at(lenient ? sev_warning : sev_soft_error, m, position);
@@ -37,6 +46,12 @@ void report_missing_type_specifier(const source_position& position, const il_typ
       diag_at(strict_or(sev_warning), msg_missing_decl_specifiers, position);
     else diag_at(opt.gnu_c_mode && opt.c99_mode ? sev_warning : sev_remark, msg_missing_type_specifier, position);
   }
+}
+
+void report_missing_return_type(const decl_parse_state& state, const locator& name) {
+  const bool has_specifier = state.written_storage_class != sc_unspecified || state.qualifiers;
+  if (!state.has_type_specifier && !state.has_specifier_error && !name.is_error)
+    report_missing_type_specifier(name.position, state.specifier_type, {true, false, false, has_specifier});
 }
 
 void check_inline_and_implicit_int(const decl_parse_state& state, const locator& name) {

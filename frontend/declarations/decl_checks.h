@@ -23,6 +23,8 @@ struct missing_type_context { bool is_function, is_definition, is_main, has_spec
 void report_missing_type_specifier(const source_position& position, const il_type* type,
                                    const missing_type_context& context);
 
+void report_missing_return_type(const decl_parse_state& state, const locator& name);    // of a member or friend
+
 // "inline" on what is no function, and a missing type.
 void check_inline_and_implicit_int(const decl_parse_state& state, const locator& name);
 

@@ -115,6 +115,7 @@ struct earlier_routine {
   symbol* declared = nullptr;          // the symbol to use; null: a new one
   bool is_conflict = false;            // the new one stands alone
   symbol* others = nullptr;            // of its name, which it joins
+  const symbol* brought_in = nullptr;  // a conflict with what a using-declaration names
 };
 
 // void f(long), beside "using ::f;"
@@ -126,6 +127,7 @@ earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const 
   const bool is_same =
       is_routine && equivalent_param_type_lists(target->routine->type, state.declared_type, 0, nullptr);
   if (!is_same && (is_routine || target->kind == sk_function_template)) return {nullptr, false, brought_in};
+  if (is_same) return {nullptr, true, nullptr, target};
   error_at(msg_id_already_declared, name.position, name.header->name);
   return {nullptr, true};
 }
@@ -136,6 +138,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     symbol* same = function_with_params(found, state.declared_type);
     if (!same) return {nullptr, false, found};
     found = same;
+    if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   }
   if (found->kind == sk_function_template) return {nullptr, false, found};
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // hides them all, whatever their parameters
@@ -316,6 +319,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     s->routine = routine;
     if (!routine->symbol || scopes.function_scope_index < 0) link_entity_to_symbol(routine, s);
   }
+  if (earlier.brought_in) error_at(msg_conflict_with_using_decl, name.position, s, earlier.brought_in);
   if (!state.is_new_entity) {
     check_gnu_inline_redeclaration(state, routine, name);
     if (is_cplusplus()) check_exception_spec(state.declared_type, s, name.position);

@@ -32,6 +32,7 @@
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
@@ -357,13 +358,14 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
       diag_at(strict_error_or(sev_warning), msg_redecl_changes_access, tag.name.position, found);
       type->access = classes.innermost->access;
     }
-    type->is_abstract |= tag.is_abstract;
+    type->is_abstract |= tag.is_abstract || type->is_interface;
     type->is_final |= tag.is_sealed;
     type->kind = written;              // `class S;` may become `struct S { ... };`
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     const int32_t depth = scopes.scope_depth;
     if (tag.name.is_qualified) push_scopes_around(type); // class N::S { ... }
-    if (!scan_class_definition(type, state)) had_error = true;
+    if (keep_member_class(type)) ;
+    else if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
     pop_reopened_scopes(depth);
     check_ptr_to_member_kind(type, tag.name.position);

@@ -230,6 +230,7 @@ struct il_class_type_supplement {
   bool is_dllexport : 1;
   bool is_novtable : 1;
   bool is_base_check : 1;            // [[base_check]]: overriding and hiding has to be written
+  bool has_hiding_members : 1;       // it's written for one
   bool is_lambda_closure : 1;
   bool has_too_many_bases : 1;       // an error: it has none now
   bool has_generated_fields : 1;     // for its bases and tables: lowering makes them

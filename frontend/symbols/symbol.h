@@ -60,6 +60,7 @@ struct class_symbol_supplement {
   int32_t member_scope_number;       // -1 in a new record
   scope_symbol_list members;
   symbol *constructors, *destructor; // these have no name that look-up finds. Several constructors: their overload set
+  cached_token *first_waiting_token, *last_waiting_token;  // what defines a member class of an instance, until it's read
   // Those that nobody declares are made when something needs them (classes/special_member.h).
   bool has_default_constructor : 1;  // one that can be called without arguments
   bool has_own_copy_constructor : 1, has_own_copy_assignment : 1;

@@ -1,6 +1,8 @@
 // Instances of class templates get their members when something asks for them. The tokens of the template, or of the
 // partial specialisation that fits best, are read as a class definition. What member functions do waits until they're
 // called.
+#include <utility>
+
 #include "frontend/base/trace.h"
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
@@ -11,8 +13,10 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/outside_member.h"
+#include "frontend/templates/pending.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
 
@@ -26,10 +30,43 @@ template_instance* instance_named(const symbol* s) {
   return s && is_type_name_kind(s->kind) && is_class_type(s->type) ? instance_of(skip_typerefs(s->type)) : nullptr;
 }
 
+bool keep_member_class(il_type* class_type) {
+  const il_type* around = scopes.top().kind == sck_class ? classes.innermost->class_type : nullptr;
+  if (!around || !is_part_of_instance(around) || reads_for_errors_alone(around)) return false;
+  if (class_type->prints_as_unnamed || class_type->symbol->parent_class != around) return false;
+  token_cache tokens{};
+  stop_token_set body{};
+  body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
+  cache_token_stream(tokens, body);
+  if (lex.curr_token == tok_lbrace) {
+    cache_token_stream_until_matching_token(tokens);
+    cache_curr_token(tokens);
+    get_token();
+  }
+  if (lex.curr_token != tok_semicolon) return rescan_cached_tokens(tokens), false;       // it declares an object, too
+  terminate_token_cache(tokens);
+  class_type->symbol->class_supplement->first_waiting_token = tokens.first;
+  class_type->symbol->class_supplement->last_waiting_token = tokens.last;
+  return true;
+}
+
+static void read_member_class(symbol* s) {
+  const token_cache tokens{std::exchange(s->class_supplement->first_waiting_token, nullptr),
+                           std::exchange(s->class_supplement->last_waiting_token, nullptr)};
+  instantiation_context context(s, error_position);
+  instantiation_scope scope;
+  push_scopes_around(s->type);
+  token_replay replay(tokens);
+  decl_parse_state state{};
+  scan_class_definition(s->type, state);
+}
+
 void complete_class_instance(il_type* class_type) {
   template_instance* instance = instance_of(class_type);
   if (!instance) {
-    const symbol* s = class_type->symbol;                // A<T>::S may be defined outside
+    symbol* s = class_type->symbol;
+    if (s && s->class_supplement->first_waiting_token) return read_member_class(s);
+    // A<T>::S may be defined outside.
     if (s && s->is_class_member && !s->is_defined) read_outside_definition(s);
     return;
   }

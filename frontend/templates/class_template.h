@@ -14,6 +14,12 @@ template_symbol_supplement& new_template(symbol* s, template_params&& params);
 
 void read_class_instance(template_instance& instance);   // gives it the members that its source has
 
+// The definition of an instance's member class, from its ":" or "{" on: it waits until something needs it, since it may
+// use the whole class around it. False: it is read now.
+//
+//     template <class T> struct A { T x; struct B : A { }; };
+bool keep_member_class(il_type* class_type);
+
 bool is_failed_instance(const il_type* class_type);      // it stays incomplete, and that is reported
 
 // Entered behind "{": inside an instance the template's own name is the instance's.

@@ -269,7 +269,7 @@ class instantiation_directive {
     for (il_variable* v = scope->variables; v; v = v->next)
       if (v->symbol && v->is_template_instance) request(v->symbol, true);
     for (const il_type* t = scope->types; t; t = t->next)
-      if (is_class_kind(t->kind) && !t->is_template_instance && !t->is_incomplete) instantiate_members(t);
+      if (is_class_kind(t->kind) && !t->is_template_instance && !is_incomplete_type(t)) instantiate_members(t);
   }
 
   void check_scope(const symbol* s) const {

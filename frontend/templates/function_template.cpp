@@ -125,7 +125,10 @@ class function_template_declarer {
     }
     if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
     if (!is_function_type(f_.state.declared_type))
-      return error_at(msg_not_function_or_static_member, f_.name.position, f_.name.header ? f_.name.header->name : "");
+      return in_class_ && !f_.name.is_qualified
+                 ? error_at(msg_bad_member_template_decl, f_.name.position)
+                 : error_at(msg_not_function_or_static_member, f_.name.position,
+                            f_.name.header ? f_.name.header->name : "");
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
     il_type* type = skip_typerefs(f_.state.declared_type);
     if (class_ && !is_static()) type->routine_supplement->this_class = class_;
@@ -143,6 +146,7 @@ class function_template_declarer {
     if (!is_new && f_.name.is_qualified && !f_.state.is_friend && !may_declare_here(s))
       return error_at(f_.is_definition ? msg_bad_scope_for_definition : msg_bad_scope_for_redeclaration,
                       f_.name.position, s);
+    if (class_ && !f_.name.is_qualified && known && is_repeated_member(known, s, type)) return;
     if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
     check_use_of_parameters(type);
@@ -216,6 +220,21 @@ class function_template_declarer {
       return diag_at(strict_error_or(sev_warning), msg_nonstd_default_arg_on_function_template_redecl,
                      f_.name.position);
     }
+  }
+
+  // In its class each is declared once, and not both with and without an object.
+  bool is_repeated_member(symbol* known, const symbol* same, il_type* type) const {
+    if (same) return error_at(msg_bad_member_redecl, f_.name.position, same), true;
+    if (type_contains_error(type)) return false;
+    const bool is_set = known->kind == sk_overloaded_function;
+    for (const symbol* s = is_set ? known->overloads : known; s; s = is_set ? s->next_in_scope : nullptr) {
+      if (s->kind != sk_function_template || s->template_supplement->is_static == is_static()) continue;
+      const template_symbol_supplement& of = *s->template_supplement;
+      if (same_parameters(of.params, params_) && equivalent_param_type_lists(of.pattern, type, 0, nullptr) &&
+          f_identical_types(of.pattern->return_type, type->return_type))
+        return error_at(msg_static_and_nonstatic_overloads, f_.name.position), true;
+    }
+    return false;
   }
 
   void add_defaults(template_params& known) const {

@@ -37,6 +37,8 @@ static void need_all_members(const il_type* class_type) {
     if (r->symbol && r->is_template_instance && !r->is_compiler_generated) need_instance(r->symbol, error_position);
   for (il_variable* v = scope->variables; v; v = v->next)
     if (v->symbol && v->is_template_instance) need_instance(v->symbol, error_position);
+  for (const il_type* t = scope->types; t; t = t->next)
+    if (is_class_kind(t->kind) && !t->is_template_instance) is_incomplete_type(t); // its members are made with it
 }
 
 bool keep_members_of_instance(open_class& in) {

@@ -943,7 +943,7 @@ TEST(CPlusPlus, StandardAttributes) {
           struct [[final, final]] G { }; struct [[final]] H;
           [[final]] void A::g() { for (;;) { } }
           [[hiding]] void j(); [[final]] int k;)",
-       "2:1853 3:1458 4:1844 5:1453 6:1837 6:1887 7:1851 8:1842 8:1838"},
+       "2:1853 3:1458 4:1844 5:1907 6:1837 6:1887 7:1851 8:1842 8:1838"},
       {R"(void f(); [[noreturn]] void f(); int *g(); [[carries_dependency]] int *g();
           void h() [[noreturn]]; [[unknown]] void i(); [[gnu::unused(1, (2))]] void i();
           void j(int i) { [[]] i = 1; [[noreturn]] return; }

@@ -313,7 +313,7 @@ TEST(RefusedClasses, FunctionModifiers) {
           struct C : B { void g(); };
           struct D : A { void i() override;
             void f() sealed sealed; }; char size[sizeof(unsigned __int64) == 8 ? 1 : -1];
-          struct E { virtual void f() abstract sealed; };)", "3:1853 4:1458 5:1537 6:1455", {"--microsoft"}},
+          struct E { virtual void f() abstract sealed; };)", "3:1459 4:1458 5:1537 6:1455", {"--microsoft"}},
       {R"(void f(int i) { __try { if (i) __leave; i = 1; } __except (i) { i = 2; }
             __try { } __finally { __leave; }
             __try { }
