@@ -4,9 +4,12 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "frontend/base/trace.h"
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
@@ -29,6 +32,9 @@ class base_scanner {
   explicit base_scanner(il_type* class_type) : class_(class_type) {}
 
   void scan() {
+    const bool is_shown = is_traced("base_specifiers", 3);
+    if (is_shown)
+      fprintf(diag.debug_output_file, "scanning base classes for %s\n", type_to_diagnostic_string(class_).c_str());
     if (class_->kind == tk_union) error_here(msg_union_with_base_class);
     ++stop_count(tok_lbrace);
     ++stop_count(tok_comma);
@@ -46,6 +52,7 @@ class base_scanner {
     for (il_base_class* b = class_->class_supplement->base_classes; b && class_->has_virtual_bases; b = b->next)
       if (b->is_virtual) set_preferred_derivation(b);
     mark_shared_table(class_->class_supplement->primary_base);
+    if (is_shown) db_base_class_list(class_);
   }
 
  private:

@@ -15,4 +15,6 @@ void scan_base_specifiers(il_type* class_type);          // from ":" to what sho
 // Microsoft's IUnknown and IDispatch, and structures that derive from these alone. A member other than a function ends it.
 void recognise_com_interface(il_type* class_type);
 
+void db_base_class_list(const il_type* class_type);      // for the debug flag "base_specifiers"
+
 } // namespace fe

@@ -58,12 +58,23 @@ namespace {
 
 constexpr uint64_t kCharBits = 8;
 
+bool is_bitwise_class(const il_type* type) { // nothing to do when it's made, copied or destroyed
+  const class_symbol_supplement& marks = *type->symbol->class_supplement;
+  return !marks.needs_construction && !marks.needs_destruction && !marks.needs_copy_constructor &&
+         !marks.needs_copy_assignment;
+}
+
 // The members of an anonymous union. They are found in the scope around it, where they can't have an access or
 // functions of their own.
 void check_anonymous_members(const il_type* type) {
   bool has_nonpublic = false, has_function = false;
   for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
     const source_corresp* entity = symbol_il_source_corresp(s);
+    const il_type* object = s->kind == sk_field && type->kind != tk_union
+                                ? skip_typerefs(innermost_array_element_type(s->field->type))
+                                : nullptr;
+    if (object && is_class_kind(object->kind) && !is_bitwise_class(object))
+      soft_error_at(msg_bad_anonymous_class_member, s->position, object);
     if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
     else if (s->kind == sk_overloaded_function || s->kind == sk_function_template ||
              (s->kind == sk_member_function && !s->routine->is_compiler_generated))
@@ -145,8 +156,19 @@ class member_scanner {
       case tok_using: member_using_declaration(in_); return true;
       case tok_template: template_declaration(); return true;
       case tok_namespace: namespace_declaration(); return true;      // refused
+      case tok_lparen: return open_parenthesis();
       default: return scan_access_declaration(in_);
     }
+  }
+
+  // struct S { (int x); };
+  bool open_parenthesis() {
+    constexpr uint32_t kFirst = 1310;
+    if (!opt.microsoft_bugs || opt.microsoft_version < kFirst) return false;
+    warning_here(msg_nonstd_parenthesized_member);
+    get_token();
+    is_in_parentheses_ = !match_token(tok_rparen);
+    return false;
   }
 
   bool scan_access_specifier(access_kind access) {
@@ -193,6 +215,7 @@ class member_scanner {
                                    });
     }
     --stop_count(tok_semicolon);
+    if (std::exchange(is_in_parentheses_, false)) match_token(tok_rparen);
     if (!needs_end) match_token(tok_semicolon);
     else if (lex.curr_token == tok_rbrace) diag_here(strict_or(sev_warning), msg_exp_semicolon);
     else required_token(tok_semicolon, msg_exp_semicolon);
@@ -297,6 +320,8 @@ class member_scanner {
   void declare_field(decl_parse_state& state, locator& name) {
     traced t(3, "decl_nonstatic_data_member");
     check_inline_and_implicit_int(state, name);
+    if (state.asm_name) error_at(msg_asm_name_on_nonstatic_member, state.asm_name_position);
+    if (opt.microsoft_mode && is_cplusplus()) check_dll_interface_of_field(state, name);
     if (state.written_storage_class != sc_unspecified) {
       error_at(msg_bad_member_storage_class, state.storage_class_position);
       name = error_locator();
@@ -344,6 +369,16 @@ class member_scanner {
     process_curr_construct_pragmas(field, iek_field, nullptr);
     append(field);
     note_properties(field);
+  }
+
+  // Whoever imports the class needs the member's class, too.
+  void check_dll_interface_of_field(const decl_parse_state& state, const locator& name) const {
+    const il_class_type_supplement& own = *class_->class_supplement;
+    const il_type* object = skip_typerefs(state.declared_type);
+    if ((!own.is_dllimport && !own.is_dllexport) || !is_class_kind(object->kind)) return;
+    const il_class_type_supplement& theirs = *object->class_supplement;
+    if (!theirs.is_dllimport && !theirs.is_dllexport && object->symbol->class_supplement->constructors)
+      warning_at(msg_field_class_without_dll_interface, name.position);
   }
 
   // What the class has by having this field.
@@ -416,10 +451,7 @@ class member_scanner {
       report_abstract_class(msg_abstract_class_object_not_allowed, object, position);
       return false;
     }
-    const class_symbol_supplement& marks = *object->symbol->class_supplement;
-    bool is_plain = !marks.needs_construction && !marks.needs_destruction && !marks.needs_copy_constructor &&
-                    !marks.needs_copy_assignment;
-    if (class_->kind != tk_union || is_plain) return true;
+    if (class_->kind != tk_union || is_bitwise_class(object)) return true;
     error_at(msg_bad_union_member, position, object);
     return false;
   }
@@ -550,7 +582,16 @@ class member_scanner {
     if (state.qualifiers) diag_at(strict_error_or(sev_warning), msg_useless_type_qualifiers, state.qualifier_position);
   }
 
+  // C++ has anonymous unions; the rest is GNU's and Microsoft's.
+  void report_unnamed_member(const decl_parse_state& state) const {
+    if (is_cplusplus() && is_union_type(state.specifier_type)) return;
+    const message_id m = is_cplusplus() ? msg_nonstd_unnamed_member : msg_nonstd_unnamed_field;
+    if (opt.strict_mode) diag_at(diag.strict_mode_discretionary_severity, m, state.start);
+    else if (is_gnu_mode() && opt.report_gnu_extensions) warning_at(m, state.start);
+  }
+
   void declare_anonymous_member(decl_parse_state& state) {
+    report_unnamed_member(state);
     if (state.is_mutable) error_at(msg_mutable_anonymous_union, state.specifiers_start);
     if (state.qualifiers) {
       bool keeps = is_gnu_mode() && opt.gnu_version < 30400;
@@ -578,6 +619,7 @@ class member_scanner {
   open_class& in_;
   il_type* class_;
   bool has_named_member_ = false;
+  bool is_in_parentheses_ = false;     // the member being read
   bool has_flexible_array_ = false;    // the last field is an array of unknown size
   source_position flexible_array_position_{};
 };

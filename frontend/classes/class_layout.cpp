@@ -5,6 +5,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/base_class.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/display.h"
 #include "frontend/symbols/symbol.h"
@@ -62,9 +63,18 @@ class layout {
 
   void set_size_of_empty() {
     il_field* first = class_->first_field;
-    if (opt.microsoft_mode && first && !first->is_bit_field && !is_error_type(first->type))
+    if (opt.microsoft_mode && !is_cplusplus() && first && !first->is_bit_field && !is_error_type(first->type))
       class_->size = target.int_type.size;
-    else if (!opt.gnu_c_mode && !(is_cplusplus() && is_gnu_mode() && first && !bases())) class_->size = 1;
+    else if (!opt.gnu_c_mode && !(opt.gnu_cplusplus_mode && first && !bases() && all_fields_are_empty()))
+      class_->size = 1;
+  }
+
+  bool all_fields_are_empty() const {  // int a[0];
+    for (const il_field* field = class_->first_field; field; field = field->next) {
+      const il_type* type = skip_typerefs(field->type);
+      if (type->size || !(type->kind == tk_array || is_class_kind(type->kind))) return false;
+    }
+    return true;
   }
 
   // --- Moving on ---
@@ -301,7 +311,7 @@ class layout {
   // --- The attribute "aligned" of the class ---
 
   void apply_requested_alignment(uint32_t requested) {
-    if (requested >= alignment_) alignment_ = requested;
+    if (requested >= alignment_ || opt.microsoft_mode) alignment_ = requested;
     else if (is_gnu_mode()) warning_here(msg_alignment_reduction_ignored);
     else error_here(msg_invalid_alignment_reducing_attr);
   }
@@ -317,6 +327,15 @@ class layout {
 
 } // namespace
 
+// An object with constructors or the like lies where its functions expect it, "#pragma pack" or not. Null: it's none.
+static const il_type* unpackable_class(const il_type* type) {
+  constexpr uint32_t kFirstWithRule = 30400;
+  if (!opt.gnu_cplusplus_mode || opt.gnu_version < kFirstWithRule) return nullptr;
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  const bool is_class = is_class_kind(object->kind) && object->symbol;
+  return is_class && !object->is_packed && object->symbol->class_supplement->is_no_pod ? object : nullptr;
+}
+
 uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_alignof) {
   uint32_t natural = type_alignment(field->type), alignment = natural;
   bool is_packed = field->is_packed || class_type->is_packed;
@@ -325,7 +344,12 @@ uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_al
   else if (field->declared_alignment && field->declared_alignment < natural)
     warning_at(msg_alignment_reduction_ignored, field->symbol ? field->symbol->position : error_position);
   alignment = std::max<uint32_t>(alignment, field->declared_alignment);
-  return class_type->pack_alignment ? std::min<uint32_t>(alignment, class_type->pack_alignment) : alignment;
+  if (!class_type->pack_alignment || class_type->pack_alignment >= alignment) return alignment;
+  const il_type* object = is_packed ? nullptr : unpackable_class(field->type);
+  if (!object) return class_type->pack_alignment;
+  if (!for_alignof)
+    warning_at(msg_packing_ignored_for_non_pod, field->symbol ? field->symbol->position : error_position, object);
+  return alignment;
 }
 
 static void dump_type(const char* before, const il_type* type, bool abbreviated) {
@@ -343,6 +367,7 @@ void do_class_layout(il_type* class_type) {
   if (is_dumped) dump_type("Computing layout for ", class_type, true);
   layout(class_type).run();
   class_type->is_incomplete = false;
+  if (trace.debug_level >= 3 && is_cplusplus()) db_base_class_list(class_type);
   if (is_dumped) dump_type("", class_type, false);
 }
 

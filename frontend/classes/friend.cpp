@@ -6,6 +6,8 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/names/access.h"
@@ -135,6 +137,23 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   return true;
 }
 
+// For the debug flag "friendship" of either class.
+static void db_friendship(const il_type* class_type, const il_type* of) {
+  if (!trace.debug_tracing || (!debug_flag_is_set_for_entity("friendship", class_type, iek_type) &&
+                               !debug_flag_is_set_for_entity("friendship", of, iek_type)))
+    return;
+  FILE* out = diag.debug_output_file;
+  auto list = [&](const char* name, const il_type* type, const il_class_list_entry* entries) {
+    fprintf(out, "%s list of %s:\n", name, type_to_diagnostic_string(type).c_str());
+    for (; entries; entries = entries->next)
+      fprintf(out, "%s\n", type_to_diagnostic_string(entries->class_type).c_str());
+  };
+  fprintf(out, "%s designated a friend of %s\n", type_to_diagnostic_string(class_type).c_str(),
+          type_to_diagnostic_string(of).c_str());
+  list("befriending_classes", class_type, class_type->class_supplement->befriending_classes);
+  list("friend_classes", of, of->class_supplement->friend_classes);
+}
+
 void declare_friend_class(open_class& in, const decl_parse_state& state) {
   il_type* type = skip_typerefs(state.specifier_type);
   if (is_error_type(type) || is_refused_by_interface(in, state.start)) return;
@@ -155,6 +174,7 @@ void declare_friend_class(open_class& in, const decl_parse_state& state) {
   of_friend->class_type = in.class_type;
   of_friend->next = type->class_supplement->befriending_classes;
   type->class_supplement->befriending_classes = of_friend;
+  db_friendship(type, in.class_type);
 }
 
 } // namespace fe

@@ -285,6 +285,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
   attach_decl_attributes(state);
+  if (state.asm_name) apply_gnu_routine_asm_name(routine, state, false);
+  take_dll_interface(*routine, *in.class_type, state, name);
   const bool says_override = modifiers.is_override || find_attribute(routine->attributes, "override", afm_standard);
   if (modifiers.is_override && !routine->is_override && !name.is_error)
     error_at(msg_override_member_does_not_override, name.position);

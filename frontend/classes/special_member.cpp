@@ -6,6 +6,7 @@
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/suppressed_member.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
@@ -49,6 +50,7 @@ class special_members {
       marks_.needs_construction = marks_.needs_copy_constructor = marks_.needs_copy_assignment = true;
       marks_.is_no_aggregate = marks_.is_no_pod = true;
     }
+    if (opt.microsoft_mode && scopes.instantiation_context < 0) remark_on_suppressed_members(class_);
     if (!marks_.constructors) warn_of_uninitialized_members();
     else refuse_fields_named_like_class();
     remark_on_bases();

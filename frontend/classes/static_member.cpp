@@ -109,6 +109,8 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
   record_symbol_declaration(su_declaration, s, name.position);
   record_decl_positions(variable, state.positions);
   attach_decl_attributes(state);
+  if (state.asm_name) apply_gnu_asm_name(variable, state, false);
+  take_dll_interface(*variable, *in.class_type, state, name);
   if (lex.curr_token != tok_assign) return;
   const bool may_be_constant =
       is_integral_type(variable->type) || (opt.gnu_cplusplus_mode && is_real_floating_type(variable->type));

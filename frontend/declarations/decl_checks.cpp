@@ -194,6 +194,51 @@ void apply_variable_dll_interface(il_variable& variable, const decl_parse_state&
   if (state.is_definition && variable.is_dllimport) error_at(msg_dllimport_entity_defined, name.position);
 }
 
+template <class Entity>
+static void take_interface(Entity& member, const il_type& of, const decl_parse_state& state, const locator& name) {
+  if (!opt.microsoft_mode) return;
+  const il_class_type_supplement& whole = *of.class_supplement;
+  const bool imports = is_declared_dllimport(state), exports = is_declared_dllexport(state);
+  const bool is_whole = whole.is_dllimport || whole.is_dllexport;
+  if (is_whole && (imports || exports)) soft_error_at(msg_dll_attribute_on_member_of_dll_class, name.position);
+  member.is_dllimport = is_whole ? whole.is_dllimport : imports;
+  member.is_dllexport = is_whole ? whole.is_dllexport : exports;
+}
+void take_dll_interface(il_routine& member, const il_type& of, const decl_parse_state& state, const locator& name) {
+  take_interface(member, of, state, name);
+}
+void take_dll_interface(il_variable& member, const il_type& of, const decl_parse_state& state, const locator& name) {
+  take_interface(member, of, state, name);
+}
+
+static void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at,
+                                    bool is_base) {
+  il_class_type_supplement& own = *class_type.class_supplement;
+  if (own.is_dllimport || own.is_dllexport) {
+    const bool differs = own.is_dllimport != imports || own.is_dllexport != exports;
+    if (differs && is_base) warning_at(msg_base_class_has_different_dll_interface, at);
+    else if (differs) error_at(msg_bad_combination_of_dll_attributes, at);
+    return;
+  }
+  own.is_dllimport = imports;
+  own.is_dllexport = exports;
+  auto take = [&](auto& member) {
+    if (member.is_dllimport || member.is_dllexport)
+      return error_at(msg_class_and_inherited_member_instance_have_dll_interface, at, member.symbol);
+    member.is_dllimport = imports;
+    member.is_dllexport = exports;
+  };
+  const il_scope* members = own.class_scope;
+  for (il_routine* r = members ? members->routines.first : nullptr; r; r = r->next)
+    if (!r->is_compiler_generated) take(*r);
+  for (il_variable* v = members ? members->variables.first : nullptr; v; v = v->next) take(*v);
+  for (const il_base_class* b = own.base_classes; b; b = b->next)
+    if (b->is_direct) set_class_dll_interface(*b->type, imports, exports, at, true);
+}
+void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at) {
+  set_class_dll_interface(class_type, imports, exports, at, false);
+}
+
 // --- Parameters ---
 
 bool is_qualified_function_type(const il_type* type) {

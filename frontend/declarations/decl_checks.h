@@ -54,6 +54,11 @@ void check_local_type_linkage(il_type* type, const source_position& at);
 // Microsoft's dialect: does an entity come from another library, or is it for others?
 bool is_declared_dllimport(const decl_parse_state& state);
 bool is_declared_dllexport(const decl_parse_state& state);
+// template class __declspec(dllexport) A<int>;     its members and bases are exported with it
+void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at);
+// Of a member; its class is imported or exported as a whole, or it says so itself.
+void take_dll_interface(il_routine& member, const il_type& of, const decl_parse_state& state, const locator& name);
+void take_dll_interface(il_variable& member, const il_type& of, const decl_parse_state& state, const locator& name);
 void apply_routine_dll_interface(il_routine& routine, const decl_parse_state& state, const locator& name,
                                  bool is_definition);
 void apply_variable_dll_interface(il_variable& variable, const decl_parse_state& state, const locator& name);

@@ -237,7 +237,8 @@ void scan_gnu_asm_name(decl_parse_state& state, const locator& name) {
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
   if (!text || name.is_error) return;
-  bool is_automatic = scopes.function_scope_index >= 0 && !is_function_type(state.declared_type) &&
+  const bool is_member = scopes.stack[scopes.decl_scope_index].kind == sck_class;
+  bool is_automatic = scopes.function_scope_index >= 0 && !is_member && !is_function_type(state.declared_type) &&
                       (state.written_storage_class == sc_auto || state.written_storage_class == sc_unspecified);
   if (state.written_storage_class == sc_typedef) return warning_at(msg_asm_name_in_typedef, at);
   if (is_automatic) return warning_at(msg_asm_name_on_auto_variable, at);
@@ -301,7 +302,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     declarator_params params{};
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
     if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(&name);
-    if (!is_field) scan_gnu_asm_name(state, name);
+    scan_gnu_asm_name(state, name);
     if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);

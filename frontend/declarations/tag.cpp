@@ -24,6 +24,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
@@ -288,6 +289,15 @@ static void check_class_qualifier(const symbol* found, const tag_reference& tag)
     diag_at(diag.strict_mode_severity, msg_bad_qualifier_for_delayed_class_definition, tag.name.position, found->type);
 }
 
+// `struct S { ... }` ends a header without ";", and whoever includes it goes on.
+static void warn_of_definition_at_end_of_file(const source_position& end) {
+  const source_position& next = lex.curr_token_position;
+  if (next.seq == end.seq || scopes.instantiation_context >= 0) return;
+  const il_source_file *here = source_file_for_seq(end.seq).file, *there = source_file_for_seq(next.seq).file;
+  if (here && there && here != there && strcmp(here->full_name, there->full_name))
+    warning_at(msg_definition_without_semicolon_at_end, end);
+}
+
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
@@ -369,6 +379,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     else state.defines_type = true;
     pop_reopened_scopes(depth);
     check_ptr_to_member_kind(type, tag.name.position);
+    warn_of_definition_at_end_of_file(state.positions.specifiers.end);
   }
   if (!found || tag.has_body)
     record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
@@ -618,6 +629,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   if (tag.has_body && lex.curr_token == tok_lbrace) {
     state.defines_type = true;
     scanner.scan();
+    warn_of_definition_at_end_of_file(state.positions.specifiers.end);
     type->is_incomplete = false;
     type->size = 0;
     set_type_size(type);

@@ -5,6 +5,7 @@
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
@@ -195,11 +196,17 @@ class instantiation_directive {
       flush_until_matching_token();
       match_token(tok_rbracket);
     }
+    const il_attribute* attributes =
+        attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
     source_position at;
     template_instance* instance = instance_named(scan_named_class(at));
     if (lex.curr_token != tok_semicolon) return false;
     if (instance) instantiate_class(*instance);
     else if (!lex.curr_token_locator.is_error) error_at(msg_not_instantiable, at, lex.curr_token_locator.symbol);
+    const bool imports = find_attribute(attributes, "dllimport", afm_declspec),
+               exports = find_attribute(attributes, "dllexport", afm_declspec);
+    if (instance && (imports || exports))
+      set_class_dll_interface(*instance->instance_symbol->type, imports, exports, at);
     return true;
   }
 

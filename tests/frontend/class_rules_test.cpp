@@ -16,20 +16,43 @@ void check_programs(std::initializer_list<Program> programs) {
 TEST(ClassRules, Accepted) {
   check_programs({
       // A template's member class may use all of the class around it.
-      {"", "template<class T> struct A { T x; struct B : A { A a; static int s; B() : A() { x = s; } }; B *next; }; "
-           "template<class T> int A<T>::B::s = 3; A<int>::B b; int i = b.x + b.a.x; template struct A<char>;"},
+      {"",
+       "template<class T> struct A { T x; struct B : A { A a; static int s; B() : A() { x = s; } }; B *next; }; "
+       "template<class T> int A<T>::B::s = 3; A<int>::B b; int i = b.x + b.a.x; template struct A<char>;"},
       {"", "struct A { static const double x = 1; }; const double A::x; double f() { return A::x; }"},
       {"", "struct A { virtual void f(); virtual void f(int); }; struct B : A { using A::f; void f(); };"},
-      {"", "struct A { }; template<class T> struct B : A { }; struct C { virtual A *f(); }; struct D : C { B<int> *f(); };"},
+      {"",
+       "struct A { }; template<class T> struct B : A { }; struct C { virtual A *f(); }; struct D : C { B<int> *f(); "
+       "};"},
       {"", "typedef struct { virtual void f(); } A; void A::f() { }"},
-      {"", "struct A { virtual void f(); int x; }; struct [[base_check]] B : A { [[override]] void f(); int x [[hiding]]; };",
+      {"",
+       "struct A { virtual void f(); int x; }; struct [[base_check]] B : A { [[override]] void f(); int x [[hiding]]; "
+       "};",
        "--c++11"},
       // Microsoft's interfaces, and classes that are ones by their shape.
-      {"", "struct __declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) IUnknown { virtual void f() = 0; }; "
-           "struct A : IUnknown { virtual void g(); }; __interface I : A { void h(); typedef int T; }; "
-           "struct B : I { void f(); void g(); void h(); }; B b;",
+      {"",
+       "struct __declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) IUnknown { virtual void f() = 0; }; "
+       "struct A : IUnknown { virtual void g(); }; __interface I : A { void h(); typedef int T; }; "
+       "struct B : I { void f(); void g(); void h(); }; B b;",
        "--microsoft"},
+      {"", "struct A { void f() asm(\"g\"); static int s asm(\"t\"); struct { int j; }; union { int i; }; };"},
+      {"",
+       "struct A { int : 0; }; struct B { int b[0]; }; char a[sizeof(A) == 1 ? 1 : -1], b[sizeof(B) == 0 ? 1 : -1];"},
   });
+}
+
+// Remarks of Microsoft's dialect.
+TEST(ClassRules, SuppressedMembers) {
+  for (const Program& p : {
+           Program{"1:1638r", "struct A { const int i; A(); };"},
+           Program{"1:1639r 1:1640r", "struct A { int &i; A(); }; struct B { A a; B(); };"},
+           Program{"1:1641r", "struct A { A &operator=(const A &); A &operator=(A); }; struct B { A a; };"},
+           Program{"1:1642r", "class A { A &operator=(const A &); }; struct B { A a; };"},
+           Program{"1:1645r 1:1643r", "class A { A(const A &); public: A(); }; struct B { A a; }; struct C { B b; };"},
+           Program{"1:1644r", "struct A { A(); A(const A &); A(const A &, int = 0); }; struct B { A a; };"},
+           Program{"", "struct A { int i; }; struct B { A a; }; struct C : public B { }; void f(C a, C b) { a = b; }"},
+       })
+    check({{p.source, p.messages, {"--opencl=0", "--c++", "--microsoft", "--remarks"}}});
 }
 
 TEST(ClassRules, Refused) {
@@ -44,8 +67,10 @@ TEST(ClassRules, Refused) {
       {"1:1896", "struct A { }; struct B : A { int x [[hiding]]; };", "--c++11"},
       {"1:1897", "struct A { void f(); }; struct B : A { using A::f; [[hiding]] void f(int); };", "--c++11"},
       {"1:1898", "struct A { int x; }; struct [[base_check]] B : A { int x; };", "--c++11"},
-      {"1:614", "struct A { virtual void f(); virtual void f(int); }; "
-                "struct [[base_check]] B : A { [[override]] void f(); };", "--c++11"},
+      {"1:614",
+       "struct A { virtual void f(); virtual void f(int); }; "
+       "struct [[base_check]] B : A { [[override]] void f(); };",
+       "--c++11"},
       {"1:1791", "struct A { virtual void f(); }; struct B : A { void f() = delete; };", "--c++11"},
       {"1:1456", "struct A { virtual void f() sealed = 0; };", "--microsoft"},
       {"1:1457", "struct A { void f() sealed; };", "--microsoft"},
@@ -55,30 +80,56 @@ TEST(ClassRules, Refused) {
       {"1:308 1:308", "struct A { struct B { } f(); struct C { } *(*g)(); struct D { } *h; };"},
       {"1:65", "struct A { void f(), g() { } };"},
       {"1:263", "struct A { A(); f(int); };"},
-      {"1:406", "struct A { template<class T> void f(T); template<class T> void f(T *); template<class U> void f(U); };"},
+      {"1:406",
+       "struct A { template<class T> void f(T); template<class T> void f(T *); template<class U> void f(U); };"},
       {"1:754", "struct A { template<class T> void f(T); template<class T> static void f(T); };"},
       {"1:790 1:790", "struct A { template<class T> int x; template<class T> struct B { } b; };"},
       {"1:1450", "struct A { static void __thiscall f(); };", "--microsoft"},
       // Friends.
-      {"1:554 1:305 1:1001", "struct A { void f(); }; void g() { } "
-                             "struct B { friend void A::f() { } friend void ::g() { } friend void ::h() { } };"},
+      {"1:554 1:305 1:1001",
+       "struct A { void f(); }; void g() { } "
+       "struct B { friend void A::f() { } friend void ::g() { } friend void ::h() { } };"},
       {"1:301 1:150", "struct A { int x; }; struct B : A { }; struct C { friend void B::x(); friend void A::x(); };"},
       {"1:280", "struct A { friend inline struct B; };"},
       // Using-declarations.
       {"1:756", "struct A { template<class T> void f(); }; struct B : A { using A::f<int>; };"},
       {"1:1015w", "struct A { A(); }; struct B : A { using A::A; };", "--microsoft"},
       {"1:883", "struct A { int x; }; struct B : A { using A::x; };", "--embedded_c++"},
-      {"1:1004", "struct A { void f(int); void g(); }; struct B : A { void f(); }; "
-                 "struct C : B { using A::f; using A::g; };", "--no_g++"},
-      {"1:737 1:737", "namespace N { void f(int); void g(); } using N::f; using N::g; void f(char); void f(int); int g();"},
+      {"1:1004",
+       "struct A { void f(int); void g(); }; struct B : A { void f(); }; "
+       "struct C : B { using A::f; using A::g; };",
+       "--no_g++"},
+      {"1:737 1:737",
+       "namespace N { void f(int); void g(); } using N::f; using N::g; void f(char); void f(int); int g();"},
       // Microsoft's interfaces.
-      {"1:1239 1:1240 1:1241", "__interface I { }; struct A { }; __interface J : virtual I { }; "
-                               "__interface K : private I { }; __interface L : A { };", "--microsoft"},
+      {"1:1239 1:1240 1:1241",
+       "__interface I { }; struct A { }; __interface J : virtual I { }; "
+       "__interface K : private I { }; __interface L : A { };",
+       "--microsoft"},
       {"1:1240 1:1244 1:1245 1:1248 1:1248 1:1249 1:1249 1:1253",
        "__interface I { private: I(); void operator+(int); int x; static int y; friend void f(); friend struct A; "
-       "static void g(); };", "--microsoft"},
-      {"1:325 1:1241", "__interface I { }; I i; struct __declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) "
-                       "IUnknown { }; struct A : IUnknown { int x; }; __interface J : A { };", "--microsoft"},
+       "static void g(); };",
+       "--microsoft"},
+      {"1:325 1:1241",
+       "__interface I { }; I i; struct __declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) "
+       "IUnknown { }; struct A : IUnknown { int x; }; __interface J : A { };",
+       "--microsoft"},
+      // Fields, and how they lie.
+      {"1:1219", "struct A { int x asm(\"y\"); };"},
+      {"1:623", "struct A { union { int i; }; struct { int j; }; };", "--strict"},
+      {"1:1401", "struct T { T(); }; struct A { struct { T t; int i; }; };"},
+      {"4:2265w",
+       "struct T { T(); int x; }; struct P { int x; };\n#pragma pack(1)\n"
+       "struct A { char c; P p; }; char a[sizeof(A) == 5 ? 1 : -1];\n"
+       "struct B { char c; T t; }; char b[sizeof(B) == 8 ? 1 : -1];"},
+      {"1:1396 1:1397w", "struct A { A(); }; struct __declspec(dllexport) B { __declspec(dllexport) void f(); A a; };",
+       "--microsoft"},
+      {"1:1405 1:1391w",
+       "struct __declspec(dllimport) B { }; template<class T> struct A : B { __declspec(dllexport) void f() { } }; "
+       "template struct __declspec(dllexport) A<int>;",
+       "--microsoft"},
+      // What Microsoft's compiler doesn't generate.
+      {"1:1626w", "class A { ~A(); }; struct B { A a; };", "--microsoft"},
   });
 }
 
