@@ -62,7 +62,7 @@ class class_template_declarer {
       error_at(msg_already_defined, name_.position, of_->symbol);
       return discard_token_cache(tokens_);
     }
-    of_->tokens = is_friend_ ? body() : keep_derived_members(*of_, params_, body());
+    of_->tokens = body();
     of_->outer_params = outer_params_;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
     check_definition_when_complete(*of_);

@@ -14,12 +14,6 @@ namespace fe {
 // False: the declaration names no member of a class template.
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens);
 
-// template <class T> struct A { struct B : A { }; };
-//
-// An A<int> isn't complete while its members are read. So B is only declared there, and defined outside, as if it had
-// been written like that. Gives what is left of the class.
-token_cache keep_derived_members(template_symbol_supplement& of, const template_params& params, token_cache body);
-
 // Reads what defines the function, variable, class or template. False: nothing does.
 bool read_outside_definition(const symbol* member);
 bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over

@@ -107,10 +107,10 @@ TEST(RareMessages, TemplatesAndPacks) {
 
 TEST(RareMessages, ClassesWithinTheirBase) {
   check_programs({
-      {"1:1602w",
+      {"",
        "template<class T> struct A { T t; struct B : A { int x; }; B *b; int f() { b->t = 1; return b->x; } }; "
        "int g(A<int> a) { A<int>::B b; b.t = b.x = 1; return b.t + a.f(); }"},
-      {"1:1602w",
+      {"",
        "template<class T, int N> class A { struct B : public A<T, N> { T t; }; public: T f() { return B().t; } }; "
        "int g(A<int, 3> a) { return a.f(); }"},
       {"1:70", "struct A { struct B : A { }; };"},
