@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/allocation_function.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/state.h"
@@ -29,7 +30,6 @@
 #include "frontend/templates/pending.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
-#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -367,30 +367,8 @@ void make_implicit_bodies() {
   }
 }
 
-// Who deletes an object by a pointer to a base calls what its class has for that.
-static void check_operator_delete(const il_routine* destructor) {
-  il_type* class_type = skip_typerefs(destructor->type)->routine_supplement->this_class;
-  locator name = null_locator;
-  name.header = opname_symbol_header(operator_kind_of_text("delete"));
-  class_qualified_id_lookup(name, class_type);
-  if (!name.symbol) return;
-  if (name.symbol->is_ambiguous)
-    return error_at(msg_implicit_call_of_ambiguous_name, destructor->symbol->position, name.symbol, destructor->symbol);
-  const symbol* found = underlying_symbol(name.symbol);
-  const bool is_set = found->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
-    const symbol* function = underlying_symbol(const_cast<symbol*>(s));
-    if (function->kind != sk_member_function) return;
-    const il_param_type* first = skip_typerefs(function->routine->type)->routine_supplement->param_types;
-    const il_type* size = first && first->next ? skip_typerefs(first->next->type) : nullptr;
-    if (!size || (!first->next->next && size->kind == tk_integer && size->integer_kind == target.size_t_int_kind))
-      return;
-  }
-  error_at(msg_no_default_delete_in_virtual_dtor, destructor->symbol->position);
-}
-
 void destroy_bases_and_members(il_routine* destructor) {
-  if (destructor->is_virtual) check_operator_delete(destructor);
+  if (destructor->is_virtual) choose_operator_delete(destructor);
   std::vector<part> parts = parts_of(destructor);
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
     il_routine* routine = destructor_of(p->type);

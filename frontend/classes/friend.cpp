@@ -11,10 +11,12 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/names/access.h"
+#include "frontend/il/il_state.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/type_test.h"
@@ -67,6 +69,21 @@ bool is_beside_template(const symbol& declared, il_type* class_type) {
                              twf_params | twf_skip_typerefs);
 }
 
+// Nobody finds it: its body is read for the errors in it.
+il_routine* make_hidden_function(const decl_parse_state& state, const locator& name) {
+  symbol* s = alloc_symbol(sk_routine, name.header, name.position);
+  il_routine* routine = s->routine = alloc_routine();
+  s->scope_number = scopes.stack[scopes.namespace_scope_index].number;
+  s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+  routine->type = skip_typerefs(state.declared_type);
+  routine->storage_class = sc_unspecified;
+  routine->linkage = lk_cplusplus;
+  routine->parent_scope = s->parent_namespace ? s->parent_namespace->scope : il.header.primary_scope;
+  link_entity_to_symbol(routine, s);
+  set_routine_inline_flag(routine, true);
+  return routine;
+}
+
 } // namespace
 
 bool has_default_arguments(const il_type* function) {
@@ -89,6 +106,10 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   if (reads_for_errors_alone(in.class_type)) {           // each instance declares its own
     const bool has_own_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
     if (!has_own_body) return false;
+    if (checks_function_bodies() && !name.is_qualified && is_function_type(state.declared_type)) {
+      keep_function_body(in, make_hidden_function(state, name), name.position, params);
+      return true;
+    }
     token_cache body{};
     cache_function_body(body);
     discard_token_cache(body);

@@ -61,6 +61,7 @@ bool begins_type(token_kind kind) {
     case tok_typeof:
     case tok_typename:
     case tok_decltype:
+    case tok_underlying_type:
     case tok_int8:
     case tok_int16:
     case tok_int32:
@@ -133,7 +134,8 @@ class specifier_scanner {
         scan_member_specifier(token);
         seen_other_ = true;
         return consume();
-      case tok_decltype: return in_pattern() ? scan_dependent_type(token) : scan_decltype();
+      case tok_decltype: case tok_underlying_type:
+        return in_pattern() ? scan_dependent_type(token) : scan_type_operator(token);
       case tok_typename: return scan_dependent_type(token);
       case tok_template:
         if (!consumed_ || !is_cplusplus()) return false;
@@ -204,11 +206,13 @@ class specifier_scanner {
     const il_type* in = name.is_class_qualified ? name.qualifier_class
                         : options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
     if (!in || !in->symbol || name.header != in->symbol->header) return false;
-    if (parameters_follow()) state_.special_kind = sfk_constructor;
+    if (parameters_follow(name.is_class_qualified ? name.qualifier_class : nullptr))
+      state_.special_kind = sfk_constructor;
     return state_.special_kind;
   }
 
-  static bool parameters_follow() {    // "S(int)" and "S()", not "S(*f)()"
+  // "S(int)" and "S()", not "S(*f)()". `of`: the parameters' types may be named as in this class.
+  static bool parameters_follow(il_type* of) {
     source_position saved = error_position;
     token_cache name{};
     cache_curr_token(name);
@@ -216,7 +220,10 @@ class specifier_scanner {
     if (follow) {
       cache_curr_token(name);
       get_token();
+      const int32_t depth = scopes.scope_depth;
+      if (of) push_class_scopes(of);
       follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true);
+      pop_reopened_scopes(depth);
     }
     rescan_cached_tokens(name);
     error_position = saved;
@@ -238,8 +245,8 @@ class specifier_scanner {
     return consume();
   }
 
-  bool scan_decltype() {
-    il_type* type = scan_decltype_operator(end_);
+  bool scan_type_operator(token_kind token) {
+    il_type* type = token == tok_decltype ? scan_decltype_operator(end_) : scan_underlying_type_operator(end_);
     if (type_is_allowed()) set_type(type);
     consumed_ = true;
     may_stand_alone_ = false;
@@ -252,7 +259,7 @@ class specifier_scanner {
       if (type_is_allowed()) set_type(pattern);
       return consume();
     }
-    if (token == tok_decltype) return scan_decltype();
+    if (token == tok_decltype || token == tok_underlying_type) return scan_type_operator(token);
     if (basic_ != bt_none) soft_error_here(msg_invalid_typename_specifier);
     if (!in_pattern() && scopes.instantiation_context < 0 && !opt.cplusplus11_mode)
       diag_here(strict_error_or(sev_remark), msg_typename_not_in_template);

@@ -49,6 +49,7 @@ struct decl_parse_state {
   bool is_extension : 1;               // "__extension__" stands in front
   bool asm_seen : 1;                   // an "asm" that starts no asm declaration
   bool in_type_name : 1;
+  operand* new_bound;                  // "new (int[n])": the outermost bound may vary, and is left here; or null
   // --- The current declarator ---
   bool has_pointer_in_parentheses : 1;
   bool has_zero_length_field : 1;      // a bound that isn't constant, of a field: taken for 0

@@ -492,7 +492,8 @@ static bool begins_functional_cast(bool named) {
     return is_value;
   }
   if (!is_cplusplus() || next_token() != tok_lparen) return false;
-  if (lex.curr_token == tok_decltype || lex.curr_token == tok_typeof) return false;
+  if (lex.curr_token == tok_decltype || lex.curr_token == tok_typeof || lex.curr_token == tok_underlying_type)
+    return false;
   if (lex.curr_token == tok_identifier ? !curr_token_type_symbol() : !begins_type(lex.curr_token)) return false;
   nesting_level guard;
   source_position saved = error_position;

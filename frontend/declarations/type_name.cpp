@@ -21,9 +21,10 @@ static void scan_type_specifiers(decl_parse_state& state, bool may_be_auto = fal
     report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
 }
 
-il_type* type_name() {
+il_type* type_name(operand* new_bound) {
   traced t(3, "type_name_full");
   decl_parse_state state{};
+  state.new_bound = new_bound;
   scan_type_specifiers(state);
   if (state.defines_type && is_cplusplus()) error_at(msg_type_definition_not_allowed, state.start);
   if (token_begins_declarator(true)) declarator(dlo_abstract, state, nullptr, nullptr);

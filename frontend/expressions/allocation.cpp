@@ -3,7 +3,7 @@
 //     new T(1)           operator new(sizeof(T)), and the object that is made there
 //     new (p) T          in memory that is there already: operator new(sizeof(T), p)
 //     new T[n], delete[] p
-#include "frontend/classes/member_function.h"
+#include "frontend/classes/allocation_function.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -15,83 +15,20 @@
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
-#include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/region.h"
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/builtin_operator.h"
-#include "frontend/scopes/member_lookup.h"
-#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
-#include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
-#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
-
-enum allocation_kind : uint8_t { alk_new = 1, alk_delete, alk_new_array, alk_delete_array }; // operator kinds
-
-// --- The functions that every program has ---
-
-struct global_allocation { address_space_code space; const char *allocates, *frees; };
-constexpr global_allocation kGlobalAllocations[] = {
-    {as_none, "__clmem_pnw", "__clmem_dl"},
-    {as_global, "__clmem_pnw_global", "__clmem_dl_global"},
-    {as_local, "__clmem_pnw_local", "__clmem_dl_local"},
-};
-
-// Kernels have no memory of their own to give: theirs only take a place. A program may have such a function itself.
-void declare_global_function(allocation_kind kind, const global_allocation& row) {
-  constexpr int32_t kFileScope = 0;
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  il_type* pointer = void_type();
-  if (row.space != as_none) pointer = make_qualified_type(pointer, address_space_qualifier(row.space));
-  pointer = make_pointer_type(pointer);
-  const bool allocates = kind == alk_new || kind == alk_new_array;
-  il_type* type = make_routine_type(allocates ? make_pointer_type(void_type()) : void_type());
-  il_param_type* first = alloc_param_type(allocates ? integer_type(target.size_t_int_kind) : pointer);
-  type->routine_supplement->param_types = first;
-  type->routine_supplement->is_prototyped = true;
-  if (allocates && opt.opencl_level) first->next = alloc_param_type(pointer);
-  locator name = null_locator;
-  name.header = opname_symbol_header(kind);
-  symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
-  if (!known || !function_with_params(known, type)) {
-    symbol* s =
-        known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, kFileScope, true);
-    il_routine* routine = s->routine = alloc_routine();
-    routine->type = type;
-    routine->storage_class = sc_extern;
-    routine->linkage = lk_cplusplus;
-    set_routine_special_kind(routine, sfk_operator);
-    routine->operator_kind = kind;
-    link_entity_to_symbol(routine, s);
-    add_to_routine_list(routine, kFileScope);
-    if (opt.opencl_level) set_routine_link_name(allocates ? row.allocates : row.frees, routine);
-  }
-  switch_to_il_region(region);
-}
-
-symbol* global_functions(allocation_kind kind) {
-  if (kind == alk_new || kind == alk_delete || !opt.opencl_level)
-    for (const global_allocation& row : kGlobalAllocations)
-      if (row.space == as_none || opt.opencl_level) declare_global_function(kind, row);
-  return find_namespace_member(nullptr, opname_symbol_header(kind), lookup_state(0));
-}
-
-symbol* allocation_functions(allocation_kind kind, il_type* type, bool is_global) {
-  if (!is_global && is_class_type(type) && !is_incomplete_type(type))
-    if (symbol* own = find_class_member(skip_typerefs(type), opname_symbol_header(kind), lookup_state(0))) return own;
-  return global_functions(kind);
-}
 
 // --- new ---
 
@@ -101,14 +38,7 @@ il_type* scan_new_bounds(il_type* type, operand& count) {
   for (bool is_first = true; lex.curr_token == tok_lbracket; is_first = false) {
     open_bracket bracket(tok_rbracket);
     if (is_first) {
-      scan_expr(count);
-      convert_object_to_builtin(count, 'D');
-      convert_operand_value(count);
-      if (require_integral_operand(count)) {
-        if (count.kind == ok_constant && compare_integer_constant_to_int64(&count.constant, 0) < 0)
-          error_on_operand(msg_negative_new_array_size, count);
-        else convert_operand_to_type(count, integer_type(target.size_t_int_kind));
-      }
+      scan_new_bound(count);
     } else {
       il_constant bound{};
       scan_integral_constant_expression(bound);
@@ -176,66 +106,19 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
   return init;
 }
 
-template <class Visit> void for_each_function(symbol* set, const Visit& visit) {
-  if (set) set = underlying_symbol(set);                 // a base class has it
-  const bool is_set = set && set->kind == sk_overloaded_function;
-  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
-    if (symbol* f = underlying_symbol(s); f->kind == sk_routine || f->kind == sk_member_function) visit(f);
-}
-
-const il_routine_type_supplement& prototype_of(const symbol* function) {
-  return *skip_typerefs(function->routine->type)->routine_supplement;
-}
-
-bool is_size_type(const il_type* type) {
-  type = skip_typerefs(type);
-  return type->kind == tk_integer && !type->is_enum && type->integer_kind == target.size_t_int_kind;
-}
-
-// What "delete" calls: operator delete(void *), or in a class also the one that is told the size. Null: none, or
-// several are as good.
-symbol* usual_deallocation_function(symbol* set, address_space_code space, bool& is_ambiguous) {
-  symbol *plain = nullptr, *sized = nullptr;
-  bool has_two_plain = false, has_two_sized = false;
-  for_each_function(set, [&](symbol* f) {
-    const il_param_type* first = prototype_of(f).param_types;
-    if (prototype_of(f).has_ellipsis || !first || !is_pointer_type(first->type)) return;
-    if (pointee_address_space(first->type) != space) return;
-    const bool is_sized = first->next;
-    if (is_sized && (!f->is_class_member || first->next->next || !is_size_type(first->next->type))) return;
-    (is_sized ? has_two_sized : has_two_plain) |= (is_sized ? sized : plain) != nullptr;
-    (is_sized ? sized : plain) = f;
-  });
-  is_ambiguous = plain ? has_two_plain : has_two_sized;
-  return is_ambiguous ? nullptr : plain ? plain : sized;
-}
-
-// operator new(size_t, A, B) and operator delete(void *, A, B) belong together.
-bool has_corresponding_delete(const il_routine* allocates, symbol* set) {
-  const il_param_type* places = skip_typerefs(allocates->type)->routine_supplement->param_types->next;
-  bool found = false;
-  for_each_function(set, [&](const symbol* f) {
-    const il_param_type *a = places, *b = prototype_of(f).param_types;
-    if (b) b = b->next;
-    for (; a && b && f_identical_types(a->type, b->type); a = a->next) b = b->next;
-    found |= !a && !b;
-  });
-  return found;
-}
-
 // What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has
 // chosen.
 il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const il_routine* allocates,
                                 const source_position& at) {
+  const il_routine_type_supplement& taken = *skip_typerefs(allocates->type)->routine_supplement;
+  const bool is_placement = taken.param_types->next || taken.has_ellipsis;
   symbol* set = allocation_functions(kind == alk_new ? alk_delete : alk_delete_array, type, is_global);
-  if (skip_typerefs(allocates->type)->routine_supplement->param_types->next) {
-    if (constructed_class(type) && !has_corresponding_delete(allocates, set))
-      warning_in_expr_at(msg_no_matching_delete, at, allocates->symbol, kind == alk_new ? "" : "[]");
-    return nullptr;
-  }
   bool is_ambiguous;
-  symbol* chosen = usual_deallocation_function(set, as_none, is_ambiguous);
-  if (!chosen || prototype_of(chosen).param_types->next) return nullptr;
+  symbol* chosen = is_placement ? corresponding_deallocation_function(allocates, set)
+                                : usual_deallocation_function(set, as_none, is_ambiguous);
+  if (!chosen && is_placement && constructed_class(type))
+    warning_in_expr_at(msg_no_matching_delete, at, allocates->symbol, kind == alk_new ? "" : "[]");
+  if (!chosen || takes_given_place(allocates)) return nullptr;
   record_symbol_reference(su_reference, chosen, at, true);
   il_dynamic_init* cleanup = alloc_dynamic_init(dik_none);
   cleanup->destructor = chosen->routine;
@@ -259,6 +142,16 @@ bool refuse_in_constant(const source_position& at) {
   return true;
 }
 
+// For the destructor, or for an operator delete[] that is told the size.
+bool keeps_count(il_type* type, bool is_global) {
+  if (destructor_of(type)) return true;
+  if (is_global || !is_class_type(type) || !(opt.opencl_level || opt.array_new_and_delete)) return false;
+  bool is_ambiguous;
+  symbol* frees =
+      usual_deallocation_function(allocation_functions(alk_delete_array, type, false), as_none, is_ambiguous);
+  return frees && skip_typerefs(frees->routine->type)->routine_supplement->param_types->next;
+}
+
 void finish(il_expr_node* node, const source_range& range, operand& op) {
   make_operand_from_expr(node, op);
   mark_runtime_value(op);
@@ -266,6 +159,16 @@ void finish(il_expr_node* node, const source_range& range, operand& op) {
 }
 
 } // namespace
+
+void scan_new_bound(operand& count) {
+  scan_expr(count);
+  convert_object_to_builtin(count, 'D');
+  convert_operand_value(count);
+  if (!require_integral_operand(count)) return;
+  if (count.kind == ok_constant && compare_integer_constant_to_int64(&count.constant, 0) < 0)
+    error_on_operand(msg_negative_new_array_size, count);
+  else convert_operand_to_type(count, integer_type(target.size_t_int_kind));
+}
 
 void scan_new_operator(operand& op, uint32_t) {
   source_range range{lex.curr_token_position, lex.curr_token_end_position};
@@ -286,12 +189,13 @@ void scan_new_operator(operand& op, uint32_t) {
   il_type* type;
   if (lex.curr_token == tok_lparen) {
     open_bracket bracket(tok_rparen);
-    type = type_name();
+    type = type_name(&count);
+    if (count.kind != ok_error && is_array_type(type)) type = skip_typerefs(type)->element_type;
     bracket.close(msg_exp_rparen);
   } else {
     type = conversion_type_name(true);
   }
-  bool is_array = lex.curr_token == tok_lbracket;
+  bool is_array = count.kind != ok_error || lex.curr_token == tok_lbracket;
   if (is_reference_type(type)) {
     error_in_expr_at(msg_default_init_of_reference, range.start);
     type = error_type();
@@ -329,6 +233,7 @@ void scan_new_operator(operand& op, uint32_t) {
   il_expr_node* node = alloc_expr_node(enk_new_delete);
   node->type = make_pointer_type(type);
   node->new_delete->type = is_array ? make_array_type(type, 0) : type;
+  node->new_delete->has_count = is_array && keeps_count(type, is_global);
   node->new_delete->routine = routine;
   node->new_delete->args = make_node_list_from_arg_operands(arguments);
   node->new_delete->dynamic_init = init;
@@ -394,7 +299,10 @@ void scan_delete_operator(operand& op, uint32_t) {
   node->type = void_type();
   node->new_delete->is_new = false;
   node->new_delete->type = is_array ? make_array_type(type, 0) : type;
-  node->new_delete->routine = routine;
+  node->new_delete->has_count = is_array && keeps_count(type, is_global);
+  const bool is_freed_by_destructor =
+      !is_array && !is_global && destructor_of(type) && destructor_of(type)->is_virtual;
+  node->new_delete->routine = is_freed_by_destructor ? nullptr : routine;
   node->new_delete->args = pointer;
   if (il_routine* destructor = destructor_of(type)) {
     check_destructor_access(type, start);

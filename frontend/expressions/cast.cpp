@@ -160,7 +160,8 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
   }
   if (is_void_type(type)) return convert_operand_to_type(op, type, false);
   user_conversion_info found;
-  if (!find_conversion(op, type, co_cast, found)) return error_on_operand(msg_bad_type_conversion, op);
+  if (!find_conversion(op, type, co_cast, found))
+    return report_impossible_conversion(op, msg_bad_type_conversion, found);
   if (is_cplusplus() && cast_to_derived_class(op, type)) return;
   if (message_id m = found.standard.diagnostic) warning_in_expr_at(m, op.start_position, op.type, type);
   if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);

@@ -192,7 +192,7 @@ void cast_value(const cast& c, operand& op) {
   const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));
   bool is_allowed =
       c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
-  if (!is_possible || !is_allowed) return error_on_operand(msg_bad_type_conversion, op);
+  if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   apply_conversion(op, c.type, found);
 }
 

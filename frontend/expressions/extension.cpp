@@ -220,7 +220,7 @@ il_type* scan_typeof_operator(source_position& end) {
   return type;
 }
 
-// --- decltype ---
+// --- decltype, __underlying_type ---
 
 // "((x))": at the first of two opening brackets, which close side by side.
 static bool is_all_in_parentheses() {
@@ -254,6 +254,15 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
   return reference_type(op.type);
 }
 
+static il_type* name_for(il_type* type) {
+  il_type* name = alloc_type(tk_typeref);
+  name->referenced_type = type;
+  name->size = type->size;
+  name->alignment = type->alignment;
+  name->is_incomplete = type->is_incomplete;
+  return name;
+}
+
 il_type* scan_decltype_operator(source_position& end) {
   nesting_level guard;
   get_token();
@@ -273,13 +282,25 @@ il_type* scan_decltype_operator(source_position& end) {
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
   if (is_error_type(type)) return type;
-  il_type* named = alloc_type(tk_typeref);
-  named->referenced_type = type;
-  named->size = type->size;
-  named->alignment = type->alignment;
-  named->is_incomplete = type->is_incomplete;
-  named->is_decltype = true;
-  return named;
+  type = name_for(type);
+  type->is_decltype = true;
+  return type;
+}
+
+il_type* scan_underlying_type_operator(source_position& end) {
+  get_token();
+  if (!required_token(tok_lparen, msg_exp_lparen)) return error_type();
+  ++stop_count(tok_rparen);
+  const source_position at = lex.curr_token_position;
+  il_type* type = type_name();
+  end = lex.curr_token_end_position;
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+  if (is_error_type(type)) return type;
+  if (!is_enum_type(type)) return error_at(msg_underlying_type_of_nonenum, at), error_type();
+  type = name_for(integer_type(skip_typerefs(type)->integer_kind));
+  type->is_underlying_type = true;
+  return type;
 }
 
 // --- __generic(a, b, c, double, float, long double, and the same complex) ---

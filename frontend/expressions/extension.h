@@ -7,6 +7,7 @@ namespace fe {
 // "typeof (x)" and "__typeof__(int *)", at the keyword. `end` is the end of its last token.
 il_type* scan_typeof_operator(source_position& end);
 il_type* scan_decltype_operator(source_position& end);
+il_type* scan_underlying_type_operator(source_position& end);
 
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op); // at its "{"
 

@@ -11,6 +11,9 @@ void scan_integral_constant_expression(il_constant& constant);
 // The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);
 
+// Of an array that "new" makes: how many elements it is to have.
+void scan_new_bound(operand& count);
+
 // Statements.
 il_expr_node* scan_void_expression(bool in_statement_expression = false); // there its value may be the result
 il_expr_node* scan_boolean_controlling_expression();     // of if, while, do, for

@@ -224,9 +224,9 @@ struct il_template_arg {
   bool is_array_bound : 1;
   bool is_explicit : 1;
   bool is_checked : 1;
-  bool is_pack_element : 1;
   bool is_pack_expansion : 1;
   bool is_arg_operand : 1;
+  uint16_t pack;  // whose element this is: a parameter's number, from 1; 0: none's, or the last one's
   union {
     il_type* type;
     il_constant* constant;

@@ -160,8 +160,9 @@ struct il_expr_node {
 
 struct il_new_delete_supplement {
   bool is_new : 1;
+  bool has_count : 1;                // of an array: "delete" asks how many elements there are
   il_type* type;
-  il_routine* routine;               // allocates or deallocates
+  il_routine* routine;               // allocates or deallocates; null: the destructor does
   il_expr_node* args;
   il_dynamic_init* dynamic_init;     // of the new object
   il_dynamic_init* cleanup_init;     // its destructor gives the memory back when the object's constructor fails; or null

@@ -137,6 +137,8 @@ class marker {
     const il_scope* members = is_cplusplus() ? type->class_supplement->class_scope : nullptr;
     for (il_routine* routine = members ? members->routines.first : nullptr; routine; routine = routine->next)
       if (routine->is_virtual) need_routine(routine);
+    if (type->class_supplement->operator_delete_routine)                 // that a virtual destructor calls
+      need_routine(type->class_supplement->operator_delete_routine);
   }
 
   void follow_type(il_type* type) {
@@ -190,7 +192,9 @@ class marker {
       case enk_variable: return need_variable(node->variable);
       case enk_routine: return need_routine(node->routine);
       case enk_field: return need_class_around(node->field);
-      case enk_new_delete: return need_routine(node->new_delete->routine);
+      case enk_new_delete:
+        if (node->new_delete->routine) need_routine(node->new_delete->routine);
+        return;
       case enk_sizeof: case enk_type_operand:
         if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
         return;

@@ -31,7 +31,7 @@
 namespace fe {
 
 // What a destructor is to destroy, its second parameter.
-enum destructor_parts { destruct_base = 0, destruct_and_free = 1, destruct_all = 2 };
+enum destructor_parts { destruct_base = 0, destruct_all = 2, destruct_and_free = 3 };
 
 class body_lowering {
  public:
@@ -107,7 +107,7 @@ class body_lowering {
   il_expr_node* for_each_element(il_expr_node* array, bool backwards, const element_body& body);
   il_expr_node* construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
                                    const std::function<il_expr_node*(const element_body&)>& loop);
-  void take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later);
+  void take_out_elements(il_constant* constant, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
   il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
   il_expr_node* destroy(const live_object& object);
   il_expr_node* end_object(size_t i, bool for_good);       // of live_; null: nothing is to be done
@@ -118,8 +118,11 @@ class body_lowering {
   il_expr_node* lower_temporary(il_expr_node* node);
   il_expr_node* lower_new(il_expr_node* node);
   il_expr_node* lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation, il_type* element,
-                                il_expr_node* count, uint64_t prefix);
+                                il_expr_node* count, uint64_t prefix, const std::vector<il_expr_node*>& noted);
+  il_expr_node* guard_memory(const il_dynamic_init* cleanup, il_expr_node* memory,
+                             const std::vector<il_expr_node*>& noted);
   il_expr_node* lower_delete(il_expr_node* node);
+  il_expr_node* free_own_memory();     // of a destructor's object, when it is asked to; null: it never is
 
   // --- Exceptions (exceptions.cpp); without them these do nothing ---
 

@@ -4,10 +4,14 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/walk.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/generated.h"
+#include "frontend/lowering/state.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -29,12 +33,26 @@ il_expr_node* store(il_expr_node* object, il_expr_node* value) {
   return make_operation(eok_bassign, void_type(), object);
 }
 
-constexpr uint64_t kArrayPrefix = 16;  // bytes
-
-bool has_destructor(const il_type* type) {
-  type = skip_typerefs(type);
-  return is_class_kind(type->kind) && type->symbol && type->symbol->class_supplement->destructor;
+// Whether the initialisers of an aggregate can read those in front of them, or do more than give a value. Then each
+// element is stored before the next one is computed:
+//
+//     H h = {f(), h.r + 1};          h = {0, 0};  h.r = f();  h.i = h.r + 1;
+bool can_see_elements(const il_dynamic_init* init) {
+  const il_variable* variable = init->variable;
+  bool result = variable && variable->storage_class != sc_auto;
+  expr_walk_control walk;
+  walk.walk_constants = true;
+  walk.pre_expr_callback = [&](il_expr_node* node, expr_walk_control&) {
+    result |= variable && node->kind == enk_variable && node->variable == variable;
+  };
+  walk.pre_dynamic_init_callback = [&](il_dynamic_init* part, expr_walk_control&) {
+    result |= part->kind == dik_constructor || part->destructor;
+  };
+  walk_constant_tree(init->constant, walk);
+  return result;
 }
+
+constexpr uint64_t kArrayPrefix = 16;  // bytes
 
 il_expr_node* size_operand(uint64_t value) { return make_integer_operand(int64_t(value), target.size_t_int_kind); }
 
@@ -100,7 +118,7 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
       break;
     case dik_constant: case dik_nonconstant_aggregate: {
       std::vector<il_expr_node*> later;
-      take_out_objects(init->constant, object, later);
+      take_out_elements(init->constant, object, can_see_elements(init), later);
       work = store(again(object), value_of(init, object->type));
       for (il_expr_node* part : later) work = sequence(work, part);
       work = sequence(work, forget_parts(first));
@@ -241,9 +259,10 @@ il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine
   return sequence(start, sequence(work, forget_parts(first)));
 }
 
-// Elements of an aggregate that are objects with constructors, or values of such classes: they are made behind the rest.
-// So is what is computed behind the first of them: it may read it.
-void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object, std::vector<il_expr_node*>& later) {
+// Elements of an aggregate that are objects with constructors, or values of such classes, are made behind the rest.
+// With `all`, so is everything that is computed.
+void body_lowering::take_out_elements(il_constant* constant, il_expr_node* object, bool all,
+                                      std::vector<il_expr_node*>& later) {
   if (constant->kind != ck_aggregate) return;
   il_type* type = skip_typerefs(object->type);
   const bool is_class = is_class_kind(type->kind);
@@ -263,7 +282,7 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
       return make_indirection_operation(make_operation(eok_padd, first->type, first));
     };
     il_constant* element = c->kind == ck_init_repeat ? c->repeated_constant : c;
-    if (element->kind == ck_aggregate && type->kind != tk_vector) take_out_objects(element, part(), later);
+    if (element->kind == ck_aggregate && type->kind != tk_vector) take_out_elements(element, part(), all, later);
     if (element->kind == ck_dynamic_init) {
       il_dynamic_init* init = element->dynamic_init;
       if (is_class_type(element->type) || init->kind == dik_constructor) {
@@ -274,8 +293,8 @@ void body_lowering::take_out_objects(il_constant* constant, il_expr_node* object
         set_dynamic_init_kind(init, dik_none);
       } else if (init->kind == dik_expression) {
         init->expr = lower(init->expr);
-        if (!later.empty() && c == element && !is_array_type(element->type)) {
-          later.push_back(assignment(part(), init->expr));
+        if (all && type->kind != tk_vector && element == c) {
+          later.push_back(store(part(), init->expr));
           set_dynamic_init_kind(init, dik_none);
         }
       }
@@ -382,14 +401,74 @@ static bool only_gives_place(const il_routine* routine) {
   return opt.opencl_level && !routine->is_defined && routine->has_external_name;
 }
 
+static il_expr_node* part_of_table(il_expr_node* first, size_t i) {
+  return make_indirection_operation(binary(eok_padd, first->type, first, size_operand(i)));
+}
+
+// Behind the memory, operator delete may take the size or what operator new was given. Then the run-time library calls
+// a function that knows where all of it is noted:
+//
+//     new (a, b) T        parts = {memory, &a, &b}
+//                         void __free__1(void **p, int) { operator delete(p[0], *(A *)p[1], *(B *)p[2]); }
+static il_routine* make_freeing_routine(il_routine* frees, const std::vector<il_expr_node*>& arguments) {
+  il_type *part = make_pointer_type(void_type()), *type;
+  {
+    const file_scope_region there;
+    type = make_routine_type(void_type());
+    append_param_type(type, make_pointer_type(part));
+    append_param_type(type, integer_type(ik_int));
+  }
+  return make_generated_routine(
+      "__free__" + std::to_string(++lowering.freeing_routines), sc_static,
+      [&](body_lowering& body, il_list<il_statement>& list) {
+        body.add_parameter(integer_type(ik_int));
+        il_variable* parts = body.add_parameter(make_pointer_type(part));
+        il_expr_node *callee = make_routine_address_operand(frees), *last = callee;
+        const il_param_type* memory = routine_supplement_of(frees).param_types;
+        for (size_t i = 0; i <= arguments.size(); ++i) {
+          il_expr_node* place = part_of_table(make_variable_operand(parts), i);
+          place->is_lvalue = false;
+          if (i) {
+            place = make_indirection_operation(make_cast_operation(place, make_pointer_type(arguments[i - 1]->type)));
+            place->is_lvalue = false;
+          } else {
+            place = make_cast_if_needed(place, memory->type);
+          }
+          last = last->next = place;
+        }
+        last->next = nullptr;
+        body.add_work(make_operation(eok_call, void_type(), callee), list);
+      },
+      type);
+}
+
+// Until its object is there, an exception gives the memory back. `noted`: the variables with what that takes besides.
+il_expr_node* body_lowering::guard_memory(const il_dynamic_init* cleanup, il_expr_node* memory,
+                                          const std::vector<il_expr_node*>& noted) {
+  if (!cleanup) return nullptr;
+  if (noted.empty())
+    return enter_part({make_indirection_operation(memory), cleanup->destructor, nullptr, nullptr, destruct_all});
+  il_type *part = make_pointer_type(void_type()), *type = make_array_type(part, noted.size() + 1);
+  set_type_size(type);
+  il_variable* parts = make_temporary(type);
+  il_expr_node* work = nullptr;
+  for (size_t i = 0; i <= noted.size(); ++i) {
+    il_expr_node* value = i ? make_variable_address_operand(noted[i - 1]->variable) : memory;
+    work = sequence(
+        work, assignment(part_of_table(first_element(variable_object(parts)), i), make_cast_operation(value, part)));
+  }
+  il_expr_node* object = make_indirection_operation(first_element(variable_object(parts)));
+  return sequence(
+      work, enter_part({object, make_freeing_routine(cleanup->destructor, noted), nullptr, nullptr, destruct_all}));
+}
+
 il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   il_new_delete_supplement& allocation = *node->new_delete;
   il_expr_node *size = allocation.args, *places = size->next;
   size->next = nullptr;
   size = lower(size);
-  // An array of objects with a destructor has its count in front: "delete" asks for it.
   il_type* element = is_array_type(allocation.type) ? innermost_array_element_type(allocation.type) : nullptr;
-  const uint64_t prefix = element && has_destructor(element) ? kArrayPrefix : 0;
+  const uint64_t prefix = allocation.has_count ? kArrayPrefix : 0;
   il_expr_node *before = nullptr, *count = nullptr;
   if (element) {
     size = keep(size, before);
@@ -398,11 +477,22 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
     count = keep(count, before);
     if (prefix) size = binary(eok_add, size->type, size, make_cast_if_needed(size_operand(prefix), size->type));
   }
+  std::vector<il_expr_node*> noted;    // what operator delete takes besides the memory
+  const il_routine_type_supplement* frees =
+      allocation.cleanup_init ? &routine_supplement_of(allocation.cleanup_init->destructor) : nullptr;
+  const bool is_noted = frees && (frees->param_types->next || frees->has_ellipsis);
+  const auto note = [&](il_expr_node* argument) {
+    noted.push_back(keep(argument, before));
+    return again(noted.back());
+  };
+  if (is_noted && !places) size = note(size);
   il_expr_node *callee = make_routine_address_operand(allocation.routine), *last = callee->next = size;
   for (il_expr_node *a = places, *next; a; a = next) {
     next = a->next;
     a->next = nullptr;
-    last = last->next = lower(a);
+    a = lower(a);
+    if (is_passed_by_address(a->type)) a = address_of(a);
+    last = last->next = is_noted ? note(a) : a;
   }
   il_expr_node* memory;
   const bool gives_place = only_gives_place(allocation.routine) && places;
@@ -410,15 +500,14 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   else memory = make_operation(eok_call, skip_typerefs(allocation.routine->type)->return_type, callee);
   memory = make_cast_if_needed(memory, node->type);
   il_dynamic_init* init = allocation.dynamic_init;
-  if (element) return sequence(before, lower_new_array(memory, allocation, element, count, prefix));
-  if (!init || (init->kind == dik_none && !init->object_lifetime)) return memory;
+  if (element) return sequence(before, lower_new_array(memory, allocation, element, count, prefix, noted));
+  if (!init || (init->kind == dik_none && !init->object_lifetime)) return sequence(before, memory);
   il_variable* pointer = make_temporary(rvalue_type_of(node->type));
-  memory = assignment(variable_object(pointer), memory);
+  memory = sequence(before, assignment(variable_object(pointer), memory));
   ++conditional_;
   const size_t first = live_.size();
   const auto object = [&] { return make_indirection_operation(make_variable_operand(pointer)); };
-  il_dynamic_init* cleanup = allocation.cleanup_init;
-  il_expr_node* guard = cleanup ? enter_part({object(), cleanup->destructor, nullptr, nullptr, destruct_all}) : nullptr;
+  il_expr_node* guard = guard_memory(allocation.cleanup_init, make_variable_operand(pointer), noted);
   il_expr_node* work = sequence(guard, initialize(init, object()));
   if (guard) work = sequence(work, forget_parts(first));
   --conditional_;
@@ -433,16 +522,15 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
 }
 
 il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation,
-                                             il_type* element, il_expr_node* count, uint64_t prefix) {
+                                             il_type* element, il_expr_node* count, uint64_t prefix,
+                                             const std::vector<il_expr_node*>& noted) {
   il_dynamic_init* init = allocation.dynamic_init;
   const bool makes_objects = init && init->kind == dik_constructor, clears = init && init->kind == dik_zero;
   if (!prefix && !makes_objects && !clears) return memory;
   il_type* type = memory->type;
   il_expr_node *before = nullptr, *start = keep(memory, before), *work = nullptr;
   const size_t first_part = live_.size();
-  if (makes_objects && allocation.cleanup_init)
-    work = enter_part({make_indirection_operation(again(start)), allocation.cleanup_init->destructor, nullptr, nullptr,
-                       destruct_all});
+  if (makes_objects) work = guard_memory(allocation.cleanup_init, again(start), noted);
   if (prefix) {
     il_expr_node* place = make_indirection_operation(make_cast_operation(again(start), make_pointer_type(count->type)));
     work = sequence(work, assignment(place, again(count)));
@@ -465,47 +553,63 @@ il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_
   return sequence(before, sequence(make_operation(eok_question, void_type(), condition), start));
 }
 
+static il_expr_node* call_operator_delete(il_routine* routine, il_expr_node* memory, il_expr_node* size) {
+  const il_param_type* params = routine_supplement_of(routine).param_types;
+  size = params->next ? make_cast_if_needed(size, params->next->type) : nullptr;
+  return call_of(routine, {make_cast_if_needed(memory, params->type), size});
+}
+
+// What a virtual destructor does behind all else, for a "delete" that knows only a base.
+il_expr_node* body_lowering::free_own_memory() {
+  const il_type* class_type = skip_typerefs(skip_typerefs(this_->type)->pointed_type);
+  il_routine* frees = class_type->class_supplement->operator_delete_routine;
+  if (!frees) return nullptr;
+  il_expr_node* asked = binary(eok_eq, integer_type(ik_int), make_variable_operand(parts_),
+                               make_integer_operand(destruct_and_free, ik_int));
+  asked->next = call_operator_delete(frees, make_variable_operand(this_), size_operand(class_type->size));
+  asked->next->next = as_void(make_integer_operand(0, ik_int));
+  return make_operation(eok_question, void_type(), asked);
+}
+
 il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   il_new_delete_supplement& end = *node->new_delete;
   il_expr_node* pointer = lower(end.args);
   il_routine* destructor = end.dynamic_init ? end.dynamic_init->destructor : nullptr;
-  const bool frees = !only_gives_place(end.routine);
+  const bool frees = end.routine && !only_gives_place(end.routine);
   if (!destructor && !frees) return as_void(pointer);
   il_variable* kept = make_temporary(rvalue_type_of(pointer->type));
   const auto object = [&] { return make_variable_operand(kept); };
-  il_expr_node *work = nullptr, *memory = object();
-  if (destructor && is_array_type(end.type)) {
+  const uint64_t object_size = skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size;
+  il_expr_node *work = nullptr, *memory = object(), *size = size_operand(object_size);
+  if (end.has_count) {
     memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
     il_expr_node* count = make_indirection_operation(
         make_cast_operation(again(memory), make_pointer_type(integer_type(target.size_t_int_kind))));
     count->is_lvalue = false;
-    work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) {
-                      return destroy(destructor, at, destruct_all);
-                    }));
+    count = keep(count, work);
+    size =
+        binary(eok_add, count->type, binary(eok_multiply, count->type, again(count), size), size_operand(kArrayPrefix));
+    if (destructor)
+      work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) {
+                        return destroy(destructor, at, destruct_all);
+                      }));
   } else if (destructor && destructor->is_virtual) {
-    // The whole object begins where the first entry of its table says.
-    const il_type* class_type = skip_typerefs(skip_typerefs(pointer->type)->pointed_type);
-    il_expr_node* table = table_pointer(object(), class_type->class_supplement->vtbl_pointer_offset);
-    table->is_lvalue = false;
-    il_expr_node* offset = make_cast_operation(make_field_selection_rvalue(table, table_entry_field(entry_adjustment)),
-                                               integer_type(ik_long));
-    memory = keep(moved_by(memory, make_operation(eok_negate, offset->type, offset), memory->type), work);
+    if (frees) {                       // "::delete": the whole object begins where the first entry of its table says
+      const il_type* class_type = skip_typerefs(skip_typerefs(pointer->type)->pointed_type);
+      il_expr_node* table = table_pointer(object(), class_type->class_supplement->vtbl_pointer_offset);
+      table->is_lvalue = false;
+      il_expr_node* offset = make_cast_operation(
+          make_field_selection_rvalue(table, table_entry_field(entry_adjustment)), integer_type(ik_long));
+      memory = keep(moved_by(memory, make_operation(eok_negate, offset->type, offset), memory->type), work);
+    }
     il_expr_node *at = object(), *callee = virtual_function(destructor, at, work);
     callee->next = at;
-    at->next = make_integer_operand(destruct_all, ik_int);
+    at->next = make_integer_operand(frees ? destruct_all : destruct_and_free, ik_int);
     work = sequence(work, make_operation(eok_call, void_type(), callee));
   } else if (destructor) {
     work = destroy(destructor, make_indirection_operation(object()), destruct_all);
   }
-  if (frees) {
-    const il_param_type* params = routine_supplement_of(end.routine).param_types;
-    il_expr_node* size =
-        !params->next
-            ? nullptr
-            : make_cast_if_needed(size_operand(skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size),
-                                  params->next->type);
-    work = sequence(work, call_of(end.routine, {make_cast_if_needed(memory, params->type), size}));
-  }
+  if (frees) work = sequence(work, call_operator_delete(end.routine, memory, size));
   il_expr_node* condition = make_variable_operand(kept);
   condition->next = work;
   work->next = as_void(make_integer_operand(0, ik_int));

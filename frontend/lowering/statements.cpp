@@ -122,6 +122,8 @@ void body_lowering::begin_object(statements& out) {
   if (routine_->special_kind == sfk_destructor) {
     choose_tables(out);
     set_table_pointers(out);
+    if (il_expr_node* frees = routine_->is_virtual ? free_own_memory() : nullptr)
+      live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
     const size_t first = live_.size();
     note_members_to_destroy();
     for (size_t i = first; i < live_.size(); ++i) add_work(enter_region(live_[i]), out);

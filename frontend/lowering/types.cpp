@@ -47,6 +47,7 @@ void lower_type(il_type* type) {
       if (type->kind == tk_class) type->kind = tk_struct;
       type->class_supplement->base_classes = nullptr;
       type->class_supplement->primary_base = nullptr;
+      type->class_supplement->operator_delete_routine = nullptr;
       break;
     case tk_ptr_to_member: {
       il_type* as = is_function_type(type->member_type) ? table_entry_type() : integer_type(target.ptrdiff_t_int_kind);
@@ -93,7 +94,8 @@ void lower_types(il_scope* file_scope) {
     if (is_class_kind(type->kind) && !type->is_incomplete) make_class_generated_fields(type);
   for (il_constant* constant : constants)
     if (constant->kind == ck_ptr_to_member) lower_member_pointer(constant);
-    else if (constant->kind == ck_address && constant->address_base_kind == abk_typeid) lower_type_info_address(constant);
+    else if (constant->kind == ck_address && constant->address_base_kind == abk_typeid)
+      lower_type_info_address(constant);
     else if (constant->kind == ck_address && constant->address_base_kind == abk_uuidof) lower_uuidof_constant(constant);
   for (il_type* type : types)
     if (type->kind == tk_routine) {

@@ -535,11 +535,17 @@ static void check_reference(const operand& op, il_type* type, const user_convers
   diag_in_expr_at(diag.anachronism_severity, m, op.start_position);
 }
 
+void report_impossible_conversion(operand& op, message_id failure, const user_conversion_info& found) {
+  if (found.refusal) error_on_operand(found.refusal, op, found.base->derived_class, found.base->type);
+  else error_on_operand(failure, op);
+}
+
 static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
   bool is_possible = find_conversion(op, type, co_initialization, found);
   if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
+  if (found.refusal) return report_impossible_conversion(op, failure, found), false;
   if (!is_possible && op.kind == ok_indefinite_function)
     return error_on_operand(found.is_ambiguous ? msg_ambiguous_instance_of_required_type
                                                : msg_no_instance_of_required_type, op, op.symbol), false;

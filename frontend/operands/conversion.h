@@ -43,5 +43,7 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure);
 bool conversion_possible(operand& op, il_type* type, message_id failure); // its messages, without the conversion
 
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found); // as find_conversion found it
+// It found none. `failure`: what to say when it doesn't know why.
+void report_impossible_conversion(operand& op, message_id failure, const user_conversion_info& found);
 
 } // namespace fe

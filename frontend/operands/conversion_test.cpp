@@ -11,6 +11,7 @@
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"
@@ -422,6 +423,12 @@ il_type* ptr_to_member_in_class(il_type* type, il_type* class_type) {
   return make_ptr_to_member_type(member, class_type);
 }
 
+static bool is_behind_virtual_base(const il_base_class* base) {
+  const il_derivation_step* step = preferred_path(base);
+  while (step && !step->base_class->is_virtual) step = step->next;
+  return step;
+}
+
 // A member of a base is one of the class, too: int B::* becomes int D::*. A cast goes the other way as well.
 static bool find_ptr_to_member_in_class(conversion_source& source, const il_type* type, bool is_cast,
                                         user_conversion_info& found) {
@@ -430,7 +437,12 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
   const il_base_class* base = base_class_of_type(to, from);
   if (!base && is_cast) base = base_class_of_type(from, to);
   if (!base) return true;
-  if (base->is_virtual) return false;
+  if (is_behind_virtual_base(base)) {  // where that lies depends on the object
+    found.base = base;
+    found.refusal = base->derived_class == skip_typerefs(to) ? msg_virtual_base_member_pointer
+                                                             : msg_virtual_base_member_pointer_to_base;
+    return false;
+  }
   source.type = ptr_to_member_in_class(source.type, skip_typerefs(to));
   return take_base(base, found);
 }

@@ -44,6 +44,7 @@ struct user_conversion_info {
   bool reinterprets : 1;               // a cast that keeps the bits
   bool is_explicit : 1;                // any cast
   bool is_ambiguous : 1;               // several ways are equally good, so there is none
+  message_id refusal;                  // names why there is none from the class of `base`, or to it; 0: nothing to say
 };
 
 // `op` is as it was written, or read already. False: there is no way.

@@ -179,7 +179,8 @@ class class_template_declarer {
     bool has_unknown = false;
     for (const cached_token* t = tokens_.first; t && t->kind != tok_lbrace; t = t->next)
       has_unknown |=
-          t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof;
+          t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof ||
+          t->kind == tok_underlying_type;
     for (const il_template_arg* arg = of_->pattern_args; arg; arg = arg->next)
       has_unknown |=
           arg->kind == tak_nontype && arg->constant->kind == ck_template_param && !is_parameter_itself(arg->constant);

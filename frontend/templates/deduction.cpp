@@ -1,6 +1,7 @@
 #include "frontend/templates/deduction.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
@@ -64,20 +65,21 @@ bool match_bound(const il_type* array, const il_type* pattern, deduced_args& ded
 bool is_expansion(const il_template_arg& arg) { return arg.is_pack_expansion; }
 bool is_expansion(const il_param_type& param) { return param.is_pack; }
 
-// The pack takes what is left: each argument or parameter gives an element.
-template <class Item, class Match> bool match_pack(const Item* rest, deduced_args& deduced, const Match& match) {
-  std::vector<il_template_arg*> elements;
-  il_template_arg*& element = deduced.values.back();
+// The pack takes what is left: each argument or parameter gives an element. `names`: which packs its pattern names.
+template <class Item, class Names, class Match>
+bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, const Match& match) {
+  size_t count = 0;
   for (; rest; rest = rest->next) {
-    element = nullptr;
-    if (!match(*rest)) return false;
-    if (element) elements.push_back(element);
-    if (element) element->is_pack_expansion = is_expansion(*rest);
+    deduced.begin_element();
+    if (!match(*rest) || !deduced.end_element(count++, is_expansion(*rest))) return false;
   }
-  element = nullptr;
-  if (deduced.pack_is_known && elements.size() != deduced.pack.size()) return false;
-  deduced.pack = std::move(elements);
-  return deduced.pack_is_known = true;
+  for (deduced_pack& pack : deduced.packs) {
+    if (count ? !pack.is_being_read : !names((*deduced.params)[pack.position])) continue;
+    if (pack.elements.size() != count) return false;
+    pack.is_known = true;
+    pack.is_being_read = false;
+  }
+  return true;
 }
 
 bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
@@ -90,8 +92,9 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
   for (; p && q && !q->is_pack; p = p->next, q = q->next)
     if (p->is_pack || !matches_template_type(p->type, q->type, deduced)) return false;
   if (!q || !q->is_pack) return !p && !q;
-  if (!deduced.params.back().is_pack) return true;       // one of the class around the template
-  return match_pack(p, deduced, [&](const il_param_type& one) {
+  if (deduced.packs.empty()) return true;                // one of the class around the template
+  const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
+  return match_pack(p, deduced, names, [&](const il_param_type& one) {
     return matches_template_type(one.type, q->type, deduced);
   });
 }
@@ -112,6 +115,54 @@ bool match_class(const il_type* type, const il_type* pattern, deduced_args& dedu
 }
 
 } // namespace
+
+deduced_args::deduced_args(const template_params& all) : params(&all), values(all.size()) {
+  for (const template_param& param : all)
+    if (param.is_pack) packs.push_back({param.position, {}});
+}
+
+void deduced_args::begin_element() {
+  for (const deduced_pack& pack : packs) values[pack.position] = nullptr;
+}
+
+bool deduced_args::end_element(size_t i, bool is_expansion) {
+  for (deduced_pack& pack : packs) {
+    il_template_arg* value = std::exchange(values[pack.position], nullptr);
+    if (!value) continue;
+    pack.is_being_read = true;
+    value->is_pack_expansion = is_expansion;
+    if (i < pack.elements.size()) {
+      if (!equal_template_args(value, pack.elements[i])) return false;
+    } else {
+      if (pack.is_known || i > pack.elements.size()) return false;
+      pack.elements.push_back(value);
+    }
+  }
+  return true;
+}
+
+deduced_pack* deduced_args::pack_at(size_t position) {
+  for (deduced_pack& pack : packs)
+    if (pack.position == position) return &pack;
+  return nullptr;
+}
+
+template_args deduced_args::list(size_t end) const {
+  il_list<il_template_arg> args{};
+  size_t pack = 0;
+  for (size_t i = 0; i < std::min(end, values.size()); ++i) {
+    if (pack == packs.size() || packs[pack].position != i) {
+      if (values[i]) args.append(copy_template_arg(values[i]));
+      continue;
+    }
+    for (const il_template_arg* element : packs[pack].elements) {
+      args.append(copy_template_arg(element));
+      if (i + 1 < values.size()) args.last->pack = uint16_t(i + 1);
+    }
+    ++pack;
+  }
+  return args.first;
+}
 
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
   const il_type* p = skip_typerefs(pattern);
@@ -150,7 +201,8 @@ bool match_template_arg_lists(const il_template_arg* args, const il_template_arg
   for (; args && pattern && !pattern->is_pack_expansion; args = args->next, pattern = pattern->next)
     if (args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
   if (!pattern || !pattern->is_pack_expansion) return !args && !pattern;
-  return match_pack(args, deduced, [&](const il_template_arg& arg) {
+  const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
+  return match_pack(args, deduced, names, [&](const il_template_arg& arg) {
     return match_template_arg(arg, *pattern, deduced);
   });
 }
@@ -159,17 +211,9 @@ bool match_template_arg_lists(const il_template_arg* args, const il_template_arg
 
 namespace {
 
-template_args list_of(const deduced_args& deduced) {     // null also when one is missing: is_complete tells
-  il_list<il_template_arg> args{};
-  for (il_template_arg* value : deduced.values)
-    if (value) args.append(value);
-  for (il_template_arg* element : deduced.pack) args.append(element);
-  return args.first;
-}
-
 bool is_complete(const deduced_args& deduced) {
   for (size_t i = 0; i < deduced.values.size(); ++i)
-    if (!deduced.values[i] && !deduced.params[i].is_pack) return false;
+    if (!deduced.values[i] && !(*deduced.params)[i].is_pack) return false;
   return true;
 }
 
@@ -201,7 +245,7 @@ bool partial_specialization_matches(const template_symbol_supplement& specializa
   deduced_args deduced(specialization.params);
   if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced))
     return false;
-  own = list_of(deduced);
+  own = deduced.list();
   return fits_when_read(specialization, own, instance);
 }
 

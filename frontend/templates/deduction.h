@@ -4,19 +4,31 @@
 //     A<T, N>   with A<char, 3>  T is char, N is 3
 //     T, T      with int, long   none
 #pragma once
+#include <cstddef>
+#include <vector>
 #include "frontend/operands/operand.h"
 #include "frontend/templates/template_info.h"
 
 namespace fe {
 
 // What is known of the parameters so far.
+struct deduced_pack {
+  uint32_t position;
+  std::vector<il_template_arg*> elements;
+  bool is_known = false;               // all of them; else those that are given explicitly, and perhaps more
+  bool is_being_read = false;          // some element of the list at hand was its own
+};
 struct deduced_args {
-  explicit deduced_args(const template_params& params) : params(params), values(params.size()) {}
+  explicit deduced_args(const template_params& params);
 
-  const template_params& params;
-  std::vector<il_template_arg*> values; // by position; null: nothing yet
-  std::vector<il_template_arg*> pack;  // of the last parameter
-  bool pack_is_known = false;
+  const template_params* params;
+  std::vector<il_template_arg*> values; // by position; null: nothing yet. Of a pack: for the element at hand
+  std::vector<deduced_pack> packs;
+
+  void begin_element();
+  bool end_element(size_t i, bool is_expansion);           // false: it was another one
+  deduced_pack* pack_at(size_t position);                  // null: that one is no pack
+  template_args list(size_t end = SIZE_MAX) const;         // of the parameters in front of this one
 };
 
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced);

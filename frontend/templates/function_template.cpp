@@ -1,7 +1,7 @@
 #include "frontend/templates/function_template.h"
 
-#include <cctype>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "frontend/classes/member_function.h"
@@ -65,39 +65,6 @@ bool same_parameters(const template_params& a, const template_params& b) {
     if (a[i].kind == sk_constant && !is_computed && !f_identical_types(a[i].type, b[i].type)) return false;
   }
   return true;
-}
-
-// In a type, also in what is known by its text alone, where the parameter has a number.
-bool names_parameter(il_type* type, const template_param& param, uint32_t flags) {
-  const std::string number = '$' + std::to_string(param.position);
-  auto is_in_text = [&](const char* text) {
-    for (const char* found = text; found && (found = strstr(found, number.c_str())); ++found)
-      if (!isdigit(static_cast<unsigned char>(found[number.size()]))) return true;
-    return false;
-  };
-  auto is_in_constant = [&](const il_constant* c) {
-    if (c->kind != ck_template_param) return false;
-    return is_parameter_itself(c) ? c->tp_position == param.position : is_in_text(c->alt_name);
-  };
-  return traverse_type_tree(
-      type,
-      [&](il_type* t, bool&) {
-        if (t->kind == tk_template_param)
-          return t->template_param_kind == tpk_text ? is_in_text(t->alt_name)
-                                                    : t->template_param_supplement->position == param.position;
-        if (t->kind == tk_array) return t->bound_is_dependent_constant && is_in_constant(t->array_bound_dependent);
-        if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
-        const template_symbol_supplement& of = *t->symbol->class_supplement->instance->of;
-        if (of.is_stand_in && of.stand_in_position == param.position) return true;
-        for (const il_template_arg* arg = t->class_supplement->template_args; arg; arg = arg->next) {
-          if (arg->kind == tak_nontype && is_in_constant(arg->constant)) return true;
-          const template_symbol_supplement* named =
-              arg->kind == tak_template ? arg->assoc_template->symbol->template_supplement : nullptr;
-          if (named && named->is_stand_in && named->stand_in_position == param.position) return true;
-        }
-        return false;
-      },
-      flags);
 }
 
 class function_template_declarer {
@@ -477,25 +444,23 @@ class call_deduction {
  public:
   explicit call_deduction(const symbol* function_template)
       : of_(*function_template->template_supplement), deduced_(of_.params) {
-    size_t i = 0;
-    for (il_template_arg* arg = function_template->explicit_args; arg; arg = arg->next) {
-      const bool in_pack = i >= of_.params.size() || of_.params[i].is_pack;
-      if (in_pack) deduced_.pack.push_back(copy_template_arg(arg));
-      else deduced_.values[i++] = copy_template_arg(arg);
-      too_many_ |= in_pack && !of_.is_variadic;
+    for (il_template_arg* arg = function_template->explicit_args; arg && !too_many_; arg = arg->next) {
+      if (deduced_pack* pack = deduced_.pack_at(explicit_count_)) pack->elements.push_back(copy_template_arg(arg));
+      else if (explicit_count_ < of_.params.size()) deduced_.values[explicit_count_++] = copy_template_arg(arg);
+      else too_many_ = true;
     }
-    explicit_count_ = i;
   }
 
   bool deduce_from(const arg_operand_list& arguments) {
     if (too_many_ || !explicit_args_fit()) return false;
     const il_routine_type_supplement& pattern = *of_.pattern->routine_supplement;
     const il_param_type* param = pattern.param_types;
+    size_t pack_size = 0;
     for (const arg_operand* a = arguments.first; a; a = a->next) {
       if (!param) return pattern.has_ellipsis;
       if (param->is_pack) {
-        if (of_.is_variadic && !deduce_element(a->operand, param->type)) return false; // else a pack of its class
-        continue;
+        if (!deduced_.packs.empty() && !deduce_element(a->operand, param->type, pack_size++)) return false;
+        continue;                      // without packs: one of its class
       }
       if (!deduce_argument(a->operand, param->type)) return false;
       param = param->next;
@@ -516,24 +481,14 @@ class call_deduction {
     return !too_many_ && explicit_args_fit() && matches_template_type(type, given, deduced_);
   }
 
-  // Null: some stay unknown.
-  bool finish(template_args& result) {
-    il_list<il_template_arg> args{};
+  bool finish(template_args& result) {                     // false: some stay unknown
     for (size_t i = 0; i < of_.params.size(); ++i) {
       const template_param& param = of_.params[i];
-      if (param.is_pack) break;
-      if (!deduced_.values[i]) {
-        if (!param.has_default) return false;
-        trial_reading trial;
-        template_args known = args.first;
-        if (!complete_template_args(of_, known) || trial.has_failed()) return false;
-        result = known;
-        return true;
-      }
-      args.append(convert(*deduced_.values[i], param));
+      if (param.is_pack) continue;
+      if (deduced_.values[i]) convert(*deduced_.values[i], param);
+      else if (!param.has_default || !(deduced_.values[i] = default_argument(i))) return false;
     }
-    for (il_template_arg* element : deduced_.pack) args.append(element);
-    result = args.first;
+    result = deduced_.list();
     return true;
   }
 
@@ -545,6 +500,16 @@ class call_deduction {
         return false;
     }
     return true;
+  }
+
+  il_template_arg* default_argument(size_t number) {
+    template_args known = deduced_.list(number);
+    size_t count = 0;
+    for (const il_template_arg* arg = known; arg; arg = arg->next) ++count;
+    trial_reading trial;
+    if (count != number || !complete_template_args(of_, known) || trial.has_failed()) return nullptr;
+    while (count--) known = known->next;
+    return known ? copy_template_arg(known) : nullptr;
   }
 
   // Is there something to deduce? Not what is given, nor what is computed from parameters.
@@ -569,30 +534,20 @@ class call_deduction {
   }
 
   // An array's bound has the type of the parameter.
-  static il_template_arg* convert(il_template_arg& arg, const template_param& param) {
-    if (param.kind != sk_constant || arg.constant->kind != ck_integer || param.type_tokens.first) return &arg;
-    if (f_identical_types(arg.constant->type, param.type)) return &arg;
+  static void convert(il_template_arg& arg, const template_param& param) {
+    if (param.kind != sk_constant || arg.constant->kind != ck_integer || param.type_tokens.first) return;
+    if (f_identical_types(arg.constant->type, param.type)) return;
     il_constant* copy = alloc_file_scope_constant(ck_integer);
     copy->integer_value = arg.constant->integer_value;
     copy->type = param.type;
     arg.constant = copy;
-    return &arg;
   }
 
-  static bool is_element(il_template_arg arg, il_template_arg known) {
-    arg.next = known.next = nullptr;
-    return equal_template_args(&arg, &known);
-  }
-
-  bool deduce_element(const operand& op, il_type* pattern) {
-    il_template_arg*& element = deduced_.values.back();
-    element = nullptr;
-    bool fits = deduce_argument(op, pattern);
-    if (element && deduced_.pack_is_known)               // from an earlier parameter: R (*)(P...)
-      fits &= element_count_ < deduced_.pack.size() && is_element(*element, *deduced_.pack[element_count_++]);
-    else if (element) deduced_.pack.push_back(element);
-    element = nullptr;
-    return fits;
+  bool deduce_element(const operand& op, il_type* pattern, size_t i) {
+    const deduced_pack* given = deduced_.pack_at(explicit_count_);
+    if (given && !given->is_known && i < given->elements.size()) return true;  // the call's conversions decide
+    deduced_.begin_element();
+    return deduce_argument(op, pattern) && deduced_.end_element(i, false);
   }
 
   bool deduce_argument(const operand& op, il_type* pattern) {
@@ -616,14 +571,14 @@ class call_deduction {
   }
 
   bool matches_for_call(il_type* type, il_type* pattern) {
-    const std::vector<il_template_arg*> known = deduced_.values;
+    const deduced_args known = deduced_;
     if (matches_template_type(type, pattern, deduced_)) return true;
-    deduced_.values = known;
+    deduced_ = known;
     if (is_pointer_type(type) && is_pointer_type(pattern)) {             // const may be added, and a base be meant
       il_type *object = skip_typerefs(type)->pointed_type, *wanted = skip_typerefs(pattern)->pointed_type;
       if (const type_qualifier_set missing = own_qualifiers(wanted) & ~own_qualifiers(object)) {
         if (matches_template_type(make_qualified_type(object, missing), wanted, deduced_)) return true;
-        deduced_.values = known;
+        deduced_ = known;
       }
       return matches_base(object, wanted);
     }
@@ -634,28 +589,24 @@ class call_deduction {
   bool matches_base(il_type* type, il_type* pattern) {
     const il_type *object = skip_typerefs(type), *wanted = skip_typerefs(pattern);
     if (!is_class_kind(object->kind) || !is_class_kind(wanted->kind) || is_incomplete_type(object)) return false;
-    const std::vector<il_template_arg*> known = deduced_.values;
-    std::vector<il_template_arg*> found;
+    const deduced_args known = deduced_;
+    std::optional<deduced_args> found;
     for (const il_base_class* base = object->class_supplement->base_classes; base; base = base->next) {
-      deduced_.values = known;
+      deduced_ = known;
       il_type* base_type = own_qualifiers(type) ? make_qualified_type(base->type, own_qualifiers(type)) : base->type;
       if (!matches_template_type(base_type, pattern, deduced_)) continue;
-      if (!found.empty() && found != deduced_.values) {
-        for (size_t i = 0; i < found.size(); ++i)
-          if (found[i] && !equal_template_args(found[i], deduced_.values[i])) return false;
-      }
-      found = deduced_.values;
+      if (found && !equal_template_args(found->list(), deduced_.list())) return false;
+      found = deduced_;
     }
-    if (found.empty()) return false;
-    deduced_.values = found;
-    return true;
+    if (found) deduced_ = *found;
+    return found.has_value();
   }
 
   // f(g), with several g: the one that fits; none decides when there are several, or templates.
   bool deduce_from_functions(symbol* set, il_type* pattern) {
     set = underlying_symbol(set);
-    const std::vector<il_template_arg*> known = deduced_.values;
-    std::vector<il_template_arg*> found;
+    const deduced_args known = deduced_;
+    std::optional<deduced_args> found;
     const bool is_set = set->kind == sk_overloaded_function;
     for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
       symbol* function = underlying_symbol(s);
@@ -665,24 +616,24 @@ class call_deduction {
         if (!own.explicit_args_fit() || !own.finish(args) || !(function = function_instance(function, args))) continue;
       }
       if (function->kind == sk_function_template) return true;
-      deduced_.values = known;
-      il_type* type = function->routine->type;
-      if (!is_function_type(is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern))
+      deduced_ = known;
+      il_type *type = function->routine->type, *own = skip_typerefs(type)->routine_supplement->this_class;
+      if (own) type = make_ptr_to_member_type(type, own);
+      else if (!is_function_type(is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern))
         type = make_pointer_type(type);
       if (!matches_template_type(type, is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern,
                                  deduced_))
         continue;
-      if (!found.empty()) return deduced_.values = known, true;
-      found = deduced_.values;
+      if (found) return deduced_ = known, true;
+      found = deduced_;
     }
-    deduced_.values = found.empty() ? known : found;
-    return !found.empty();
+    deduced_ = found ? *found : known;
+    return found.has_value();
   }
 
   template_symbol_supplement& of_;
   deduced_args deduced_;
   size_t explicit_count_ = 0;
-  size_t element_count_ = 0;           // of a pack that is known, those that arguments have confirmed
   bool too_many_ = false;
 };
 

@@ -79,7 +79,7 @@ static void bind(const template_param& param, const il_template_arg* arg) {
   else s->projected_symbol = arg->assoc_template->symbol;
 }
 
-static void bind_pack(const template_param& param, const il_template_arg* args) {
+static void bind_pack(const template_param& param, const il_template_arg* args, const il_template_arg* end) {
   if (!param.name.header) return;
   template_param element = param;
   if (param.kind == sk_type) {         // T alone only tells that a type begins
@@ -87,7 +87,7 @@ static void bind_pack(const template_param& param, const il_template_arg* args) 
     any.type = error_type();
     bind(param, &any);
   }
-  for (uint32_t i = 0; args; args = args->next, ++i) {
+  for (uint32_t i = 0; args != end; args = args->next, ++i) {
     element.name.header = pack_element_name(param.name.header, i);
     bind(element, args);
   }
@@ -98,10 +98,15 @@ static void push_parameters(const template_params& params, template_args args, s
   scopes.top().template_params = &params;
   scopes.top().template_args = args;
   for (const template_param& param : params) {
-    if (!args && !param.is_pack) return;
-    if (param.is_pack) return bind_pack(param, args);
-    bind(param, args);
-    if (args) args = args->next;
+    if (param.is_pack) {
+      template_args end = &param == &params.back() ? nullptr : args;
+      while (end && end->pack == param.position + 1) end = end->next;
+      bind_pack(param, args, end);
+      args = end;
+    } else if (args) {
+      bind(param, args);
+      args = args->next;
+    }
   }
 }
 

@@ -44,7 +44,7 @@ class declared_name {
           if (behind_name) return;     // the parameters
           flush_until_matching_token();
           break;
-        case tok_attribute: case tok_decltype: case tok_typeof:
+        case tok_attribute: case tok_decltype: case tok_typeof: case tok_underlying_type:
           get_token();
           flush_until_matching_token();
           break;

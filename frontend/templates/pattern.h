@@ -10,6 +10,7 @@
 // declaration may call them differently.
 #pragma once
 #include "frontend/templates/template_info.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -22,9 +23,15 @@ il_constant* scan_pattern_constant(const stop_token_set& end);
 // At "typename", "decltype" or "typeof". Null: as above. Else the type's last token is current.
 il_type* scan_pattern_type();
 
-void cache_type_tokens(token_cache& tokens);             // of "typename A<T>::x" or "decltype(...)", all but the last one
+void cache_type_tokens(token_cache& tokens);  // of "typename A<T>::x" or "decltype(...)", all but the last one
 
 bool is_parameter_itself(const il_constant* constant);   // N, but not N + 1
+
+// Does it depend on this parameter? `flags` of traverse_type_tree: where to look.
+bool names_parameter(il_type* type, const template_param& param,
+                     uint32_t flags = twf_return | twf_params | twf_this_class | twf_template_args);
+bool names_parameter(const il_constant* constant, const template_param& param);
+bool names_parameter(const il_template_arg& arg, const template_param& param);
 
 // The tokens of a template argument, of its default or of a parameter's type, up to "," or ">", or to "=" if `before_default`.
 void cache_template_argument(token_cache& tokens, bool before_default = false);

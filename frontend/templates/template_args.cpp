@@ -28,7 +28,7 @@ uint32_t hash_type_argument(const il_type* type) {
 }
 
 bool equal_args(const il_template_arg& a, const il_template_arg& b) {
-  if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion) return false;
+  if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion || a.pack != b.pack) return false;
   if (a.kind == tak_type) return f_identical_types(a.type, b.type);
   if (a.kind == tak_nontype) return constants_are_equal(a.constant, b.constant);
   return a.assoc_template == b.assoc_template;

@@ -32,7 +32,8 @@ struct template_param {
 };
 using template_params = std::vector<template_param>;
 
-// Arguments are a list in the order of the parameters; a pack, which is the last parameter, has all that are left.
+// Arguments are a list in the order of the parameters. A pack that is the last parameter has all that are left; the
+// elements of others, which function templates may have, tell whose they are.
 using template_args = il_template_arg*;
 
 // A class or function made from a template, or a use of one whose arguments depend on another template's parameters.

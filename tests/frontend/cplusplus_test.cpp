@@ -755,7 +755,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
             k ? c : r;
             k ? c : 1;
             k ? throw 1 : 2;
-          })", "4:146 5:146 8:291 12:42"},
+          })", "4:146 5:807 8:291 12:42"},
       {R"(struct S { static int n, f(); int x; }; S g(); S *p(); int over(long), over(int);
           int h() { p()->n = 3; int (*q)() = g().f; return g().n + p()->f() + ((int (*)(long))over)(1u); }
           struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
@@ -887,12 +887,37 @@ TEST(CPlusPlus, Exceptions) {
          {"void f() { throw 1; }\nvoid g() { try { } catch (...) { } }", "1:543 2:543", {"--c++", "--no_warnings"}}});
 }
 
+// Where a virtual base lies depends on the object, so no number leads from there to a member.
+TEST(CPlusPlus, PointersToMembersOfVirtualBases) {
+  check({{R"(struct V { int v; void f(); }; struct B { int b; }; struct L : virtual V { }; struct D : L, B { int d; };
+          int D::*a = &V::v;
+          void (D::*b)() = &V::f; int D::*c = &B::b;
+          int V::*e = static_cast<int V::*>(&D::d);
+          int V::*f = (int V::*)&D::d; int B::*g = static_cast<int B::*>(&D::d);
+          void h(int L::*); void i(int V::*p) { h(p); }
+          int D::*j = &D::v;)",
+          "2:807 3:807 4:919 5:919 6:807 7:807", {"--opencl=0", "--c++"}}});
+}
+
+TEST(CPlusPlus, UnderlyingTypes) {
+  check({{R"(enum E : short { a }; enum class F : unsigned long { }; enum G { b };
+          template <class T> struct U { typedef __underlying_type(T) type; __underlying_type(T) x; };
+          template <class T> __underlying_type(T) value(T t) { return (__underlying_type(T))t; }
+          __underlying_type(E) s = __underlying_type(E)(3); short v = value(a);
+          char size[sizeof(s) == 2 && sizeof(U<F>) == sizeof(long) && sizeof(U<G>::type) == 4 ? 1 : -1];
+          U<int> u;
+          __underlying_type(float) f;)",
+          "2:2220 2:2220 7:2220", {"--opencl=0", "--c++11"}}});
+}
+
 TEST(CPlusPlus, Allocation) {
   check({{R"(struct P { int x; }; void f(local P *l, void *v) { local P *p = new (l) P; }
              void g() { new P; }
              void h() { new int[4]; })", "2:387 3:2289", {"--c++", "--no_warnings"}},
          {R"(struct S { S(int); ~S(); }; void f(int n) { S *s = new S(1); delete s; int *p = new int[n]; delete[] p; delete new int(3); }
-             void g() { new int[-1]; })", "2:432", {"--opencl=0", "--c++", "--no_warnings"}},
+             void g() { new int[-1]; }
+             int (*h(int n))[3] { new (int (*[n])(int)); new (int[n][n]); return new (int[n][3]); })",
+          "2:432 3:28", {"--opencl=0", "--c++", "--no_warnings"}},
          {"struct S { void f() const { delete this; } }; void g(const int *p, S *const volatile *q) { delete p; delete q; }", "",
           {"--opencl=0", "--c++"}}});
 }

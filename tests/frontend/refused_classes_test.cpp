@@ -398,6 +398,11 @@ TEST(RefusedClasses, PartsThatCantBeMade) {
           struct C : B { C() : A(1) { } };
           struct D : A, V { D() : A(1) { } };
           struct E { int x; E() : x(1, 2) { } };)", "3:296 4:289 4:294 5:18 5:363", {"--no_warnings"}},
+      {R"(struct A { void operator delete(void *); }; struct B { void operator delete(void *); };
+          struct C : A, B { virtual ~C(); }; C::~C() { }
+          struct D { virtual ~D(); private: void operator delete(void *); }; D::~D() { }
+          struct E : D { ~E(); }; E::~E() { }
+          void f(D *d) { delete d; })", "2:772 4:268 5:268"},
   });
   const std::string text = compile("struct A { A(int); };\nstruct B { A a; };\nB *f() { return new B; }\n",
                                    {"--opencl=0", "--c++"}).text;

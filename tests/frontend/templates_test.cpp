@@ -288,6 +288,16 @@ TEST(Templates, DefinitionsThatNobodyUses) {
 
 TEST(Templates, MembersDefinedOutside) {
   check_cplusplus({
+      // What begins a constructor's parameters may be a type that only the class knows.
+      {R"(struct S { typedef int T; struct N { }; S(T); S(N const &, int); }; S::S(T) { } S::S(N const &, int) { }
+          template <class X> struct A {
+            typedef X T; struct N { }; A(A const &); explicit A(T); A(N const &, int); T x; };
+          inline A<long> f(long c) { return A<long>(c); }
+          template <class X> inline A<X>::A(A const &a) : x(a.x) { }
+          template <class X> inline A<X>::A(T a) : x(a) { }
+          template <class X> A<X>::A(N const &, int i) : x(i) { }
+          A<int> a(1), b(A<int>::N(), 2);)",
+       ""},
       {R"(struct S {
             template <class T> S(T *); template <class T> int f(T, int = 1); template <class T> static int f(T *);
             template <class T> struct I;
@@ -361,6 +371,11 @@ TEST(Templates, FriendsOfNestedClassesAndOperators) {
 
 TEST(Templates, Friends) {
   check_cplusplus({
+      {R"(template <class T> class A { T x; friend int get(A &a) { return a.x +
+            missing; } friend bool operator<(const A &a, const A &b) { return a.x < b.x; } };
+          int get(A<int> &); bool f(A<int> &a) { return a < a; })",
+       "2:20",
+       {"--no_defer_parse_function_templates"}},
       {R"(template <class T> struct A { T x; friend int get(A &a) { return a.x; } friend void put(A &, int); };
           void put(A<char> &, int);
           extern "C" int f() { A<int> a = {1}; A<char> b = {2}; put(b, 1); return get(a) + get(b); }
@@ -412,6 +427,29 @@ TEST(Templates, PacksThatNobodyExpands) {
           template <class... T, class U> void p(T...);)",
            "3:1922 3:1923 4:1923 4:1922 6:2100w"},
       },
+      "--c++11");
+}
+
+TEST(Templates, SeveralPacksAndTheirElements) {
+  check_cplusplus(
+      {{"template <class... T> struct P { }; template <class... T> struct Q { }; struct D : P<int, int> { };\n"
+        "template <class... A, class... B> char (&f(P<A...>, Q<B...>))[10 * sizeof...(A) + sizeof...(B) + 1];\n"
+        "template <class... A, class... B> char (&g(P<A...>, B... b))[10 * sizeof...(A) + sizeof...(B) + 1];\n"
+        "template <class... T, class U> char (&h(U, T...))[sizeof(U) + 10 * sizeof...(T)];\n"
+        "template <class... T> char (&same(P<T...>, Q<T...>))[sizeof...(T) + 1]; char (&same(...))[99];\n"
+        "template <class... T> char (&given(T...))[sizeof...(T)];\n"
+        "template <class T, class U = char, class... V> char (&d(T, V...))[sizeof(U) + 10 * sizeof...(V)];\n"
+        "struct A { void f(int); void f(int, int); int f(char); void f(int, int, char); };\n"
+        "template <class C, class... T> char (&member(void (C::*)(T...)))[sizeof...(T)];\n"
+        "template <class C, class... T> char (&one(int (C::*)(T...)))[sizeof...(T)];\n"
+        "template <class... A, class... B> int calls(P<A...>, B... b) { return sizeof...(A) * 10 + sizeof...(B); }\n"
+        "int use() { return calls(P<int, char>(), 1, 2, 3) + calls(P<int>(), 1, 2, 3, 4); }\n" IS(
+            "sizeof(f(P<int, int>(), Q<char>())) == 22") IS("sizeof(f(P<>(), Q<char>())) == 2")
+            IS("sizeof(f(P<int>(), Q<>())) == 11") IS("sizeof(g(P<int, int>(), 1, 2, 3)) == 24")
+            IS("sizeof(g(D(), 1)) == 22") IS("sizeof(h(1, 2, 3)) == 24") IS("sizeof(same(P<int>(), Q<int>())) == 2")
+            IS("sizeof(same(P<>(), Q<>())) == 1") IS("sizeof(given<long>(1)) == 1") IS("sizeof(given<long>(1, 2)) == 2")
+            IS("sizeof(d(1, 2, 3)) == 21") IS("sizeof(member<A, int, int>(&A::f)) == 2") IS("sizeof(one(&A::f)) == 1"),
+        ""}},
       "--c++11");
 }
 
