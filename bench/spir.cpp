@@ -1,5 +1,5 @@
-// What SPIR costs: compiles from it beside compiles from the LLVM IR of the same program, and how loading grows with the
-// number of kernels.
+// What SPIR costs: compiles from it beside compiles from the LLVM IR of the same program, and how loading grows with
+// the number of kernels.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>

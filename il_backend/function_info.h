@@ -1,5 +1,5 @@
-// What the back end's steps learn about a function: its literals, the resources it uses, and the lines and messages that
-// stand in its metadata. Made by the first who asks for it, gone with the machine function.
+// What the back end's steps learn about a function: its literals, the resources it uses, and the lines and messages
+// that stand in its metadata. Made by the first who asks for it, gone with the machine function.
 #pragma once
 
 #include <llvm/CodeGen/MachineFunction.h>

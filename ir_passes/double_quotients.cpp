@@ -1,7 +1,7 @@
-// A quotient of doubles that becomes a float: LLVM divides floats instead, for a division that rounds correctly gives the
-// same. On GPUs that of floats doesn't, and LLVM can't be told. So divisions of doubles get a flag that does nothing for
-// them, before LLVM changes anything. It copies flags, and at the end a division of floats with this one becomes what it
-// was:
+// A quotient of doubles that becomes a float: LLVM divides floats instead, for a division that rounds correctly gives
+// the same. On GPUs that of floats doesn't, and LLVM can't be told. So divisions of doubles get a flag that does
+// nothing for them, before LLVM changes anything. It copies flags, and at the end a division of floats with this one
+// becomes what it was:
 //
 //     fptrunc(fdiv afn double (fpext x), 3)    ->    fdiv afn float x, 3    ->    fptrunc(fdiv double (fpext x), 3)
 #include <llvm/IR/IRBuilder.h>

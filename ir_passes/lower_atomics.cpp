@@ -1,7 +1,7 @@
 // atomic_add(global int*, int) is called as __atomic_add_gi32: operation, address space, kind of number, width. "atom"
 // begins the older names. OpenCL 2.0's functions have the names of C's, atomic_fetch_add, and say in arguments how they
-// order memory and for whom: "mem.scope" keeps the latter. The front end calls them __atomic_fetch_add_explicit_gi32, and
-// without a scope __atomic_fetch_add_explicit_no_mem_scope_gi32. Names that tell nothing of this kind stay calls.
+// order memory and for whom: "mem.scope" keeps the latter. The front end calls them __atomic_fetch_add_explicit_gi32,
+// and without a scope __atomic_fetch_add_explicit_no_mem_scope_gi32. Names that tell nothing of this kind stay calls.
 #include "ir_passes/lower_atomics.h"
 
 #include <llvm/ADT/Triple.h>

@@ -1,5 +1,5 @@
-// Which build runs: bytes that the linker computed from all of the program or library that this code is in. Empty when it
-// was told not to.
+// Which build runs: bytes that the linker computed from all of the program or library that this code is in. Empty when
+// it was told not to.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// A module of that system names its kernels in metadata. What runs is a function beside each, which goes over a range of
-// elements:
+// A module of that system names its kernels in metadata. What runs is a function beside each, which goes over a range
+// of elements:
 //
 //     !#rs_export_foreach_name = !{!1}, !1 = !{!"root"}
 //     void root.expand({float* in, float* out, ...}* p, i32 from, i32 to, ...)

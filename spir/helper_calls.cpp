@@ -1,5 +1,5 @@
-// Functions by which SPIR leaves open what only the target knows. Their names begin with "__spir". Where size_t is a type
-// of its own, these compute with it; here it is an integer.
+// Functions by which SPIR leaves open what only the target knows. Their names begin with "__spir". Where size_t is a
+// type of its own, these compute with it; here it is an integer.
 #include <llvm/ADT/StringSwitch.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>

@@ -133,7 +133,8 @@ Nodes nodesOf(const MDNode& list, unsigned first) {
 }
 
 // Our own compiler's SPIR describes arguments in one node, "cl-kernel-arg-info", with numbers in place of words. Types
-// have the names that the program uses; what stands behind a typedef tells the kernel's own name, k(image2d_t, sampler_t).
+// have the names that the program uses; what stands behind a typedef tells the kernel's own name,
+// k(image2d_t, sampler_t).
 void readOwnArguments(const Nodes& nodes, StringRef signature, KernelInfo& info) {
   SmallVector<StringRef, 8> types;
   signature.split('(').second.split(types, ',');
@@ -429,8 +430,8 @@ void CpuMetadataWriter::add(Function& kernel, const KernelInfo& info, uint64_t l
   if (dumps) errs() << "[CPU llvmmeta] size=" << size << "\n";
 }
 
-// Arguments follow each other, each at the next multiple of its alignment, which is 16 at most. Structures are passed by
-// their addresses.
+// Arguments follow each other, each at the next multiple of its alignment, which is 16 at most. Structures are passed
+// by their addresses.
 void createKernelStub(Function& kernel) {
   Module& module = *kernel.getParent();
   LLVMContext& context = module.getContext();

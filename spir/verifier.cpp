@@ -1,5 +1,5 @@
-// Every rule that is broken adds its message, and what breaks it. After the module's head, after each function and at the
-// end, a broken module is noted once more.
+// Every rule that is broken adds its message, and what breaks it. After the module's head, after each function and at
+// the end, a broken module is noted once more.
 #include "spir/verifier.h"
 
 #include <llvm/ADT/StringExtras.h>
@@ -35,8 +35,8 @@ constexpr StringLiteral kExtensions[] = {
 #include "common/spir.def"
 };
 
-// Attributes that SPIR 1.2 doesn't have: on functions and calls, on results and arguments. Newer ones of LLVM are none of
-// its business.
+// Attributes that SPIR 1.2 doesn't have: on functions and calls, on results and arguments. Newer ones of LLVM are none
+// of its business.
 constexpr Attribute::AttrKind kNotOnFunctions[] = {
     Attribute::SanitizeAddress, Attribute::Alignment,      Attribute::ByVal,           Attribute::InReg,
     Attribute::MinSize,         Attribute::Naked,          Attribute::Nest,            Attribute::NoAlias,

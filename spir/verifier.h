@@ -21,7 +21,7 @@ struct SPIRVerifierOptions {
 // What happens when a module is broken. The first two print the reasons, too.
 enum class SPIRVerifierFailureAction { Abort, Continue, ReturnStatus };
 
-// The light one looks at the module as a whole and at what it calls, the other at all of its code, too. True: the module
-// is broken, and `messages` has got the reasons.
+// The light one looks at the module as a whole and at what it calls, the other at all of its code, too. True: the
+// module is broken, and `messages` has got the reasons.
 bool verifySPIRModule(llvm::Module& module, SPIRVerifierFailureAction action, const SPIRVerifierOptions& options,
                       bool isLight, std::string& messages);

@@ -218,8 +218,8 @@ void makeDivisionsSafe(llvm::Function& function, unsigned registerBits) {
   }
 }
 
-// LLVM's own calls of memcpy or floorf mean the C library's. A program's function of that name, for itself alone or with
-// other parameters, must not answer them.
+// LLVM's own calls of memcpy or floorf mean the C library's. A program's function of that name, for itself alone or
+// with other parameters, must not answer them.
 void renameLookalikes(llvm::Module& module) {
   static const llvm::StringSet<> names = [] {
     llvm::StringSet<> names;

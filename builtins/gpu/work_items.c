@@ -56,7 +56,8 @@ FENCE(mem_fence)
 FENCE(read_mem_fence)
 FENCE(write_mem_fence)
 
-// All groups of a region wait for each other. The last one to come starts the next turn; region memory begins with zeros.
+// All groups of a region wait for each other. The last one to come starts the next turn;
+// region memory begins with zeros.
 #define REGION __attribute__((address_space(4)))
 static volatile uint REGION comeGroups, regionTurn;
 uint __atomic_inc_ru32(volatile uint REGION* p);

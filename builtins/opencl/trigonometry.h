@@ -1,6 +1,6 @@
-// The trigonometric functions of type T. Their file says before how an angle is taken apart: reduce (for x in radians) and
-// reduceHalves (in half turns) give the number of quarter turns and what is left, an Angle; sinOf and cosOf are for that
-// rest, and rounded(Angle) is it as a T. NAME(f_) is the library's name of f.
+// The trigonometric functions of type T. Their file says before how an angle is taken apart: reduce (for x in radians)
+// and reduceHalves (in half turns) give the number of quarter turns and what is left, an Angle; sinOf and cosOf are for
+// that rest, and rounded(Angle) is it as a T. NAME(f_) is the library's name of f.
 #pragma once
 
 #include "opencl/memory.h"

@@ -12,7 +12,8 @@ namespace fe {
 
 void scan_base_specifiers(il_type* class_type);          // from ":" to what should be the "{" of the class
 
-// Microsoft's IUnknown and IDispatch, and structures that derive from these alone. A member other than a function ends it.
+// Microsoft's IUnknown and IDispatch, and structures that derive from these alone.
+// A member other than a function ends it.
 void recognise_com_interface(il_type* class_type);
 
 void db_base_class_list(const il_type* class_type);      // for the debug flag "base_specifiers"

@@ -9,7 +9,8 @@ void initialize_bases_and_members(il_routine* constructor);
 void destroy_bases_and_members(il_routine* destructor);
 void assign_bases_and_members(il_routine* assignment);   // at the "}" of one that nobody declared
 
-// A constructor, destructor or assignment that nobody declared (special_member.h) gets its body when something calls it.
+// A constructor, destructor or assignment that nobody declared (special_member.h) gets its body
+// when something calls it.
 void need_implicit_body(il_routine* routine);
 void make_implicit_bodies();                             // behind each declaration: those that were asked for since
 

@@ -63,7 +63,8 @@ void call_member_function(operand& object, symbol* function, arg_operand_list& a
 // Calls a built-in function that the source doesn't name; `result` says where, and becomes the call.
 void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result);
 
-// c ? a : b with a vector c: each element is chosen by its own condition. That is the built-in function select(b, a, c).
+// c ? a : b with a vector c: each element is chosen by its own condition.
+// That is the built-in function select(b, a, c).
 void opencl_vector_select(operand& condition, operand& second, operand& third, operand& result);
 
 // Checks of an expression that is complete.

@@ -11,8 +11,8 @@
 // Temporaries do the same inside an expression, with commas for semicolons. One that only a part of `x ? f(A()) : 0`
 // makes has a flag that tells whether it was made.
 //
-// Where exceptions are on, the run-time library must know in each place what to destroy. Each object has a region, a row
-// in a table of its function that names its destructor and the region of the object made before it:
+// Where exceptions are on, the run-time library must know in each place what to destroy. Each object has a region, a
+// row in a table of its function that names its destructor and the region of the object made before it:
 //
 //     A a; B b; f();        A a;  __ct__1AFv(&a);  objects[0] = &a;  __eh_curr_region = 0;      regions: {~A, 0, none}
 //                           B b;  __ct__1BFv(&b);  objects[1] = &b;  __eh_curr_region = 1;               {~B, 1, 0}

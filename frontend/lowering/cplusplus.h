@@ -9,8 +9,8 @@
 
 namespace fe {
 
-// Every function body that is read. Others still lie in a precompiled header: nobody needs them, and there are no classes
-// in them.
+// Every function body that is read. Others still lie in a precompiled header: nobody needs them, and there are no
+// classes in them.
 template <class Visit> void for_each_body(const Visit& visit) {
   for (size_t region = 2; region < regions.table.size(); ++region)
     if (il_scope* body = regions.table[region].scope) visit(body);

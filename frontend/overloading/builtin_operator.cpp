@@ -16,8 +16,9 @@ namespace fe {
 namespace {
 
 // What an operator takes, by letters: A numbers, a likewise but no enumeration, I integers, i likewise for what is
-// changed (all of them also vectors), D the distance beside a pointer, B what is true or false, E enumerations, P pointers, O those to objects,
-// F those to functions, M those to members. "=": both operands become one type. "L" in front: the left one is changed.
+// changed (all of them also vectors), D the distance beside a pointer, B what is true or false, E enumerations, P
+// pointers, O those to objects, F those to functions, M those to members. "=": both operands become one type. "L" in
+// front: the left one is changed.
 struct signature_row { uint8_t operator_kind; const char *binary, *unary; };
 constexpr signature_row kSignatures[] = {
     {5, "AA;OD;DO", "A;P"}, {6, "AA;OD;=OO", "A"}, {7, "AA", "O;F"}, {8, "AA", ""},     {9, "II", ""},

@@ -660,8 +660,8 @@ symbol* conversion_instance(symbol* function_template, il_type* type) {
 
 namespace {
 
-// What decides which of two templates is more specialised: a conversion's result, else the parameters. Beside a function
-// that is no member, a member takes its object first.
+// What decides which of two templates is more specialised: a conversion's result, else the parameters. Beside a
+// function that is no member, a member takes its object first.
 struct ordered_types {
   ordered_types(const template_symbol_supplement& of, const template_symbol_supplement& other) {
     const il_routine_type_supplement& function = *of.pattern->routine_supplement;

@@ -6,8 +6,8 @@
 //     typename S<T>::type     tk_template_param, known by its text: each instance reads it again
 //     N, N + 1                ck_template_param, likewise
 //
-// The texts that decide whether two of them are the same have numbers in place of the parameters' names, so that a later
-// declaration may call them differently.
+// The texts that decide whether two of them are the same have numbers in place of the parameters' names, so that a
+// later declaration may call them differently.
 #pragma once
 #include "frontend/templates/template_info.h"
 #include "frontend/types/type_walk.h"
@@ -33,7 +33,8 @@ bool names_parameter(il_type* type, const template_param& param,
 bool names_parameter(const il_constant* constant, const template_param& param);
 bool names_parameter(const il_template_arg& arg, const template_param& param);
 
-// The tokens of a template argument, of its default or of a parameter's type, up to "," or ">", or to "=" if `before_default`.
+// The tokens of a template argument, of its default or of a parameter's type, up to "," or ">",
+// or to "=" if `before_default`.
 void cache_template_argument(token_cache& tokens, bool before_default = false);
 
 // Up to one of these tokens, outside brackets and lists of template arguments.

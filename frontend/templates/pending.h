@@ -1,4 +1,5 @@
-// What waits until something needs it: the bodies of an instance's member functions, and the values of its static members.
+// What waits until something needs it: the bodies of an instance's member functions,
+// and the values of its static members.
 //
 // At the end of the unit all that was named is read, and what that names in turn.
 #pragma once

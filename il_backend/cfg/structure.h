@@ -1,9 +1,9 @@
 // Blocks that jump to each other, as nested ifs and loops.
 //
-// Blocks are laid out so that loops stand together and every jump but a loop's own goes forward. A block that is entered
-// from one place alone stands inside the branch that leads there. One that is entered from several stands behind the block
-// that all ways to it pass. Who jumps further than to what comes next sets a selector to the number of his target, and
-// what stands between is guarded:
+// Blocks are laid out so that loops stand together and every jump but a loop's own goes forward. A block that is
+// entered from one place alone stands inside the branch that leads there. One that is entered from several stands
+// behind the block that all ways to it pass. Who jumps further than to what comes next sets a selector to the number of
+// his target, and what stands between is guarded:
 //
 //     a: if (x) goto c             if (x) selector = c's
 //     b: …                         else { b }

@@ -1,13 +1,14 @@
-// An instruction names an image by its number and a sampler by its own, so both must be known: images are arguments of the
-// kernel, samplers are that or constants. Here their numbers take their places in the calls of the image intrinsics:
+// An instruction names an image by its number and a sampler by its own, so both must be known: images are arguments of
+// the kernel, samplers are that or constants.
+// Here their numbers take their places in the calls of the image intrinsics:
 //
 //     __zoril_image2d_read_norm(%picture, 22, %place)    ->    __zoril_image2d_read_norm(0, 0, %place)
 //
-// What a program asks about an image stands in the two rows that the argument has in constant buffer 1. There a call gets
-// the row. Counters, which all groups share, are numbered like images.
+// What a program asks about an image stands in the two rows that the argument has in constant buffer 1. There a call
+// gets the row. Counters, which all groups share, are numbered like images.
 //
-// Before that, functions with images among their parameters become part of the kernels, whatever their size, and variables
-// that hold images or samplers become values.
+// Before that, functions with images among their parameters become part of the kernels, whatever their size, and
+// variables that hold images or samplers become values.
 #include <llvm/ADT/SetVector.h>
 #include <llvm/Analysis/InstructionSimplify.h>
 #include <llvm/CodeGen/MachineModuleInfo.h>

@@ -1,6 +1,7 @@
 // Operations for which LLVM's legaliser has wrong code, or none. They become others that it knows.
 //
-// Integers of widths that are no power of two: it takes the bits above an i24 for a part of a funnel shift's amount, so here the shift becomes plain ones:
+// Integers of widths that are no power of two: it takes the bits above an i24 for a part of a funnel shift's amount, so
+// here the shift becomes plain ones:
 //
 //     fshl(a, b, n)    ->    a << n % 24  |  b >> 1 >> 23 - n % 24
 //
@@ -8,8 +9,8 @@
 // lanes of the next width that memory has.
 //
 // More lanes of 64 bits than a register holds: of the flags that tell of an overflow it loses each second one. So each
-// lane is added, subtracted or multiplied by itself. And where bytes or shorts are shuffled into vectors of other lengths,
-// it ends with an error: their lanes are taken one by one, as they are later, anyway.
+// lane is added, subtracted or multiplied by itself. And where bytes or shorts are shuffled into vectors of other
+// lengths, it ends with an error: their lanes are taken one by one, as they are later, anyway.
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>

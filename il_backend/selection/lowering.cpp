@@ -46,8 +46,8 @@ SDValue lowerDivision(SDValue op, SelectionDAG& dag) {
   return dag.getNode(ISD::FMUL, at, type, quotient, scale);
 }
 
-// Numbers of 16 bits divide as floats. With half a unit more, a quotient without a rest can't end just below itself, and
-// all others stay further from the next number than floats err.
+// Numbers of 16 bits divide as floats. With half a unit more, a quotient without a rest can't end just below itself,
+// and all others stay further from the next number than floats err.
 SDValue lowerShortDivision(SDValue op, SelectionDAG& dag) {
   const SDLoc at(op);
   const EVT type = op.getValueType();
@@ -96,8 +96,8 @@ SDValue lowerHighProduct(SDValue op, SelectionDAG& dag) {
   return node(ISD::SUB, high, node(ISD::AND, node(ISD::SRA, b, shift), a));
 }
 
-// A long has more digits than a double. So that the second rounding, to a float, sees what the first one would drop, the
-// digits that don't fit leave a mark in the last one that does.
+// A long has more digits than a double. So that the second rounding, to a float, sees what the first one would drop,
+// the digits that don't fit leave a mark in the last one that does.
 SDValue lowerLongToFloat(SDValue op, SelectionDAG& dag) {
   if (op.getValueType() != MVT::f32) return op;
   const SDLoc at(op);

@@ -44,8 +44,8 @@ class ZORILTargetLowering final : public TargetLowering {
   bool canMergeStoresTo(unsigned space, EVT type, const MachineFunction&) const override {
     return (space != ZORIL::Local && space != ZORIL::Region) || type.getSizeInBits() <= 32;
   }
-  // Of shuffled bytes that go lane by lane, LLVM would make shuffles of bytes again, for ever; and so it would with lanes
-  // of 32 bits if their shuffles weren't taken as they are.
+  // Of shuffled bytes that go lane by lane, LLVM would make shuffles of bytes again, for ever; and so it would with
+  // lanes of 32 bits if their shuffles weren't taken as they are.
   bool isShuffleMaskLegal(ArrayRef<int>, EVT type) const override { return type.getScalarSizeInBits() >= 32; }
   // What an access adds to pointers to constant memory (ZORILModuleInfo::hasRelativeConstants).
   static SDValue getConstantBase(SelectionDAG&, const SDLoc&);

@@ -83,8 +83,8 @@ bool isInUav(const Argument& argument) {
   return type && (type->getAddressSpace() == ZORIL::Global || type->getAddressSpace() == ZORIL::Constant);
 }
 
-// A function that stays is compiled once for all who call it. So what they hand to one of its parameters shares a UAV with
-// it, in the whole module: one of its own, if all of them come from arguments that may have one.
+// A function that stays is compiled once for all who call it. So what they hand to one of its parameters shares a UAV
+// with it, in the whole module: one of its own, if all of them come from arguments that may have one.
 void findPointerClasses(const Module& module, ZORILModuleInfo& info, bool noAlias) {
   MapVector<const Argument*, const Argument*> classes;  // each member leads to another one, at the end to itself
   SmallPtrSet<const Argument*, 16> shared;              // among them, those that must not have a UAV of their own

@@ -1,6 +1,6 @@
 // The target's own intrinsics. A program calls them as functions: by the intrinsic's name with a type behind it,
-// "llvm.ZORIL.fma.f32", or by the built-in function's, "__zoril_fma_f32". LLVM asks for the number of every function that
-// is called but not defined, and makes an intrinsic node of the call if there is one.
+// "llvm.ZORIL.fma.f32", or by the built-in function's, "__zoril_fma_f32". LLVM asks for the number of every function
+// that is called but not defined, and makes an intrinsic node of the call if there is one.
 #pragma once
 
 #include <llvm/Target/TargetIntrinsicInfo.h>

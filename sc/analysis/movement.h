@@ -12,12 +12,12 @@ bool DependsOnActiveLanes(const SCInst* inst);
 // Whether it reads or writes vector registers of lanes that don't run: source 0 is what another lane holds.
 bool ReachesOtherLanes(const SCInst* inst);
 
-// Whether a vector instruction reads whatever registers its sources are in, and writes any other as a whole: none of them
-// keeps a part, or changes places.
+// Whether a vector instruction reads whatever registers its sources are in, and writes any other as a whole: none of
+// them keeps a part, or changes places.
 bool HasFreeRegisters(const SCInst* inst);
 
-// Whether no equal instruction can take its place: control flow, phis, all that is more than a computation, and accesses
-// that follow others in the order of memory, but for loads from buffers.
+// Whether no equal instruction can take its place: control flow, phis, all that is more than a computation, and
+// accesses that follow others in the order of memory, but for loads from buffers.
 bool IsUnique(const SCInst* inst);
 
 // Whether an instruction must stay in its block: those, and what stands where not all lanes come. The index is over the

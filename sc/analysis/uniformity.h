@@ -12,8 +12,8 @@
 //
 // A lane that reads another one's register may find what that one had when it ran last.
 //
-// So a value has several answers: inside of a loop that lanes leave in different rounds, and behind it. IsUniform asks for
-// all of its readers; who wants to know of one of them asks IsSrcUniform.
+// So a value has several answers: inside of a loop that lanes leave in different rounds, and behind it. IsUniform asks
+// for all of its readers; who wants to know of one of them asks IsSrcUniform.
 //
 // This holds for code that branches as a single thread does, before lanes are controlled by masks. Steps that follow
 // an edit with Update get answers for new instructions; new edges need a new analysis.

@@ -8,8 +8,8 @@
 //
 // A destination is a new register (VectorTemp, ScalarTemp, MaskTemp, Register), Exec(), or that of another instruction
 // (To), whose readers then read the new one. Several stand one behind the other. A source is an instruction (its first
-// destination), an operand or some bytes of one (Part), a source of another instruction with its modifiers (SrcOf), or a
-// number: one of 64 bits when it is a uint64_t. Sources come in order. Last stand fields: the condition of
+// destination), an operand or some bytes of one (Part), a source of another instruction with its modifiers (SrcOf), or
+// a number: one of 64 bits when it is a uint64_t. Sources come in order. Last stand fields: the condition of
 // a compare, or Set(&SCInstVectorAlu::clamp, 1).
 //
 // Nothing is placed in a block here; a list does that for all of its instructions at once.

@@ -10,8 +10,9 @@
 //                                        C
 //
 // Each function becomes a graph of blocks; ifs, loops and switches that it has are taken apart as well. Then the graph
-// is said anew, along the tree of dominators. A block that several others jump to stands behind a piece of code that holds
-// all these jumps. When they don't all lead to the piece's end anyway, a loop around it, which runs once, makes them breaks.
+// is said anew, along the tree of dominators. A block that several others jump to stands behind a piece of code that
+// holds all these jumps. When they don't all lead to the piece's end anyway, a loop around it,
+// which runs once, makes them breaks.
 // A jump that leaves several loops at once notes its target in a register, for who stands behind each of these loops.
 #include "sc/decode/branches.h"
 

@@ -1,5 +1,5 @@
-// Declarations: what a program says about itself before it begins. Most of it is kept where the steps behind the expansion
-// look for it.
+// Declarations: what a program says about itself before it begins. Most of it is kept where the steps behind the
+// expansion look for it.
 #include "sc/decode/expansion.h"
 
 namespace sc {

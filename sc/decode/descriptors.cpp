@@ -198,7 +198,8 @@ void ExpansionInfo::ExpandSampleInfo() {
   FlushQueuedInsts(true);
 }
 
-// `place` has the number of samples and where their positions begin. Without such a sample, it is the first position of all.
+// `place` has the number of samples and where their positions begin.
+// Without such a sample, it is the first position of all.
 VRegInfo* ExpansionInfo::LoadSamplePosition(VRegInfo* place, VRegInfo* sample) {
   const IRSource x(place, kSwizzleX), y(place, kSwizzleY);
   VRegInfo *position = NewTemp(), *row = NewTemp();

@@ -1,5 +1,5 @@
-// Destinations. Where an instruction can't do to its result what IL asks for, or can't write where IL wants it, it writes
-// a temporary, and more instructions behind it carry the value on:
+// Destinations. Where an instruction can't do to its result what IL asks for, or can't write where IL wants it, it
+// writes a temporary, and more instructions behind it carry the value on:
 //
 //     itof_x2 r0.x, r1           T.x = IrInt2F r1; r0.x = T * 2.0
 //     mov r0.x01_, r1            T = r1; T.y = 0; T.z = 1.0; r0.xyz = T

@@ -164,8 +164,8 @@ void ILFunctionState::CountCalls() {
   if (!compiler_->retry->Has(CompileRetryState::InlineCalls) || functions_[0].size > left_) ChooseKept();
 }
 
-// With one call, a function is smaller in its place. Of small ones, each call gets a copy, unless the client wants calls
-// wherever there are several.
+// With one call, a function is smaller in its place. Of small ones, each call gets a copy, unless the client wants
+// calls wherever there are several.
 void ILFunctionState::ChooseKept() {
   const bool once = compiler_->IsSwitchOn(Switch::InlineCalls), small = !compiler_->IsSwitchOn(Switch::SelectiveInline);
   for (Function& f : functions_)

@@ -5,8 +5,8 @@
 //     emit                 IrExportFloat O0, place                                … that each emit stores to the next ring
 //                          message: a vertex; place += 4
 //
-// There is room for as many vertices as the program has declared. One more gets a place that lies outside, where nothing is
-// stored, and the hardware doesn't count it.
+// There is room for as many vertices as the program has declared. One more gets a place that lies outside, where
+// nothing is stored, and the hardware doesn't count it.
 #include <algorithm>
 
 #include "sc/decode/expansion.h"

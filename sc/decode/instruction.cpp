@@ -18,8 +18,8 @@ bool IsScalar(uint32_t type) {
   return false;
 }
 
-// Register numbers have 16 bits, or 32 with a word of their own. Those of temporaries can be negative: they keep clear of
-// the compiler's.
+// Register numbers have 16 bits, or 32 with a word of their own. Those of temporaries can be negative: they keep clear
+// of the compiler's.
 int32_t NumberOf(uint32_t token, uint32_t extension) {
   constexpr uint32_t kNegative = 1u << 27;
   if (token & il::kLongNumber) return int32_t(extension << 16 | (token & 0xFFFF));

@@ -10,9 +10,9 @@
 //
 // A wave has one turn, so a program has one section, from the first begin to the last end. It stands in the main
 // program or, when a single call leads to all begins and ends, in the function called; otherwise a call that leads to
-// some of them counts as one. Without an end, the section ends with its function. Where it begins and ends in constructs
-// that the other end isn't in, it takes them whole; so it does with a loop that is left from inside, and with a switch
-// in which its case stands several times, because others fall into it.
+// some of them counts as one. Without an end, the section ends with its function. Where it begins and ends in
+// constructs that the other end isn't in, it takes them whole; so it does with a loop that is left from inside, and
+// with a switch in which its case stands several times, because others fall into it.
 #include "sc/decode/expansion.h"
 
 namespace sc {

@@ -1,5 +1,5 @@
-// Functions that call themselves, or each other in a circle. A chip keeps no stack of what each lane still has to do, so
-// these functions become 32 of their kind, one for each call that waits for the next:
+// Functions that call themselves, or each other in a circle. A chip keeps no stack of what each lane still has to do,
+// so these functions become 32 of their kind, one for each call that waits for the next:
 //
 //     call 1                      call 10
 //     func 1                      func 10              func 11                   func 41

@@ -31,7 +31,8 @@ VRegInfo* ExpansionInfo::BuildSharedAddress(const Vector<Region>& regions, const
   return address;
 }
 
-// A fence takes each memory and gives it back: so later accesses stay behind it. A barrier stands in a block of its own.
+// A fence takes each memory and gives it back: so later accesses stay behind it.
+// A barrier stands in a block of its own.
 void ExpansionInfo::OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group) {
   VRegInfo* token = GetILRegister(regtype::F_T, 0);
   IRInst* fence = BuildInst(IrFence, token, kWriteAll, {});

@@ -222,8 +222,8 @@ IRSource ExpansionInfo::ClientConstant(const ILOperand& operand) {
   return IRSource(value);
 }
 
-// A constant register that the client leaves free. Its record tells what to put there before a launch: a value a channel,
-// all about the resource of this number. The last one also stands in the channels behind it.
+// A constant register that the client leaves free. Its record tells what to put there before a launch: a value a
+// channel, all about the resource of this number. The last one also stands in the channels behind it.
 IRSource ExpansionInfo::DriverValues(std::initializer_list<DriverValue> values, uint32_t number) {
   constexpr uint32_t kFloat = 0;
   SCShaderOutput* output = compiler->GetStageOutputRecord();

@@ -13,10 +13,10 @@
 //     row 0   a vertex · a control point · how many patches are in the group · where the control points begin
 //     row 1   constants of a patch · where they begin · control points of a patch · the limit below
 //
-// Domain programs may run on other units. Then the hull program copies its results to a buffer off the chip, where they have
-// the same places. A client can leave the decision to the program: results stay in local memory while the tessellation factors
-// of the group add up to no more than a limit. The buffer of the factors begins with a dword that says how it went, and the
-// hardware tells the domain program.
+// Domain programs may run on other units. Then the hull program copies its results to a buffer off the chip, where they
+// have the same places. A client can leave the decision to the program: results stay in local memory while the
+// tessellation factors of the group add up to no more than a limit. The buffer of the factors begins with a dword that
+// says how it went, and the hardware tells the domain program.
 #include <algorithm>
 #include <iterator>
 
@@ -76,8 +76,8 @@ bool ExpansionInfo::ExpandHullDeclaration() {
   return false;
 }
 
-// Whether each lane only copies the control point that came in: the domain program can read that one. Programs that do so
-// say it plainly, in moves:
+// Whether each lane only copies the control point that came in: the domain program can read that one. Programs that do
+// so say it plainly, in moves:
 //
 //     mov r0.x, vOutputControlPointID.x
 //     mov o1, vicp[r0.x][1]

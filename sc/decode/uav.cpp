@@ -81,8 +81,8 @@ constexpr uint32_t kXYXY = 0x01000100, kZWZW = 0x03020302;
 
 }  // namespace
 
-// What an access reads or changes. Programs with very many UAVs share one for the last of them, whose accesses then keep
-// their order: fences name them all.
+// What an access reads or changes. Programs with very many UAVs share one for the last of them, whose accesses then
+// keep their order: fences name them all.
 VRegInfo* ExpansionInfo::UavMemory(uint32_t id) {
   constexpr uint32_t kOwn = 64;
   return GetILRegister(regtype::UAV, std::min(id, kOwn));

@@ -1,5 +1,5 @@
-// Vertices that a geometry program emits lie in memory. A vertex program fetches them for the hardware: it runs once for each
-// and hands on what it finds, as any other one:
+// Vertices that a geometry program emits lie in memory. A vertex program fetches them for the hardware: it runs once
+// for each and hands on what it finds, as any other one:
 //
 //     dclvout_usage(pos)_usageindex(0) o0      dclvout_usage(generic)_usageindex(1)_x(*)_y(*) o1
 //     mov o0, v0                               mov o1.xy, v1

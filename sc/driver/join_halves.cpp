@@ -1,5 +1,5 @@
-// Two programs that run as one stage, compiled together. Each fills a record of its own, the second one first; then the client's
-// record says of both what the driver must know. Their code is one already: see SCShaderInfo::RequestCode.
+// Two programs that run as one stage, compiled together. Each fills a record of its own, the second one first; then the
+// client's record says of both what the driver must know. Their code is one already: see SCShaderInfo::RequestCode.
 #include <algorithm>
 
 #include "sc/core/shader_info.h"

@@ -45,8 +45,8 @@ static void LoadUserData(Compiler* compiler, InstList& start) {
   }
 }
 
-// Some chips start waves that have no lanes for the second half with the first half's values where those of the second one
-// would be.
+// Some chips start waves that have no lanes for the second half with the first half's values where those of the second
+// one would be.
 static void MoveVertexInputs(Compiler* compiler, InstList& start, SCInst* counts) {
   constexpr uint32_t kInputs = 4, kPlace = 2, kSecondCount = 8 | 8 << 16;
   SCInst* hasSecond =

@@ -1,5 +1,5 @@
-// Chips that need RangeCheckVectorMemory let a buffer access pass whose scalar offset alone lies behind the end. Around such
-// accesses, vector instructions are switched off where that is so; loads then give zeros.
+// Chips that need RangeCheckVectorMemory let a buffer access pass whose scalar offset alone lies behind the end. Around
+// such accesses, vector instructions are switched off where that is so; loads then give zeros.
 //
 //     scc = S_CMP_U32 offset, records {condition=4}        not below the end:
 //     S_SETVSKIP scc, 0                                    … skip the load

@@ -20,7 +20,8 @@ constexpr uint32_t kLaterFormat = 10, kNoTarget = 9, kNone = 0xFFFFFFFF;
 
 enum Channels : uint8_t { X = 1, Y = 2, Z = 4, W = 8, All = 15 };
 
-// What the formats carry, and the conversion of channels of 32 and of 16 bits. Those that pack make one register of two.
+// What the formats carry, and the conversion of channels of 32 and of 16 bits.
+// Those that pack make one register of two.
 struct ExportFormat {
   uint8_t channels;
   uint16_t convert, convert16;

@@ -45,8 +45,8 @@ struct SCValue {
 bool EvaluateVector(SCOperation operation, SCValue* result);
 bool EvaluateScalar(uint32_t opcode, uint64_t a, uint64_t b, bool carryIn, SCValue* result);
 
-// How a compares to b: form::Less, Equal, Greater or Unordered. For tests of a class: Class when one of the classes in b
-// holds a, else 0. -1: not a compare.
+// How a compares to b: form::Less, Equal, Greater or Unordered. For tests of a class: Class when one of the classes in
+// b holds a, else 0. -1: not a compare.
 int32_t CompareValues(SCOperation operation);
 
 // A part of a register, widened; and a register with a part written.

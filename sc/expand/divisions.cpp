@@ -167,7 +167,8 @@ class Division : public Steps {
     return Select(fits, corrected, division_.remainder ? Do(V_ADD_U32, rest, y) : Do(V_ADD_U32, -1, quotient));
   }
 
-  // Bit by bit, from the place where the divisor's first bit stands below the dividend's: the scalar unit has no floats.
+  // Bit by bit, from the place where the divisor's first bit stands below the dividend's: the
+  // scalar unit has no floats.
   SCInst* ScalarLoop(SCInst* x, SCInst* y) {
     auto zeros = [this](SCInst* value) { return Do(S_MIN_U32, Do(S_FLBIT_I32_B32, value), 32); };
     SCInst* first = Do(S_SUB_I32, zeros(y), zeros(x));

@@ -1,5 +1,5 @@
-// Quotients and roots of floats. The chip only estimates them; what must be exact is refined by Newton's steps on numbers
-// that were scaled so that no step overflows or loses bits.
+// Quotients and roots of floats. The chip only estimates them; what must be exact is refined by Newton's steps on
+// numbers that were scaled so that no step overflows or loses bits.
 #include "sc/expand/functions.h"
 #include "sc/expand/steps.h"
 

@@ -14,7 +14,8 @@ Part Dwords(SCOperand* operand, uint32_t first, uint32_t count = 1) { return Par
 
 // ---- Data of 16 bits
 
-// Each number has a dword of its own: the access gets 32 bits, and they are converted. `status`: the last dword is none.
+// Each number has a dword of its own: the access gets 32 bits, and they are converted.
+// `status`: the last dword is none.
 void ConvertData(Expander& e, SCInst* inst, bool status) {
   SCInst* whole = Build(e.compiler, MERGE);
   if (inst->IsLoad()) {
@@ -200,9 +201,9 @@ void ExpandWideAddress(Expander& e, SCInst* inst, uint32_t opcode) {
   e.Replace(inst);
 }
 
-// These have no formats, and not all of them a status. Then the access gets a buffer that begins at the address's upper part;
-// where lanes have several of these, they take turns (ExpandBufferAccess). The lower part has 31 bits: no element reaches
-// beyond the buffer.
+// These have no formats, and not all of them a status. Then the access gets a buffer that begins at the address's upper
+// part; where lanes have several of these, they take turns (ExpandBufferAccess). The lower part has 31 bits: no element
+// reaches beyond the buffer.
 void ExpandWideBuffer(Expander& e, SCInst* inst) {
   constexpr uint32_t kLower = 0x7FFFFFFF;
   const SCSource address = inst->src(0);

@@ -1,4 +1,5 @@
-// Accesses of images, and of memory in formats, that the chip has in another form. Rows of the early and the late stage.
+// Accesses of images, and of memory in formats, that the chip has in another form.
+// Rows of the early and the late stage.
 #pragma once
 
 #include "sc/expand/expander.h"
@@ -13,8 +14,8 @@ void ExpandBufferForm(Expander& e, SCInst* inst);         // data of 16 bits, ad
 void ExpandImageDescriptors(Expander& e, SCInst* inst);   // they reach scalar registers, with the fields that the chip wants
 void ExpandDescriptorField(Expander& e, SCInst* inst);    // DESCRIPTOR_BFE
 
-// Source i of an access is a descriptor, its address or its place in a table (source `table`): it becomes the descriptor
-// itself, of that many bytes, in scalar registers. Lanes with different ones take turns.
+// Source i of an access is a descriptor, its address or its place in a table (source `table`): it becomes the
+// descriptor itself, of that many bytes, in scalar registers. Lanes with different ones take turns.
 void LoadDescriptor(Expander& e, SCInst* inst, int32_t i, int32_t table, uint32_t bytes);
 
 }  // namespace sc

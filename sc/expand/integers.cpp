@@ -1,5 +1,5 @@
-// Arithmetic on integers that the chip has in another form: shifts whose amount comes first, products and sums of 64 bits
-// in halves, products of numbers of 16 bits as those of 24.
+// Arithmetic on integers that the chip has in another form: shifts whose amount comes first, products and sums of 64
+// bits in halves, products of numbers of 16 bits as those of 24.
 #include "sc/expand/integers.h"
 
 #include "sc/expand/steps.h"

@@ -170,7 +170,8 @@ class Narrow : public Steps {
     if (form.result == As::Float) return Do(V_CVT_F16_F32, wide);
     const bool isSigned = form.result == As::Signed, product = form.wide == V_MAD_U32_U24 || form.wide == V_MUL_U32_U24;
     if (old->clamp || form.source == As::Float) {
-      // The nearest number of 16 bits. A difference of unsigned ones may be negative, no sum is too large to have a sign.
+      // The nearest number of 16 bits. A difference of unsigned ones may be negative,
+      // no sum is too large to have a sign.
       if (product || form.wide == V_CVT_U32_F32) return Do(V_MIN_U32, 65535, wide);
       wide = Do(V_MED3_I32, wide, isSigned ? -32768 : 0, isSigned ? 32767 : 65535)->AsVectorAlu();
       if (!isSigned) return wide;

@@ -1,8 +1,8 @@
 // Reductions and scans over the lanes of a wave.
 //
-// Lanes that don't run take part with a value that changes nothing: all lanes run for the steps between. Each step joins
-// blocks of twice as many lanes. Lanes exchange values in vector instructions where the chip can, else through the data
-// share, which knows patterns within 32 lanes.
+// Lanes that don't run take part with a value that changes nothing: all lanes run for the steps between. Each step
+// joins blocks of twice as many lanes. Lanes exchange values in vector instructions where the chip can, else through
+// the data share, which knows patterns within 32 lanes.
 #include "sc/expand/waves.h"
 
 #include "sc/expand/all_lanes.h"
@@ -45,7 +45,8 @@ struct Value {
   Part low, high;
 };
 
-// What stands behind this stage can't make operands legal: constants are in registers but where an instruction has room.
+// What stands behind this stage can't make operands legal: constants are in registers but where an
+// instruction has room.
 class Wave : public Steps {
  public:
   Wave(Expander& expander, SCInst* inst, const Kind& kind) : Steps(expander, inst), kind_(kind) {
@@ -234,8 +235,8 @@ class Wave : public Steps {
     return inclusive_ ? x : Moved(x, {Pattern::Wave});
   }
 
-  // Each lane's block of lanes so far: what those below it give, and that with its own value. The upper half of each pair
-  // of blocks takes the last value of the lower one.
+  // Each lane's block of lanes so far: what those below it give, and that with its own value. The upper half of each
+  // pair of blocks takes the last value of the lower one.
   Value Scan(Value with) {
     Value below = Nothing();
     SCInst* lane = Do(V_MBCNT_LO_B32, -1, 0);

@@ -1,5 +1,5 @@
-// A geometry program may emit so many vertices; those beyond have no room, and the hardware doesn't count them. Where it is
-// certain that enough have been emitted before, the vertex isn't stored at all:
+// A geometry program may emit so many vertices; those beyond have no room, and the hardware doesn't count them. Where
+// it is certain that enough have been emitted before, the vertex isn't stored at all:
 //
 //     dcl_max_output_vertex_count(2)
 //     emit  emit  emit                 the third one goes

@@ -22,7 +22,8 @@ class IrEvaluator {
  public:
   explicit IrEvaluator(Compiler* compiler);
 
-  // sources[i][c]: what source i + 1 reads for channel c of the result, before its modifiers. Writes the result's channels.
+  // sources[i][c]: what source i + 1 reads for channel c of the result, before its modifiers.
+  // Writes the result's channels.
   // False: no arithmetic, or the chip's result isn't known exactly.
   bool Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uint32_t (&result)[4]);
 

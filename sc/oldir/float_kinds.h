@@ -29,7 +29,8 @@ enum : FloatKinds {
 FloatKinds FloatKindsOf(uint32_t bits);
 FloatKinds WithModifiers(FloatKinds kinds, uint32_t modifiers);          // IRInstOperand::Flag
 
-// What the instruction gives, from what its sources give with their modifiers. `flushes`: the program wants no denormals;
+// What the instruction gives, from what its sources give with their modifiers.
+// `flushes`: the program wants no denormals;
 // `isSquare`: sources 1 and 2 are the same.
 FloatKinds FloatKindsOfResult(const IRInst* inst, const FloatKinds (&sources)[3], bool flushes, bool isSquare);
 

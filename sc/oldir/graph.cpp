@@ -79,16 +79,16 @@ void IRCFG::CleanUpBlocks() {
   }
 }
 
-// ---- Dominators. Only a loop's footer leads back in the layout, to the header that dominates it: what dominates a block is
-// known when the walk comes there.
+// ---- Dominators. Only a loop's footer leads back in the layout, to the header that dominates it: what dominates a
+// block is known when the walk comes there.
 
 void IRCFG::BuildDominators() {
   uint32_t place = 0;
   for (Block* block : blocks) {
     block->domChildren.Clear();
     block->domFrontier.Clear();
-    // Where several ways come together, we climb from their ends to what they have in common. All that is passed has the
-    // block in its frontier, and isn't passed twice.
+    // Where several ways come together, we climb from their ends to what they have in common. All that is passed has
+    // the block in its frontier, and isn't passed twice.
     auto climb = [block](Block*& from) {
       from->domFrontier.PushBack(block);
       from = from->idom;

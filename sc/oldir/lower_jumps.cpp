@@ -1,5 +1,5 @@
-// Takes returns, continues and breaks out of the ifs that they stand in. Later steps know ifs and loops as closed boxes,
-// which control leaves at one place; only a break may stand in an if, directly in its loop's body.
+// Takes returns, continues and breaks out of the ifs that they stand in. Later steps know ifs and loops as closed
+// boxes, which control leaves at one place; only a break may stand in an if, directly in its loop's body.
 //
 //     loop                          stop = 0
 //       if a                        loop
@@ -17,9 +17,9 @@
 //                                     y
 //                                   endloop
 //
-// One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind each
-// construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the loop is
-// left. At the jump's target the flag is cleared: the code may run again.
+// One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind
+// each construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the
+// loop is left. At the jump's target the flag is cleared: the code may run again.
 #include "sc/oldir/passes.h"
 
 namespace sc {

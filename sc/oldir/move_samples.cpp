@@ -7,8 +7,8 @@
 //       %8 = IrSample %7                   if v1.x < 2
 //       …                                    …
 //
-// It goes as far up as its sources allow, past ifs and loops that pixels may leave at different times. What depends on a
-// value that only the if has, stays: its derivative means nothing.
+// It goes as far up as its sources allow, past ifs and loops that pixels may leave at different times. What depends on
+// a value that only the if has, stays: its derivative means nothing.
 #include "sc/oldir/passes.h"
 
 namespace sc {

@@ -1,5 +1,5 @@
-// Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took. An if that has
-// only an else part is turned round: lanes that run neither part then skip it at once.
+// Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took. An if
+// that has only an else part is turned round: lanes that run neither part then skip it at once.
 #include <utility>
 
 #include "sc/oldir/passes.h"

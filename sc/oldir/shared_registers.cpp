@@ -13,7 +13,8 @@
 //                             ──▶   %2 = IrAddInt %1, 1
 //                                   x7 = IrScratchStore %2, 3
 //
-// Private arrays pass from function to function, too, as states. Where these are too many, they become parts of that one.
+// Private arrays pass from function to function, too, as states.
+// Where these are too many, they become parts of that one.
 #include "sc/oldir/shared_registers.h"
 
 namespace sc {
@@ -44,7 +45,8 @@ class SharedRegisters {
     last_.Resize(cfg_->vregs->all().size());
     for (VRegInfo* reg : cfg_->vregs->all())
       if (last_[reg->serial] && !IsLocal(reg)) handedOn.PushBack(reg);
-    // So many places in parameter lists a register may take. All together they are no more than the program's size allows.
+    // So many places in parameter lists a register may take.
+    // All together they are no more than the program's size allows.
     const uint64_t each = handedOn.empty() ? 0 : (kAlwaysAllowed + 8 * uint64_t(touches_.size())) / handedOn.size();
     for (VRegInfo* reg : handedOn) {
       const uint32_t size = RowsOf(reg);

@@ -6,12 +6,12 @@
 //     if %3.x == 0                                             in here, %3.x is 0 …
 //       %9.x = IrAddInt %3.x, 1          %9.x = IrMovFloat 1     … and constants fold
 //
-// The dominator tree is walked from the top, so that what a source names has its final form already, and whatever dominates
-// an instruction is known there: values by what computes them, and what the conditions passed on the way say. A branch
-// on a constant is cut afterwards, and the walk starts again, ten times at most.
+// The dominator tree is walked from the top, so that what a source names has its final form already, and whatever
+// dominates an instruction is known there: values by what computes them, and what the conditions passed on the way say.
+// A branch on a constant is cut afterwards, and the walk starts again, ten times at most.
 //
-// Of floats it is known what kinds of numbers they may be (float_kinds.h): x · 1 is x where x can't be a denormal that the
-// multiplication would flush.
+// Of floats it is known what kinds of numbers they may be (float_kinds.h): x · 1 is x where x can't be a denormal that
+// the multiplication would flush.
 #include "sc/core/opcode_table.h"
 #include "sc/oldir/evaluate.h"
 #include "sc/oldir/float_kinds.h"
@@ -664,7 +664,8 @@ class Simplifier {
     }
   }
 
-  // x > 0 ? x : -x is |x|, but for NaNs and for the zeros that get the other sign; flushed denormals compare like these.
+  // x > 0 ? x : -x is |x|, but for NaNs and for the zeros that get the other sign;
+  // flushed denormals compare like these.
   bool SelectMagnitude(IRInst* inst) {
     using namespace floatkind;
     const IRInstOperand& x = *inst->GetOperand(1);
@@ -805,8 +806,8 @@ class Simplifier {
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c) && ResultKinds(inst, c) & ~(Zero | Denormal | Part | One)) inst->resultFlags |= IrResultClamp;
   }
-  // An element of a private array that was stored before, with no other store in between that could have changed it. Parts
-  // that came by several stores are moved one after the other:
+  // An element of a private array that was stored before, with no other store in between that could have changed it.
+  // Parts that came by several stores are moved one after the other:
   //
   //     store x0[1].x = %3        %8.x = IrMovFloat %3
   //     store x0[1].y = %4   ──▶  %7.y = IrMovFloat %4, prev %8

@@ -7,15 +7,16 @@
 //                                %9 = IrPhi %7, %4
 //     R2 = IrMov R1.xyyy       %8 = IrMov %9.xyyy
 //
-// Memories are registers, too: a store makes a new state of its whole memory from the previous one, a load reads one. So
-// the order of accesses is among the values, and no step can lose it.
+// Memories are registers, too: a store makes a new state of its whole memory from the previous one, a load reads one.
+// So the order of accesses is among the values, and no step can lose it.
 //
 // Phis stand only where a register has different values on the ways to a block, and only for registers that some block
-// reads before it writes them. The way there is the usual one: dominance frontiers of the definitions, then a walk of the
-// dominator tree with each register's current value.
+// reads before it writes them. The way there is the usual one: dominance frontiers of the definitions, then a walk of
+// the dominator tree with each register's current value.
 //
-// IL's registers belong to the whole program. A function that stays one gets those that it shares with others, itself or
-// by what it calls, as phis at its entry, with a source for each call. Those that it writes come back behind each call:
+// IL's registers belong to the whole program. A function that stays one gets those that it shares with others, itself
+// or by what it calls, as phis at its entry, with a source for each call.
+// Those that it writes come back behind each call:
 //
 //     call f                 %5 = IrCalleeDef %12            %12: what R1 is at the end of f
 //     R2 = IrMov R1          %6 = IrMov %5

@@ -1,7 +1,8 @@
 // The registers of the old IR: temporaries, constants, inputs, and memories, which count as one register each.
 //
 // A register is found by type, number and index. Its kind follows from the type (reg_types.def); some kinds bring their
-// value into the function when they are first named: a thread id is computed in the entry block, a constant loaded there.
+// value into the function when they are first named: a thread id is computed in the entry block,
+// a constant loaded there.
 #pragma once
 
 #include "sc/core/arena.h"

@@ -1,7 +1,8 @@
 // Applies the rules of rules.txt wherever they save something, until none does.
 //
 // A first walk through the code tries each instruction as the root of every rule that its opcode has. Of those that
-// match, the one that saves most is applied. What it leaves, and whatever reads that, is tried again, sweep after sweep.
+// match, the one that saves most is applied. What it leaves, and whatever reads that, is tried again,
+// sweep after sweep.
 #include "sc/analysis/uniformity.h"
 #include "sc/core/bitset.h"
 #include "sc/core/cfg.h"

@@ -8,19 +8,19 @@ namespace sc {
 // The source that must have the register of destination 0, or -1: what isn't written of a register keeps its value.
 int32_t GetSharedSrcIndex(const SCInst* inst);
 
-// Whether a status follows the data of a load. Where there is no memory, only the status is written: such a load gets zeros
-// as its last source (SCRegisterAllocator::ShareRegister), and shares their registers.
+// Whether a status follows the data of a load. Where there is no memory, only the status is written: such a load gets
+// zeros as its last source (SCRegisterAllocator::ShareRegister), and shares their registers.
 bool GivesStatus(const SCInst* inst);
 
-// The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a constant
-// of 16 bits have one then.
+// The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a
+// constant of 16 bits have one then.
 int32_t GetPreferredSrcIndex(const SCInst* inst);
 
 // Whether it reads its vector registers also in lanes that are off.
 bool ReadsAllLanes(const SCInst* inst);
 
-// Memory accesses that stand in a row, all of one kind, are a clause. Where loads may be tried again, the hardware begins
-// with the clause's first one, so what any of them reads must be there until its end.
+// Memory accesses that stand in a row, all of one kind, are a clause. Where loads may be tried again, the hardware
+// begins with the clause's first one, so what any of them reads must be there until its end.
 enum class Clause : uint8_t { None, VectorAccess, VectorAtomic, ScalarLoad, ScalarStore, ScalarAtomic };
 Clause GetClause(const SCInst* inst);
 

@@ -1,6 +1,6 @@
 // Which virtual registers are alive where blocks begin: those that the block reads before it writes them, and those
-// that are alive behind it and not its own. We go from the last blocks to the first, and again while loops have news for
-// blocks further down.
+// that are alive behind it and not its own. We go from the last blocks to the first, and again while loops have news
+// for blocks further down.
 #include <initializer_list>
 
 #include "sc/core/retry.h"

@@ -162,7 +162,8 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
   }
 }
 
-// What is in the same register on all ways into the block. Ways that we don't know yet come from further down in a loop:
+// What is in the same register on all ways into the block.
+// Ways that we don't know yet come from further down in a loop:
 // there, only what stays for the whole loop counts.
 void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   const SCBlock* before = std::exchange(block_, block);

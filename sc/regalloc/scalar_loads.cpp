@@ -7,8 +7,8 @@
 //     BUFFER_STORE_DWORD v1, 0, v2, s4                BUFFER_STORE_DWORD v1, 0, v2, s9
 //
 // Scalar loads read memory that no one writes while the program runs. So a descriptor takes one instruction in front of
-// a reader, not four reads of lanes, and four writes before. What such loads find their memory by stays in registers for
-// it: one table serves many.
+// a reader, not four reads of lanes, and four writes before. What such loads find their memory by stays in registers
+// for it: one table serves many.
 #include "sc/core/build.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"

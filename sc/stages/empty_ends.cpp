@@ -1,5 +1,6 @@
-// Scheduling orders one block at a time. What a vertex program computes in its first block, beside its inputs, and in its
-// last one, beside its exports, joins the blocks between them: there is more to do there while loads are on their way.
+// Scheduling orders one block at a time. What a vertex program computes in its first block, beside its inputs, and in
+// its last one, beside its exports, joins the blocks between them: there is more to do there while
+// loads are on their way.
 #include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
 #include "sc/stages/passes.h"

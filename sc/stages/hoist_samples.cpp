@@ -1,6 +1,6 @@
-// Samples find an image's level by how far the coordinates of neighbouring pixels are apart, and derivatives ask for just
-// that. In an if that only some pixels of a quad enter, these neighbours don't run. So what such an instruction needs is
-// computed in front of the if, for all:
+// Samples find an image's level by how far the coordinates of neighbouring pixels are apart, and derivatives ask for
+// just that. In an if that only some pixels of a quad enter, these neighbours don't run. So what such an instruction
+// needs is computed in front of the if, for all:
 //
 //     -> b2, b3                                    v7 = V_MUL_F32 v3, 0.5
 //                                                  v8:16 = IMAGE_SAMPLE v7, …

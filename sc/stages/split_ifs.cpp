@@ -1,5 +1,5 @@
-// Short ifs that load on both sides wait there for what they have loaded. So the work on it moves into a second if, as late
-// as someone reads its results, and what stands between the two runs while the loads are on their way:
+// Short ifs that load on both sides wait there for what they have loaded. So the work on it moves into a second if, as
+// late as someone reads its results, and what stands between the two runs while the loads are on their way:
 //
 //     if (p) a = load(x) + 1             if (p) t = load(x)   else u = load(y)
 //     else   a = load(y) * 2      →      twenty instructions
@@ -33,7 +33,8 @@ class IfSplitter {
   }
 
  private:
-  // Of the instructions in the if, and of the phis behind it. What works on loaded values, and what only could move too.
+  // Of the instructions in the if, and of the phis behind it.
+  // What works on loaded values, and what only could move too.
   enum Place : uint8_t { Elsewhere, Stays, Moves, MayMove };
 
   Place PlaceOf(const SCInst* inst) const {
@@ -125,7 +126,8 @@ class IfSplitter {
     return true;
   }
 
-  // The first instruction that reads what moves, and its block; null: it is behind the block. Later ifs are passed over.
+  // The first instruction that reads what moves, and its block; null: it is behind the block.
+  // Later ifs are passed over.
   bool FindReader(SCBlock** last, SCInst** reader) {
     uint32_t between = 0;
     auto find = [&](SCBlock* block) -> SCInst* {

@@ -1,5 +1,5 @@
-// Chips don't test every buffer access against the buffer's end. A store by an index or offset gets one more source, the
-// mask of lanes whose place is inside.
+// Chips don't test every buffer access against the buffer's end. A store by an index or offset gets one more source,
+// the mask of lanes whose place is inside.
 #include "sc/core/build.h"
 #include "sc/transform/passes.h"
 

@@ -15,8 +15,8 @@ void SCLegalizer::LegalizeStoreDataSrc(SCInst* inst, uint32_t i) {
   if (source.size < 4 && (source.size < inst->GetSrcSizeLimit(i) || source.subloc % 4)) WidenSubDwordSrc(inst, i, 1);
 }
 
-// base + constant, as address of local memory: when it was used long ago, computing it again is cheaper than keeping it in a
-// register. Later chips have that constant in the access.
+// base + constant, as address of local memory: when it was used long ago, computing it again is cheaper than keeping it
+// in a register. Later chips have that constant in the access.
 void SCLegalizer::ComputeAddressAgain(SCInstDataShare* inst) {
   const uint32_t opcode = inst->opcode;
   const bool isFar = opcode == DS_READ2ST64_B32 || opcode == DS_READ2ST64_B64 || opcode == DS_WRITE2ST64_B32 ||
@@ -194,8 +194,8 @@ SCOperand* SCLegalizer::ConstMaskToVector(uint64_t mask, SCBlock* block) {
 
 // ---- Exports
 
-// While the client may still choose a colour's format, the block of words that it puts in its place needs registers of its
-// own: for a channel that is converted, and for the pairs that some formats make.
+// While the client may still choose a colour's format, the block of words that it puts in its place needs registers of
+// its own: for a channel that is converted, and for the pairs that some formats make.
 void SCLegalizer::VisitExport(SCInstExport* inst) {
   constexpr uint32_t kLaterFormat = 10;
   bool pairs[2] = {};

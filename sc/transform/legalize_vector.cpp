@@ -218,8 +218,8 @@ void SCLegalizer::FoldSign(SCInstVectorAlu* inst) {
   }
 }
 
-// Another operation on the same two sources, perhaps exchanged. A new instruction would lie elsewhere in memory than its
-// neighbours, and each later walk over the program would wait for it.
+// Another operation on the same two sources, perhaps exchanged. A new instruction would lie elsewhere in memory than
+// its neighbours, and each later walk over the program would wait for it.
 void SCLegalizer::ChangeOperation(SCInstVectorAlu* inst, uint32_t opcode, bool exchange) {
   static_assert(sizeof(SCInstVectorOp2) == sizeof(SCInstVectorAlu) &&
                 sizeof(SCInstVectorOp3WithTwoOperands) == sizeof(SCInstVectorAlu));

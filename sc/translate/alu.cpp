@@ -161,7 +161,8 @@ void IRTranslator::Wide(IRInst* inst) {
   Place(made);
 }
 
-// The value stands in places x and y, whatever is written. Modifiers are those of the whole: the high word has its sign.
+// The value stands in places x and y, whatever is written.
+// Modifiers are those of the whole: the high word has its sign.
 void IRTranslator::Move64(IRInst* inst) {
   if (inst->resultFlags & IrResultClamp) {                   // of the whole value, too
     for (uint32_t c : {0, 2}) {

@@ -8,8 +8,8 @@
 //                                                     RETURN s[0:1]
 //
 // The old IR says at a function's entry which values come from its callers, and behind each call which ones it leaves
-// there. Each of their channels is one parameter or result. Memories pass as states, without a register. Where parameters
-// and results lie, register allocation decides.
+// there. Each of their channels is one parameter or result. Memories pass as states, without a register. Where
+// parameters and results lie, register allocation decides.
 #include "sc/core/object_descriptor.h"
 #include "sc/translate/translator.h"
 
@@ -38,8 +38,8 @@ void ForEachParameter(const SubrEntryBlock* function, F visit) {
 
 }  // namespace
 
-// The same for the same value at the function's end. 0: it needs no result, since it is a constant, or what the function
-// got.
+// The same for the same value at the function's end. 0: it needs no result, since it is a constant, or what the
+// function got.
 uint32_t IRTranslator::KeyOfResult(const IRInst* result, uint32_t c) const {
   if (result->GetOperand(1)->variable()) return 4 * result->opData[0] + c + 1;   // the parameter's
   const Definition value = FindDefinition(result, 1, c);

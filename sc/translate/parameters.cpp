@@ -1,5 +1,5 @@
-// Parameters through memory, when the client wants that: a vertex program stores them, and exports one parameter only, the
-// place where its vertex's lie. Pixels read the places of their triangle's corners, then what lies there.
+// Parameters through memory, when the client wants that: a vertex program stores them, and exports one parameter only,
+// the place where its vertex's lie. Pixels read the places of their triangle's corners, then what lies there.
 //
 //     place = (number of the vertex · 16 + its engine's part) · slots          slot s has the 16 bytes from place + 16 · s on
 //

@@ -1,11 +1,11 @@
-// Rings: memory through which a geometry program gets vertices, and hands on those that it emits. The lanes of a wave have
-// their dwords side by side, so that they write and read whole lines:
+// Rings: memory through which a geometry program gets vertices, and hands on those that it emits. The lanes of a wave
+// have their dwords side by side, so that they write and read whole lines:
 //
 //     vertices → geometry program     channel c of register r of lane l: 256 · (4r + c) + 4l bytes into the wave's part
 //     geometry program → copy program the n-th vertex of lane l: 64 · ((4r + c) · most vertices + n) + 4l, 16 lanes a part
 //
-// The driver's descriptors say so; a program counts bytes of its own lane. Rings may also lie in local memory. There each vertex
-// has its registers side by side, and those that a lane emits follow each other:
+// The driver's descriptors say so; a program counts bytes of its own lane. Rings may also lie in local memory. There
+// each vertex has its registers side by side, and those that a lane emits follow each other:
 //
 //     vertices → geometry program     16r + 4c bytes into the vertex, the wave's vertices in a row
 //     geometry program → copy program likewise, behind all of the above

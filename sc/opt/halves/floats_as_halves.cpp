@@ -1,14 +1,15 @@
-// Floats whose users want no more than a half holds are computed as halves, where two of them then need one instruction:
+// Floats whose users want no more than a half holds are computed as halves,
+// where two of them then need one instruction:
 //
 //     v3 = V_MAD_F32 v1, 0.5, 1.0                 v5 = V_CVT_F16_F32 v1,  v6 = V_CVT_F16_F32 v2
 //     v4 = V_MAD_F32 v2, 0.5, 1.0         →       v7 = V_FMA_F16 v5, …,   v8 = V_FMA_F16 v6, …
 //                                                 v3 = V_CVT_F32_F16 v7,  v4 = V_CVT_F32_F16 v8
 //
-// Between operations that both work on halves the conversions go again. The results differ in their last bits, so the client
-// has to ask for this.
+// Between operations that both work on halves the conversions go again. The results differ in their last bits, so the
+// client has to ask for this.
 //
-// What counts are colours that are halves as soon as they leave the program, and texels that were read as halves. A value
-// from which an address, or anything in memory, is made stays exact.
+// What counts are colours that are halves as soon as they leave the program, and texels that were read as halves. A
+// value from which an address, or anything in memory, is made stays exact.
 #include "sc/core/build.h"
 #include "sc/eval/evaluate.h"
 #include "sc/opt/halves/op_packing.h"

@@ -1,4 +1,5 @@
-// Typed accesses to memory convert anyway. So floats that are made of halves go there as halves, and the other way round:
+// Typed accesses to memory convert anyway. So floats that are made of halves go there as halves,
+// and the other way round:
 //
 //     v1:16 = BUFFER_LOAD_FORMAT_XYZW …              v1:8 = BUFFER_LOAD_FORMAT_D16_XYZW …
 //     v2 = V_CVT_F16_F32 v1[4:4]             →       v2 = V_BFE_U32 v1[0:4], 16, 16
@@ -8,11 +9,12 @@
 //     v8:8 = MERGE v3, v4                    →       BUFFER_STORE_FORMAT_D16_XY …, v6
 //     BUFFER_STORE_FORMAT_XY …, v8
 //
-// Stores always do: what a half holds arrives the same. Of a load, nobody says how the chip rounds to halves, so the client
-// has to ask for that. With another option, halves that a program only makes floats of again have never been rounded.
+// Stores always do: what a half holds arrives the same. Of a load, nobody says how the chip rounds to halves, so the
+// client has to ask for that. With another option,
+// halves that a program only makes floats of again have never been rounded.
 //
-// Data of 16 bits in an integer format would be integers, too: such accesses stay. So do all where programs flush halves that
-// are denormal: memory wouldn't.
+// Data of 16 bits in an integer format would be integers, too: such accesses stay. So do all where programs flush
+// halves that are denormal: memory wouldn't.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/opt/halves/passes.h"

@@ -3,7 +3,8 @@
 //     v3 = V_ADD_F16 v1, v5                       v7 = V_PACK_B32_F16 v5, v6
 //     v4 = V_ADD_F16 v2, v6               →       v8 = V_PK_ADD_F16 v9[0:2], v9[2:2], v7[0:2], v7[2:2]
 //
-// where v1 and v2 were made by another pair, v9. Their readers take the halves of v8. One that needs 32 bits gets a copy.
+// where v1 and v2 were made by another pair, v9. Their readers take the halves of v8.
+// One that needs 32 bits gets a copy.
 #include "sc/core/build.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/target/target_info.h"
@@ -148,7 +149,8 @@ void SCOpPacking::JoinConstants(SCInst* packed, uint32_t i) {
   for (uint32_t half : {0, 1}) packed->SetSrcFull(i + half, joined, 2 * half, 2);
 }
 
-// An operand whose halves lie in two registers gets one of its own. Later instructions that want the same read that, too.
+// An operand whose halves lie in two registers gets one of its own.
+// Later instructions that want the same read that, too.
 void SCOpPacking::JoinOperands(SCInst* packed) {
   for (uint32_t i = 0; i < packed->GetSrcCount(); i += 2) {
     const SCSource low = packed->src(i), high = packed->src(i + 1);

@@ -273,8 +273,8 @@ int32_t SCOpPacking::JoinCost(const SCSource& low, const SCSource& high) {
   return a->opcode != V_CVT_F32_F16 || b->opcode != V_CVT_F32_F16 || !LieTogether(a->src(0), b->src(0));
 }
 
-// One constant for both halves needs a register, unless it is short and they are equal. Alone, each needs one in operations of
-// three sources, unless it is short.
+// One constant for both halves needs a register, unless it is short and they are equal. Alone, each needs one in
+// operations of three sources, unless it is short.
 int32_t SCOpPacking::ConstantPairCost(const SCInst* low, const SCInst* high, uint32_t i) const {
   if (mode_ == Demotes) return 0;
   const uint32_t a = low->GetSrc(i)->immLow & 0xFFFF, b = high->GetSrc(i)->immLow & 0xFFFF;

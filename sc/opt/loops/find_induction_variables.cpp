@@ -23,8 +23,8 @@ class Test : public SCKnownValues {
   Test(const SCIDVLoopAttr& attr, Arena* arena)
       : attr_(attr), header_(attr.loop->entry), back_(header_->GetPredIndex(attr.loop->latch)), steps_(arena) {}
 
-  // All of them, or false: they read something else than constants and counters. If that is a word of a constant buffer,
-  // the client is told: where it knows the word, the next compile can count.
+  // All of them, or false: they read something else than constants and counters. If that is a word of a constant
+  // buffer, the client is told: where it knows the word, the next compile can count.
   bool Collect() {
     const SCInst* branch = attr_.exitBranch;
     for (uint32_t i = 0; i < branch->GetSrcCount(); ++i)

@@ -5,8 +5,8 @@
 // Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was
 // entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
 //
-// Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select makes
-// nothing of these, so it moves, with a compare of its own.
+// Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select
+// makes nothing of these, so it moves, with a compare of its own.
 //
 // A value that waits in front of a loop takes its registers in the whole of it. So a nest of loops has a limit: the
 // registers with which five waves fit, or as many as fitted before.

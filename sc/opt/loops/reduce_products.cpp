@@ -5,8 +5,9 @@
 //     j = V_ADD_I32 i, 1                      q = V_ADD_I32 p, 12          x is p
 //                                             j = V_ADD_I32 i, 1
 //
-// Sums wrap as products do, so this holds for all counters of 32 bits. What they grow by, and the factors, are constants
-// or computed outside of the loop. Products of 16 and 24 bits stay: they cut the counter, and take no longer than a sum.
+// Sums wrap as products do, so this holds for all counters of 32 bits. What they grow by, and the factors, are
+// constants or computed outside of the loop. Products of 16 and 24 bits stay: they cut the counter,
+// and take no longer than a sum.
 #include <initializer_list>
 
 #include "sc/core/build.h"

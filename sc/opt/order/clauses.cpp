@@ -8,7 +8,8 @@
 //                                   v6 = sample other, c
 //                                   NOTE 9
 //
-// Register allocation puts copies between them, so the second run of the scheduler first looks what is left of a clause.
+// Register allocation puts copies between them,
+// so the second run of the scheduler first looks what is left of a clause.
 // There it is a group that nothing parts.
 //
 // The order that a strategy has found for a block counts wide values as free. So they may stand far from their readers;
@@ -94,8 +95,8 @@ bool SCSchedSimilarImageLoads(const SCInst* a, const SCInst* b) {
   return differences <= 1;
 }
 
-// Each load of an image gets into a clause, if need be into one of its own. Wide values that will go in front of it don't
-// end one.
+// Each load of an image gets into a clause, if need be into one of its own. Wide values that will go in front of it
+// don't end one.
 void MarkClauses(SCBlockDAGInfo* dag, bool byGroups, bool placesDefinitions) {
   constexpr uint32_t kLook = 16;  // loads back
   SCBlock* block = dag->block;

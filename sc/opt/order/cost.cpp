@@ -1,7 +1,8 @@
-// What an order costs: cycles in which a unit is busy, cycles in which the wave waits, and how many waves fit beside it.
+// What an order costs: cycles in which a unit is busy, cycles in which the wave waits,
+// and how many waves fit beside it.
 //
-// Waves share the units. While one waits, others work: so waiting counts by the number of waves, and work in the busiest
-// unit counts in full. Registers beyond the budget would go to memory, and cost as much as that takes.
+// Waves share the units. While one waits, others work: so waiting counts by the number of waves, and work in the
+// busiest unit counts in full. Registers beyond the budget would go to memory, and cost as much as that takes.
 #include <math.h>
 
 #include <algorithm>
@@ -147,8 +148,8 @@ double LostShare(uint32_t rounded, uint32_t peak, uint32_t budget) {
   return room > free ? double(room - free) / room : 0;
 }
 
-// Each unit works for one wave at a time, so waves take turns: the load of the busiest unit, when `waves` are spread over
-// what others leave free.
+// Each unit works for one wave at a time, so waves take turns: the load of the busiest unit, when `waves` are spread
+// over what others leave free.
 double BusiestUnit(uint32_t* loads, uint32_t count, uint32_t waves) {
   std::sort(loads, loads + count, std::greater<uint32_t>());
   double first = loads[0], spare = 0;

@@ -366,8 +366,8 @@ void SCBlockDAGInfo::ApplyOrder(const Vector<SCInstDAGNode*>& order) {
 
 namespace {
 
-// Cycles beyond those of the producer, by the classes of producer and consumer (the column `dep` of opcodes.def) and the
-// file of the register between them. Negative ones are rules of their own.
+// Cycles beyond those of the producer, by the classes of producer and consumer (the column `dep` of opcodes.def) and
+// the file of the register between them. Negative ones are rules of their own.
 enum Rule : int16_t {
   Dpp = -1,          // more for who reads other lanes
   Forward = -2,      // one more step, on chips that forget to forward a second source

@@ -6,8 +6,8 @@
 //
 // An instruction is a node; every edge leads from an earlier instruction to a later one, so any order in which no edge
 // leads backwards does the same. Values in single-assignment form give their edges by themselves. What has a place (the
-// hardware's registers, memories by their states, EXEC, SCC) is followed through the block: a reader comes behind the last
-// writer, a writer behind that one and all readers since.
+// hardware's registers, memories by their states, EXEC, SCC) is followed through the block: a reader comes behind the
+// last writer, a writer behind that one and all readers since.
 //
 // Two things keep the graph small and the time linear. An instruction that nothing may pass has edges only from those
 // that lead nowhere yet. And flags that many instructions overwrite without a reader (SCC, VCC) order only what would
@@ -152,8 +152,8 @@ class SCBlockDAGInfo {
   bool vcczWorkaround_;
 };
 
-// Cycles between the issue of two instructions, when the second one reads what the first one wrote to an operand of that
-// kind.
+// Cycles between the issue of two instructions, when the second one reads what the first one wrote to an operand of
+// that kind.
 uint32_t GetEdgeLatency(const SCInst* from, const SCInst* to, uint32_t operandKind);
 
 }  // namespace sc

@@ -4,7 +4,8 @@
 //     v5:8 = MERGE b, c            →    v5:8 = MERGE b, c               nobody reads it any more
 //     … v5                              … v4[4:8]
 //
-// Where only some parts are the same, and are made for such values alone, the later one takes them from the earlier one.
+// Where only some parts are the same, and are made for such values alone,
+// the later one takes them from the earlier one.
 #include "sc/core/inst_classes.h"
 #include "sc/opt/order/trial.h"
 

@@ -1,16 +1,16 @@
 // The order of instructions, before registers are given out.
 //
-// Each block is tried with several strategies. All orders are counted alike, by the cycles that they take and the registers
-// that they need, and the cheapest one stays: for a block of few values that is one which loads early, for a block of many
-// one that is done with a value before the next one comes.
+// Each block is tried with several strategies. All orders are counted alike, by the cycles that they take and the
+// registers that they need, and the cheapest one stays: for a block of few values that is one which loads early, for a
+// block of many one that is done with a value before the next one comes.
 //
 //     v1 = load a              v1 = load a
 //     v2 = v1 * 3              v3 = load b        both are on their way at the same time
 //     v3 = load b       →      v2 = v1 * 3
 //     v4 = v3 * 5              v4 = v3 * 5
 //
-// A block in which nothing waits keeps its order. Rows of the list strategies that can't differ, because the block has few
-// loads, are tried once.
+// A block in which nothing waits keeps its order. Rows of the list strategies that can't differ, because the block has
+// few loads, are tried once.
 #include <math.h>
 
 #include <algorithm>
@@ -328,8 +328,8 @@ void BlockOrders::ChooseWaves() {
 
 // ---- One block
 
-// Behind a kill, fewer lanes go on; and once the hardware has a vertex's position, it can begin with the triangle. So what
-// these need comes first.
+// Behind a kill, fewer lanes go on; and once the hardware has a vertex's position, it can begin with the triangle. So
+// what these need comes first.
 void BlockOrders::BuildDAG(SCBlock* block) {
   dag_.BuildDAG(block);
   const bool isLate = compiler_->IsSwitchOn(Switch::LatePositionExport);
@@ -431,8 +431,8 @@ void BlockOrders::StoreWorstBlockCosts() const {
 
 void SCSchedulePreRA(Compiler* compiler) { BlockOrders(compiler).Run(); }
 
-// With registers given out, only waits are left to be filled. The program's start stays as it is: there, registers still
-// hold what the hardware has put into them.
+// With registers given out, only waits are left to be filled. The program's start stays as it is: there, registers
+// still hold what the hardware has put into them.
 void SCSchedulePostRA(Compiler* compiler) {
   constexpr uint32_t kWaves = 2;   // that share the units, in the cost of an order
   SCBlockDAGInfo dag(compiler->targetInfo->CreateRegisterLimits());

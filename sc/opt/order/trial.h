@@ -55,9 +55,9 @@ class SCRegisterPressure {
   Vector<SCInstDAGNode*> consumed_;
 };
 
-// When the results of memory accesses are there. One waits for them by counters, and these count in order: whoever waits
-// for an access waits for all older ones of its counter. Scalar loads come back in any order: with them, it is a wait
-// for all. A counter that is full holds up the next access.
+// When the results of memory accesses are there. One waits for them by counters, and these count in order: whoever
+// waits for an access waits for all older ones of its counter. Scalar loads come back in any order: with them, it is a
+// wait for all. A counter that is full holds up the next access.
 class SCSchedWaitcntModel {
  public:
   explicit SCSchedWaitcntModel(Compiler* compiler);

@@ -29,8 +29,8 @@ Value Join(const Value& a, const Value& b) {
   return Value::Number(std::min(a.low, b.low), std::max(a.high, b.high));
 }
 
-// Whether denormals are kept is settled only when the whole program is known, and which NaN comes out depends on the order
-// of sources.
+// Whether denormals are kept is settled only when the whole program is known, and which NaN comes out depends on the
+// order of sources.
 bool IsOrdinary(uint64_t bits, uint32_t size) {
   const uint32_t mantissa = size == 2 ? 10 : size == 4 ? 23 : 52, exponent = 8 * size - 1 - mantissa;
   const uint64_t fraction = bits & ((uint64_t(1) << mantissa) - 1), power = bits >> mantissa & ((1u << exponent) - 1);

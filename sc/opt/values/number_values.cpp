@@ -1,17 +1,18 @@
-// What is known before the program runs isn't computed: constants, tests that always go one way, products of numbers that
-// fit into 24 bits, operations that give back one of their sources.
+// What is known before the program runs isn't computed: constants, tests that always go one way, products of numbers
+// that fit into 24 bits, operations that give back one of their sources.
 //
-// First all values are found that hold wherever the program is (known_values.h). Then we walk down the tree of dominators:
+// First all values are found that hold wherever the program is (known_values.h).
+// Then we walk down the tree of dominators:
 // behind a test, more is known of what it has tested, and so of all that is computed from that there.
 //
 //     if (x > 10)          x is 11 to 0x7FFFFFFF
 //       if (x > 3) …       … so this one holds
 //
-// A test tells something only of blocks that its own edge alone leads to. Of a mask, it tells what it is in the lanes that
-// run there: whoever branches or chooses by it again knows the way.
+// A test tells something only of blocks that its own edge alone leads to. Of a mask, it tells what it is in the lanes
+// that run there: whoever branches or chooses by it again knows the way.
 //
-// Truth values that became numbers become masks again: of a value that is one of two constants, by a mask, we also know what
-// others make of either.
+// Truth values that became numbers become masks again: of a value that is one of two constants, by a mask, we also know
+// what others make of either.
 //
 //     a = V_CNDMASK_B32 0, -1, p        -1 where p is set, 0 elsewhere
 //     b = V_XOR_B32 a, -1               0, -1

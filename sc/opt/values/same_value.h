@@ -12,7 +12,8 @@ bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j);
 // Of the opcode and the sources, in whatever order they may stand.
 uint32_t HashOfValue(const SCInst* inst);
 
-// Whether both would do the same with the same sources: also each field of their class is equal. And whether they have them.
+// Whether both would do the same with the same sources: also each field of their class is equal.
+// And whether they have them.
 bool IsSameOperation(const SCInst* a, const SCInst* b);
 bool IsSameValue(const SCInst* a, const SCInst* b);
 
@@ -20,8 +21,8 @@ bool IsSameValue(const SCInst* a, const SCInst* b);
 // named by a state among its sources.
 bool IsReusable(const SCInst* inst);
 
-// Whether a result is there for a block that its own block dominates. Behind a loop, registers have what the last lane to
-// leave had.
+// Whether a result is there for a block that its own block dominates. Behind a loop, registers have what the last lane
+// to leave had.
 bool ReachesBlock(const SCInst* inst, const SCBlock* block);
 
 }  // namespace sc

@@ -1,11 +1,13 @@
-// A phi of four channels that were put together right before becomes four phis, and those who read a channel read its own:
+// A phi of four channels that were put together right before becomes four phis,
+// and those who read a channel read its own:
 //
 //     v1:16 = MERGE v0, 1, 2, 3                     v5 = PHI v0, 4
 //     v2:16 = MERGE 4, v0, 5, 6                     v6 = PHI 1, v0
 //     …                                       ──▶   …
 //     v3:16 = PHI v1, v2                            v3:16 = MERGE v5, v6, v7, v8
 //
-// That merge may let a further phi be split. Of more than two ways, or with a value that comes from elsewhere, a phi stays.
+// That merge may let a further phi be split. Of more than two ways,
+// or with a value that comes from elsewhere, a phi stays.
 #include "sc/core/build.h"
 #include "sc/opt/values/passes.h"
 
