@@ -124,8 +124,7 @@ class Program:
 
     def add_class(self, c):
         n = c.number
-        possible = [b for b in self.classes if not b.allocates]
-        for base in self.random.sample(possible, min(len(possible), self.pick([0, 0, 1, 1, 2, 3]))):
+        for base in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 1, 2, 3]))):
             c.bases.append((base, self.is_plain and self.chance(0.35)))
             if not c.find_ancestors():
                 c.bases.pop()
@@ -193,9 +192,11 @@ class Program:
         text.append(f"  template <class T> int add(T t) {{ x{n} += (int)t & 15; return get{n}() + (int)sizeof(T); }}")
         text.append(f"  friend {c.name} operator-(const {c.name} &a, const {c.name} &b) "
                     f"{{ return {c.name}(a.l{n}, a.x{n} - b.x{n}); }}")
-        # Through a base, what frees the memory is the base's choice; so these have no virtual destructor, nor heirs.
-        c.allocates = self.is_plain and not c.is_polymorphic and self.chance(0.25)
-        if c.allocates:
+        # The operators of two bases would be ambiguous.
+        inherited = sum(base.allocates for base, _ in c.bases)
+        c.allocates = inherited > 0
+        if inherited > 1 or (self.is_plain and self.chance(0.25)):
+            c.allocates = True
             text.append(f"  static void *operator new(size_t n) {{ note(&all, {n}); return ::operator new(n); }}")
             text.append(f"  static void operator delete(void *p) {{ note(&all, {n + 50}); ::operator delete(p); }}")
         text.append(f"  {c.name} operator+(const {c.name} &o) const {{ return {c.name}(l{n}, x{n} + o.x{n}); }}")
