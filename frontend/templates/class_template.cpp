@@ -244,13 +244,32 @@ class class_template_declarer {
   }
 
   // From ":" or "{" on.
+  // From ":" or "{" on. "struct __attribute__((packed)) A { }" becomes "{ } __attribute__((packed))".
   token_cache body() {
-    token_cache result{};
+    token_cache result{}, attributes{};
+    cached_token* end = nullptr;
+    const auto append = [](token_cache& to, cached_token* t) {
+      (to.last ? to.last->next : to.first) = t;
+      to.last = t;
+    };
+    bool in_attribute = false;
+    int depth = 0;                                         // of its parentheses
     for (cached_token *t = tokens_.first, *next; t; t = next) {
       next = t->next;
-      if (!result.first && (t->variant == ctv_pragma || t->sequence_number != body_start_)) continue;
-      (result.last ? result.last->next : result.first) = t;
-      result.last = t;
+      const bool is_pragma = t->variant == ctv_pragma;
+      if (result.first || (!is_pragma && t->sequence_number == body_start_)) {
+        append(result, t);
+        if (!is_pragma && t->kind == tok_rbrace) end = t;
+      } else if (!is_pragma && (in_attribute |= t->kind == tok_attribute)) {
+        append(attributes, t);
+        depth += (t->kind == tok_lparen) - (t->kind == tok_rparen);
+        in_attribute = depth || t->kind != tok_rparen;
+      }
+    }
+    if (end && attributes.first) {
+      attributes.last->next = end->next;
+      end->next = attributes.first;
+      if (result.last == end) result.last = attributes.last;
     }
     return result;
   }

@@ -28,6 +28,10 @@ TEST(Templates, InstancesAndDeduction) {
           struct O { O &operator<<(const char *); } o; void p() { o << h().s; }
           )" IS("sizeof(f(a[0])) == 3 && sizeof(g(a)) == 6"),
        ""},
+      {R"(template <class T> struct __attribute__((aligned(16))) __attribute__((packed)) A { char c; T t; A() { } };
+          template <class T> class __attribute__((packed)) A<T *> { char c; T t; };
+          )" IS("sizeof(A<int>) == 16 && sizeof(A<int *>) == 5"),
+       ""},
       // A copy is made by the constructor that is no template; a member's object decides like any other argument.
       {R"(template <class T> struct R { R(const R &); template <class U> R(const R<U> &); };
           R<int> f(R<int> &r) { R<int> q = r; return q; }
