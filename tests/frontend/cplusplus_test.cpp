@@ -473,6 +473,8 @@ TEST(CPlusPlus, Overloads) {
           struct I { operator int(); } i; struct J { operator int(); operator double(); } j;
           typedef char u[sizeof(i + 1) == sizeof(int) ? 1 : -1];
           long l() { return j; })", "3:352 6:420"},
+      {"typedef __typeof__(sizeof 0) size; void *f(size n) { return ::operator new(n); }\n"
+       "void g(void *p) { ::operator delete(p); operator delete[](p); ::operator delete(); }", "2:168"},
       {R"(struct P { P *operator->(); int x; P &operator++(); P operator++(int); int operator()(int, int = 2); } p;
           int a() { ++p; p++; return p(1) + p(1, 2); })", ""},
       {R"(enum E { e }; char g(int); char (&g(unsigned))[2]; char (&g(E))[3]; char (&h(E))[1]; int h(int);
