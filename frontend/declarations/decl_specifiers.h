@@ -29,6 +29,9 @@ bool apply_specifier_qualifiers(decl_parse_state& state); // to specifier_type; 
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone);
 il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone);
 
+// `__attribute__((packed))` of a class whose keyword and name were read before.
+void scan_attributes_of_definition(il_type* type);
+
 // The name behind struct, union or enum: the tag that it denotes, or null when a new one is to be declared.
 struct tag_reference {
   locator name;

@@ -194,6 +194,12 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 
 } // namespace
 
+void scan_attributes_of_definition(il_type* type) {
+  decl_parse_state state{};
+  scan_head_attributes(state);
+  apply_tag_attributes(type, state.tag_head_attributes, true);
+}
+
 // `struct T *p`, and T is a parameter of the template around it.
 static const symbol* template_parameter_named(const symbol_header* header) {
   const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;

@@ -6,6 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
@@ -97,6 +98,7 @@ void read_class_instance(template_instance& instance) {
     token_replay tokens(source.tokens);
     s->type->kind = source.class_kind;
     s->is_defined = true;
+    scan_attributes_of_definition(s->type);
     decl_parse_state state{};
     scan_class_definition(s->type, state);
   }

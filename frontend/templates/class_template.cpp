@@ -62,7 +62,7 @@ class class_template_declarer {
       error_at(msg_already_defined, name_.position, of_->symbol);
       return discard_token_cache(tokens_);
     }
-    of_->tokens = body();
+    of_->tokens = definition();
     of_->outer_params = outer_params_;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
     check_definition_when_complete(*of_);
@@ -89,7 +89,10 @@ class class_template_declarer {
       error_here(msg_bad_specifier_outside_class_decl);
     is_friend_ = match_token(tok_friend);
     kind_ = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
-    match_class_key();
+    if (begins_class(lex.curr_token)) get_token();
+    attributes_start_ = lex.curr_token_sequence_number;
+    skip_attributes();
+    name_start_ = lex.curr_token_sequence_number;
     name_ = lex.curr_token_locator;
     if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return error_here(msg_exp_identifier);
     const symbol* specialized =
@@ -243,33 +246,19 @@ class class_template_declarer {
     }
   }
 
-  // From ":" or "{" on.
-  // From ":" or "{" on. "struct __attribute__((packed)) A { }" becomes "{ } __attribute__((packed))".
-  token_cache body() {
-    token_cache result{}, attributes{};
-    cached_token* end = nullptr;
-    const auto append = [](token_cache& to, cached_token* t) {
-      (to.last ? to.last->next : to.first) = t;
-      to.last = t;
-    };
-    bool in_attribute = false;
-    int depth = 0;                                         // of its parentheses
+  // What stands in front of the name, and from ":" or "{" on: `__attribute__((packed)) { ... }`
+  token_cache definition() {
+    token_cache result{};
+    bool is_attribute = false, is_body = false;
     for (cached_token *t = tokens_.first, *next; t; t = next) {
       next = t->next;
-      const bool is_pragma = t->variant == ctv_pragma;
-      if (result.first || (!is_pragma && t->sequence_number == body_start_)) {
-        append(result, t);
-        if (!is_pragma && t->kind == tok_rbrace) end = t;
-      } else if (!is_pragma && (in_attribute |= t->kind == tok_attribute)) {
-        append(attributes, t);
-        depth += (t->kind == tok_lparen) - (t->kind == tok_rparen);
-        in_attribute = depth || t->kind != tok_rparen;
+      if (t->variant != ctv_pragma && !is_body) {
+        is_attribute = t->sequence_number != name_start_ && (is_attribute || t->sequence_number == attributes_start_);
+        is_body = t->sequence_number == body_start_;
       }
-    }
-    if (end && attributes.first) {
-      attributes.last->next = end->next;
-      end->next = attributes.first;
-      if (result.last == end) result.last = attributes.last;
+      if (!is_body && (!is_attribute || t->variant == ctv_pragma)) continue;
+      (result.last ? result.last->next : result.first) = t;
+      result.last = t;
     }
     return result;
   }
@@ -281,7 +270,7 @@ class class_template_declarer {
   locator name_ = null_locator;
   symbol* qualified_ = nullptr;
   bool is_friend_ = false, has_body_ = false;
-  uint32_t body_start_ = 0;
+  uint32_t attributes_start_ = 0, name_start_ = 0, body_start_ = 0;    // numbers of tokens
   template_symbol_supplement* of_ = nullptr;             // what is declared; null: an error
 };
 

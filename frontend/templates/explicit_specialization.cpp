@@ -190,7 +190,8 @@ class instantiation_directive {
 
   // "struct A<int>;", at "struct". False: it declares a function or variable.
   bool instantiate_class() {
-    if (!match_class_key()) return false;
+    if (!begins_class(lex.curr_token)) return false;
+    get_token();
     if (lex.curr_token == tok_lbracket && standard_attributes_follow()) {
       error_here(msg_attribute_on_explicit_instantiation);
       flush_until_matching_token();

@@ -4,6 +4,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
@@ -35,14 +36,18 @@ bool may_declare_here(const symbol* of) {
   return decl_scope_encloses(&inside);
 }
 
-bool match_class_key() {
-  if (!begins_class(lex.curr_token)) return false;
-  get_token();
-  while (lex.curr_token == tok_attribute) {
-    get_token();
+void skip_attributes() {
+  while (attributes_follow() || lex.curr_token == tok_declspec) {
+    if (lex.curr_token != tok_lbracket) get_token();
     flush_until_matching_token();
     get_token();
   }
+}
+
+bool match_class_key() {
+  if (!begins_class(lex.curr_token)) return false;
+  get_token();
+  skip_attributes();
   return true;
 }
 

@@ -10,6 +10,7 @@ void template_declaration();           // template <class T> ..., template <> ..
 bool may_declare_here(const symbol* of);
 
 bool begins_class(token_kind token);   // class, struct, union
+void skip_attributes();
 bool match_class_key();                // takes "struct __attribute__((...))"; false: no class begins here
 bool is_bad_class_template_specifier(token_kind token);  // template <class T> static struct A { };
 

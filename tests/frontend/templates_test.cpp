@@ -28,7 +28,7 @@ TEST(Templates, InstancesAndDeduction) {
           struct O { O &operator<<(const char *); } o; void p() { o << h().s; }
           )" IS("sizeof(f(a[0])) == 3 && sizeof(g(a)) == 6"),
        ""},
-      {R"(template <class T> struct __attribute__((aligned(16))) __attribute__((packed)) A { char c; T t; A() { } };
+      {R"(template <class T> struct __attribute__((packed, aligned(4 * sizeof(T)))) A { char c; T t; A() { } };
           template <class T> class __attribute__((packed)) A<T *> { char c; T t; };
           )" IS("sizeof(A<int>) == 16 && sizeof(A<int *>) == 5"),
        ""},
