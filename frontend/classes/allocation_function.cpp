@@ -69,8 +69,7 @@ symbol* global_functions(allocation_kind kind) {
 
 template <class Visit> void for_each_function(symbol* set, const Visit& visit) {
   if (set) set = underlying_symbol(set);                 // a base class has it
-  const bool is_set = set && set->kind == sk_overloaded_function;
-  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
+  for (symbol* s : overloads_of(set))
     if (symbol* f = underlying_symbol(s); f->kind == sk_routine || f->kind == sk_member_function) visit(f);
 }
 

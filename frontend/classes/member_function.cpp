@@ -57,8 +57,7 @@ static bool is_same_function(const il_routine* declared, il_type* type) {
 }
 
 symbol* function_with_params(symbol* s, il_type* type) {
-  bool is_set = s->kind == sk_overloaded_function;
-  for (symbol* member = is_set ? s->overloads : s; member; member = is_set ? member->next_in_scope : nullptr) {
+  for (symbol* member : overloads_of(s)) {
     const symbol* function = underlying_symbol(member);
     bool is_function = function->kind == sk_member_function || function->kind == sk_routine;
     if (is_function && is_same_function(function->routine, type)) return member;

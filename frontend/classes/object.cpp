@@ -48,9 +48,8 @@ bool takes_no_arguments(const symbol* constructor) {
 // `S s;`
 symbol* select_default_constructor(il_type* class_type, const source_position& at) {
   symbol* set = members_of(class_type).constructors;
-  const bool is_set = set->kind == sk_overloaded_function;
   symbol* found = nullptr;
-  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (symbol* s : overloads_of(set)) {
     if (!takes_no_arguments(s)) continue;
     if (found) return error_in_expr_at(msg_multiple_default_constructors, at, class_type), nullptr;
     found = s;
@@ -61,8 +60,7 @@ symbol* select_default_constructor(il_type* class_type, const source_position& a
 
 const il_routine* default_constructor(const il_type* class_type) {
   const symbol* set = members_of(class_type).constructors;
-  const bool is_set = set && set->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr)
+  for (const symbol* s : overloads_of(set))
     if (takes_no_arguments(s)) return s->routine;
   return nullptr;
 }
@@ -251,8 +249,7 @@ void check_elided_copy(const operand& value, il_type* type) {
   if (made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr, *set = members_of(class_type).constructors;
-  const bool is_set = set->kind == sk_overloaded_function;
-  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (symbol* s : overloads_of(set)) {
     if (s->kind == sk_function_template) return;         // it may copy, too
     type_qualifier_set qualifiers = 0;
     if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;

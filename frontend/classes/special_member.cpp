@@ -26,8 +26,7 @@ class_symbol_supplement& marks_of(const il_type* class_type) {
 }
 
 template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
-  bool is_set = s && s->kind == sk_overloaded_function;
-  for (symbol* member = is_set ? s->overloads : s; member; member = is_set ? member->next_in_scope : nullptr)
+  for (symbol* member : overloads_of(s))
     if (member->kind == sk_member_function) visit(member->routine);
 }
 

@@ -70,8 +70,7 @@ class suppression {
   struct uses { bool is_ambiguous, is_refused; };
   uses uses_of(const symbol* functions, const il_type* part, bool is_base) const {
     int fitting = 0, refused = 0;
-    const bool is_set = functions && functions->kind == sk_overloaded_function;
-    for (const symbol* s = is_set ? functions->overloads : functions; s; s = is_set ? s->next_in_scope : nullptr) {
+    for (const symbol* s : overloads_of(functions)) {
       if (s->kind != sk_member_function || s->routine->is_compiler_generated) continue;
       type_qualifier_set qualifiers = 0;
       const bool copies = s->routine->special_kind == sfk_constructor

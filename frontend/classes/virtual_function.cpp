@@ -122,8 +122,8 @@ class override_finder {
 
  private:
   bool search(il_base_class* base, symbol* named) {      // false: nothing more to look for
-    bool is_set = named->kind == sk_overloaded_function, compared = false;
-    for (symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+    bool compared = false;
+    for (symbol* s : overloads_of(named)) {
       il_routine* other = s->kind == sk_member_function ? s->routine : nullptr;
       if (!other || !other->is_virtual) continue;
       compared = true;
@@ -229,14 +229,11 @@ void decide_abstractness(il_type* class_type) {
 
 // Of one function of the base or of all; null: there is none.
 const symbol* using_declaration_of(const il_type* class_type, const symbol* base_symbol) {
-  const symbol* first = base_symbol->kind == sk_overloaded_function ? base_symbol->overloads : base_symbol;
-  symbol* s = own_class_member(class_type, base_symbol->header);
-  const bool is_set = s && s->kind == sk_overloaded_function;
-  for (s = is_set ? s->overloads : s; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (symbol* s : overloads_of(own_class_member(class_type, base_symbol->header))) {
     if (s->kind != sk_projection || !s->is_using_decl) continue;
     const symbol* used = underlying_symbol(s);
     if (used == base_symbol || used->kind == sk_overloaded_function) return s;
-    for (const symbol* f = first; f; f = f->is_overload_member ? f->next_in_scope : nullptr)
+    for (const symbol* f : overloads_of(base_symbol))
       if (f == used) return s;
   }
   return nullptr;
@@ -248,9 +245,7 @@ const il_attribute* hiding_attribute_of(const symbol* s) {
 }
 
 bool has_hiding_member(const il_type* class_type, const symbol_header* name) {
-  const symbol* s = own_class_member(class_type, name);
-  const bool is_set = s && s->kind == sk_overloaded_function;
-  for (s = is_set ? s->overloads : s; s; s = is_set ? s->next_in_scope : nullptr)
+  for (const symbol* s : overloads_of(own_class_member(class_type, name)))
     if (hiding_attribute_of(s)) return true;
   return false;
 }
@@ -276,8 +271,7 @@ void check_hiding(const il_type* class_type) {
     for (const il_base_class* b = own.base_classes; b && !hidden; b = b->next)
       if (b->is_direct) hidden = find_class_member(b->type, s->header, lookup_state(0));
     if (hidden) hidden = underlying_symbol(const_cast<symbol*>(hidden));
-    const bool is_set = s->kind == sk_overloaded_function;
-    for (symbol* m = is_set ? s->overloads : s; m; m = is_set ? m->next_in_scope : nullptr) {
+    for (symbol* m : overloads_of(s)) {
       const bool is_implicit = m->kind == sk_member_function && m->routine->is_compiler_generated;
       if (m->kind != sk_projection && m->kind != sk_type && !is_implicit) check_hiding(class_type, m, hidden);
     }

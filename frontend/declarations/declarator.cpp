@@ -573,8 +573,7 @@ class declarator_scanner {
   // void f(int, int = 2); void f(int = 1, int);
   bool is_given_before(uint32_t number) const {
     const symbol* declared = is_cplusplus() && name_ && name_->header ? visible_symbol(*name_) : nullptr;
-    const bool is_set = declared && declared->kind == sk_overloaded_function;
-    for (const symbol* s = is_set ? declared->overloads : declared; s; s = is_set ? s->next_in_scope : nullptr) {
+    for (const symbol* s : overloads_of(declared)) {
       const il_type* type = routine_type_of_symbol(s);
       const il_param_type* p = type ? type->routine_supplement->param_types : nullptr;
       while (p && p->number != number) p = p->next;

@@ -174,8 +174,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
 // Functions of C have their name alone for the linker.
 void check_name_linkage(const symbol* others, const locator& name, linkage_kind linkage) {
   if (!others || linkage != lk_c) return;
-  const bool is_set = others->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? others->overloads : others; s; s = is_set ? s->next_in_scope : nullptr)
+  for (const symbol* s : overloads_of(others))
     if (s->kind == sk_routine && s->routine && s->routine->linkage == lk_c && !is_builtin(s))
       return error_at(msg_overloaded_function_linkage, name.position, s);
 }

@@ -38,9 +38,8 @@ bool is_nothrow(const il_type* written, special_member which) {
   if (!needs[which]) return true;
   const symbol* s = which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(operator_kind_of_text("=")))
                                                 : c.constructors;
-  const bool is_set = s && s->kind == sk_overloaded_function;
   bool is_implicit = false, is_found = false;
-  for (const symbol* f = is_set ? s->overloads : s; f; f = is_set ? f->next_in_scope : nullptr) {
+  for (const symbol* f : overloads_of(s)) {
     if (f->kind != sk_member_function || !is_meant(f->routine, which, t)) continue;
     is_found = true;
     is_implicit |= f->routine->is_compiler_generated;

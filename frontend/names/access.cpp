@@ -16,8 +16,7 @@ static bool is_made_from(const symbol* function, const symbol* function_template
 
 const symbol* using_in_class(const il_type* class_type, const symbol* member) {
   const symbol* found = own_class_member(class_type, member->header);
-  const bool is_set = found && found->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? found->overloads : found; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (const symbol* s : overloads_of(found)) {
     const symbol* target = underlying_symbol(const_cast<symbol*>(s));
     if (s->kind == sk_projection && (target == member || is_made_from(member, target))) return s;
   }
@@ -86,11 +85,6 @@ bool is_usable(access_kind access, const il_type* in, const il_type* object, con
     through = object;
     return false;
   });
-}
-
-access_kind get_symbol_access(const symbol* member) {
-  const source_corresp* entity = symbol_il_source_corresp(member);
-  return entity ? entity->access : ak_public;            // a template has none
 }
 
 access_kind access_in_class(const il_type* class_type, const symbol* member) {
@@ -196,8 +190,7 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
 void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
   if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
-  const access_kind access = named->kind == sk_projection ? named->projection_access : get_symbol_access(member);
-  check_access(named, member, access, object, at, refusal);
+  check_access(named, member, get_symbol_access(named), object, at, refusal);
 }
 
 void check_function_access(const symbol* named, const symbol* function, const il_type* object,

@@ -357,9 +357,8 @@ static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) 
   };
   size_t count = 0;
   for (const il_param_type* p = skip_typerefs(wanted)->routine_supplement->param_types; p; p = p->next) ++count;
-  const bool is_set = set->kind == sk_overloaded_function;
   symbol *made = nullptr, *made_from = nullptr;
-  for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
+  for (symbol* member : overloads_of(set)) {
     symbol *s = underlying_symbol(member), *of = nullptr;
     if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
     if (!s || !fits(s->routine)) continue;

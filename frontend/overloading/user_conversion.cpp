@@ -3,6 +3,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion.h"
@@ -21,12 +22,6 @@ const il_param_type* first_parameter(const symbol* function) {
   return skip_typerefs(function->routine->type)->routine_supplement->param_types;
 }
 
-bool is_copy_constructor(const symbol* constructor, const il_type* class_type) {
-  const il_param_type* first = first_parameter(constructor);
-  return first && is_reference_type(first->type) && (!first->next || first->next->has_default_arg) &&
-         skip_typerefs(skip_typerefs(first->type)->pointed_type) == skip_typerefs(class_type);
-}
-
 template <class Function> void for_each_conversion_template(const il_type* class_type, const Function& visit) {
   const class_symbol_supplement* members = class_type->symbol ? class_type->symbol->class_supplement : nullptr;
   if (!members || !members->has_conversion_templates) return;
@@ -38,11 +33,6 @@ template <class Function> void for_each_conversion_template(const il_type* class
     else for (symbol* one = s->overloads; one; one = one->next_in_scope) try_template(one);
 }
 
-template <class Function> void for_each_function(symbol* set, const Function& visit) {
-  const bool is_set = set && set->kind == sk_overloaded_function;
-  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) visit(s);
-}
-
 class conversion_search {
  public:
   conversion_search(const operand& op, conversion_occasion occasion)
@@ -51,18 +41,19 @@ class conversion_search {
   // S(x), with what the other parameters have by default.
   void try_constructors(il_type* class_type) {
     is_incomplete_type(class_type);                      // an instance of a template gets its members
-    for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](symbol* constructor) {
+    for (symbol* constructor : overloads_of(skip_typerefs(class_type)->symbol->class_supplement->constructors)) {
       const symbol* made_from = constructor->kind == sk_function_template ? constructor : nullptr;
-      if (made_from && !(constructor = instance_for_operand(constructor))) return;
+      if (made_from && !(constructor = instance_for_operand(constructor))) continue;
       const il_param_type* first = first_parameter(constructor);
-      if (!first || (first->next && !first->next->has_default_arg)) return;
-      if (skip_typerefs(first->type) == skip_typerefs(class_type)) return;  // its argument would have to be made first
-      if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
+      if (!first || (first->next && !first->next->has_default_arg)) continue;
+      if (skip_typerefs(first->type) == skip_typerefs(class_type))
+        continue;  // its argument would have to be made first
+      if (constructor->routine->is_explicit_ctor && !is_explicit_) continue;
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
       determine_arg_match_level(op_, first->type, w.taken, co_nested);
       consider(w);
-    });
+    }
   }
 
   void try_conversion_functions(il_type* type, bool only_references) {
@@ -174,11 +165,10 @@ class conversion_search {
 } // namespace
 
 bool has_copy_constructor(const il_type* class_type) {
-  bool found = false;
-  for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](const symbol* s) {
-    found |= s->kind != sk_function_template && is_copy_constructor(s, class_type);
-  });
-  return found;
+  for (const symbol* s : overloads_of(skip_typerefs(class_type)->symbol->class_supplement->constructors))
+    if (s->kind != sk_function_template && is_copy_constructor(s->routine, class_type, nullptr, true, true))
+      return true;
+  return false;
 }
 
 static void search_user_conversion(const operand& op, il_type* type, conversion_search& search) {

@@ -8,6 +8,13 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+access_kind get_symbol_access(const symbol* s) {
+  if (s->kind == sk_projection) return s->projection_access;
+  if (s->kind == sk_overloaded_function) return get_symbol_access(s->overloads);
+  const source_corresp* entity = symbol_il_source_corresp(s);
+  return entity ? entity->access : ak_public;            // a template has none
+}
+
 namespace {
 
 // The newest symbol that counts. A tag stands back behind another declaration of its name.
@@ -34,13 +41,6 @@ struct progenitor {
   const il_type* declaring_class() const { return path.back()->type; }
 };
 using progenitor_list = std::vector<progenitor>;
-
-access_kind get_symbol_access(symbol* s) {
-  if (s->kind == sk_projection) return s->projection_access;
-  if (s->kind == sk_overloaded_function) s = s->overloads;
-  const source_corresp* entity = symbol_il_source_corresp(underlying_symbol(s));
-  return entity ? entity->access : ak_public;
-}
 
 // What a class declares itself: constructors aren't inherited, and what it found in its bases is searched there.
 symbol* declared_member(const il_type* class_type, const symbol_header* name, const lookup_state& state) {

@@ -18,6 +18,8 @@ inline bool names_own_class(const symbol* s) { return s->kind == sk_type && s->i
 inline bool names_unknown_type(const symbol* s) { return s->kind == sk_type && s->type->kind == tk_error; }
 inline bool is_mere_name(const symbol* s) { return s->kind == sk_undefined && is_cplusplus(); }
 
+access_kind get_symbol_access(const symbol* s);          // in the class that has it among its own
+
 // Which symbols of a name count.
 struct lookup_state {
   explicit lookup_state(uint32_t options)

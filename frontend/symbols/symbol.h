@@ -248,6 +248,26 @@ symbol_header* unnamed_namespace_symbol_header();
 void* symbol_il_entity(const symbol* s, il_entry_kind& kind);       // null: stands for none
 source_corresp* symbol_il_source_corresp(const symbol* s);
 symbol* underlying_symbol(symbol* s);                               // through projections
+
+// Of a name that functions share, each of them; else what it stands for alone, if anything:
+//
+//     for (const symbol* s : overloads_of(named))
+template <class Symbol> struct overload_range {
+  struct iterator {
+    Symbol* s;
+    bool is_set;
+    Symbol* operator*() const { return s; }
+    iterator& operator++() { return s = is_set ? s->next_in_scope : nullptr, *this; }
+    bool operator!=(const iterator& other) const { return s != other.s; }
+  };
+  Symbol* named;
+  iterator begin() const {
+    const bool is_set = named && named->kind == sk_overloaded_function;
+    return {is_set ? named->overloads : named, is_set};
+  }
+  iterator end() const { return {nullptr, false}; }
+};
+template <class Symbol> overload_range<Symbol> overloads_of(Symbol* named) { return {named}; }
 void link_entity_to_symbol(source_corresp* entity, symbol* s);
 void link_entity_name_to_symbol(source_corresp* entity, symbol* s);
 void set_parent_class_of_symbol(symbol* s, source_corresp* entity, il_type* class_type);

@@ -130,8 +130,7 @@ const symbol* function_like(const symbol* named, const il_type* type) {
     for (const il_param_type* p = function->routine_supplement->param_types; p; p = p->next) ++n;
     return n;
   };
-  const bool is_set = named->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr)
+  for (const symbol* s : overloads_of(named))
     if (s->kind == sk_member_function && !s->routine->is_compiler_generated &&
         count(skip_typerefs(s->routine->type)) == count(type))
       return s;
@@ -139,8 +138,7 @@ const symbol* function_like(const symbol* named, const il_type* type) {
 }
 
 template_symbol_supplement* undefined_template(const symbol* named, size_t parameters) {
-  const bool is_set = named->kind == sk_overloaded_function;
-  for (const symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (const symbol* s : overloads_of(named)) {
     template_symbol_supplement* of = s->kind == sk_function_template ? s->template_supplement : nullptr;
     if (of && of->params.size() == parameters && !of->definition.tokens.first) return of;
   }

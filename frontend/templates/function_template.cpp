@@ -193,8 +193,7 @@ class function_template_declarer {
   bool is_repeated_member(symbol* known, const symbol* same, il_type* type) const {
     if (same) return error_at(msg_bad_member_redecl, f_.name.position, same), true;
     if (type_contains_error(type)) return false;
-    const bool is_set = known->kind == sk_overloaded_function;
-    for (const symbol* s = is_set ? known->overloads : known; s; s = is_set ? s->next_in_scope : nullptr) {
+    for (const symbol* s : overloads_of(known)) {
       if (s->kind != sk_function_template || s->template_supplement->is_static == is_static()) continue;
       const template_symbol_supplement& of = *s->template_supplement;
       if (same_parameters(of.params, params_) && equivalent_param_type_lists(of.pattern, type, 0, nullptr) &&
@@ -231,8 +230,7 @@ class function_template_declarer {
 
   symbol* find_declared(symbol* known, il_type* type) const {
     if (type_contains_error(type)) return nullptr;         // what it hides may be another type each time
-    const bool is_set = known->kind == sk_overloaded_function;
-    for (symbol* s = is_set ? known->overloads : known; s; s = is_set ? s->next_in_scope : nullptr) {
+    for (symbol* s : overloads_of(known)) {
       if (s->kind != sk_function_template) continue;
       const template_symbol_supplement& of = *s->template_supplement;
       if (f_.name.is_class_qualified)  // "static" is said in the class alone
@@ -607,8 +605,7 @@ class call_deduction {
     set = underlying_symbol(set);
     const deduced_args known = deduced_;
     std::optional<deduced_args> found;
-    const bool is_set = set->kind == sk_overloaded_function;
-    for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
+    for (symbol* s : overloads_of(set)) {
       symbol* function = underlying_symbol(s);
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
@@ -729,9 +726,8 @@ int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
 symbol* function_instance_in_set(symbol* named, il_type* type) {
   named = underlying_symbol(named);
   type = skip_typerefs(type);
-  const bool is_set = named->kind == sk_overloaded_function;
   symbol *best = nullptr, *result = nullptr;
-  for (symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+  for (symbol* s : overloads_of(named)) {
     symbol* function = underlying_symbol(s);
     if (function->kind != sk_function_template) continue;
     // "static" is said in the class alone.

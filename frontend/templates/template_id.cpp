@@ -331,12 +331,11 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args) 
 
 // f<int>: the function templates of this name, with these arguments.
 static symbol* make_function_template_id(symbol* named, template_args args) {
-  const bool is_set = named->kind == sk_overloaded_function;
   symbol* set = alloc_symbol(sk_overloaded_function, named->header, named->position);
   set->is_class_member = named->is_class_member;
   set->parent_class = named->parent_class;
   set->scope_number = named->scope_number;
-  for (symbol* member = is_set ? named->overloads : named; member; member = is_set ? member->next_in_scope : nullptr) {
+  for (symbol* member : overloads_of(named)) {
     const symbol* function = underlying_symbol(member);
     if (function->kind != sk_function_template) continue;
     symbol* copy = alloc_symbol(sk_function_template, function->header, function->position);
