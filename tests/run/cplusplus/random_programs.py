@@ -56,6 +56,7 @@ static Log all;
 """
 SAME_TYPE = "bool std::type_info::operator==(const type_info &o) const { return this == &o; }\n"
 FUNCTIONS = 16
+JUDGES = ("clang++-14", "g++")
 
 
 class Class:
@@ -489,15 +490,14 @@ class Program:
         return self.pick(["", f"r += {self.number(1)};", f"if ({self.number(1)} & 1) return r;"])
 
 
-def outside(compiler, path, name, is_plain, is_modern):
+def outside(compiler, path, dialect, count, main, head="", tail=""):
     """What another compiler's program computes; null if it can't be built."""
-    binary = path.with_suffix(f".{name}")
-    main = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
-            f'#include "{path}"\n{SAME_TYPE if is_plain else ""}int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
-            f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
-    dialect = "-std=gnu++11" if is_modern else "-std=gnu++98"
+    binary = path.with_suffix(f".{compiler}")
+    text = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
+            f'{head}#include "{path}"\n{tail}int main() {{ static int out[{count}]; {main}\n'
+            f'  for (int i = 0; i < {count}; ++i) printf("%d%s", out[i], i < {count - 1} ? "," : "\\n"); }}\n')
     command = [compiler, dialect, "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
-    built = subprocess.run(command, input=main, capture_output=True, text=True)
+    built = subprocess.run(command, input=text, capture_output=True, text=True)
     if built.returncode:
         return None, built.stderr
     try:
@@ -507,13 +507,9 @@ def outside(compiler, path, name, is_plain, is_modern):
     return run.stdout.strip().split(","), run.stderr
 
 
-def here(run, path, kind, options):
-    if kind in ("plain", "modern"):
-        options = "-Wf,--opencl=0 -x vuz++ -Wf,--exceptions -Wf,--rtti -Wf,--array_new_and_delete " + options
-        options = ("-Wf,--c++11 " if kind == "modern" else "") + options
-    else:
-        options = "-x vuz++ " + ("-Wf,--exceptions " if kind == "exceptions" else "") + options
-    command = [*run.split(), *(["-t", "gpus"] if kind == "gpus" else []), "-k", "test", "-o", "-w " + options, str(path), f"i32[{FUNCTIONS + 1}]:0"]
+def here(run, path, options, count, target="host", arguments=()):
+    """What our program computes, likewise."""
+    command = [*run.split(), "-t", target, "-k", "test", "-o", "-w -x vuz++ " + options, str(path), f"i32[{count}]:0", *arguments]
     try:
         done = subprocess.run(command, capture_output=True, text=True, timeout=120)
     except subprocess.TimeoutExpired:
@@ -521,6 +517,14 @@ def here(run, path, kind, options):
     errors = " ".join((done.stdout + done.stderr).split("error:", 1)[-1].split())[:250]
     lines = [line[6:].split(",") for line in done.stdout.splitlines() if line.startswith("i32[]:")]
     return (lines[0] if lines and not done.returncode else None), f"ends with {done.returncode}: {errors}"
+
+
+def compare(path, judged, found, text, options):
+    """What differs from both judges. Where these two differ C++ leaves the order open."""
+    if not found:
+        return [f"{path} {options}: {text}"]
+    wrong = [str(i) for i, (a, b, c) in enumerate(zip(*judged, found)) if a == b != c]
+    return [f"{path} {options}: results {' '.join(wrong)} differ"] if wrong else []
 
 
 def deal_out(path, count):
@@ -575,31 +579,37 @@ def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text("\n".join(Program(seed, kind).lines) + "\n")
     is_plain = kind in ("plain", "modern", "text", "joined")
-    results = [outside(compiler, path, compiler, is_plain, kind == "modern") for compiler in ("clang++-14", "g++")]
-    if None in (results[0][0], results[1][0]):
-        return [f"{path}: no program of C++: {results[0][1][:600]}{results[1][1][:600]}"]
+    dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
+    judged = [outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain) for compiler in JUDGES]
+    if None in (judged[0][0], judged[1][0]):
+        return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
     messages = []
+    options = "-Wf,--c++11 " if kind == "modern" else ""
+    if is_plain:
+        options += "-Wf,--opencl=0 -Wf,--exceptions -Wf,--rtti -Wf,--array_new_and_delete "
+    elif kind == "exceptions":
+        options += "-Wf,--exceptions "
     file_count = {"text": 1, "joined": 3}.get(kind)
     ways = ("clang-14", "gcc") if file_count else ("",) if kind == "gpus" else ("-O0", "-O3")  # "gpus" stands for both
-    for options in ways:
-        found, text = as_text(run, path, options, file_count) if file_count else here(run, path, kind, options)
-        if not found:
-            messages.append(f"{path} {options}: {text}")
-            continue
-        wrong = [str(i) for i, (a, b, c) in enumerate(zip(results[0][0], results[1][0], found)) if a == b != c]
-        if wrong:
-            messages.append(f"{path} {options}: functions {' '.join(wrong)} differ")
+    for way in ways:
+        found, text = (as_text(run, path, way, file_count) if file_count else
+                       here(run, path, options + way, FUNCTIONS + 1, "gpus" if kind == "gpus" else "host"))
+        messages += compare(path, [values for values, _ in judged], found, text, way)
     if not messages:
         path.unlink()
     return messages
 
 
-if __name__ == "__main__":
+def main(differences, program, kinds):
     if len(sys.argv) == 3 and sys.argv[1].isdigit():
-        print("\n".join(Program(int(sys.argv[1]), sys.argv[2]).lines))
-    else:
-        first, last = (int(n) for n in sys.argv[2].split("-"))
-        kinds = sys.argv[3:] or ["plain", "modern", "exceptions", "kernel"]
-        messages = [m for seed in range(first, last + 1) for kind in kinds for m in differences(sys.argv[1], seed, kind)]
-        print("\n".join(messages))
-        sys.exit(bool(messages))
+        print("\n".join(program(int(sys.argv[1]), sys.argv[2]).lines))
+        return
+    first, last = (int(n) for n in sys.argv[2].split("-"))
+    messages = [m for seed in range(first, last + 1) for kind in sys.argv[3:] or kinds
+                for m in differences(sys.argv[1], seed, kind)]
+    print("\n".join(messages))
+    sys.exit(bool(messages))
+
+
+if __name__ == "__main__":
+    main(differences, Program, ["plain", "modern", "exceptions", "kernel"])

@@ -1,0 +1,409 @@
+#!/usr/bin/env python3
+"""Random classes and all that C++ does with their objects: is it what clang++ and g++ do?
+
+    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus]...     what differs stays in /tmp
+    random_objects.py SEED kernel                                       prints one
+
+kernel: C++ of 2003 on the host; modern: with C++11's &&; plain: without OpenCL; gpus: kernels on all GPU families.
+
+Classes get what they need by chance: bases, constructors, assignments, conversions, operators. Each function leaves a
+number of its own in the object, so a result tells which one was called. Statements are written without asking whether
+they are C++: those that clang++ or g++ refuses are left out, all others have to compile and to give the same.
+
+Each choice has a name: `self.may("name", share)`. OFF="name,other name" in the environment leaves those out.
+"""
+import os
+import pathlib
+import random
+import re
+import subprocess
+import sys
+
+import random_programs
+
+OFF = set(os.environ.get("OFF", "").split(","))
+
+# Vectors are classes to the two others.
+JUDGES = """
+#define global
+#define local
+#define VECTOR(t, a, b) t(a, b)
+#define kernel extern "C"
+struct int2 { int x, y; int2() { } int2(int a, int b) : x(a), y(b) { } };
+struct float2 { float x, y; float2() { } float2(float a, float b) : x(a), y(b) { } };
+"""
+START = """
+#ifndef VECTOR
+#define VECTOR(t, a, b) ((t)(a, b))
+#endif
+static int total(int i) { return i; }
+static int total(int2 v) { return v.x * 3 + v.y; }
+static int total(float2 v) { return (int)v.x * 3 + (int)v.y; }
+"""
+MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t); }\n"
+NUMBERS = ["int", "int", "float", "char", "unsigned"]
+VECTORS = ["int2", "float2"]
+ROOM = 256                             # bytes for each object in global and local memory
+
+
+class Class:
+    def __init__(self, number):
+        self.number, self.name = number, f"C{number}"
+        self.bases, self.members = [], []
+        self.moves = False             # an object that may lose its value is treated in another way
+
+    def parts(self):
+        return [self] + [part for base in self.bases for part in base.parts()]
+
+    def reachable_bases(self):
+        return [base for base in self.bases if self.parts().count(base) == 1]
+
+
+class Program:
+    def __init__(self, seed, kind):
+        kind = "kernel" if kind == "gpus" else kind
+        self.random = random.Random(f"{seed}{kind}")
+        self.is_modern, self.is_plain = kind == "modern", kind == "plain"
+        self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
+        self.codes = self.results = self.names = 0
+        self.classes, self.functions = [], []
+        self.add(START + (MODERN if self.is_modern else ""))
+        for number in range(self.random.randint(3, 6)):
+            self.add_class(Class(number))
+        for _ in range(self.random.randint(2, 4)):
+            self.add_functions(self.name("f"))
+        self.add_operators()
+        calls = []
+        for number in range(self.random.randint(3, 5)):
+            self.add_test(number)
+            calls.append(f"  test{number}(out, g, l, {number + 3});")
+        self.add("kernel void test(global int *out, global char *g) {\n  local int room[1024];\n"
+                 "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
+
+    def pick(self, choices):
+        return self.random.choice(list(choices))
+
+    def may(self, name, share=0.5):
+        return self.random.random() < share and name not in OFF
+
+    def name(self, start):
+        self.names += 1
+        return f"{start}{self.names}"
+
+    def code(self):
+        self.codes += 1
+        return self.codes * 7
+
+    def add(self, text, is_optional=False):
+        for line in text.split("\n"):
+            if is_optional:
+                self.optional.add(len(self.lines) + 1)
+            self.lines.append(line)
+
+    def text(self, without=()):
+        return "\n".join("" if n in without else line for n, line in enumerate(self.lines, 1)) + "\n"
+
+    # --- Classes ---
+
+    def add_class(self, c):
+        n, me = c.number, c.name
+        for base in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 1, 2, 3]))):
+            c.bases.append(base)
+            if len(c.parts()) > 6 or not self.may("base twice", 0.5) and len(set(c.parts())) < len(c.parts()):
+                c.bases.pop()
+        self.add(f"struct {me}{' : ' * bool(c.bases)}{', '.join(b.name for b in c.bases)} {{")
+        is_empty = self.may("empty class", 0.2)
+        fields = [] if is_empty else [(self.pick(NUMBERS + VECTORS * self.may("vector member")), f"x{n}")]
+        if self.may("array member", 0.2) and not is_empty:
+            fields.append(("int", f"a{n}[2]"))
+        if not is_empty:
+            for o in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 2]))):
+                if len(o.parts()) < 4:
+                    c.members.append((o, self.name("m")))
+        for kind, field in [*fields, *((o.name, m) for o, m in c.members)]:
+            self.add(f"  {kind} {field};")
+
+        # Every object can be filled and read, however it was made.
+        sets, reads = [], []
+        for kind, field in fields:
+            value = f"VECTOR({kind}, k & 63, {n})" if kind in VECTORS else "k & 127"
+            sets.append(f"{field.replace('[2]', '[0]')} = {value};")
+            reads.append(f"total({field})" if kind in VECTORS else f"(int){field.replace('[2]', '[0]')}")
+            if "[" in field:
+                sets.append(f"{field.replace('[2]', '[1]')} = k & 31;")
+                reads.append(f"5 * {field.replace('[2]', '[1]')}")
+        for i, base in enumerate(c.reachable_bases()):
+            sets.append(f"{base.name}::set{base.number}(k + {i + 1});")
+            reads.append(f"{i + 3} * {base.name}::sum{base.number}()")
+        for i, (o, m) in enumerate(c.members):
+            sets.append(f"{m}.set{o.number}(k + {i + 5});")
+            reads.append(f"{i + 7} * {m}.sum{o.number}()")
+        self.add(f"  void set{n}(int k) {{ {' '.join(sets)} }}")
+        self.add(f"  int sum{n}() const {{ return ({' + '.join(reads) or '1'}) & 0xFFFF; }}")
+
+        others = self.random.sample(self.classes, min(n, 2)) + c.bases
+        types = ["int", "float", "int2", "float2"] + [f"const {o.name} &" for o in others] + [o.name for o in others]
+        types += ["const T &"] * self.may("any type") + ["T &"] * self.may("any object")
+
+        def head(text, kind):
+            return f"  {'template <class T> ' if 'T ' in kind else ''}{text}"
+
+        # Constructors. A part without a default constructor gets a number.
+        parts = [(b, b.name) for b in c.bases] + c.members
+        needed = [f"{name}({i})" for i, (o, name) in enumerate(parts) if not o.has_default]
+        start = f" : {', '.join(needed)}" if needed else ""
+        c.has_default = not needed
+        kinds = []
+        if needed or self.may("constructor", 0.6):
+            kinds = [k for k in self.random.sample(types, self.random.randint(0, 2)) if k != "int"]
+            if needed or self.may("constructor from int", 0.6):
+                kinds.append("int")
+            c.has_default = self.may("default constructor", 0.8) or "int" not in kinds
+        if kinds:
+            if c.has_default:
+                self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
+            for kind in dict.fromkeys(kinds):
+                explicit = "explicit " if self.may("explicit", 0.2) else ""
+                self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
+        for kind, share in [(f"const {me} &", 0.4), (f"{me} &", 0.05), (f"{me} &&", 0.4 * self.is_modern)]:
+            if self.may("own copy", share):
+                c.moves |= "&&" in kind
+                if not kinds and c.has_default:
+                    self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
+                    kinds = [kind]
+                copied = [f"{name}({'o' if o in c.bases else 'o.' + name})" for o, name in parts
+                          if not o.has_default or o not in c.bases or o in c.reachable_bases() and self.may("copy of base", 0.8)]
+                self.add(f"  {me}({kind} o){' : ' * bool(copied)}{', '.join(copied)} {{ set{n}(o.sum{n}() + {self.code()}); "
+                         f"{f'o.set{n}(0); ' if '&&' in kind else ''}}}", True)
+
+        # Assignments
+        for kind in dict.fromkeys(self.random.sample(types, self.pick([0, 0, 1, 2, 3]) if self.may("assignment", 0.8) else 0)):
+            self.add(head(f"{me} &operator=({kind} a) {{ set{n}({self.taken(kind, 'a')}); return *this; }}", kind), True)
+        for kind, share in [(f"const {me} &", 0.3), (f"{me} &", 0.1), (f"{me} &&", 0.3 * self.is_modern)]:
+            if self.may("own assignment", share):
+                c.moves |= "&&" in kind
+                self.add(f"  {me} &operator=({kind} o) {{ set{n}(o.sum{n}() + {self.code()}); "
+                         f"{f'o.set{n}(0); ' if '&&' in kind else ''}return *this; }}", True)
+        # Classes have no moves by themselves, and those with a destructor get none from the others either.
+        if self.may("destructor", 0.3) or any(o.moves for o, _ in parts):
+            self.add(f"  ~{me}() {{ set{n}({self.code()}); }}")
+        c.moves |= any(o.moves for o, _ in parts)
+
+        # Conversions, operators and functions
+        if self.may("conversion", 0.7):
+            for kind in self.random.sample(["int", "float", "int2", "float2", "bool"] + [o.name for o in others if o not in c.parts()],
+                                           self.pick([1, 1, 2])):
+                value = {"int2": f"VECTOR(int2, sum{n}(), {n})", "float2": f"VECTOR(float2, sum{n}(), {n})"}.get(
+                    kind, f"{kind}()" if kind[0] == "C" else f"({kind})(sum{n}() & {self.pick([15, 63, 127])})")
+                body = f"{kind} r = {value}; r.set{kind[1:]}({self.code()}); return r;" if kind[0] == "C" else f"return {value};"
+                self.add(f"  operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
+        own = [f"const {me} &", me] + [f"{me} &&"] * self.is_modern
+        for operator in self.random.sample(["+", "-", "+=", "*=", "==", "<", "()", "[]", "&&", ",", "!", "++"], self.pick([1, 2, 3])):
+            for kind in dict.fromkeys(self.random.sample(types + own * 2, self.pick([1, 1, 2]))):
+                parameter, value = (kind, self.taken(kind, "a")) if operator not in ("!", "++") else ("", "3")
+                parameter = parameter and parameter + " a"
+                if operator in ("+=", "*=", "++"):
+                    self.add(head(f"{me} &operator{operator}({parameter}) {{ set{n}(sum{n}() + {value}); return *this; }}", parameter), True)
+                else:
+                    self.add(head(f"int operator{operator}({parameter}){self.pick([' const', ' const', ''])} {{ return sum{n}() + {value}; }}", parameter), True)
+        self.add(f"  int get() {{ return sum{n}() + {self.code()}; }}")
+        if self.may("const function"):
+            self.add(f"  int get() const {{ return sum{n}() + {self.code()}; }}")
+        if self.may("static cast of this", 0.4) and c.reachable_bases():
+            b = self.pick(c.reachable_bases())
+            cast = self.pick([f"static_cast<{b.name} *>(this)", f"(({b.name} *)this)"])
+            self.add(f"  int up() {{ return {cast}->sum{b.number}() + {self.code()}; }}", True)
+        self.add("};")
+        self.add(f"static int total(const {me} &o) {{ return o.sum{n}(); }}")
+        self.add(f"static const {me} &const{n}(const {me} &o) {{ return o; }}")
+        self.add(f"static {me} make{n}(int a) {{ {me} r{'' if c.has_default else '(a)'}; r.set{n}(a); return r; }}", True)
+        self.classes.append(c)
+
+    def taken(self, kind, name):
+        """The number that a function makes of its argument."""
+        kind = kind.replace("const ", "").rstrip(" &")
+        if kind == "T":
+            return str(self.code())
+        return (f"{name}.sum{kind[1:]}()" if kind[0] == "C" else f"total({name})" if kind in VECTORS else f"(int){name}") + f" + {self.code()}"
+
+    # --- Functions outside classes ---
+
+    def parameter_types(self):
+        types = ["int", "float", "int2", "float2", "char", "bool", "const T &", "T &", "const int &"] + ["T &&"] * self.is_modern
+        for c in self.classes:
+            types += [c.name, f"const {c.name} &", f"{c.name} &"] + [f"{c.name} &&"] * self.is_modern
+        return types
+
+    def add_functions(self, name):
+        for kind in dict.fromkeys(self.random.sample(self.parameter_types(), self.random.randint(2, 5))):
+            template = "template <class T> " if "T " in kind else ""
+            self.add(f"{template}static int {name}({kind} a) {{ return {self.taken(kind.replace('&&', '&'), 'a')}; }}", True)
+        self.functions.append(name)
+
+    def add_operators(self):
+        for _ in range(self.random.randint(0, 4)):
+            left = self.pick([k for k in self.parameter_types() if "C" in k])
+            right = self.pick([k for k in self.parameter_types() if "T" not in k])
+            self.add(f"static int operator{self.pick(['+', '-', '==', '<', '&&', '+='])}({left} a, {right} b) "
+                     f"{{ return {self.taken(left.replace('&&', '&'), 'a')} * 3 + {self.taken(right.replace('&&', '&'), 'b')}; }}", True)
+
+    # --- Values ---
+
+    def object(self, c, depth=1):
+        n, named = c.number, [v for v, t in self.variables if t is c]
+        ways = [f"make{n}({self.random.randint(1, 50)})", f"{c.name}({self.any(depth - 1)})"]
+        ways += named * 2
+        if named:
+            v = self.pick(named)
+            ways += [f"const{n}({v})"]
+            if self.is_modern:
+                ways += [f"moved({v})", f"moved({v})"]
+            if depth > 0:
+                ways.append(f"(n & {self.pick([1, 2, 4])} ? {v} : {self.object(c, depth - 1)})")
+        return self.pick(ways)
+
+    def any(self, depth=1):
+        if depth < 0 or self.may("number", 0.2):
+            return self.pick(["n", "3", "2.5f", "'a'", "i2", "f2", "true"])
+        c = self.pick(self.classes)
+        if depth > 0:
+            if self.may("vector literal", 0.1):
+                return f"VECTOR({self.pick(VECTORS)}, {self.any(depth - 1)}, {self.any(depth - 1)})"
+            if self.may("operator", 0.2):
+                return f"({self.any(depth - 1)} {self.pick(['+', '-', '==', '<', '&&', ','])} {self.any(depth - 1)})"
+            if self.may("call", 0.2):
+                return f"{self.pick(self.functions)}({self.any(depth - 1)})"
+        return self.object(c, depth)
+
+    def place(self, c):
+        """An object with a name, in any memory."""
+        named = [v for v, t in self.variables if t is c] + [v for v, t in self.others if t is c] * 2
+        return self.pick(named) if named else None
+
+    # --- Statements ---
+
+    def add_test(self, number):
+        self.variables, self.others = [], []
+        self.add(f"static void test{number}(global int *out, global char *g, local char *l, int n) {{")
+        self.add(f"  int2 i2 = VECTOR(int2, n, 3); float2 f2 = VECTOR(float2, 2, n); int i = 0;")
+        for i, c in enumerate(self.classes):
+            v = f"v{c.number}"
+            self.add(f"  {c.name} {v}{'' if c.has_default else '(n)'}; {v}.set{c.number}({10 * i + number});")
+            self.variables.append((v, c))
+            for memory in ("global", "local"):
+                if self.may(memory, 0.4):
+                    p = f"{memory[0]}{c.number}"
+                    self.add(f"  {memory} {c.name} *{p} = ({memory} {c.name} *)({memory[0]} + {ROOM * i}); "
+                             f"{p}->set{c.number}({10 * i + number + 50});")
+                    self.others.append((f"(*{p})", c))
+        for _ in range(self.random.randint(12, 20)):
+            statement = self.statement()
+            self.add(f"  out[{self.results}] = 0; {statement}".replace("RESULT", f"out[{self.results}]"), True)
+            self.results += 1
+        self.add("}")
+
+    def statement(self):
+        c = self.pick(self.classes)
+        n, v = c.number, self.name("t")
+        place = self.place(c)
+        way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
+                         "number", "member", "vector", "condition"])
+        if way == "made":
+            value = self.pick([self.any(2), self.object(c)])
+            form = self.pick([f"{c.name} {v} = {value};", f"{c.name} {v}(({value}));", f"{c.name} {v} = {c.name}({value});"])
+            return f"{form} RESULT = {v}.sum{n}();"
+        if way == "reference":
+            return f"const {c.name} &{v} = {self.any(2)}; RESULT = {v}.sum{n}();"
+        if way == "assigned":
+            return f"{place} = {self.pick([self.any(2), self.object(c)])}; RESULT = {place}.sum{n}();"
+        if way == "changed":
+            return f"{place} {self.pick(['+=', '+=', '*='])} {self.any(2)}; RESULT = {place}.sum{n}();"
+        if way == "call":
+            return f"RESULT = {self.pick(self.functions)}({self.any(2)});"
+        if way == "operator":
+            left = self.pick([self.any(1), place])
+            return f"RESULT = (int)({left} {self.pick(['+', '-', '==', '<', '&&'])} {self.any(1)});"
+        if way == "number":
+            kind = self.pick(["int", "float", "bool"])
+            return f"{kind} {v} = {self.pick([place, self.any(2)])}; RESULT = (int){v};"
+        if way == "vector":
+            kind = self.pick(VECTORS)
+            if self.may("vector literal", 0.7):
+                element = lambda: self.pick([self.any(1), self.any(1), place, f"{place}.get()"])
+                return f"RESULT = total(VECTOR({kind}, {element()}, {element()}));"
+            return f"{kind} {v} = {self.pick([place, self.any(2)])}; RESULT = total({v});"
+        if way == "condition":
+            return f"RESULT = {self.pick([place, self.any(2)])} ? 1 : 2;"
+        return f"RESULT = {self.pick([place, self.object(c)])}.{self.pick(['get()', 'get()', 'up()', f'operator()({self.any(1)})'])};"
+
+
+def refused(compiler, program, path, without):
+    """The lines that a compiler refuses. Null: one of them has to stay."""
+    path.write_text(program.text(without))
+    done = subprocess.run([*compiler, "-fsyntax-only", "-include", str(path.with_suffix(".h")), str(path)], capture_output=True, text=True)
+    lines = set()
+    asked = None                       # g++ says first for which line it makes a template's function
+    waits = False
+    for number, kind, text in re.findall(r"\.cl:(\d+):\d+: +(?:(error|note|warning): )?(.*)", done.stderr):
+        number = int(number)
+        if kind == "error":
+            place = number if number in program.optional else asked
+            waits = place is None
+            lines |= {place} - {None}
+            asked = None
+        elif re.search("required (from )?here|requested here|required from", text) and number in program.optional:
+            if waits:
+                lines.add(number)
+                waits = False
+            elif not kind:
+                asked = number
+    if done.returncode and not lines:
+        return None, done.stderr
+    return lines, done.stderr
+
+
+def leave_out(program, path, dialect):
+    """Leaves out all lines that aren't C++."""
+    path.with_suffix(".h").write_text(JUDGES)
+    without = set()
+    compilers = [[name, dialect, "-x", "c++", "-w", limit] for name, limit in
+                 (("clang++-14", "-ferror-limit=0"), ("g++", "-fmax-errors=0"))]
+    agreed = 0
+    for turn in range(40):
+        lines, text = refused(compilers[turn % 2], program, path, without)
+        if lines is None:
+            return None, text
+        without |= lines
+        agreed = 0 if lines else agreed + 1
+        if agreed == 2:
+            return without, ""
+    return None, "too many errors"
+
+
+def differences(run, seed, kind):
+    path = pathlib.Path(f"/tmp/random_objects_{seed}_{kind}_{os.getpid()}.cl")
+    program = Program(seed, kind)
+    dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
+    without, text = leave_out(program, path, dialect)
+    if without is None:
+        return [f"{path}: no program of C++: {text[:1000]}"]
+    path.write_text(program.text(without))
+    main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
+    judged = [random_programs.outside(compiler, path, dialect, program.results, main, JUDGES)
+              for compiler in random_programs.JUDGES]
+    if None in (judged[0][0], judged[1][0]):
+        return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
+    messages = []
+    options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
+    for level in ("",) if kind == "gpus" else ("-O0", "-O3"):
+        found, text = random_programs.here(run, path, options + level, program.results,
+                                           "gpus" if kind == "gpus" else "host", [f"i32[{ROOM * 4}]:0"])
+        messages += random_programs.compare(path, [values for values, _ in judged], found, text, level)
+    if not messages:
+        path.unlink()
+        path.with_suffix(".h").unlink()
+    return messages
+
+
+if __name__ == "__main__":
+    random_programs.main(differences, Program, ["kernel", "modern"])
