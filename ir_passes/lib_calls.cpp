@@ -8,6 +8,7 @@
 #include <llvm/InitializePasses.h>
 
 #include "common/llvm_compile_options.h"
+#include "ir_passes/library_link.h"
 #include "ir_passes/opencl_module.h"
 #include "ir_passes/passes.h"
 
@@ -63,8 +64,11 @@ bool isHsailNative(LibFunc id) {
   }
 }
 
-bool parseFunctionName(StringRef name, LibFuncDescriptor& function) {
-  return function.parse(name) && (!isHsailNative(function.id) || function.prefix == LibFuncPrefix::Hsail);
+// A function with a body is the program's own, whatever its name, unless the library brought it.
+bool describeBuiltin(const Function* callee, LibFuncDescriptor& function) {
+  return callee && (callee->isDeclaration() || isOfLibrary(*callee)) && !callee->isIntrinsic() &&
+         function.parse(callee->getName()) &&
+         (!isHsailNative(function.id) || function.prefix == LibFuncPrefix::Hsail);
 }
 
 }  // namespace
@@ -109,7 +113,7 @@ Function* ZORLibCalls::getNativeFunction(Module& module, Descriptor function) co
 bool ZORLibCalls::fold(CallInst& call, AAResults& aliases) {
   const Function* callee = call.getCalledFunction();
   Descriptor function;
-  if (!callee || callee->isIntrinsic() || !parseFunctionName(callee->getName(), function)) return false;
+  if (!describeBuiltin(callee, function)) return false;
   if (call.arg_size() != function.getNumArgs()) return false;
   if (Constant* result = foldOperation(call, function)) {
     call.replaceAllUsesWith(result);
@@ -138,7 +142,7 @@ bool ZORLibCalls::fold(CallInst& call, AAResults& aliases) {
 bool ZORLibCalls::useNative(CallInst& call) {
   Function* callee = call.getCalledFunction();
   Descriptor function;
-  if (!callee || callee->isIntrinsic() || !parseFunctionName(callee->getName(), function)) return false;
+  if (!describeBuiltin(callee, function)) return false;
   if (function.prefix != LibFuncPrefix::None || function.leads[0].type == LF_F64 || !hasNative(function.id))
     return false;
   if (!allNative && !nativeNames.count(function.getName())) return false;

@@ -284,7 +284,7 @@ bool LibFuncDescriptor::parseItanium(StringRef text) {
   if (text.consumeInteger(10, length) || !length || length > text.size()) return false;
   StringRef identifier = text.take_front(length);
   text = text.drop_front(length);
-  if (!parseName(identifier)) return false;
+  if (!parseName(identifier) || !identifier.empty()) return false;
 
   const LibFuncRule& rule = mainRule(id);
   const LibFuncRule* other = alternativeRule(id);

@@ -32,6 +32,8 @@ const char* const kDumpFunctions[] = {
     "___dumpBytes_v1b1024", "___dumpBytes_v1bs",   "___dumpStringID",
 };
 
+constexpr StringRef kOfLibrary = "zor-library";
+
 class LibraryLinkState {
  public:
   LibraryLinkState(Module& program, std::vector<std::unique_ptr<Module>> modules, const LibraryOpener& open)
@@ -168,9 +170,12 @@ bool LibraryLinkState::link(std::string& error) {
         std::move(module), values, [](GlobalValue&, IRMover::ValueAdder) {}, false);
     if (failure) return fail(std::move(failure), error);
   }
-  for (const std::string& name : names)
-    if (GlobalValue* value = program.getNamedValue(name); value && !value->isDeclaration())
-      value->setLinkage(GlobalValue::InternalLinkage);
+  for (const std::string& name : names) {
+    GlobalValue* value = program.getNamedValue(name);
+    if (!value || value->isDeclaration()) continue;
+    value->setLinkage(GlobalValue::InternalLinkage);
+    if (auto* function = dyn_cast<Function>(value)) function->addFnAttr(kOfLibrary);
+  }
   return true;
 }
 
@@ -203,6 +208,8 @@ void resolveMissingWeakSymbols(Module& program) {
 }
 
 }  // namespace
+
+bool isOfLibrary(const Function& function) { return function.hasFnAttribute(kOfLibrary); }
 
 void defineConstantFunction(StringRef name, uint32_t value, Module& module) {
   LLVMContext& context = module.getContext();

@@ -7,6 +7,7 @@
 #include <vector>
 
 namespace llvm {
+class Function;
 class Module;
 class StringRef;
 }  // namespace llvm
@@ -18,6 +19,9 @@ using LibraryOpener = std::function<std::unique_ptr<llvm::Module>(llvm::StringRe
 // `modules` are further ones, whose replaceable definitions stand behind those of the library. False: see `error`.
 bool linkWithLibraries(llvm::Module& program, std::vector<std::unique_ptr<llvm::Module>> modules,
                        const LibraryOpener& open, std::string& error);
+
+// Whether the function came in that way.
+bool isOfLibrary(const llvm::Function& function);
 
 // A function without parameters that returns `value`. A body that is already there stays.
 void defineConstantFunction(llvm::StringRef name, uint32_t value, llvm::Module& module);

@@ -26,7 +26,7 @@ TEST(LibFunc, NamesAreReadAndWritten) {
       {"__abs_s32", "abs", "__abs_i32", "_Z3absi", 1},
       {"__convert_uchar16_sat_rtz_16f32", "convert_uchar16_sat_rtz", nullptr, "_Z23convert_uchar16_sat_rtzDv16_f", 1},
       {"_Z4sinhf", "sinh", nullptr, "_Z4sinhf", 1},
-      {"_Z5sinusf", "sin", "_Z3sinf", "_Z3sinf", 1},
+      {"_Z5sinusf", nullptr},
       {"_Z5fractDv4_fPU3AS1S_", "fract", nullptr, "_Z5fractDv4_fPU3AS1S_", 2},
       {"_Z11read_imagef11ocl_image2dDv2_i", "read_imagef", nullptr, "_Z11read_imagef11ocl_image2dDv2_i", 2},
       {"_Z7vstore2Dv2_fjPU3AS1f", "vstore2", nullptr, "_Z7vstore2Dv2_fjPU3AS1f", 3},
