@@ -589,7 +589,7 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
       return;
     }
     if (inst.code.inst == hw::s_call_b64) {
-      WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2);
+      WriteScalar(w, sdst, codeAddress + w.pc * 4, 2);
       w.pc += int16_t(simm16);
       return;
     }
@@ -608,9 +608,9 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
   const uint64_t exec = Exec(w), old = w.scalar[sdst] | (sdst < 127 ? uint64_t(w.scalar[sdst + 1]) << 32 : 0);
   const uint64_t bit = uint64_t(1) << (a & (32 * row.result - 1) & 63);
   switch (inst.code.inst) {
-    case hw::s_getpc_b64: return WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2);
-    case hw::s_setpc_b64: w.pc = a / 4; return;
-    case hw::s_swappc_b64: WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2); w.pc = a / 4; return;
+    case hw::s_getpc_b64: return WriteScalar(w, sdst, codeAddress + w.pc * 4, 2);
+    case hw::s_setpc_b64: w.pc = (a - codeAddress) / 4; return;
+    case hw::s_swappc_b64: WriteScalar(w, sdst, codeAddress + w.pc * 4, 2); w.pc = (a - codeAddress) / 4; return;
     case hw::s_cselect_b32: return WriteScalar(w, sdst, w.scc ? a : b, 1);
     case hw::s_cselect_b64: return WriteScalar(w, sdst, w.scc ? a : b, 2);
     case hw::s_cmov_b32: case hw::s_cmovk_i32: if (w.scc) WriteScalar(w, sdst, a, 1); return;

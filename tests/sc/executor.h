@@ -109,6 +109,7 @@ class Executor {
   };
   std::vector<Wave> waves;
   GpuMemory memory;
+  uint64_t codeAddress = 0;                            // who reads constants behind the code finds it in `memory`, too
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
 

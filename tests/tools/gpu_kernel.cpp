@@ -15,7 +15,7 @@ namespace {
 
 // Where things lie. A pointer of 32 bits is an offset from kMemory, where all UAVs begin; one of 64 bits is an address.
 constexpr uint64_t kMemory = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
-                   kPrivate = uint64_t(4) << 32;
+                   kPrivate = uint64_t(4) << 32, kCode = uint64_t(5) << 32;
 constexpr uint32_t kConstantRoom = 0x10000, kTableRoom = 0x10000;
 constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
 constexpr uint32_t kPointers = 0x100;      // in the driver's own table: to those of UAVs and resources
@@ -261,6 +261,8 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     setConstants(kInterfaces, 16 * n, &table, 4);
   }
 
+  memory_.Map(kCode, 4 * code_.size());                // constants stand behind it
+  memcpy(memory_.At(kCode, 4 * code_.size()), code_.data(), 4 * code_.size());
   for (uint32_t id = 0; id < 5; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
   const struct {
     uint32_t dataClass, dwords;
@@ -303,6 +305,7 @@ std::unique_ptr<GpuKernel::Group> GpuKernel::startGroup(const std::array<uint32_
   std::unique_ptr<Group> started(new Group{{family_, code_, waves}, waveBytes * waves, {}});
   sctest::Executor& executor = started->executor;
   executor.HaveFlaws();
+  executor.codeAddress = kCode;
   executor.lds.assign(output_.LDSByteSize, 0xCD);
   if (layout.localBytes) executor.AllowUnwrittenLocalMemory();
   if (waveBytes) executor.privateMemory = kPrivate;
