@@ -274,8 +274,10 @@ class constructor_initializer {
     arg_operand_list arguments{};
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
+    const bool is_empty = p.is_written && !arguments;
     p.init = construct_object(p.type, arguments, range, p.kind != ci_field);
     if (!p.init) return;
+    if (is_empty) begin_with_zeros(p.init);
     leave_end_to_whole(p.init);
     wrap_up_initializer(p.init);
   }

@@ -78,7 +78,9 @@ bool begins_with_work(il_type* type) {
   const il_routine* constructor = default_constructor(object);
   if (const il_scope* body = constructor ? function_scope_of_routine(constructor) : nullptr) {
     for (const il_constructor_init* i = body->constructor_inits; i; i = i->next)
-      if (i->dynamic_init && !(i->dynamic_init->kind == dik_constructor && !i->dynamic_init->ctor_args)) return true;
+      if (const il_dynamic_init* part = i->dynamic_init;
+          part && (part->kind != dik_constructor || part->ctor_args || part->is_value_init))
+        return true;
     for (const il_statement* s = body->statement ? body->statement->body : nullptr; s; s = s->next)
       if (s->kind != stmk_return && s->kind != stmk_empty) return true;
   }
@@ -174,6 +176,11 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
                              : select_default_constructor(class_type, range.start);
   return chosen ? construct_object_by(chosen, type, arguments, range, is_base) : error_init(arguments);
+}
+
+void begin_with_zeros(il_dynamic_init* init) {
+  if (init->kind == dik_none) set_dynamic_init_kind(init, dik_zero);
+  init->is_value_init = init->kind == dik_constructor;
 }
 
 bool refuse_abstract_class(message_id m, il_type* type, const source_position& at) {

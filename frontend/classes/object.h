@@ -24,6 +24,9 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
                                      const source_range& range, bool is_base = false);
 
+// "S()" instead of "S s;": what no constructor of the source begins is zero.
+void begin_with_zeros(il_dynamic_init* init);
+
 // A part of an object ends with it. Its own destructor is for an exception before the whole object is there.
 void leave_end_to_whole(il_dynamic_init* part);
 

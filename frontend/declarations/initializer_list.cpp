@@ -61,6 +61,7 @@ il_constant* make_zero_initializer(il_type* type) {
     arg_operand_list none{};
     il_dynamic_init* init = construct_object(type, none, {lex.curr_token_position, lex.curr_token_position});
     if (!init) return make_error_constant_in_file_scope();
+    begin_with_zeros(init);
     leave_end_to_whole(init);
     wrap_up_initializer(init);
     il_constant* value = alloc_constant(ck_dynamic_init);

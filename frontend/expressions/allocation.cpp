@@ -93,7 +93,9 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     error_in_expr_at(msg_new_initializer_on_array, arguments.first->operand.start_position);
     drop_arg_operand_list(arguments);
   } else if (constructed_class(type)) {
+    const bool is_empty = is_written && !arguments;
     init = construct_object(type, arguments, all);
+    if (init && is_empty) begin_with_zeros(init);
   } else if (!arguments) {
     init = alloc_dynamic_init(dik_zero);
   } else {

@@ -279,7 +279,9 @@ void scan_functional_cast(operand& op, uint32_t) {
     drop_arg_operand_list(arguments);
     init_error_operand(op);
   } else if (constructed_class(type)) {
+    const bool is_empty = !arguments;
     il_dynamic_init* init = construct_object(type, arguments, {start, end});
+    if (init && is_empty) begin_with_zeros(init);
     init_error_operand(op);
     if (init) make_temporary_operand(type, init, false, op);
   } else if (!arguments) {

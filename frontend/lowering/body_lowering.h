@@ -101,6 +101,8 @@ class body_lowering {
   il_expr_node* initialize(il_dynamic_init* init, il_expr_node* object);   // null: nothing is to be done
   il_expr_node* initialize_from(il_expr_node* value, il_expr_node* object);
   il_expr_node* construct(il_dynamic_init* init, il_expr_node* object);
+  il_expr_node* clear(il_expr_node* object);
+  il_expr_node* clear_members(il_expr_node* object);
   // A loop as an expression. `body` gets the element and its number, each a tree of its own.
   using element_body = std::function<il_expr_node*(il_expr_node* element, il_expr_node* index)>;
   il_expr_node* for_each_element(il_variable* first, il_expr_node* count, bool backwards, const element_body& body);
@@ -108,6 +110,9 @@ class body_lowering {
   il_expr_node* construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
                                    const std::function<il_expr_node*(const element_body&)>& loop);
   void take_out_elements(il_constant* constant, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
+  void take_out_element(il_constant* element, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
+  void take_out_range(il_constant* range, il_expr_node* first, std::vector<il_expr_node*>& later);
+  void lower_element(il_constant* element);
   il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
   il_expr_node* destroy(const live_object& object);
   il_expr_node* end_object(size_t i, bool for_good);       // of live_; null: nothing is to be done
@@ -201,6 +206,7 @@ il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> 
 il_expr_node* as_void(il_expr_node* value);
 il_expr_node* variable_object(il_variable* variable);
 il_expr_node* first_element(il_expr_node* array);           // its address
+bool has_no_data(const il_type* type);                      // an empty class
 inline bool has_op(const il_expr_node* node, expr_operator_kind op) {
   return node->kind == enk_operation && node->op == op;
 }

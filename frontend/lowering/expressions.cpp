@@ -42,6 +42,11 @@ il_expr_node* call_of(il_routine* routine, std::initializer_list<il_expr_node*> 
   return make_operation(eok_call, void_type(), callee);
 }
 
+bool has_no_data(const il_type* type) {
+  type = skip_typerefs(type);
+  return is_class_kind(type->kind) && type->is_empty_class;
+}
+
 il_expr_node* variable_object(il_variable* variable) { return make_variable_lvalue_operand(variable); }
 
 il_expr_node* first_element(il_expr_node* array) {
@@ -245,6 +250,10 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     default: break;
   }
   if (is_call(node->op)) return lower_call(node, nullptr);
+  if ((node->op == eok_assign || node->op == eok_bassign) && has_no_data(first->type)) {
+    detach();                            // (work, object)
+    return walk_expr_for_side_effects(second) ? sequence(second, first) : first;
+  }
   if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
   if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question))
     return as_lvalue(node);

@@ -26,7 +26,9 @@ il_expr_node* value_of(il_dynamic_init* init, il_type* type) {
   return node;
 }
 
+// An empty base has no byte of its own: where it lies is a member. So nothing is written.
 il_expr_node* store(il_expr_node* object, il_expr_node* value) {
+  if (has_no_data(object->type)) return walk_expr_for_side_effects(value) ? as_void(value) : nullptr;
   if (!is_array_type(object->type)) return assignment(object, value);
   object->next = value;
   value->next = nullptr;
@@ -124,7 +126,7 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
       work = sequence(work, forget_parts(first));
       break;
     }
-    case dik_zero: work = store(again(object), value_of(init, object->type)); break;
+    case dik_zero: work = clear(object); break;
   }
   if (init->object_lifetime)
     work = end_temporaries(work ? as_void(work) : make_cast_operation(make_integer_operand(0, ik_int), void_type()),
@@ -183,6 +185,23 @@ il_expr_node* body_lowering::initialize_from(il_expr_node* value, il_expr_node* 
   return store(again(object), lower(value));
 }
 
+il_expr_node* body_lowering::clear(il_expr_node* object) {
+  return store(again(object), value_of(alloc_dynamic_init(dik_zero), object->type));
+}
+
+// A base with virtual bases has been told already where these lie, and its tables. So its members are cleared alone.
+il_expr_node* body_lowering::clear_members(il_expr_node* object) {
+  const il_type* type = skip_typerefs(object->type);
+  il_expr_node* work = nullptr;
+  for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+    if (base->is_direct && !base->is_virtual)
+      work = sequence(work, clear_members(cast_to_base(make_operation(
+                                eok_base_class_cast, type_of_part(base->type, object->type), again(object)))));
+  for (il_field* field = type->first_field; field; field = field->next)
+    if (field->symbol) work = sequence(work, clear(make_field_selection(again(object), field)));
+  return work;
+}
+
 // f().member: it has its place already, and ends with the whole.
 static bool is_part(const il_dynamic_init& init) {
   return init.kind == dik_expression && !init.expr->is_lvalue &&
@@ -221,7 +240,10 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
   }
   const bool has_virtual_bases = routine_supplement_of(constructor).this_class->has_virtual_bases;
   il_type* this_type = this_parameter_type(routine_supplement_of(constructor));
+  // T(): without a constructor of the source's own, all is zero before those of its members run.
+  const bool clears = init->is_value_init && constructor->is_compiler_generated;
   const auto call = [&](il_expr_node* at, il_expr_node* index) {
+    il_expr_node* cleared = !clears ? nullptr : is_whole || !has_virtual_bases ? clear(at) : clear_members(at);
     il_expr_node *callee = make_routine_address_operand(constructor), *last = callee;
     last = last->next = make_cast_if_needed(make_address_of_operation(at), this_type);
     if (has_virtual_bases) last = last->next = make_integer_operand(is_whole, ik_int);
@@ -235,7 +257,7 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
       last = last->next = value;
     }
     last->next = nullptr;
-    return make_operation(eok_call, void_type(), callee);
+    return sequence(cleared, make_operation(eok_call, void_type(), callee));
   };
   if (!is_array_type(object->type)) return call(again(object), nullptr);
   return construct_elements(object, init->destructor, call,
@@ -281,27 +303,61 @@ void body_lowering::take_out_elements(il_constant* constant, il_expr_node* objec
       first->next = size_operand(index);
       return make_indirection_operation(make_operation(eok_padd, first->type, first));
     };
-    il_constant* element = c->kind == ck_init_repeat ? c->repeated_constant : c;
-    if (element->kind == ck_aggregate && type->kind != tk_vector) take_out_elements(element, part(), all, later);
-    if (element->kind == ck_dynamic_init) {
-      il_dynamic_init* init = element->dynamic_init;
-      if (is_class_type(element->type) || init->kind == dik_constructor) {
-        if (il_expr_node* work = initialize(init, part())) later.push_back(work);
-        if (opt.exceptions && init->destructor) {
-          later.push_back(enter_part({part(), init->destructor, nullptr, nullptr, destruct_all}));
-        }
-        set_dynamic_init_kind(init, dik_none);
-      } else if (init->kind == dik_expression) {
-        init->expr = lower(init->expr);
-        if (all && type->kind != tk_vector && element == c) {
-          later.push_back(store(part(), init->expr));
-          set_dynamic_init_kind(init, dik_none);
-        }
-      }
-    }
+    if (type->kind == tk_vector) lower_element(c);
+    else if (c->kind == ck_init_repeat) take_out_range(c, part(), later);
+    else take_out_element(c, part(), all, later);
     if (is_class) field = skip_unnamed_fields(field->next);
     else index += c->kind == ck_init_repeat ? c->repeat_count : 1;
   }
+}
+
+void body_lowering::take_out_element(il_constant* element, il_expr_node* object, bool all,
+                                     std::vector<il_expr_node*>& later) {
+  if (element->kind == ck_aggregate) return take_out_elements(element, object, all, later);
+  if (element->kind != ck_dynamic_init) return;
+  il_dynamic_init* init = element->dynamic_init;
+  if (is_class_type(element->type) || init->kind == dik_constructor) {
+    if (il_expr_node* work = initialize(init, object)) later.push_back(work);
+    if (opt.exceptions && init->destructor)
+      later.push_back(enter_part({object, init->destructor, nullptr, nullptr, destruct_all}));
+  } else {
+    lower_element(element);
+    if (!all || init->kind != dik_expression) return;
+    later.push_back(store(object, init->expr));
+  }
+  set_dynamic_init_kind(init, dik_none);
+}
+
+void body_lowering::lower_element(il_constant* element) {
+  if (element->kind == ck_init_repeat) element = element->repeated_constant;
+  if (element->kind == ck_dynamic_init && element->dynamic_init->kind == dik_expression)
+    element->dynamic_init->expr = lower(element->dynamic_init->expr);
+}
+
+// {[0 ... 9] = S(1)}, or what the braces leave out of an array: a loop makes the objects.
+void body_lowering::take_out_range(il_constant* range, il_expr_node* first, std::vector<il_expr_node*>& later) {
+  il_type *type = first->type, *all_of_them = make_array_type(type, range->repeat_count);
+  set_type_size(all_of_them);
+  il_variable* start = make_temporary(make_pointer_type(type));
+  il_expr_node* all = make_indirection_operation(
+      make_cast_operation(make_variable_operand(start), make_pointer_type(all_of_them)));
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  const symbol* ends = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
+  il_routine* destructor = ends ? ends->routine : nullptr;
+  const auto make_one = [&](il_expr_node* at, il_expr_node*) {
+    const size_t outside = live_.size();
+    std::vector<il_expr_node*> parts;
+    take_out_element(range->repeated_constant, at, false, parts);
+    il_expr_node* work = nullptr;
+    for (il_expr_node* part : parts) work = sequence(work, part);
+    return sequence(work, forget_parts(outside));
+  };
+  il_expr_node* work = construct_elements(all, destructor, make_one, [&](const element_body& body) {
+    return for_each_element(start, size_operand(range->repeat_count), false, body);
+  });
+  if (!work) return;
+  later.push_back(sequence(assignment(variable_object(start), address_of(first)), work));
+  if (opt.exceptions && destructor) later.push_back(enter_part({all, destructor, nullptr, nullptr, destruct_all}));
 }
 
 // --- The end ---
@@ -521,6 +577,12 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   return sequence(memory, sequence(work, make_variable_operand(pointer)));
 }
 
+// Of an array's elements, where its memory begins.
+static il_expr_node* count_in_front(il_expr_node* memory, il_type* type) {
+  type = type_of_part(type, skip_typerefs(memory->type)->pointed_type);
+  return make_indirection_operation(make_cast_operation(memory, make_pointer_type(type)));
+}
+
 il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation,
                                              il_type* element, il_expr_node* count, uint64_t prefix,
                                              const std::vector<il_expr_node*>& noted) {
@@ -532,7 +594,7 @@ il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_
   const size_t first_part = live_.size();
   if (makes_objects) work = guard_memory(allocation.cleanup_init, again(start), noted);
   if (prefix) {
-    il_expr_node* place = make_indirection_operation(make_cast_operation(again(start), make_pointer_type(count->type)));
+    il_expr_node* place = count_in_front(again(start), count->type);
     work = sequence(work, assignment(place, again(count)));
     work = sequence(work, assignment(variable_object(start->variable), at_offset(again(start), int64_t(prefix), type)));
   }
@@ -540,7 +602,7 @@ il_expr_node* body_lowering::lower_new_array(il_expr_node* memory, const il_new_
     il_variable* first = make_temporary(make_pointer_type(element));
     work = sequence(work, assignment(variable_object(first), make_cast_operation(again(start), first->type)));
     const auto make = [&](il_expr_node* object, il_expr_node*) {
-      return clears ? store(object, value_of(init, object->type)) : construct(init, object);
+      return clears ? clear(object) : construct(init, object);
     };
     const auto loop = [&](const element_body& body) { return for_each_element(first, again(count), false, body); };
     work = sequence(work, construct_elements(make_indirection_operation(make_variable_operand(first)), init->destructor,
@@ -583,8 +645,7 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   il_expr_node *work = nullptr, *memory = object(), *size = size_operand(object_size);
   if (end.has_count) {
     memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
-    il_expr_node* count = make_indirection_operation(
-        make_cast_operation(again(memory), make_pointer_type(integer_type(target.size_t_int_kind))));
+    il_expr_node* count = count_in_front(again(memory), integer_type(target.size_t_int_kind));
     count->is_lvalue = false;
     count = keep(count, work);
     size =

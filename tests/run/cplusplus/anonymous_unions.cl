@@ -1,7 +1,6 @@
 // The members of an anonymous union in a function share their bytes.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++" %s i32[3]:0; done | FileCheck %s
-// CHECK: i32[]:1065353216,16909066,3
-// CHECK: i32[]:1065353216,16909066,3
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[3]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:1065353216,16909066,3
 int second_byte(int x) {
   union { int a; unsigned b; struct { char c, d; } s; };
   b = 0x01020304 + x;

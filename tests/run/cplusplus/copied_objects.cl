@@ -1,9 +1,9 @@
 // Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
 // members of anonymous unions and structures that a constructor names.
-// RUN: for t in host gpus; do %run -k copies -t $t -o "-x vuz++ -w" %s i32[8]:0; done | FileCheck %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -k copies -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
 // RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
-// CHECK-COUNT-2: i32[]:5,6,7,10,11,12,13,20
+// CHECK-COUNT-4: i32[]:5,6,7,10,11,12,13,20
 // CAUGHT: i32[]:5
 // ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };

@@ -1,6 +1,6 @@
 // Operators, references, temporaries that only one branch makes, jumps out of blocks, templates.
-// RUN: for t in host gpus; do %run -t $t -o "-w -x vuz++" %s i32[13]:0 i32:1; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:88,3,1,11,3,33,1,11,21,444444,9,11,2
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-w -x vuz++ -O$l" %s i32[13]:0 i32:1; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:88,3,1,11,3,33,1,11,21,444444,9,11,2
 namespace N {
 struct V { float x, y; V(float a, float b) : x(a), y(b) {} V operator+(const V &o) const { return V(x + o.x, y + o.y); }
   V &operator+=(const V &o) { x += o.x; y += o.y; return *this; } float dot(const V &o) const { return x * o.x + y * o.y; } };

@@ -1,9 +1,9 @@
 // Objects begin and end in the order of the language: digits of constructors, and of destructors 5 more.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k k -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
 // RUN: for t in host gpus; do ZOR_OPENCL_SPIR=1 %run -k k -t $t -o "-x vuz++" %s i32[2]:0; done | FileCheck -check-prefix=SPIR %s
-// RUN: for t in host gpus; do %run -k braces -t $t -o "-x vuz++" %s i32[3]:0; done | FileCheck -check-prefix=BRACES %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -k braces -t $t -o "-x vuz++ -O$l" %s i32[3]:0; done; done | FileCheck -check-prefix=BRACES %s
 // CHECK-COUNT-4: i32[]:127616,12349876
-// BRACES-COUNT-2: i32[]:1,13,1276
+// BRACES-COUNT-4: i32[]:1,13,1276
 // SPIR-COUNT-2: i32[]:127616,12349876
 struct Named {
   int *log, d;

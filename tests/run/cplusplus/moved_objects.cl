@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++ -Wf,--c++11" %s i32[11]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:11,1,5,0,24,12,1,23,221,30,34
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[11]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }

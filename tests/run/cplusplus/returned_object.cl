@@ -1,6 +1,6 @@
 // What returns its object returns a reference to the memory in which that lies.
-// RUN: for t in host gpus; do %run -t $t -o "-x vuz++" %s i32[]:0,0,0 local:4 i32[]:1; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:9,8,15
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[]:0,0,0 local:4 i32[]:1; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:9,8,15
 struct P {
   int x;
   P &add(const P &o) { x += o.x; return *this; }

@@ -1,6 +1,5 @@
 // Templates: each instance is a function or class of its own, for each memory that its objects lie in.
-// RUN: %run -o "-x vuz++" %s i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4 | FileCheck %s
-// RUN: %run -t gpus -o "-x vuz++" %s i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4 | FileCheck %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -O$l" %s i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4 | FileCheck %s || exit 1; done; done
 // CHECK: i32[]:10,8
 // CHECK: f32[]:2,4,6,8
 template <class T, int N> struct Sum {
