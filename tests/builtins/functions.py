@@ -12,12 +12,16 @@ floats within the limits of both. What can't be compiled or run is split until o
 """
 import argparse
 import concurrent.futures
+import pathlib
 import random
 import re
 import struct
 import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 OPTIONS = "-w -Dcl_khr_fp64=1"
 IMAGE_SIZES = {"1d": "9", "1da": "9,3", "1db": "9", "2d": "5,4", "2da": "5,4,3", "3d": "5,4,3"}
@@ -230,10 +234,7 @@ class Program:
 
 
 def run(command):
-    try:
-        done = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.PIPE, errors="replace", timeout=120)
-    except subprocess.TimeoutExpired:
-        return 1, "", "takes too long"
+    done = limited.run(command, 120)
     return done.returncode, done.stdout, done.stderr
 
 

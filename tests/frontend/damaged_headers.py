@@ -1,10 +1,13 @@
 """Changes bytes of a precompiled header and cuts it. The program behind it has to stay the same, or the run ends with a
 message; with a right check sum, too, nothing may crash. SEED and N choose the changes."""
 import os
+import pathlib
 import random
 import struct
-import subprocess
 import sys
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 HEADERS = {"--c99": """typedef struct { int a; struct in { char c[3]; } b; } cell;
 #define T(x) ((x) + (x))
@@ -19,13 +22,14 @@ template <class T> struct box<T *> { T *v; };
 template <class T> int first(T c) { box<T> b; return b.of(c.a) + box<int>::n; }
 inline int area(cell c) { return first(c); }
 """}
+COUNT = int(os.environ.get("N", "40").replace("5%", "4"))    # "make quick" asks for few
 FACTOR, WORD = 0x9E3779B97F4A7C15, (1 << 64) - 1
 rng = random.Random(int(os.environ.get("SEED", 1)))
 
 
 def run(*options):
     command = [*sys.argv[1].split(), "--opencl=0", language, "--il", *options, "a.cl"]
-    done = subprocess.run(command, capture_output=True, timeout=60)
+    done = limited.run(command)
     return done.returncode, done.stdout, done.stderr
 
 
@@ -60,9 +64,9 @@ for language, header in HEADERS.items():
     other[good.index(build)] ^= 1
     other[-8:] = struct.pack("<Q", check_sum(bytes(other[start:-8])))
     open("x.pch", "wb").write(other)
-    assert b"either invalid or not generated" in run("--use_pch=x.pch")[2]
+    assert "either invalid or not generated" in run("--use_pch=x.pch")[2]
 
-    for n in range(int(os.environ.get("N", 40))):
+    for n in range(COUNT):
         data, forged = bytearray(good), n % 2
         for _ in range(rng.choice([1, 2, 8])):
             data[rng.randrange(start, len(good) - 8)] = rng.randrange(256)
@@ -73,6 +77,6 @@ for language, header in HEADERS.items():
         open("x.pch", "wb").write(data)
         code, text, messages = run("--use_pch=x.pch")
         # Forged values that no field can have are noted by sanitizers; they may do no more harm than that.
-        crashed = code < 0 or b"AddressSanitizer" in messages or (not forged and b"runtime error" in messages)
+        crashed = code < 0 or "AddressSanitizer" in messages or (not forged and "runtime error" in messages)
         if crashed or (not forged and (code, text) != plain[:2]) or (code and not messages):
-            sys.exit(f"{language}, change {n}: result {code}\n{messages.decode(errors='replace')}")
+            sys.exit(f"{language}, change {n}: result {code}\n{messages}")

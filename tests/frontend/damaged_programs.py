@@ -7,9 +7,11 @@ With build-sanitize/fe it also shows whether each run frees its memory. A progra
 import pathlib
 import random
 import re
-import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 DIALECTS = [["--opencl=0", "--c++", "--il"], ["--opencl=0", "--c++11", "--exceptions", "--il"], ["--c++", "--il"],
             ["--c++11", "--exceptions", "--c-text"], ["--opencl=0", "--c++11", "--c-text"], ["--il"],
@@ -67,11 +69,7 @@ def failure(runs):
             name = f"{folder}/{number}.cl"
             pathlib.Path(name).write_text("".join(tokens))
             command += ["--then"] * bool(number) + ["-w", *options, name]
-        try:
-            done = subprocess.run(sys.argv[1].split() + command, capture_output=True, errors="replace",
-                                  timeout=20 + 10 * len(runs))
-        except subprocess.TimeoutExpired:
-            return "doesn't end"
+        done = limited.run(sys.argv[1].split() + command, 20 + 10 * len(runs))
     if done.returncode not in (0, 2, 4) or "internal error" in done.stderr:
         return f"{done.stderr[-6000:]}\nresult {done.returncode}"
 

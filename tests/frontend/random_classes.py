@@ -15,6 +15,9 @@ import re
 import subprocess
 import sys
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
+
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NAMES = "abcd"
@@ -118,7 +121,7 @@ def sizes(lines):
 
 def front_end_errors(front_end, path, lines):
     path.write_text("\n".join(lines) + "\n")
-    run = subprocess.run([*front_end.split(), *FRONT_END, str(path)], capture_output=True, text=True, timeout=60)
+    run = limited.run([*front_end.split(), *FRONT_END, str(path)])
     if run.returncode not in (0, 2):
         return {0: run.stderr}
     return {int(n): text for n, text in re.findall(r'", line (\d+): error: (.*)', run.stderr)}

@@ -11,8 +11,10 @@ import os
 import pathlib
 import random
 import re
-import subprocess
 import sys
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
@@ -152,7 +154,7 @@ def compare(front_end, seed):
     path = kept(seed)
     path.write_text(program.text())
     first, count = len(program.lines), len(program.calls)
-    run = lambda command: subprocess.run(command + [str(path)], capture_output=True, text=True, timeout=60)
+    run = lambda command: limited.run(command + [str(path)])
     theirs = run(CLANG + ["-fsyntax-only"])
     ours = run(front_end.split() + FRONT_END)
     if ours.returncode not in (0, 2):

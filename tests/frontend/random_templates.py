@@ -11,8 +11,10 @@ import os
 import pathlib
 import random
 import re
-import subprocess
 import sys
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics",
          "-Wno-invalid-partial-specialization"]
@@ -75,7 +77,7 @@ class Program:
 
 
 def errors(command, file, pattern):
-    run = subprocess.run([*command, str(file)], capture_output=True, text=True, timeout=60)
+    run = limited.run([*command, str(file)])
     return [(int(line), text) for line, text in re.findall(pattern, run.stdout + run.stderr)]
 
 

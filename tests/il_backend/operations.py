@@ -5,12 +5,15 @@
 
 The same code is made for both: it loads its operands from a buffer, computes, and stores the results."""
 import itertools
+import pathlib
 import random
 import re
 import struct
-import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 INTS = ["i8", "i16", "i24", "i32", "i33", "i48", "i64"]
 INT_VECTORS = ["<%d x %s>" % (n, t) for t in ("i8", "i16", "i32", "i64") for n in (2, 3, 4, 8, 16)]
@@ -233,10 +236,7 @@ class Program:
 
 
 def run(arguments):
-    try:
-        done = subprocess.run(arguments, stdout=subprocess.PIPE, stderr=subprocess.PIPE, errors="replace", timeout=30)
-    except subprocess.TimeoutExpired:
-        return 1, "", " ".join(arguments[:3])[:80] + " takes too long"
+    done = limited.run(arguments, 30)
     return done.returncode, done.stdout, done.stderr
 
 

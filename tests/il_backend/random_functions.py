@@ -9,11 +9,14 @@ with phis where ways meet; calls, and arrays in private memory. Nothing undefine
 stay below the width. What floats become is kept where both sides must agree.
 """
 import os
+import pathlib
 import random
 import re
-import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 WIDTHS = [1, 3, 8, 8, 11, 16, 16, 24, 32, 32, 32, 32, 33, 48, 57, 64, 64, 64, 65, 100, 128]
 LAYOUT = "e-p:%d:%d:%d-i64:64-f80:32-v24:32-v48:64-v96:128-v192:256-a0:0:64-n32:64"
@@ -428,10 +431,7 @@ class Program:
 
 
 def run(command):
-    try:
-        done = subprocess.run(command, capture_output=True, text=True, errors="replace", timeout=60)
-    except subprocess.TimeoutExpired:
-        return None, "takes too long"
+    done = limited.run(command)
     return (done.stdout if not done.returncode else None), done.stderr
 
 

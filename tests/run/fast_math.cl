@@ -1,6 +1,6 @@
 // Fast functions stay functions of numbers: none ends up calling itself.
 // RUN: for o in '' -cl-fast-relaxed-math '-cl-unsafe-math-optimizations -O0' -fuse-native=all; do \
-// RUN:   timeout 20 %run -o "$o" %s f32[]:1.7 i32[16]:0 || exit 1; done | FileCheck %s
+// RUN:   ulimit -t 60; %run -o "$o" %s f32[]:1.7 i32[16]:0 || exit 1; done | FileCheck %s
 // CHECK-COUNT-4: i32[]:130,130,130,547,547,325,325,5012,5012,53,53,77,23,-491,377,-101
 kernel void k(global float* p, global int* out) {
   float x = p[0];

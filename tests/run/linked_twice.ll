@@ -1,7 +1,7 @@
 ; A program that has the library's functions already: fast ones, made of the others, must not come to call themselves.
 ; RUN: %opt -l -o -cl-fast-relaxed-math %s > linked.ll
 ; RUN: %opt -l -o '-cl-fast-relaxed-math -fuse-native=all' linked.ll > again.ll
-; RUN: timeout 20 %run -k f -o '-cl-fast-relaxed-math -fuse-native=all' again.ll f32[]:4 | FileCheck %s
+; RUN: ulimit -t 60; %run -k f -o '-cl-fast-relaxed-math -fuse-native=all' again.ll f32[]:4 | FileCheck %s
 ; CHECK: f32[]:4
 declare float @__native_sqrt_f32(float)
 declare float @__sqrt_f32(float)

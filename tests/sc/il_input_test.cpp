@@ -1,5 +1,5 @@
 // IL programs that can't be, or hardly can: what a compile answers, and that it ends.
-#include <chrono>
+#include <ctime>
 
 #include "random_cases.h"
 #include "sc/core/pipeline.h"
@@ -83,7 +83,7 @@ TEST(IlInput, Limits) {
 }
 
 TEST(IlInput, LargePrograms) {
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();       // of the processor: the machine may be busy
   const std::string ifs = Repeat("if_logicalnz r0.x\n", 100000) + Repeat("endif\n", 100000);
   const std::string loops = Repeat("whileloop\n", 100000) + Repeat("endloop\n", 100000);
   std::string calls = "call 1\nendmain\n", cases = "iadd r0, r0, r1\n";
@@ -101,7 +101,7 @@ TEST(IlInput, LargePrograms) {
     for (uint32_t size : client.sizes) bytes += size;
     EXPECT_LT(bytes, 4000u * text->size() + 100000000) << text->substr(0, 50);
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
+  EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
 }
 
 // Whatever the stream holds, nothing is read behind its end and all memory returns.

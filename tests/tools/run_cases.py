@@ -18,10 +18,13 @@ import subprocess
 import sys
 import tempfile
 
+import limited
+
 os.environ["PATH"] = subprocess.check_output(["llvm-config-14", "--bindir"], text=True).strip() + ":" + os.environ["PATH"]
 tests = pathlib.Path(__file__).resolve().parent.parent
 build = pathlib.Path(sys.argv[1]).resolve()
 emulator = os.environ.get("EMULATOR", "")
+SECONDS = 300                 # that no program of a case may need
 SUFFIXES = {".test", ".ll", ".cl", ".il"}
 
 
@@ -49,8 +52,7 @@ def run(file):
             return f"{emulator if is_32_bit(tool) else ''} {tool}"
         for command in commands(file):
             command = re.sub(r"%(\w+)", replace, command)
-            done = subprocess.run(["bash", "-o", "pipefail", "-c", command], stdout=subprocess.PIPE,
-                                  stderr=subprocess.STDOUT, errors="replace", cwd=scratch)
+            done = limited.run(["bash", "-o", "pipefail", "-c", command], SECONDS, stderr=subprocess.STDOUT, cwd=scratch)
             if done.returncode:
                 return f"FAILED {file}\n{command}\n{done.stdout[-4000:]}"
     return None

@@ -11,10 +11,12 @@ numbers are added, multiplied and shifted as unsigned ones, divisors are never 0
 import ctypes
 import pathlib
 import random
-import resource
 import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import limited  # noqa: E402
 
 BITS = {"char": 8, "uchar": 8, "short": 16, "ushort": 16, "int": 32, "uint": 32, "long": 64, "ulong": 64}
 INTEGERS = list(BITS)
@@ -22,12 +24,11 @@ FLOATS = ["float", "double"]
 WIDTHS = [2, 3, 4, 8, 16]
 OUTPUTS = 600
 GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
-SECONDS = 20          # of the processor, for a compile and a run: whatever takes longer hangs
+SECONDS = 20          # for a compile and a run
 
 
 def run_limited(command):
-    limit = lambda: resource.setrlimit(resource.RLIMIT_CPU, (SECONDS, SECONDS))
-    return subprocess.run(command, capture_output=True, text=True, errors="replace", preexec_fn=limit)
+    return limited.run(command, SECONDS)
 
 
 def unsigned(kind):

@@ -5,9 +5,11 @@
 """
 import os
 import pathlib
-import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import limited  # noqa: E402
 
 HEADERS = "/usr/include/csmith"
 OWN_HEADERS = pathlib.Path(__file__).resolve().parents[2] / "include"
@@ -18,7 +20,7 @@ COMPILERS = ["clang-14", "gcc"]
 
 
 def run(command, seconds=60, folder=None):
-    return subprocess.run(command, capture_output=True, text=True, timeout=seconds, cwd=folder)
+    return limited.run(command, seconds, cwd=folder)
 
 
 def difference(fe, host, seed, scratch):
@@ -31,10 +33,10 @@ def difference(fe, host, seed, scratch):
     built = run(["clang-14", *bits, "-w", "-fwrapv", f"-I{HEADERS}", str(source), "-o", str(program)])
     if built.returncode:
         return f"seed {seed}: no program of C: {built.stderr[:500]}"
-    try:
-        expected = run([*emulator, str(program)], 5).stdout
-    except subprocess.TimeoutExpired:
+    expected = run([*emulator, str(program)], 5)
+    if expected.returncode == limited.HANGS:
         return None                    # some never end
+    expected = expected.stdout
     run(["clang-14", *bits, "-E", "-P", *WITHOUT_GNU, f"-I{HEADERS}", str(source), "-o", str(plain)])
     done = run([*fe.split(), "--no_warnings", "--opencl=0", f"--march={host}", "--c-text", "-o", str(text), str(plain)])
     if done.returncode:

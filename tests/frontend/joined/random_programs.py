@@ -12,6 +12,9 @@ import re
 import subprocess
 import sys
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import limited  # noqa: E402
+
 FILES = 3
 # What headers of clang and glibc say in other words than C.
 WORDS = ["-U__GNUC__", "-D__builtin_va_list=void*", "-D__float128=double", "-D__attribute__(x)=", "-D__extension__=",
@@ -19,7 +22,7 @@ WORDS = ["-U__GNUC__", "-D__builtin_va_list=void*", "-D__float128=double", "-D__
 
 
 def output(*command, **options):
-    return subprocess.run(command, stdout=subprocess.PIPE, timeout=60, text=True, check=True, **options).stdout
+    return limited.run(command, stderr=None, check=True, **options).stdout
 
 
 def deal_out(program, rng):
@@ -52,12 +55,12 @@ def differs(ir, seed):
         others = [word for name in files[1:] for word in ("--with", name)]
         module = output(*ir.split(), "--opencl=0", "--march=x86-64", "-w", *others, files[0])
         try:
-            sums.append(output("timeout", "5", "lli-14", "-", input=module))
+            sums.append(output("lli-14", "-", seconds=5, input=module))
         except subprocess.CalledProcessError as error:
             sums.append(error.returncode)
-            if error.returncode == 124 and len(sums) == 1:
+            if error.returncode == limited.HANGS and len(sums) == 1:
                 break                                    # a program without end
-    if sums[0] == 124 or (sums[0] == sums[1] and str(sums[0]).startswith("checksum")):
+    if sums[0] == limited.HANGS or (sums[0] == sums[1] and str(sums[0]).startswith("checksum")):
         for name in names:
             pathlib.Path(name).unlink()
         return False

@@ -19,6 +19,9 @@ import re
 import subprocess
 import sys
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import limited  # noqa: E402
+
 START = """
 struct Log { unsigned sum; int live; int steps; };
 static void note(Log *l, int x) { l->sum = l->sum * 31 + (unsigned)x; }
@@ -500,20 +503,15 @@ def outside(compiler, path, dialect, count, main, head="", tail=""):
     built = subprocess.run(command, input=text, capture_output=True, text=True)
     if built.returncode:
         return None, built.stderr
-    try:
-        run = subprocess.run([str(binary)], capture_output=True, text=True, timeout=10)
-    finally:
-        binary.unlink()
+    run = limited.run([str(binary)], 10)
+    binary.unlink()
     return run.stdout.strip().split(","), run.stderr
 
 
 def here(run, path, options, count, target="host", arguments=()):
     """What our program computes, likewise."""
     command = [*run.split(), "-t", target, "-k", "test", "-o", "-w -x vuz++ " + options, str(path), f"i32[{count}]:0", *arguments]
-    try:
-        done = subprocess.run(command, capture_output=True, text=True, timeout=120)
-    except subprocess.TimeoutExpired:
-        return None, "takes too long"
+    done = limited.run(command, 120)
     errors = " ".join((done.stdout + done.stderr).split("error:", 1)[-1].split())[:250]
     lines = [line[6:].split(",") for line in done.stdout.splitlines() if line.startswith("i32[]:")]
     return (lines[0] if lines and not done.returncode else None), f"ends with {done.returncode}: {errors}"
@@ -563,12 +561,8 @@ def as_text(run, path, compiler, file_count):
     built = subprocess.run(command, input=main, capture_output=True, text=True)
     if built.returncode:
         return None, f"{text}: {built.stderr[:400]}"
-    try:
-        found = subprocess.run([str(binary)], capture_output=True, text=True, timeout=10)
-    except subprocess.TimeoutExpired:
-        return None, "takes too long"
-    finally:
-        binary.unlink()
+    found = limited.run([str(binary)], 10)
+    binary.unlink()
     for file in [text, *files]:
         if file != path:
             file.unlink()
