@@ -301,11 +301,17 @@ template <class A> void keep(A& a, template_param& param) {
   keep(a, param.type_tokens);
   keep(a, param.default_arg);
 }
+template <class A> void keep(A& a, outside_member::qualifier& qualifier) {
+  keep(a, qualifier.name);
+  keep(a, qualifier.args);
+}
 template <class A> void keep(A& a, outside_member& member) {
-  keep(a, member.params);
+  keep(a, member.outer);
   keep(a, member.inner);
+  keep(a, member.path);
   keep(a, member.tokens);
   keep(a, member.is_class);
+  keep(a, member.is_specialization);
 }
 template <class A> void keep(A& a, template_text& text) {
   keep(a, text.outer_params);
@@ -350,6 +356,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.own_class);
   keep(a, t.checked_class);
   keep(a, t.outside_members);
+  keep(a, t.outside_specializations);
   keep(a, t.definition);
   keep(a, t.pattern);
   keep(a, t.special_kind);

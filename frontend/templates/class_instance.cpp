@@ -72,6 +72,7 @@ void complete_class_instance(il_type* class_type) {
     return;
   }
   if (instance->is_begun || instance->is_specialized || class_type->is_nonreal) return;
+  read_outside_specializations(*instance->of);
   select_partial_specialization(*instance);
   template_symbol_supplement& source = *instance->source;
   if (!source.tokens.first && source.symbol->is_class_member) read_outside_definition(source.symbol);

@@ -41,7 +41,7 @@ namespace {
 
 class class_template_declarer {
  public:
-  class_template_declarer(template_params&& params, token_cache tokens, const template_params& outer_params)
+  class_template_declarer(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params)
       : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens) {}
 
   void declare() {
@@ -264,7 +264,7 @@ class class_template_declarer {
   }
 
   template_params params_;
-  const template_params& outer_params_;
+  const std::vector<template_params>& outer_params_;
   token_cache tokens_;
   type_kind kind_ = tk_struct;
   locator name_ = null_locator;
@@ -276,7 +276,7 @@ class class_template_declarer {
 
 } // namespace
 
-void class_template_declaration(template_params&& params, token_cache tokens, const template_params& outer_params) {
+void class_template_declaration(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params) {
   class_template_declarer(std::move(params), tokens, outer_params).declare();
 }
 

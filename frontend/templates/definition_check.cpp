@@ -168,14 +168,14 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
   if (!definition.inner.empty()) {
     template_symbol_supplement* member = undefined_template(named, definition.inner.size());
     if (!member) return discard_token_cache(tokens);
-    member->definition = {definition.params, definition.inner, tokens, class_type};
+    member->definition = {definition.outer, definition.inner, tokens, class_type};
     return check_definition(*member);
   }
   if (named->kind != sk_member_function && named->kind != sk_overloaded_function) return discard_token_cache(tokens);
   reading_for_errors reading(of);
   instantiation_scope scope;
   push_scopes_of_template(of.symbol);
-  push_template_arguments(definition.params, instance_around(class_type)->source_args);
+  push_outer_arguments(definition.outer, class_type);
   const int32_t depth = scopes.scope_depth;
   push_class_scopes(class_type);
   scopes.decl_scope_index = scopes.scope_depth;

@@ -69,7 +69,7 @@ bool same_parameters(const template_params& a, const template_params& b) {
 
 class function_template_declarer {
  public:
-  function_template_declarer(template_params&& params, token_cache tokens, const template_params& outer_params)
+  function_template_declarer(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params)
       : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens) {}
 
   void declare() {
@@ -273,7 +273,7 @@ class function_template_declarer {
   }
 
   template_params params_;
-  const template_params& outer_params_;
+  const std::vector<template_params>& outer_params_;
   token_cache tokens_;
   function_declaration f_;
   il_type* in_class_ = nullptr;        // where the declaration stands
@@ -282,7 +282,7 @@ class function_template_declarer {
 
 } // namespace
 
-void function_template_declaration(template_params&& params, token_cache tokens, const template_params& outer_params) {
+void function_template_declaration(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params) {
   function_template_declarer(std::move(params), tokens, outer_params).declare();
 }
 

@@ -9,7 +9,7 @@ namespace fe {
 // A declaration behind "template <...>", from its specifiers to its ";" or the end of its body. `outer_params` of a
 // member template: those of the class template around it.
 void function_template_declaration(template_params&& params, token_cache tokens,
-                                   const template_params& outer_params = {});
+                                   const std::vector<template_params>& outer_params = {});
 
 // The function that these arguments make; each parameter has one. Null: they make none.
 symbol* function_instance(symbol* function_template, template_args args);

@@ -1,5 +1,6 @@
 #include "frontend/templates/instantiation_scope.h"
 
+#include <cassert>
 #include <exception>
 #include <utility>
 
@@ -114,15 +115,29 @@ void push_template_arguments(const template_params& params, template_args args) 
   push_parameters(params, args, sck_template_instantiation);
 }
 
+const il_type* class_around(const il_type* class_type) {
+  return class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr;
+}
+
 const template_instance* instance_around(const il_type* class_type) {
-  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
+  for (; class_type; class_type = class_around(class_type))
     if (const template_instance* instance = class_type->symbol->class_supplement->instance) return instance;
   return nullptr;
 }
 
+void push_outer_arguments(const std::vector<template_params>& headers, const il_type* class_type) {
+  std::vector<const template_instance*> instances;
+  for (const il_type* t = class_type; t && instances.size() < headers.size(); t = class_around(t))
+    if (const template_instance* instance = t->symbol->class_supplement->instance) instances.push_back(instance);
+  assert(instances.size() == headers.size());
+  for (const template_params& params : headers) {
+    push_template_arguments(params, instances.back()->source_args);
+    instances.pop_back();
+  }
+}
+
 void push_template_arguments(const template_text& text, const symbol* s, template_args args) {
-  if (!text.outer_params.empty())
-    push_template_arguments(text.outer_params, instance_around(s->parent_class)->source_args);
+  if (!text.outer_params.empty()) push_outer_arguments(text.outer_params, s->parent_class);
   push_template_arguments(text.params, args);
 }
 

@@ -41,7 +41,9 @@ void push_scopes_of_template(const symbol* template_symbol);
 
 // Binds parameters to arguments; there may be fewer, while defaults are looked for.
 void push_template_arguments(const template_params& params, template_args args);
-// Those of a template itself, and of the class around it when the text stands outside.
+// Those of the class templates around the class, the innermost last, as a definition outside calls them.
+void push_outer_arguments(const std::vector<template_params>& headers, const il_type* class_type);
+// Those of a template itself, and of the classes around it when the text stands outside.
 void push_template_arguments(const template_text& text, const symbol* template_symbol, template_args args);
 bool names_parameters(const token_cache& tokens);        // of the templates whose arguments are bound
 void push_own_parameters(const template_params& params); // each means itself: for a pattern

@@ -23,10 +23,12 @@
 namespace fe {
 namespace {
 
+bool begins_pointer(token_kind token) { return token == tok_star || token == tok_amp || token == tok_and_and; }
+
 // The name that a declaration declares, as far as its tokens tell: "T N::A<T>::f(" has N, A, f.
 class declared_name {
  public:
-  struct part { symbol_header* name; uint32_t args; };   // args: the place of its "<"; 0: it has none
+  using part = outside_member::qualifier;
   std::vector<part> parts;
   symbol_header* member = nullptr;     // the last one, as the class knows it
   uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
@@ -41,10 +43,11 @@ class declared_name {
           behind_name = true;
           continue;
         case tok_lparen:
-          if (behind_name) return;     // the parameters
-          flush_until_matching_token();
+        case tok_rparen:
+          // The parameters, or the end of int (*A<T>::p)(int). But T (&A<T>::f())[2] goes on.
+          if (behind_name && (lex.curr_token == tok_rparen || !begins_pointer(next_token()))) return;
           break;
-        case tok_attribute: case tok_decltype: case tok_typeof: case tok_underlying_type:
+        case tok_attribute: case tok_declspec: case tok_decltype: case tok_typeof: case tok_underlying_type:
           get_token();
           flush_until_matching_token();
           break;
@@ -82,7 +85,7 @@ class declared_name {
       part p{lex.curr_token_locator.header, 0};
       member = is_destructor ? destructor_symbol_header(p.name) : p.name;
       get_token();
-      if (lex.curr_token == tok_lt && p.name->names_template) {
+      if (lex.curr_token == tok_lt && (p.name->names_template || !parts.empty())) {
         p.args = lex.curr_token_sequence_number;
         token_cache list{};
         cache_template_argument_list(list);
@@ -109,68 +112,87 @@ class declared_name {
   }
 };
 
+bool same_path(const std::vector<declared_name::part>& a, const std::vector<declared_name::part>& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const declared_name::part& x, const declared_name::part& y) {
+    return x.name == y.name && !x.args == !y.args;
+  });
+}
+
 // What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
-bool fits_declaration(const template_symbol_supplement& of, const declared_name& name, bool is_template,
-                      const source_position& at) {
-  const symbol_header* own = of.symbol->header;
-  if (!of.checked_class || name.parts[name.parts.size() - 2].name != own || name.member == own ||
-      name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
+bool fits_declaration(const template_symbol_supplement& of, il_type* class_type, const declared_name& name,
+                      const outside_member& definition, const source_position& at) {
+  if (!class_type) return true;
+  const symbol_header* own = class_type->symbol->header;
+  if (name.member == own || name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
     return true;
-  const symbol* s = own_class_member(of.checked_class, name.member);
-  if (!s && find_class_member(of.checked_class, name.member, lookup_state(0)))
+  const symbol* s = own_class_member(class_type, name.member);
+  if (!s && find_class_member(class_type, name.member, lookup_state(0)))
     return error_at(msg_inherited_member_not_allowed, at), false;
-  if (!s) return error_at(msg_not_an_actual_member, at, of.symbol, name.member->name), false;
+  if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, name.member->name), false;
   if (s->kind == sk_field) return error_at(msg_field_defined_outside_class, at), false;
   if (s->kind != sk_static_data_member && s->kind != sk_member_function) return true;
-  if (is_template) return error_at(msg_template_depth_mismatch, at, s), false;
+  if (!definition.inner.empty()) return error_at(msg_template_depth_mismatch, at, s), false;
   const auto known = of.outside_members.find(name.member);
-  if (known != of.outside_members.end()) return error_at(msg_already_defined, at, s), false;
+  if (known == of.outside_members.end()) return true;
+  for (const outside_member& other : known->second)
+    if (same_path(other.path, definition.path)) return error_at(msg_already_defined, at, s), false;
   return true;
 }
 
-// The class template that one of the parts in front of the last names with arguments; null: there is none.
-symbol* class_template_in(const declared_name& name, uint32_t& args) {
+// "A<T>" in the declaration, its "<" at `args`: its class, in which the parameters stand for themselves.
+const symbol* scan_qualifier(symbol* named, const template_params& params, const token_cache& tokens, uint32_t args) {
+  pattern_reading pattern(params);
+  token_replay replay(tokens);
+  while (lex.curr_token_sequence_number != args && lex.curr_token != tok_end_of_source) get_token();
+  return scan_template_id(named, lex.curr_token_position);
+}
+
+// Of A<T> the template itself, of A<T *> its specialisation. Null: there is none.
+template_symbol_supplement* described_template(const template_instance& instance, const template_params& params) {
+  if (equal_template_args(instance.args, own_parameters_as_args(params)) && instance.of->params.size() == params.size())
+    return instance.of;
+  for (template_symbol_supplement* specialization : instance.of->partial_specializations)
+    if (equal_template_args(specialization->pattern_args, instance.args)) return specialization;
+  return nullptr;
+}
+
+// The first class template in the name whose arguments depend on parameters, and its place. Null: there is none.
+template_symbol_supplement* outermost_template(const declared_name& name, const template_params& params,
+                                               const token_cache& tokens, size_t& place) {
   symbol* s = nullptr;
-  for (size_t i = 0; i + 1 < name.parts.size(); ++i) {
-    const declared_name::part& part = name.parts[i];
+  for (place = 0; place + 1 < name.parts.size(); ++place) {
+    const declared_name::part& part = name.parts[place];
     if (!s) s = visible_symbol(part.name);
     else if (s->kind == sk_namespace) s = find_in_namespace(s->assoc_namespace, part.name, lookup_state(lo_qualifier));
+    else if (is_type_name_kind(s->kind) && is_class_type(s->type) && !is_incomplete_type(s->type))
+      s = own_class_member(skip_typerefs(s->type), part.name);
     else return nullptr;
     if (!s) return nullptr;
     s = underlying_symbol(s);
-    args = part.args;
-    if (s->kind == sk_class_template && part.args) return s;
+    if (s->kind != sk_class_template || !part.args) continue;
+    const symbol* named = scan_qualifier(s, params, tokens, part.args);
+    const template_instance* instance = named ? named->class_supplement->instance : nullptr;
+    if (!instance) return nullptr;
+    if (!skip_typerefs(named->type)->is_nonreal) {         // A<int>, a class
+      s = const_cast<symbol*>(named);
+      continue;
+    }
+    template_symbol_supplement* of = described_template(*instance, params);
+    if (!of) error_here(msg_not_compatible_with_previous_decl, s);
+    return of;
   }
   return nullptr;
 }
 
-// Of A<T> the template itself, of A<T *> its specialisation. Null: A<int>, a class.
-template_symbol_supplement* described_template(symbol* named, const template_params& params, token_cache tokens,
-                                               uint32_t args) {
-  pattern_reading pattern(params);
-  token_replay replay(tokens);
-  while (lex.curr_token_sequence_number != args && lex.curr_token != tok_end_of_source) get_token();
-  const symbol* s = scan_template_id(named, lex.curr_token_position);
-  const template_instance* instance = s ? s->class_supplement->instance : nullptr;
-  if (!instance || !skip_typerefs(s->type)->is_nonreal) return nullptr;
-  if (equal_template_args(instance->args, own_parameters_as_args(params)) &&
-      instance->of->params.size() == params.size())
-    return instance->of;
-  for (template_symbol_supplement* specialization : instance->of->partial_specializations)
-    if (equal_template_args(specialization->pattern_args, instance->args)) return specialization;
-  error_here(msg_not_compatible_with_previous_decl, named);
-  return nullptr;
-}
-
-// The class that the template's own reading made, or the one in it that is named: A<T>::N::f. Null: there is none.
-il_type* checked_class_of(const template_symbol_supplement& of, const declared_name& name) {
+// The class that the template's own reading made, or the one in it that the path leads to. Null: there is none.
+il_type* checked_class_of(const template_symbol_supplement& of, const std::vector<declared_name::part>& path) {
   il_type* class_type = of.checked_class;
-  size_t i = 0;
-  while (i < name.parts.size() && name.parts[i].name != of.symbol->header) ++i;
-  for (++i; class_type && i + 1 < name.parts.size(); ++i) {
-    const symbol* s = own_class_member(class_type, name.parts[i].name);
-    const bool is_class = s && is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum;
-    class_type = is_class ? s->type : nullptr;
+  for (const declared_name::part& part : path) {
+    if (!class_type) return nullptr;
+    symbol* s = own_class_member(class_type, part.name);
+    if (s && part.args && s->kind == sk_class_template)
+      class_type = s->template_supplement->partial_specializations.empty() ? s->template_supplement->checked_class : nullptr;
+    else class_type = s && is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum ? s->type : nullptr;
   }
   return class_type;
 }
@@ -212,15 +234,64 @@ void read_definition(const outside_member& definition) {
   }
   const token_cache tokens = copy_of_token_cache(definition.tokens);
   template_params inner = definition.inner;
-  if (definition.is_class) class_template_declaration(std::move(inner), tokens, definition.params);
-  else function_template_declaration(std::move(inner), tokens, definition.params);
+  if (definition.is_class) class_template_declaration(std::move(inner), tokens, definition.outer);
+  else function_template_declaration(std::move(inner), tokens, definition.outer);
+}
+
+// Where definitions outside may be found: an instance, and the classes from there to the member, the innermost last.
+struct way_to_member {
+  const template_instance* from;
+  std::vector<const il_type*> classes;
+};
+
+// From the outermost instance on.
+std::vector<way_to_member> ways_to(const symbol* member) {
+  std::vector<way_to_member> ways;
+  std::vector<const il_type*> classes;
+  for (const il_type* t = member->parent_class; t; t = class_around(t)) {
+    const template_instance* instance = t->symbol->class_supplement->instance;
+    if (instance && instance->is_check) return {};
+    if (instance && instance->source) ways.insert(ways.begin(), {instance, classes});
+    classes.insert(classes.begin(), t);
+  }
+  return ways;
+}
+
+// Is the definition one for these classes: do its "A<S>::B<T *>" mean what they were made from?
+bool leads_along(const outside_member& definition, const std::vector<const il_type*>& classes) {
+  if (definition.path.size() != classes.size()) return false;
+  size_t header = 0;
+  for (size_t i = 0; i < classes.size(); ++i) {
+    const template_instance* instance = classes[i]->symbol->class_supplement->instance;
+    const declared_name::part& part = definition.path[i];
+    if (part.name != classes[i]->symbol->header || !part.args != !instance) return false;
+    if (!instance) continue;
+    if (++header >= definition.outer.size() || !instance->source) return false;
+    const template_params& params = definition.outer[header];
+    instantiation_scope scope;
+    push_scopes_of_template(instance->of->symbol);
+    push_outer_arguments({definition.outer.begin(), definition.outer.begin() + header}, instance->of->symbol->parent_class);
+    const symbol* named = scan_qualifier(instance->of->symbol, params, definition.tokens, part.args);
+    const template_instance* described = named ? named->class_supplement->instance : nullptr;
+    if (!described || described_template(*described, params) != instance->source) return false;
+  }
+  return header + 1 == definition.outer.size();
+}
+
+void read_for(const symbol* member, const template_instance& instance, const outside_member& definition) {
+  instantiation_context context(member, error_position);
+  instantiation_scope scope;
+  push_scopes_of_template(instance.source->symbol);
+  push_outer_arguments(definition.outer, member->parent_class);
+  templates.wanted_member = member;
+  read_definition(definition);
+}
+
+bool is_storage_class(token_kind token) {
+  return token == tok_static || token == tok_extern || token == tok_register || token == tok_auto;
 }
 
 } // namespace
-
-static bool is_storage_class(token_kind token) {
-  return token == tok_static || token == tok_extern || token == tok_register || token == tok_auto;
-}
 
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
   declared_name name;
@@ -228,34 +299,45 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     token_replay replay(tokens);
     name.find();
   }
-  uint32_t args = 0;
-  symbol* named = name.parts.size() > 1 ? class_template_in(name, args) : nullptr;
-  if (!named) return false;
+  size_t place;
+  template_symbol_supplement* of = outermost_template(name, headers[0], tokens, place);
+  if (!of) return false;
   if (tokens.first->kind == tok_friend) {
     error_at(msg_not_supported, tokens.first->position, "a class template's member as a friend");
     return true;
   }
-  template_symbol_supplement* of = described_template(named, headers[0], tokens, args);
-  if (!of) return false;
   if (!may_declare_here(of->symbol)) {
     error_at(msg_bad_scope_for_definition, tokens.first->position, of->symbol);
     discard_token_cache(tokens);
+    return true;
+  }
+  outside_member member{{}, {}, {name.parts.begin() + place + 1, name.parts.end() - 1}, tokens, name.is_class,
+                        name.is_class && name.parts.back().args};
+  size_t classes = 1;                  // that have a header
+  for (const declared_name::part& part : member.path) classes += part.args != 0;
+  if (headers.size() > classes + 1) return false;
+  if (headers.size() < classes) {
+    error_at(msg_template_depth_mismatch, tokens.first->position, of->symbol);
     return true;
   }
   for (const template_param& param : headers[0])
     if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
   if (is_storage_class(tokens.first->kind)) {
     error_at(msg_storage_class_not_allowed, tokens.first->position);
-    tokens.first = tokens.first->next;                     // each instance would say it again
+    member.tokens.first = tokens.first->next;              // each instance would say it again
   }
-  if (!fits_declaration(*of, name, headers.size() > 1, tokens.first->position)) {
+  if (headers.size() > classes) {
+    member.inner = std::move(headers.back());
+    headers.pop_back();
+  }
+  member.outer = std::move(headers);
+  il_type* checked = checked_class_of(*of, member.path);
+  if (!fits_declaration(*of, checked, name, member, tokens.first->position)) {
     discard_token_cache(tokens);
     return true;
   }
-  outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
-  if (headers.size() > 1) member.inner = std::move(headers[1]);
-  il_type* checked = member.is_class || !checks_function_bodies() ? nullptr : checked_class_of(*of, name);
-  if (checked) check_outside_function(*of, member, checked, name.member, without_qualifier(tokens, name));
+  if (checked && !member.is_class && checks_function_bodies())
+    check_outside_function(*of, member, checked, name.member, without_qualifier(tokens, name));
   of->outside_members[name.member].push_back(std::move(member));
   return true;
 }
@@ -265,28 +347,41 @@ bool is_wanted_definition(const symbol* member) {
 }
 
 bool read_outside_definition(const symbol* member) {
-  const template_instance* instance = instance_around(member->parent_class);
-  if (!instance || !instance->source || instance->is_check) return false;
-  auto found = instance->source->outside_members.find(key_of(member));
-  if (found == instance->source->outside_members.end()) return false;
   const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;
   const bool is_class = member->kind == sk_class_template || is_tag_kind(member->kind);
-  const outside_member& first = found->second.front();
-  if (found->second.size() == 1 && first.inner.empty() == is_template && !member->is_overload_member) {
-    error_at(msg_template_depth_mismatch, first.tokens.first->position, member);
-    instance->source->outside_members.erase(found);  // said once
-    return false;
-  }
-  for (const outside_member& definition : found->second) {
-    if (definition.inner.empty() == is_template || definition.is_class != is_class || has_definition(member)) continue;
-    instantiation_context context(member, error_position);
-    instantiation_scope scope;
-    push_scopes_of_template(instance->source->symbol);
-    push_template_arguments(definition.params, instance->source_args);
-    templates.wanted_member = member;
-    read_definition(definition);
+  for (const way_to_member& way : ways_to(member)) {
+    auto& all = way.from->source->outside_members;
+    const auto found = all.find(key_of(member));
+    if (found == all.end()) continue;
+    const outside_member& first = found->second.front();
+    if (found->second.size() == 1 && first.inner.empty() == is_template && !member->is_overload_member &&
+        leads_along(first, way.classes)) {
+      error_at(msg_template_depth_mismatch, first.tokens.first->position, member);
+      all.erase(found);                // said once
+      return false;
+    }
+    for (const outside_member& definition : found->second)
+      if (definition.inner.empty() != is_template && definition.is_class == is_class && !definition.is_specialization &&
+          !has_definition(member) && leads_along(definition, way.classes))
+        read_for(member, *way.from, definition);
   }
   return has_definition(member);
+}
+
+void read_outside_specializations(template_symbol_supplement& of) {
+  if (!of.symbol->is_class_member) return;
+  uint32_t count = 0;
+  for (const way_to_member& way : ways_to(of.symbol)) {
+    auto& all = way.from->source->outside_members;
+    const auto found = all.find(of.symbol->header);
+    for (size_t i = 0; found != all.end() && i < found->second.size(); ++i) {
+      const outside_member definition = found->second[i];
+      if (!definition.is_specialization || !leads_along(definition, way.classes) || count++ < of.outside_specializations)
+        continue;
+      ++of.outside_specializations;
+      read_for(of.symbol, *way.from, definition);
+    }
+  }
 }
 
 } // namespace fe

@@ -16,6 +16,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
 
 // Reads what defines the function, variable, class or template. False: nothing does.
 bool read_outside_definition(const symbol* member);
+void read_outside_specializations(template_symbol_supplement& of);       // of a member template
 bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over
 
 } // namespace fe

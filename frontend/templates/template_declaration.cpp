@@ -99,6 +99,10 @@ token_cache cache_declaration() {
   stop_token_set end{};
   end.counts[tok_lbrace] = end.counts[tok_semicolon] = end.counts[tok_rbrace] = 1;
   cache_token_stream(tokens, end);
+  while (lex.curr_token == tok_lbrace && tokens.last && tokens.last->kind == tok_assign) { // int A<T>::x[] = {1, 2};
+    take_block(tokens);
+    cache_token_stream(tokens, end);
+  }
   const bool has_body = lex.curr_token == tok_lbrace, is_class = heads_class(tokens.first);
   if (has_body) take_block(tokens);
   while (has_body && lex.curr_token == tok_catch) {      // of a function whose body is a "try" block

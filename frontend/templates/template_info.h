@@ -53,17 +53,25 @@ struct template_instance {
   bool is_check : 1;                   // read for the errors of its template alone (definition_check.h)
 };
 
-// A member of a class template that is defined outside.
+// A member of a class template that is defined outside. The template that is named first keeps it:
+//
+//     template <class S> template <class T> template <class U> U A<S>::B<T>::C::f(U) { ... }       A keeps it as f
 struct outside_member {
-  template_params params;              // of the class, as they are named here
-  template_params inner;               // of a member template
-  token_cache tokens;                  // behind them: "T A<T>::f() { ... }"
+  struct qualifier {
+    symbol_header* name;
+    uint32_t args;                     // its "<", by the token's number; 0: it has no arguments
+  };
+  std::vector<template_params> outer;  // of the class templates, as they are named here
+  template_params inner;               // of the member, if it is a template
+  std::vector<qualifier> path;         // from the template to the member: B<T>, C
+  token_cache tokens;                  // behind the headers: "U A<S>::B<T>::C::f(U) { ... }"
   bool is_class;
+  bool is_specialization;              // of a member template, "struct A<S>::B<T *>"
 };
 
 // What is read again for each instance.
 struct template_text {
-  template_params outer_params;        // of a member, outside its class: what the class's parameters are called there
+  std::vector<template_params> outer_params;  // outside the classes: what their parameters are called there
   template_params params;
   token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: there is none
   il_type* in_class = nullptr;         // a function's: the class that it stands in
@@ -95,6 +103,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
   il_type* checked_class = nullptr;    // its members, as far as the template alone tells (definition_check.h)
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
+  uint32_t outside_specializations = 0; // how many of those that stand outside the class around it were read
 
   // Of a function:
   template_text definition;            // the declaration with a body
@@ -111,6 +120,7 @@ bool forget_definition(template_symbol_supplement& of, const source_position& at
 // The instance that the class is, or is a member of; null: none.
 template_instance* instance_named(const symbol* s);  // the instance that the name means; null: none
 const template_instance* instance_around(const il_type* class_type);
+const il_type* class_around(const il_type* class_type);  // null: it is no member of a class
 
 uint32_t hash_template_args(const il_template_arg* args);
 bool equal_template_args(const il_template_arg* a, const il_template_arg* b);
