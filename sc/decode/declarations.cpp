@@ -151,6 +151,8 @@ void ExpansionInfo::DeclareMemory(const ILOperand& operand) {
     if (size > 1 << 20) compiler->FatalError(SCFatalProgram);
     cfg->MarkTempIndex(number);
     cfg->tempIndexSizes[number] = size;
+  } else if (operand.type == reg::cbr) {                // a range of constant buffers: the client has it
+    return;
   } else if (operand.type != reg::cb) {
     compiler->FatalError(SCFatalProgram);
   }

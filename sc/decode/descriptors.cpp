@@ -29,9 +29,9 @@ ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
   const ILOperand& operand = inst.src[i];
   if (!HoldsDescriptor(operand.type)) {
     VRegInfo* number = CopySource(i);
-    const bool isRange = compiler->description()->launchModeFlags & SCLaunchExternalLogicalBinding;
-    if (id && !isRange) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
-    return {{number}, 0, id};
+    const bool isOfRange = compiler->limits->UsesFixedInternalBuffers();
+    if (id && !isOfRange) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
+    return {{number}, 0, id, isOfRange};
   }
   if (!HasTwoHalves(operand.type)) return {{DescriptorHalf(operand, 0)}, 1};
   return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, 2};
@@ -49,9 +49,11 @@ void ExpansionInfo::AddChoice(IRInst* access, uint32_t& source, const Choice& ch
 IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice) {
   if (choice && choice->halves) return IRSource(choice->reg[half]);
   VRegInfo* dwords = NewTemp();
-  Emit(IrCbLoad, dwords, kWriteAll,
-       {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
-        choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
+  IRInst* load = BuildInst(IrCbLoad, dwords, kWriteAll,
+                           {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
+                            choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
+  if (choice && choice->isOfRange) load->opData[0] = choice->id + 1;
+  EmitInst(load);
   return IRSource(dwords);
 }
 

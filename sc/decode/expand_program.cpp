@@ -52,8 +52,8 @@ void ExpansionInfo::ExpandPlainInstruction() {
   if (inst.opcode == kEndTurn) return CloseOrderedSection();
   if (ExpandGeometryDeclaration() || ExpandHullDeclaration() || ExpandDeclaration() || ExpandStageDeclaration()) return;
   const bool forLivePixels = OpenForLivePixels();
-  if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
-      !ExpandInterpolation() && !ExpandEmit() && !ExpandPhase() && !ExpandFunctionLevelInst())
+  if (!ExpandUavCounter() && !ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() &&
+      !ExpandImageAccess() && !ExpandInterpolation() && !ExpandEmit() && !ExpandPhase() && !ExpandFunctionLevelInst())
     compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
   if (forLivePixels) CloseIf();
   preciseMask = 0;

@@ -140,10 +140,12 @@ class ExpansionInfo {
     VRegInfo* reg[2] = {};
     uint32_t halves = 0;  // 0: a number
     uint32_t id = 0;      // that the instruction names
+    bool isOfRange = false;   // that is then a range's, laid out by the client
   };
 
   // UAVs
   bool ExpandUavAccess();
+  bool ExpandUavCounter();
   VRegInfo* UavMemory(uint32_t id);
   uint32_t ReadUavControlFlags(const ILResource& uav);
   ILResource DescribedUav(uint32_t accessFlags) const;

@@ -67,7 +67,6 @@ class StepMachine {
       case StepCondition::Same: return GivesOneValue(sources_[step.argument]);
       case StepCondition::Writes: return inst.dst[0].writeCode(step.argument);
       case StepCondition::MulLit: return info.compiler->family < chip::Orbeck;
-      case StepCondition::Interface: return info.compiler->limits->UsesFixedInternalBuffers();
       case StepCondition::Nrm16: return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->family == 7;
     }
     return false;

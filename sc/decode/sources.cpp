@@ -296,6 +296,7 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   VRegInfo* value = NewTemp();
   uint32_t buffer = operand.number;
   IRSource element, chosen;
+  bool isOfRange = false;
   if (operand.type == reg::c) {
     VRegInfo* defined = cfg->vregs->Find(regtype::C, operand.number);
     if (operand.relative == Relative::None && defined) return IRSource(defined);
@@ -320,17 +321,20 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     }
   } else {
     if (operand.type == reg::self) buffer = HwLimits::GetThisConstBufferId;
-    if (operand.type == reg::cbr) {  // the first index is a buffer's number
+    if (operand.type == reg::cbr) {  // the first index is a buffer's number, in a range that the client may lay out
       if (!operand.second) compiler->FatalError(SCFatalProgram);
       buffer = operand.offset();
-      if (buffer >= HwLimits::FirstInternalBufferId) compiler->FatalError(SCFatalProgram);
+      isOfRange = compiler->limits->UsesFixedInternalBuffers();
+      if (buffer >= HwLimits::FirstInternalBufferId && !isOfRange) compiler->FatalError(SCFatalProgram);
     }
-    if (operand.second && operand.relative != Relative::None) chosen = ElementIndex(operand, 1);
+    if (operand.second && (isOfRange || operand.relative != Relative::None)) chosen = ElementIndex(operand, 1);
     element = ElementIndex(operand.second ? *operand.second : operand, 1);
   }
-  const bool isNamed = !chosen.reg;
+  const bool isNamed = !chosen.reg && !chosen.literal;
   if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
-  QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {chosen, element}));
+  IRInst* load = BuildInst(IrCbLoad, value, kWriteAll, {chosen, element});
+  if (isOfRange) load->opData[0] = operand.number + 1;
+  QueuePreInst(load);
   if (!isNamed || !element.literal) return IRSource(value);
   const SC_SRCSHADER* program = compiler->GetStageInput();
   for (uint32_t i = 0; i < program->knownConstCount; ++i) {

@@ -83,7 +83,7 @@ constexpr std::string_view kAtomics[] = {"", "max", "min", "add", "dec", "inc", 
 // With a field, the condition is its value, and alternatives follow.
 constexpr struct { std::string_view name; StepCondition condition; uint32_t argument; } kConditions[] = {
     {"all", StepCondition::All, 0}, {"normalise", StepCondition::Normalise, 0}, {"mullit", StepCondition::MulLit, 0},
-    {"interface", StepCondition::Interface, 0}, {"nrm16", StepCondition::Nrm16, 0}, {"x", StepCondition::Writes, 0},
+    {"nrm16", StepCondition::Nrm16, 0}, {"x", StepCondition::Writes, 0},
     {"y", StepCondition::Writes, 1}, {"z", StepCondition::Writes, 2}, {"w", StepCondition::Writes, 3},
     {"switch", StepCondition::Switch, ~0u}, {"same", StepCondition::Same, ~0u},      // a number follows
     {"control", StepCondition::Control, 0}, {"low2", StepCondition::Low2, 0}, {"relation", StepCondition::Relation, 0},

@@ -27,7 +27,7 @@ enum class StepCondition : uint8_t {
   Switch,                      // number `argument` is on
   Same,                        // source `argument` gives one value to all channels that count
   Writes,                      // the destination has channel `argument`
-  MulLit, Interface, Nrm16,    // what the chip or the client's interface can do
+  MulLit, Nrm16,               // what the chip can do
 };
 
 enum StepMark : uint16_t {

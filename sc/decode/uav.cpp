@@ -228,6 +228,37 @@ bool ExpansionInfo::ExpandUavAccess() {
   return true;
 }
 
+// Where the client lays out ranges of descriptors, each UAV has a counter of its own.
+bool ExpansionInfo::ExpandUavCounter() {
+  const bool consumes = inst.opcode == IL_append_buf_consume;
+  if (!consumes && inst.opcode != IL_append_buf_alloc) return false;
+  if (!compiler->limits->UsesFixedInternalBuffers()) return false;
+  const bool isChosen = inst.token & kIndexed;
+  const uint32_t number = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
+  const uint32_t id = isChosen ? 0 : number;
+  constexpr uint32_t kAdd = 3, kSubtract = 7;
+  const uint32_t flags = IrUavCounter | (consumes ? kSubtract : kAdd) << 22 | (isChosen ? uint32_t(IrUavIndexed) : 0);
+
+  PrepareILDestination(inst.dst[0], 0);
+  if (isChosen) {
+    uavChoice_ = TakeChoice(inst.words.srcs - 1, number);
+    OpenFence(false, false, false, true, false);
+  }
+  VRegInfo *memory = UavMemory(id), *value = NewTemp();
+  Emit(IrMovFloat, value, kWriteXY, {IRSource::Literal(IRLiteral::Integer, 1, 0, 0, 0)});
+  IRInst* atomic = BuildUavAccess(IrUavAtomic, flags, id, {ILResource::Raw});
+  atomic->SetDst(memory, kWriteAll);
+  SetSource(atomic, 1, IRSource(value, WithChannel(kUnusedSwizzle, 0, 0)));
+  SetSource(atomic, 2, IRSource(value, kSwizzleY));
+  ChooseUav(atomic, flags);
+  EmitInst(atomic);
+  Emit(IrProjection, value, kWriteX, {IRSource(memory)});
+  if (isChosen) OpenFence(false, false, false, true, false);
+  WriteResult(IRSource(value, kSwizzleX));
+  FlushQueuedInsts(true);
+  return true;
+}
+
 // What lies side by side in memory goes into one instruction. A mask with gaps makes several.
 void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
                                VRegInfo* data) {

@@ -105,6 +105,7 @@ enum IrUavFlag : uint32_t {
   IrUavUncached = 1 << 21,
   IrUavOperation = 15 << 22,         // of IrUavAtomic: 1 maximum … 11 exclusive or
   IrUavConstant = 1 << 26,           // no one writes there while the program runs
+  IrUavCounter = 1 << 27,            // of IrUavAtomic: each lane adds to the UAV's own counter
 };
 
 class IRInst : public DListNode {

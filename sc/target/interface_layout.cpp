@@ -52,6 +52,10 @@ bool SCInterface::HasLayoutOfClient() const {
   return compiler->description()->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding);
 }
 
+bool SCInterface::HasRanges() const {
+  return compiler->description()->launchModeFlags & SCLaunchExternalLogicalBinding;
+}
+
 // Of one element in its table.
 uint32_t SCInterface::ElementDwords(SCElementKind kind) const {
   const uint32_t dwords = RowOf(kind).dwords;
@@ -112,8 +116,7 @@ void SCInterface::Import(const UserDataElement& element) {
   const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
   // A range of descriptors has a number of its own.
   const uint32_t slot = element.id & 0xFFFFFF, stride = element.id >> 24 & 127 ? (element.id >> 24 & 127) + 1 : 0;
-  const bool isRange = stride && !table && known.code != kConstantResource &&
-                       compiler->description()->launchModeFlags & SCLaunchExternalLogicalBinding;
+  const bool isRange = stride && !table && known.code != kConstantResource && HasRanges();
   const uint32_t id = isRange ? element.rangeId : slot;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
   if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
@@ -279,10 +282,17 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
 
 // ---- Values
 
-// Pointers of 32 bits lie in one region of 4 GB, whose place the client tells.
+// Pointers of 32 bits lie in one region of 4 GB. The client tells which, or it is that of the code.
 SCInst* SCInterface::AsAddress(SCInst* pointer, SCBlock* block) {
   if (pointer->GetDst()->size >= 8) return pointer;
   SCInst* address = Build(compiler, op::MERGE, ScalarTemp(2), pointer, compiler->description()->word(62));
+  if (compiler->IsSwitchOn(Switch::AddressByGetpc)) {
+    if (!codeAddress_) {
+      codeAddress_ = Build(compiler, op::S_GETPC_B64, ScalarTemp(2));
+      compiler->cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(codeAddress_);
+    }
+    address->SetSrcSubloc(1, codeAddress_->GetDst(), 4, 4, 0);
+  }
   block->Append(address);
   return address;
 }
@@ -313,19 +323,8 @@ SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
 
 SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block) {
   const SCInterfaceIdDescriptor* element = GetIdDescriptor(kind, id);
-  if (element && element->laidOut) {
-    if (element->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
-    SCInst* value = LoadValue(element, block);
-    if (element->size == 2 && RowOf(kind).dwords >= 4) return BufferAt(value, ~0u, block);
-    if (value->GetDst()->size <= 4 * dwords) return value;
-    value = Build(compiler, op::MERGE, ScalarTemp(dwords), Part(value, 0, 4 * dwords));
-    block->Append(value);
-    return value;
-  }
-  SCInst* load =
-      Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
-  block->Append(load);
-  return load;
+  if (element && element->laidOut) return LoadFrom(element, {nullptr, element->first}, 0, dwords, block);
+  return LoadFromTable(kind, {nullptr, id}, dwords, block);
 }
 
 // The descriptor of dwords without a format.
@@ -381,46 +380,102 @@ SCInst* SCInterface::LoadRowOfConstants(const SCInterfaceIdDescriptor* row, SCBl
   return all;
 }
 
-SCInst* SCInterface::LoadIndexed(SCElementKind kind, uint32_t range, SCOperand* index, uint32_t dwords,
+// ---- Ranges of descriptors, one of which is chosen
+
+SCInst* SCInterface::LoadIndexed(SCElementKind kind, uint32_t range, const Choice& which, uint32_t dwords,
                                  SCBlock* block) {
-  const SCInterfaceIdDescriptor* own = GetIdDescriptor(kind, range);
-  if (own && own->count > 1) {
-    SCInst* value = LoadFromRange(own, index, block);
-    return own->size == 2 ? BufferAt(value, ~0u, block) : value;
+  const bool isRange = HasRanges() && range != kNoRange;
+  const SCInterfaceIdDescriptor* own = isRange ? GetIdDescriptor(kind, range) : nullptr;
+  if (own && own->laidOut) return LoadFrom(own, which, 0, dwords, block);
+  if (!which.reg && !isRange) return Load(kind, which.number, dwords, block);
+  return LoadFromTable(kind, which, dwords, block);
+}
+
+SCInst* SCInterface::LoadFromTable(SCElementKind kind, const Choice& which, uint32_t dwords, SCBlock* block) {
+  const uint32_t bytes = 4 * ElementDwords(kind);
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), bytes * which.number, 0);
+  if (which.reg) {
+    SCInst* offset = Build(compiler, op::S_MUL_I32, ScalarTemp(), which.reg, bytes);
+    block->Append(offset);
+    load->SetSrc(1, offset->GetDst());
   }
-  SCInst* table = TableOf(kind, block);
-  SCInst* offset = Build(compiler, op::S_MUL_I32, ScalarTemp(), index, 4 * ElementDwords(kind));
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), table, offset, 0);
-  block->Append(offset);
   block->Append(load);
   return load;
 }
 
-// From a table, or one of several that lie in registers.
-SCInst* SCInterface::LoadFromRange(const SCInterfaceIdDescriptor* range, SCOperand* index, SCBlock* block) {
-  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
-  if (range->parent) {
-    SCInst* address = AddressOf(range, block);
-    SCInst* place = add(Build(compiler, op::S_SUB_U32, ScalarTemp(), index, range->first));
-    SCInst* offset = add(Build(compiler, op::S_MUL_I32, ScalarTemp(), place, 4 * range->size));
-    return add(Build(compiler, op::S_LOAD_DWORD, ScalarTemp(range->size), address, offset, 0));
+// Its descriptor follows the UAV's, if there is room for both.
+SCInst* SCInterface::LoadCounter(uint32_t range, const Choice* which, SCBlock* block) {
+  const SCInterfaceIdDescriptor* own = GetIdDescriptor(SCElementKind::Uav, range);
+  if (!own || !own->laidOut) compiler->FatalError(SCFatalUserDataElement);
+  return LoadFrom(own, which ? *which : Choice{nullptr, own->first}, own->size >= 8 ? 4 : 0, 4, block);
+}
+
+// What the client knows of a range: all its descriptors, whole ones also where the range has addresses alone.
+const uint32_t* SCInterface::FindKnown(const SCInterfaceIdDescriptor* range) const {
+  const SCShaderDescription* stage = compiler->description();
+  for (uint32_t i = 0; HasRanges() && i < stage->staticDescriptorCount; ++i) {
+    const SCStaticDescriptor& known = stage->staticDescriptors.ptr[i];
+    const ElementClass held = ClassOf(known.descriptorClass);
+    if (known.id == range->key && held.kind == SCElementKind(range->kind->key) && held.code == range->elementCode)
+      return known.words;
   }
-  SCInst* chosen = Build(compiler, op::MERGE, ScalarTemp(range->size));
-  for (uint32_t d = 0; d < range->size; ++d) {
-    SCInst* dword = add(Build(compiler, op::V_MOV_B32, VectorTemp(), Part(range->value, 4 * d, 4)));
+  return nullptr;
+}
+
+// So many dwords of one element, from `first` on. Of an image's eight, the last one may not be there.
+SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first,
+                              uint32_t dwords, SCBlock* block) {
+  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
+  if (range->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
+  const uint32_t size = range->size, place = which.reg ? 0 : which.number - range->first;
+  const bool isAddress = size == 2 && RowOf(SCElementKind(range->kind->key)).dwords >= 4;
+  const uint32_t* known = !which.reg && place < range->count ? FindKnown(range) : nullptr;
+  const uint32_t whole = known && isAddress ? 4 : size, count = std::min(dwords, whole - first);
+  SCInst* value;
+  if (known) {
+    value = Build(compiler, op::MERGE, ScalarTemp(count));
+    for (uint32_t i = 0; i < count; ++i) value->SetSrcImm(i, known[whole * place + first + i]);
+    add(value);
+  } else if (range->parent) {
+    SCInst* table = AsAddress(LoadValue(TableWith(range), block), block);
+    const uint32_t offset = 4 * (range->location + first - size * range->first);
+    value = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(count == 7 ? 8 : count), table,
+                  offset + 4 * size * which.number, 0);
+    if (which.reg) {
+      SCInst* element = add(Build(compiler, op::S_MUL_I32, ScalarTemp(), which.reg, 4 * size));
+      value->SetSrc(1, add(Build(compiler, op::S_ADD_U32, ScalarTemp(), element, offset))->GetDst());
+    }
+    add(value);
+  } else if (which.reg && range->count > 1) {
+    value = ChooseFromRegisters(range, which.reg, first, count, block);
+  } else if (count == size && range->count == 1) {
+    value = range->value;
+  } else {
+    const uint32_t at = place < range->count ? size * place + first : first;
+    value = add(Build(compiler, op::MERGE, ScalarTemp(count), Part(range->value, 4 * at, 4 * count)));
+  }
+  if (value->GetDst()->size == 28) value = add(Build(compiler, op::MERGE, ScalarTemp(8), Part(value, 0, 4 * count), 0));
+  return isAddress && !known ? BufferAt(value, ~0u, block) : value;
+}
+
+SCInst* SCInterface::ChooseFromRegisters(const SCInterfaceIdDescriptor* range, SCOperand* index, uint32_t first,
+                                         uint32_t dwords, SCBlock* block) {
+  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
+  SCInst* chosen = Build(compiler, op::MERGE, ScalarTemp(dwords));
+  for (uint32_t d = 0; d < dwords; ++d) {
+    SCInst* dword = add(Build(compiler, op::V_MOV_B32, VectorTemp(), Part(range->value, 4 * (first + d), 4)));
     for (uint32_t i = 1; i < range->count; ++i) {
       SCInst* isIt = add(Build(compiler, op::V_CMP_U32, MaskTemp(), range->first + i, index, CondEqual));
       dword = add(Build(compiler, op::V_CNDMASK_B32, VectorTemp(), dword,
-                        Part(range->value, 4 * (range->size * i + d), 4), isIt));
+                        Part(range->value, 4 * (range->size * i + first + d), 4), isIt));
     }
     chosen->SetSrc(d, add(Build(compiler, op::V_READFIRSTLANE_B32, ScalarTemp(), dword))->GetDst());
   }
   return add(chosen);
 }
 
-SCInst* SCInterface::LoadGlobalDescriptor(uint32_t dword, SCBlock* block) {
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(4), TableOf(SCElementKind::InternalGlobalTable, block),
-                       4 * dword, 0);
+SCInst* SCInterface::LoadOwn(SCElementKind table, uint32_t dword, SCBlock* block) {
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(4), TableOf(table, block), 4 * dword, 0);
   block->Append(load);
   return load;
 }

@@ -109,9 +109,14 @@ class SCInterface {
 
   // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
   SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
-  // A scalar index. A client's layout may have ranges of descriptors; the other elements of a kind share a table.
+  // One of several. A client's layout may have ranges of descriptors; the other elements of a kind share a table.
   static constexpr uint32_t kNoRange = ~0u;
-  SCInst* LoadIndexed(SCElementKind kind, uint32_t range, SCOperand* index, uint32_t dwords, SCBlock* block);
+  struct Choice {
+    SCOperand* reg;              // scalar; null: the number is known
+    uint32_t number;
+  };
+  SCInst* LoadIndexed(SCElementKind kind, uint32_t range, const Choice& which, uint32_t dwords, SCBlock* block);
+  SCInst* LoadCounter(uint32_t range, const Choice* which, SCBlock* block);   // of a UAV there; null: the first one
   SCInst* LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block);   // null: it lies in the buffer only
   // A client can put a buffer's words there, in place of its descriptor. Null: it hasn't.
   const SCInterfaceIdDescriptor* ConstantsOf(uint32_t resource) const;
@@ -119,7 +124,11 @@ class SCInterface {
   // Single constants of a buffer, when a register can choose among them: the client wants it, and they lie in a row.
   const SCInterfaceIdDescriptor* RowOfConstants(uint32_t buffer) const;
   SCInst* LoadRowOfConstants(const SCInterfaceIdDescriptor* row, SCBlock* block);   // likewise
-  SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block);   // of the driver's own table: four dwords from there on
+  // Of the driver's own tables: four dwords from there on.
+  SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block) {
+    return LoadOwn(SCElementKind::InternalGlobalTable, dword, block);
+  }
+  SCInst* LoadOwn(SCElementKind table, uint32_t dword, SCBlock* block);
 
   Compiler* compiler;
   SCInterfaceKindDescriptor* kinds[uint32_t(SCElementKind::Count)] = {};
@@ -127,6 +136,7 @@ class SCInterface {
 
  private:
   bool HasLayoutOfClient() const;
+  bool HasRanges() const;
   uint32_t ElementDwords(SCElementKind kind) const;
   uint32_t PointerDwords(SCElementKind kind) const;
   bool IsIndirect(SCElementKind kind) const;
@@ -140,8 +150,14 @@ class SCInterface {
   SCInst* LoadValue(const SCInterfaceBase* element, SCBlock* block);
   SCInst* AddressOf(const SCInterfaceBase* element, SCBlock* block);
   SCInst* TableOf(SCElementKind kind, SCBlock* block);
-  SCInst* LoadFromRange(const SCInterfaceIdDescriptor* range, SCOperand* index, SCBlock* block);
+  SCInst* LoadFromTable(SCElementKind kind, const Choice& which, uint32_t dwords, SCBlock* block);
+  const uint32_t* FindKnown(const SCInterfaceIdDescriptor* range) const;
+  SCInst* LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first, uint32_t dwords,
+                   SCBlock* block);
+  SCInst* ChooseFromRegisters(const SCInterfaceIdDescriptor* range, SCOperand* index, uint32_t first, uint32_t dwords,
+                              SCBlock* block);
   SCInst* BufferAt(SCInst* address, uint32_t bytes, SCBlock* block);
+  SCInst* codeAddress_ = nullptr;    // where pointers of 32 bits need it
   uint64_t sharedRegisters_ = 0;     // by an element's first one
 };
 

@@ -81,7 +81,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
     const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
                            : inst->opInfo->isBufferFetch() ? inst->opData[3]
                                                            : inst->opData[0];
-    descriptor = interface->LoadIndexed(kind, range, ScalarSource(inst, i, 0), dwords, block)->GetDst();
+    descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
 }
@@ -100,9 +100,8 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
   if (table >= kDescriptorHalves) {
     const SCElementKind kind = KindOfHalf(table);
     const uint32_t dwords = kind == SCElementKind::Sampler ? 4 : 8, half = (table - kDescriptorHalves) % 2;
-    SCInst* whole = inst->GetSrcLiteral(2, 0, &id)
-                        ? interface->Load(kind, id, dwords, block)
-                        : interface->LoadIndexed(kind, SCInterface::kNoRange, ScalarSource(inst, 2, 0), dwords, block);
+    SCInst* whole = interface->LoadIndexed(kind, RangeOf(inst), NumberIn(inst, 2), dwords, block);
+    if (whole->GetDst()->size <= 16 * half) compiler->FatalError(SCFatalProgram);  // a buffer's has one half
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, whole->GetDst(), 16 * half + 4 * c);
     return true;
   }

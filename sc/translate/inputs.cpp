@@ -80,9 +80,14 @@ void IRTranslator::FindNeeds() {
     if (inst->opcode() == IrLoadTemp && inst->resultFlags & IrResultUserData)
       interface->Need(UserDataOf(inst).kind, UserDataOf(inst).id, inst->CountDstChannels());
     uint32_t number;
+    SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
     if (inst->opcode() == IrCbLoad && !IsConstBuffer(inst->GetParm(1))) {
-      if (inst->GetSrcLiteral(1, 0, &number)) interface->Need(SCElementKind::ConstBuffer, number, 4);
+      constexpr uint32_t kChosen = (1 << 15) - 1;  // the buffers from which registers choose
+      const bool isKnown = inst->GetSrcLiteral(1, 0, &number);
+      if (isKnown) interface->Need(SCElementKind::ConstBuffer, number, 4);
       else interface->NeedTable(SCElementKind::ConstBuffer);
+      if (!isKnown) reads.constBuffers[0] |= kChosen;
+      else if (number < 128) reads.Mark(reads.constBuffers, number);
     } else if (inst->opcode() == IrCbLoad) {
       const int32_t buffer = inst->GetParm(1)->dst().regNum();
       uint32_t row = 0;
@@ -92,7 +97,7 @@ void IRTranslator::FindNeeds() {
         else interface->NeedTable(kind);
       } else if (buffer != kResourceTable && buffer != kSamplerTable) {
         interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
-        if (buffer < 128) SCShaderInfo::Reads::Mark(compiler->shaderInfo->reads.constBuffers, buffer);
+        if (buffer < 128) reads.Mark(reads.constBuffers, buffer);
       } else if (!inst->GetSrcLiteral(2, 0, &row)) {
         compiler->FatalError(SCFatalProgram);
       } else if (buffer == kSamplerTable) {

@@ -84,17 +84,17 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   Range range = WrittenRange(inst);
   if (!range.count) return;
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
-  uint32_t row, buffer;
-  if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum());
-  if (isNamed && ConstantFromRegisters(inst, buffer)) return;
+  uint32_t row;
+  const uint32_t buffer = isNamed ? ConstBufferId(inst->GetParm(1)->dst().regNum()) : RangeOf(inst);
+  const bool hasNumber = buffer != SCInterface::kNoRange;
+  if (hasNumber && ConstantFromRegisters(inst, buffer)) return;
   constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
-  if (isNamed && !inst->GetSrcLiteral(2, 0, &row))
+  if (hasNumber && !inst->GetSrcLiteral(2, 0, &row))
     if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer))
       return ChosenConstant(inst, constants);
-  SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
+  SCInst* descriptor = isNamed
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
-                           : interface->LoadIndexed(SCElementKind::ConstBuffer, SCInterface::kNoRange,
-                                                    ScalarSource(inst, 1, 0), 4, block);
+                           : interface->LoadIndexed(SCElementKind::ConstBuffer, buffer, NumberIn(inst, 1), 4, block);
   SCOperand* value;
   if (inst->GetSrcLiteral(2, 0, &row) && row < kMostRows) {
     SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
@@ -155,8 +155,13 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
   if (inst->resultFlags & IrResultDescriptor) return DescriptorValue(inst, 3, dwords)->def;
-  if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed)
-    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), ScalarSource(inst, 3, 0), dwords, block);
+  const uint32_t flags = const_cast<IRInst*>(inst)->memFlags();
+  if (flags & IrUavCounter) {
+    const SCInterface::Choice which = flags & IrUavIndexed ? NumberIn(inst, 3) : SCInterface::Choice();
+    return interface->LoadCounter(inst->GetMemIndex(), flags & IrUavIndexed ? &which : nullptr, block);
+  }
+  if (flags & IrUavIndexed)
+    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), NumberIn(inst, 3), dwords, block);
   return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
 }
 
@@ -314,6 +319,7 @@ void IRTranslator::UavStore(IRInst* inst) {
     case IrUavAtomic:
       opcode = (flags & IrUavSigned ? op::BUFFER_ATOMIC_I32 : op::BUFFER_ATOMIC_U32) + wide;
       atomicKind = flags / (IrUavOperation & -IrUavOperation) & 15;
+      if (flags & IrUavCounter) opcode = atomicKind == 3 ? op::BUFFER_APPEND : op::BUFFER_CONSUME;
       break;
     default: compiler->MissingStep(inst->opInfo->name());
   }

@@ -77,6 +77,7 @@ class IRTranslator {
   void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
   SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register
   SCOperand* ScalarSource(const IRInst* inst, uint32_t i, uint32_t c);
+  SCInterface::Choice NumberIn(const IRInst* inst, uint32_t i);   // x of the source: which descriptor
 
   // ---- By opcode (the table is in translator.cpp)
   void Ignore(IRInst*) {}
@@ -209,6 +210,7 @@ class IRTranslator {
   SCOperand* UndefinedValue();
 
   // ---- memory.cpp
+  static uint32_t RangeOf(const IRInst* load) { return load->opData[0] - 1; }   // of IrCbLoad; kNoRange: none
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
   void ChosenConstant(IRInst* inst, const SCInterfaceIdDescriptor* constants);
   void ReadConstants(IRInst* inst, SCInst* words, SCInst* place);

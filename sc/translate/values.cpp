@@ -283,4 +283,10 @@ SCOperand* IRTranslator::ScalarSource(const IRInst* inst, uint32_t i, uint32_t c
   return Scalar(Place(copy)->GetDst());
 }
 
+SCInterface::Choice IRTranslator::NumberIn(const IRInst* inst, uint32_t i) {
+  uint32_t number;
+  if (GetMovedLiteral(inst, i, &number)) return {nullptr, number};
+  return {ScalarSource(inst, i, 0), 0};
+}
+
 }  // namespace sc
