@@ -1,6 +1,8 @@
 #include "frontend/opencl/builtin.h"
 
+#include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
@@ -49,6 +51,37 @@ constexpr row_or_group kRows[] = {
 #undef FE_BUILTIN
 };
 } // namespace bt
+
+static size_t length_of_source_name(const char* row_name) { return strcspn(row_name, "#@"); }
+
+// The rows of each name, found by its hash. Made when the library is loaded.
+struct row_index {
+  uint16_t first[1024] = {};           // 0: free, for there a group begins
+  uint16_t next[std::size(bt::kRows)] = {};      // of the same name
+  uint16_t group[std::size(bt::kRows)] = {};
+
+  row_index() {
+    uint16_t opened = 0;
+    for (uint16_t row = 0; row < std::size(bt::kRows); ++row) {
+      const char* name = bt::kRows[row].row.name;
+      if (!name) opened = row;
+      group[row] = opened;
+      if (!name) continue;
+      const size_t length = length_of_source_name(name);
+      uint16_t* link = &first[slot_of(hash_name(name, uint32_t(length)), name, length)];
+      while (*link) link = &next[*link];
+      *link = row;
+    }
+  }
+
+  size_t slot_of(uint32_t hash, const char* name, size_t length) const {
+    for (size_t slot = hash % std::size(first);; slot = (slot + 1) % std::size(first)) {
+      const char* known = bt::kRows[first[slot]].row.name;
+      if (!known || (length_of_source_name(known) == length && !memcmp(known, name, length))) return slot;
+    }
+  }
+};
+static const row_index index_of_rows;
 
 uint32_t opencl_builtin_row_number(const opencl_builtin_row* row) {
   const auto distance = reinterpret_cast<const char*>(row) - reinterpret_cast<const char*>(&bt::kRows[0].row);
@@ -113,13 +146,13 @@ symbol* enter_generic_instance(const char* name, const char* link_name, il_type*
 // The family by whose rules the row's functions are named and called; 0: by the table's.
 uint16_t generic_kind_of(const opencl_builtin_row& row, load when) {
   const bool by_table = when != load::by_extension ? opt.table_builtin_mode : opt.overload_builtin_mode;
-  return by_table ? 0 : generic_builtin_kind(std::string(row.name, strcspn(row.name, "#@")));
+  return by_table ? 0 : generic_builtin_kind(std::string(row.name, length_of_source_name(row.name)));
 }
 
 // Calls `declare(name, external name, routine type)` for each overload of a row until it returns false.
 template <class Declare>
 void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Declare declare) {
-  const std::string source(row.name, strcspn(row.name, "#@"));
+  const std::string source(row.name, length_of_source_name(row.name));
   const char* infix = strchr(row.name, '#');
   const char* suffix = strchr(row.name, '@');
   std::vector<il_type*> firsts, seconds;
@@ -161,7 +194,7 @@ void declare_single(const opencl_builtin_row& row) {
 // The rows of this name that are still to be completed, or null.
 std::vector<const opencl_builtin_row*>* lazy_rows_named(const char* name) {
   symbol_header* header;
-  find_symbol(name, strcspn(name, "#@"), header);
+  find_symbol(name, length_of_source_name(name), header);
   auto rows = opencl_builtins.lazy_rows.find(header);
   if (rows == opencl_builtins.lazy_rows.end()) return nullptr;
   const symbol* s = header->symbols;
@@ -192,13 +225,27 @@ void declare_row(const opencl_builtin_row& row, bool is_lazy, load when) {
   });
 }
 
-void load_opencl_table_builtins() {
-  load when = load::lazy;
-  load other_size = target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32;
-  for (const row_or_group& entry : bt::kRows) {
-    if (!entry.row.name) when = entry.when;
-    else if (when != other_size && when != load::by_extension)
-      declare_row(entry.row, when == load::lazy && opt.lazy_builtin_mode, when);
+// The source has had the name: what comes now isn't declared together with it.
+bool is_known(const opencl_builtin_row& row) {
+  return is_known_name(row.name, uint32_t(length_of_source_name(row.name)));
+}
+
+// In which turn the rows of a group are declared; 0: not in this program, or not yet.
+uint32_t turn_of(const row_or_group& group) {
+  if (group.when == load::by_extension) return extensions.rows[group.extension].enabled_as;
+  return group.when != (target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32);
+}
+
+void declare_rows_named(const symbol_header* name) {
+  uint16_t row = index_of_rows.first[index_of_rows.slot_of(name->hash, name->name, name->length)];
+  std::vector<std::pair<uint32_t, uint16_t>> wanted;
+  for (; row; row = index_of_rows.next[row])
+    if (const uint32_t turn = turn_of(bt::kRows[index_of_rows.group[row]])) wanted.push_back({turn, row});
+  std::sort(wanted.begin(), wanted.end());
+  for (auto [turn, row] : wanted) {
+    const load when = bt::kRows[index_of_rows.group[row]].when;
+    const bool is_lazy = when == load::lazy || when == load::by_extension;
+    declare_row(bt::kRows[row].row, is_lazy && opt.lazy_builtin_mode, when);
   }
 }
 
@@ -224,33 +271,45 @@ symbol* declare_conversions(const char* name, il_type* result, const std::vector
   return last;
 }
 
-void declare_opencl_conversion_functions() {
+// The rounding that a conversion has by itself is a macro: convert_int_rtz is convert_int.
+constexpr const char* kRoundings[] = {"_rte", "_rtz", "_rtp", "_rtn", ""};
+
+std::string name_of_value_type(il_type* type) {
+  il_type* element = is_vector_type(type) ? skip_typerefs(type)->element_type : type;
+  const int32_t width = vector_type_element_count(type);
+  return opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
+}
+
+// "as_float4", "convert_uchar4_sat_rte"
+void declare_conversion_named(const symbol_header* header) {
+  const char* name = header->name;
+  const bool converts = !strncmp(name, "convert_", 8);
+  if (!converts && strncmp(name, "as_", 3)) return;
+  const char* type_name = name + (converts ? 8 : 3);
+  const size_t length = strcspn(type_name, "_");
   std::vector<il_type*> types;
   opencl_builtin_types_for_code(bt::any, nullptr, types);
-  for (il_type* result : types) {
-    il_type* element = is_vector_type(result) ? skip_typerefs(result)->element_type : result;
-    int32_t width = vector_type_element_count(result);
-    std::string type_name = opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
-    bool is_integer = is_integral_type(element);
-
-    // The rounding that a conversion has by itself is a macro.
-    for (const char* saturation : {"_sat", ""}) {
-      if (*saturation && !is_integer) continue;
-      std::string plain = "convert_" + type_name + saturation;
-      for (const char* rounding : {is_integer ? "_rte" : "_rtz", "_rtp", "_rtn", ""}) {
-        std::string name = plain + rounding;
-        const bool is_lazy = opt.lazy_builtin_mode && opt.overload_builtin_mode;
-        symbol* s = declare_conversions(name.c_str(), result, types, 0, is_lazy ? 1 : ~size_t(0));
-        s->lazy_builtin_pending = is_lazy;
-      }
-      define_predefined_macro(plain.c_str(), (plain + (is_integer ? "_rtz" : "_rte")).c_str(), true);
-    }
-    enter_opencl_builtin_ellipsis(("as_" + type_name).c_str(), make_routine_type(result), bfk_as);
+  const auto found = std::find_if(types.begin(), types.end(), [&](il_type* type) {
+    return name_of_value_type(type) == std::string_view(type_name, length);
+  });
+  if (found == types.end()) return;
+  il_type* result = *found;
+  const char* rest = type_name + length;
+  if (!converts) {
+    if (!*rest) enter_opencl_builtin_ellipsis(name, make_routine_type(result), bfk_as);
+    return;
   }
-  if (opt.x86_simd_level == 9) {       // what a 256-bit register holds
-    il_type* bytes = make_opencl_typedef("char32", integer_vector_type(ik_char, 32));
-    enter_opencl_builtin_ellipsis("as_char32", make_routine_type(bytes), bfk_as);
+  const bool is_integer = is_integral_type(is_vector_type(result) ? skip_typerefs(result)->element_type : result);
+  if (is_integer && !strncmp(rest, "_sat", 4)) rest += 4;
+  const auto is_rest = [&](const char* rounding) { return !strcmp(rest, rounding); };
+  if (std::none_of(std::begin(kRoundings), std::end(kRoundings), is_rest)) return;
+  if (is_rest(is_integer ? "_rtz" : "_rte")) {
+    define_predefined_macro(std::string(name, rest).c_str(), name, true);
+    return;
   }
+  const bool is_lazy = opt.lazy_builtin_mode && opt.overload_builtin_mode;
+  symbol* s = declare_conversions(name, result, types, 0, is_lazy ? 1 : ~size_t(0));
+  s->lazy_builtin_pending = is_lazy;
 }
 
 il_type* void_pointer_in(address_space_code space) {
@@ -326,12 +385,51 @@ static void declare_spir_functions() {
           make_routine_type(void_type(), {pointers[to], pointers[from], number, number, bool_type()}), bfk_other);
 }
 
+void declare_opencl_builtins_named(symbol_header* name) {
+  if (!opencl_builtins.types_are_made) return opencl_builtins.early_names.push_back(name);
+  if (scopes.scope_depth < 0) return;  // the source has ended
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  declare_rows_named(name);
+  declare_conversion_named(name);
+  switch_to_il_region(saved);
+}
+
+static void read_name(const std::string& name) {
+  symbol_header* header;
+  find_symbol(name.c_str(), uint32_t(name.size()), header);
+}
+
+static void declare_all_opencl_builtins() {
+  for (const row_or_group& entry : bt::kRows)
+    if (const char* name = entry.row.name) read_name(std::string(name, length_of_source_name(name)));
+  std::vector<il_type*> types;
+  opencl_builtin_types_for_code(bt::any, nullptr, types);
+  for (il_type* type : types) {
+    const std::string name = name_of_value_type(type);
+    for (const char* saturation : {"_sat", ""})
+      for (const char* rounding : kRoundings) read_name("convert_" + name + saturation + rounding);
+    read_name("as_" + name);
+  }
+}
+
+// For lists of what there is, and where programs can call functions by external names.
+static bool wants_all_builtins() {
+  return !opt.lazy_builtin_mode || !opt.overload_builtin_mode || !opt.table_builtin_mode ||
+         !opt.remove_unneeded_entities || opt.list_macros;
+}
+
 void declare_opencl_builtins() {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
-  load_opencl_table_builtins();
+  opencl_builtins.types_are_made = true;
+  for (symbol_header* name : std::exchange(opencl_builtins.early_names, {})) declare_opencl_builtins_named(name);
+  if (wants_all_builtins()) declare_all_opencl_builtins();
+  if (opt.x86_simd_level == 9) {       // what a 256-bit register holds
+    il_type* bytes = make_opencl_typedef("char32", integer_vector_type(ik_char, 32));
+    enter_opencl_builtin_ellipsis("as_char32", make_routine_type(bytes), bfk_as);
+  }
   if (opt.spir_mode) declare_spir_functions();
-  declare_opencl_conversion_functions();
   bool is_gpu = opt.target_kind == 1 || opt.target_kind == 2 || opt.target_kind == 5 || opt.target_kind == 6;
   if (is_gpu) {
     il_type* type = make_routine_type(integer_type(ik_unsigned_long));
@@ -353,8 +451,10 @@ void declare_extension_builtins(opencl_extension extension) {
   bool is_wanted = false;
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) is_wanted = entry.when == load::by_extension && entry.extension == extension;
-    else if (is_wanted) declare_row(entry.row, opt.lazy_builtin_mode, load::by_extension);
+    else if (is_wanted && is_known(entry.row))
+      declare_row(entry.row, opt.lazy_builtin_mode, load::by_extension);
   }
+  extensions.rows[extension].enabled_as = ++extensions.enabled_so_far;
   switch_to_il_region(saved);
 }
 
@@ -366,7 +466,7 @@ void declare_pending_pipe_builtins() {
   bool is_wanted = false;
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) is_wanted = entry.when != load::by_extension || extension_is_enabled(entry.extension);
-    else if (is_wanted && entry.row.first >= 0 && entry.row.codes[entry.row.first] == bt::pipe)
+    else if (is_wanted && entry.row.first >= 0 && entry.row.codes[entry.row.first] == bt::pipe && is_known(entry.row))
       declare_row(entry.row, false, load::eager);
   }
   opencl_types.packet_types.insert(opencl_types.packet_types.end(), packets.begin(), packets.end());

@@ -1,8 +1,11 @@
-// The built-in functions of OpenCL C, declared before the source begins.
+// The built-in functions of OpenCL C.
 //
 // A function has two names: `sqrt` is what a program calls, `__sqrt_4f32` the overload that the translator
-// calls in the built-in library. Most functions are rows of opencl/builtins.def. To start quickly, only the
-// first overload of a row is declared; name look-up asks for the others when the program uses the name.
+// calls in the built-in library. Most functions are rows of opencl/builtins.def.
+//
+// There are thousands, and a program calls a few. So they are declared in the file scope, as if they had been there
+// before the source began, when its first token of that name is read (find_symbol). That is only the first overload
+// of a row: programs have variables called `step` and `length`. Look-up asks for the others.
 #pragma once
 #include <cstdio>
 #include <unordered_map>
@@ -24,6 +27,8 @@ uint32_t opencl_builtin_row_number(const opencl_builtin_row* row);
 const opencl_builtin_row* opencl_builtin_row_of_number(uint32_t number);       // null: there is none
 
 struct opencl_builtin_state {          // of a translation unit
+  bool types_are_made = false;         // those of the functions' parameters
+  std::vector<symbol_header*> early_names;       // that were read before
   // Rows whose overloads are still to come, all but the first of the first one.
   std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
   // Without overloads: the functions that a name can mean which is declared for any arguments.
@@ -33,7 +38,8 @@ extern thread_local opencl_builtin_state& opencl_builtins;
 
 void declare_gnu_builtins();           // of GNU C and the host's processor, in every dialect
 void declare_opencl_shufflevector();   // with the latter
-void declare_opencl_builtins();        // all of them, behind opencl_type_init
+void declare_opencl_builtins();        // behind opencl_type_init: what the names so far stand for, and the special ones
+void declare_opencl_builtins_named(symbol_header* name); // which is new
 void declare_extension_builtins(opencl_extension extension); // those that come with it
 void declare_pending_pipe_builtins();  // for the packets that record_pipe_element_type got since
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last

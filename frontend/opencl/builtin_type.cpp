@@ -174,12 +174,12 @@ il_type* opencl_builtin_type_for_code(bt::code code) {
 void opencl_builtin_types_for_code(bt::code code, il_type* first, std::vector<il_type*>& out) {
   if (il_type* fixed = opencl_builtin_type_for_code(code)) return out.push_back(fixed);
   if (code >= bt::image_any && code <= bt::image_depth) return add_images(code, out);
-  if (code == bt::pipe && !opencl_types.new_packet_types.empty()) {
-    for (il_type* packet : opencl_types.new_packet_types) out.push_back(pointer_to(packet, 'g', kPipePacket));
-    return;
-  }
+  const bool wants_new_packets = code == bt::pipe && !opencl_types.new_packet_types.empty();
   for (const type_set& set : kSets)
-    if (set.code == code) return add_set(set, out);
+    if (set.code == code && !wants_new_packets) add_set(set, out);
+  if (code == bt::pipe)
+    for (il_type* packet : wants_new_packets ? opencl_types.new_packet_types : opencl_types.packet_types)
+      out.push_back(pointer_to(packet, 'g', kPipePacket));
   switch (code) {
     case bt::int_pointer_like: {
       il_type* integer = opencl_vector_type(integer_type(ik_int), width_of(first));

@@ -28,7 +28,9 @@ struct opencl_extension_state {        // of a translation unit
     bool supported = false, enabled = false;
     bool was_enabled = false;          // what it declares is declared once
     bool enabled_by_pragma = false;
+    uint8_t enabled_as = 0;            // in which turn; what is always there comes first
   } rows[ext_count];
+  uint8_t enabled_so_far = 1;
   bool image_support = false;
   uint32_t spir_fp_contract = 1;       // of the pragma FP_CONTRACT
 };

@@ -12,6 +12,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/text.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/symbols/due_table.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
@@ -100,6 +101,14 @@ static void grow_symbol_table() {
     }
 }
 
+bool is_known_name(const char* name, uint32_t length) {
+  const uint32_t hash = hash_name(name, length);
+  const symbol_header* header = symbols.symbol_table[hash & (symbols.symbol_table.size() - 1)];
+  while (header && (header->hash != hash || header->length != length || memcmp(header->name, name, length)))
+    header = header->next_in_bucket;
+  return header;
+}
+
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
   uint32_t hash = hash_name(name, length);
   symbol_header** bucket = &symbols.symbol_table[hash & (symbols.symbol_table.size() - 1)];
@@ -118,7 +127,8 @@ symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
   header->next_in_bucket = *bucket;
   *bucket = header;
   if (++symbols.names_in_table > symbols.symbol_table.size()) grow_symbol_table();
-  return nullptr;
+  if (opt.opencl_level) declare_opencl_builtins_named(header);
+  return header->symbols;
 }
 
 symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_position& position) {

@@ -226,6 +226,7 @@ void set_symbol_kind(symbol* s, symbol_kind kind);
 void number_local_entity(symbol* s);                     // so that others can tell it from those of its name
 symbol_header* alloc_symbol_header();
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); // makes a missing header
+bool is_known_name(const char* name, uint32_t length);   // has a header
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
 uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
 const char* operator_text(uint8_t operator_kind);        // "+"
