@@ -4,6 +4,12 @@
 //     int N::f(int)                f__1NFi
 //     int Vec::g(int) const        g__3VecCFi
 //     N::Vec::Vec(const A<int> &)  __ct__Q2_1N3VecFRC10A__tm__2_i
+//
+// No two things have one name. So a template's argument says all that tells it from others: a function where it belongs
+// and what it takes, a member its class, a pack where it begins and ends. And an instance of a function template says
+// what the template takes, since another template may have an instance that takes the same:
+//
+//     template <class T> T add(T, int)      add<int>      add__tm__2_i__FZ1Zi_Z1Z
 #include <algorithm>
 #include <cctype>
 #include <cinttypes>
@@ -12,10 +18,12 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "frontend/base/file_name.h"
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/entity_list.h"
@@ -23,8 +31,9 @@
 #include "frontend/lowering/linkage.h"
 #include "frontend/lowering/state.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/template_info.h"
+#include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
-#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -51,11 +60,14 @@ constexpr operator_code_row kOperatorCodes[] = {
 
 std::string routine_code(const il_routine* routine);
 std::string class_code(const il_type* type);
+std::string qualification(const il_scope* scope, bool is_private = false);
+std::string template_argument_codes(const template_params& params, template_args args);
 
 std::string qualifier_code(type_qualifier_set q) {
   std::string text;
   if (q & tq_const) text += "C";
   if (q & tq_volatile) text += "V";
+  if (q & tq_restrict) text += "q";
   switch (address_space_of(q)) {
     case as_global: return text + "ag";
     case as_constant: return text + "ac";
@@ -65,30 +77,58 @@ std::string qualifier_code(type_qualifier_set q) {
   }
 }
 
+std::string type_code(const il_type* type, type_qualifier_set qualifiers);
+
 std::string parameter_codes(const il_type* routine_type) {
-  std::vector<il_type*> types;
-  for (const il_param_type* p = routine_type->routine_supplement->param_types; p; p = p->next) types.push_back(p->type);
+  std::vector<std::string> codes;
+  for (const il_param_type* p = routine_type->routine_supplement->param_types; p; p = p->next) {
+    const il_type* type = p->type;     // its own qualifiers are the function's affair
+    type_qualifier_set qualifiers = 0;
+    for (; type->kind == tk_typeref; type = type->referenced_type) qualifiers |= type->qualifiers & tq_address_space;
+    codes.push_back((p->is_pack ? "Dp" : "") + type_code(type, qualifiers));
+  }
+  constexpr size_t kFarthest = 9, kLongestRun = 9;         // one digit each
   std::string text;
-  for (size_t i = 0; i < types.size(); ++i) {
-    size_t same = 0;
-    while (same < std::min<size_t>(i, 9) && !f_identical_types(types[same], types[i])) ++same;
-    if (same == std::min<size_t>(i, 9)) {
-      text += type_code(types[i]);
+  for (size_t i = 0; i < codes.size(); ++i) {
+    const size_t same = size_t(std::find(codes.begin(), codes.begin() + i, codes[i]) - codes.begin());
+    if (same >= std::min(i, kFarthest)) {
+      text += codes[i];
       continue;
     }
     size_t run = 1;
-    while (run < 9 && i + run < types.size() && f_identical_types(types[i], types[i + run])) ++run;
+    while (run < kLongestRun && i + run < codes.size() && codes[i + run] == codes[i]) ++run;
     text += run == 1 ? "T" : "N" + std::to_string(run);
     text += std::to_string(same + 1);
     i += run - 1;
   }
-  if (types.empty()) text = "v";
+  if (codes.empty()) text = "v";
   return routine_type->routine_supplement->has_ellipsis ? text + "e" : text;
 }
 
 std::string object_code(const il_type* routine_type) {
   const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
   return supplement.this_class ? qualifier_code(supplement.this_qualifiers) : "S";
+}
+
+// A template's parameter, by its place.
+std::string parameter_code(uint32_t position) { return "Z" + std::to_string(position + 1) + "Z"; }
+
+// What only its text tells. Names have letters and digits alone.
+std::string text_code(const char* text) {
+  std::string code;
+  for (char digits[4]; *text; ++text) {
+    if (isalnum(uint8_t(*text))) code += *text;
+    else if (*text != ' ') snprintf(digits, sizeof digits, "_%02x", uint8_t(*text)), code += digits;
+    else code += '_';
+  }
+  return "Y" + with_length(code);
+}
+
+std::string bound_code(const il_type* array) {
+  if (!array->bound_is_dependent_constant) return std::to_string(array->bound_is_expr ? 0 : array->array_bound);
+  const il_constant* bound = array->array_bound_dependent;
+  return "_" + (bound->template_param_constant_kind == tpck_param ? parameter_code(bound->tp_position)
+                                                                   : text_code(bound->alt_name));
 }
 
 std::string unqualified_type_code(const il_type* type) {
@@ -108,74 +148,161 @@ std::string unqualified_type_code(const il_type* type) {
     case tk_imaginary: return std::string("j") + kFloatCodes[type->float_kind];
     case tk_pointer:
       return (!type->is_reference ? "P" : type->is_rvalue_reference ? "E" : "R") + type_code(type->pointed_type);
-    case tk_routine: return "F" + parameter_codes(type) + "_" + type_code(type->return_type);
-    case tk_array:
-      return "A" + std::to_string(type->bound_is_expr ? 0 : type->array_bound) + "_" + type_code(type->element_type);
+    case tk_routine:
+      return qualifier_code(type->routine_supplement->this_qualifiers) + "F" + parameter_codes(type) + "_" +
+             type_code(type->return_type);
     case tk_vector: return "a" + std::to_string(type->element_count) + "_" + type_code(type->element_type);
     case tk_class: case tk_struct: case tk_union: return class_code(type);
-    case tk_ptr_to_member: {
-      const il_type* member = skip_typerefs(type->member_type);
-      return "M" + class_code(type->member_class_type) + (member->kind == tk_routine ? object_code(member) : "") +
-             type_code(type->member_type);
-    }
+    case tk_ptr_to_member: return "M" + class_code(type->member_class_type) + type_code(type->member_type);
     case tk_nullptr: return "n";
+    case tk_template_param:
+      if (type->template_param_kind == tpk_text) return text_code(type->alt_name);
+      return parameter_code(type->template_param_supplement->position);
     default: return "?";
   }
 }
 
-} // namespace
-
-std::string type_code(const il_type* type) {
-  type_qualifier_set qualifiers = 0;
+std::string type_code(const il_type* type, type_qualifier_set qualifiers) {
   for (; type->kind == tk_typeref; type = type->referenced_type) qualifiers |= type->qualifiers;
+  if (type->kind == tk_array)          // its elements are const
+    return "A" + bound_code(type) + "_" + type_code(type->element_type, qualifiers);
   return qualifier_code(qualifiers) + unqualified_type_code(type);
 }
 
+// --- What has no name. Inside a function or class it gets its number there, the same in each unit ---
+
+struct unnamed_counter {
+  uint32_t blocks = 0, types = 0;
+
+  void types_of(const il_scope* scope) {
+    for (const il_type* type = scope->types; type; type = type->next)
+      if (!*source_name(type)) lowering.numbers[type] = ++types;
+  }
+  void blocks_of(const il_scope* scope) {
+    lowering.numbers[scope] = blocks++;
+    types_of(scope);
+    for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) blocks_of(nested);
+  }
+};
+
+uint32_t block_number(const source_corresp* local) {
+  const il_scope* scope = local_scope_of(local);
+  if (!scope) return 0;
+  if (!lowering.numbers.count(scope))
+    if (const il_scope* body = function_scope_of_routine(local->enclosing_routine)) unnamed_counter().blocks_of(body);
+  return lowering.numbers[scope];
+}
+
+std::string closure_name(const il_type* closure, uint32_t number) {
+  const il_routine* call = closure->class_supplement->class_scope->routines;
+  while (call && call->special_kind != sfk_operator) call = call->next;
+  return "__Ul" + std::to_string(number) + "_F" + (call ? parameter_codes(skip_typerefs(call->type)) : "");
+}
+
+std::string name_of_unnamed(const il_type* type) {
+  const bool is_class = is_class_kind(type->kind);
+  if (type->is_class_member && !lowering.numbers.count(type)) unnamed_counter().types_of(type->parent_scope);
+  if (type->is_local && !type->is_class_member) block_number(type);
+  const auto known = is_cplusplus() ? lowering.numbers.find(type) : lowering.numbers.end();
+  if (known == lowering.numbers.end()) return (is_class ? "__C" : "__E") + std::to_string(++lowering.unnamed_types);
+  return is_class && type->class_supplement->is_lambda_closure ? closure_name(type, known->second)
+                                                               : "__Ut" + std::to_string(known->second);
+}
+
+} // namespace
+
+std::string type_code(const il_type* type) { return type_code(type, 0); }
+
 const char* tag_name(const il_type* type) {
   if (const char* name = source_name(type); *name) return name;
-  const std::string name = (is_class_kind(type->kind) ? "__C" : "__E") + std::to_string(++lowering.unnamed_types);
-  return const_cast<il_type*>(type)->name = copy_string_to_il(true, name.c_str());
+  return const_cast<il_type*>(type)->name = copy_string_to_il(true, name_of_unnamed(type).c_str());
 }
 
 namespace {
 
 // --- Template arguments ---
 
-std::string value_code(const il_constant* value) {
-  if (value->kind == ck_address) {
-    const auto* target = static_cast<const source_corresp*>(value->address_target);
-    const bool is_named = value->address_base_kind == abk_variable || value->address_base_kind == abk_routine;
-    return with_length(is_named ? source_name(target) : "?");
-  }
-  std::string digits = value->kind == ck_integer ? std::to_string(value->integer_value)
-                       : value->kind == ck_float ? std::to_string(value->float_value)
-                                                 : "0";
+std::string number_code(std::string digits) {
   for (char& c : digits) c = c == '-' ? 'n' : c == '.' ? 'd' : c == '+' ? 'p' : c;
   const std::string length = std::to_string(digits.size());
-  return "C" + type_code(value->type) + "L" +
-         (opt.distinct_template_signatures ? "_" + length + "_" : digits.size() > 9 ? length + "_" : length) + digits;
+  return "L" + (opt.distinct_template_signatures ? "_" + length + "_" : digits.size() > 9 ? length + "_" : length) +
+         digits;
 }
 
-std::string template_argument_codes(const il_template_arg* first) {
-  if (!first) return "";
-  std::string text = "_";
-  for (const il_template_arg* a = first; a; a = a->next) {
-    if (a->kind == tak_type) text += type_code(a->type);
-    if (a->kind == tak_nontype && a->constant) text += "X" + value_code(a->constant);
-    if (a->kind == tak_template) text += with_length(source_name(a->assoc_template));
+std::string address_code(const il_constant* address) {
+  switch (address->address_base_kind) {
+    case abk_routine: return linker_name(address->address_routine, iek_routine);
+    case abk_variable: return linker_name(address->address_variable, iek_variable);
+    case abk_typeid: return "__T_" + type_code(address->address_type);
+    case abk_uuidof: return "__UUID" + type_code(address->address_type);
+    default: return "?";
   }
+}
+
+std::string value_code(const il_constant* value) {
+  switch (value->kind) {
+    case ck_address: return with_length(address_code(value));
+    case ck_template_param:
+      return value->template_param_constant_kind == tpck_param ? parameter_code(value->tp_position)
+                                                               : text_code(value->alt_name);
+    case ck_ptr_to_member:
+      if (value->ptm_is_routine && value->ptm_routine) return "LM" + with_length(routine_code(value->ptm_routine));
+      if (value->ptm_field) return "LM" + with_length(qualified_name(value->ptm_field));
+      break;
+    case ck_integer: {
+      const bool is_signed = is_signed_integer_constant(value);
+      return "C" + type_code(value->type) +
+             number_code(is_signed ? std::to_string(value->integer_value)
+                                   : std::to_string(uint64_t(value->integer_value)));
+    }
+    case ck_float: {
+      char digits[40];
+      snprintf(digits, sizeof digits, "%a", value->float_value);
+      return "C" + type_code(value->type) + number_code(digits);
+    }
+    default: break;
+  }
+  return "C" + type_code(value->type) + number_code("0");
+}
+
+std::string argument_code(const il_template_arg& arg) {
+  const char* expansion = arg.is_pack_expansion ? "Dp" : "";
+  switch (arg.kind) {
+    case tak_type: return expansion + type_code(arg.type);
+    case tak_nontype: return "X" + std::string(expansion) + value_code(arg.constant);
+    case tak_template: {
+      const symbol* named = arg.assoc_template->symbol;
+      if (named->template_supplement->is_stand_in) return parameter_code(named->template_supplement->stand_in_position);
+      const std::string outer = qualification(home_of_symbol(named));
+      return with_length(named->header->name) + (outer.empty() ? "" : "__" + outer);
+    }
+    default: return "";
+  }
+}
+
+std::string template_argument_codes(const template_params& params, template_args args) {
+  std::string text = "_";
+  for_each_parameter(params, args, [&](const template_param& param, template_args arg, template_args end) {
+    std::string own;
+    for (; arg != end; arg = arg->next) own += argument_code(*arg);
+    text += param.is_pack ? "__pk__" + with_length("_" + own) : own;
+  });
   return (opt.distinct_template_signatures ? "__tm__" : "__pt__") + with_length(text);
 }
 
 // --- Where something belongs ---
 
 std::string type_component(const il_type* type) {
+  const template_instance* instance = is_class_kind(type->kind) && type->symbol && type->symbol->class_supplement
+                                          ? type->symbol->class_supplement->instance
+                                          : nullptr;
+  if (instance && instance->of->is_stand_in)
+    return parameter_code(instance->of->stand_in_position) + template_argument_codes(instance->of->params, instance->args);
   std::string text = tag_name(type);
-  if (is_class_kind(type->kind)) text += template_argument_codes(type->class_supplement->template_args);
+  if (instance) text += template_argument_codes(instance->of->params, instance->args);
   if (type->is_local && !type->is_class_member) {
-    const il_scope* scope = local_scope_of(type);
-    text += "__L" + std::to_string(scope ? scope->number : 0);
-    if (type->enclosing_routine) text += "__" + routine_code(type->enclosing_routine);
+    text += "__L" + std::to_string(block_number(type));
+    if (type->enclosing_routine) text += "__" + linker_name(type->enclosing_routine, iek_routine);
   }
   return with_length(text);
 }
@@ -186,16 +313,18 @@ std::string namespace_component(const il_namespace* space) {
 }
 
 // The enclosing classes and namespaces, the outermost one last.
-void add_outer_components(const source_corresp* entity, std::vector<std::string>& components) {
-  const il_scope* scope = entity->parent_scope;
-  if (!scope) return;
-  if (scope->kind == sck_class || (scope->kind == sck_enum && scope->assoc_type)) {
-    components.push_back(type_component(scope->assoc_type));
-    if (!scope->assoc_type->is_local || scope->assoc_type->is_class_member)
-      add_outer_components(scope->assoc_type, components);
-  } else if (scope->kind == sck_namespace) {
-    components.push_back(namespace_component(scope->assoc_namespace));
-    add_outer_components(scope->assoc_namespace, components);
+void add_outer_components(const il_scope* scope, std::vector<std::string>& components) {
+  while (scope) {
+    if (scope->kind == sck_class || (scope->kind == sck_enum && scope->assoc_type)) {
+      const il_type* type = scope->assoc_type;
+      components.push_back(type_component(type));
+      scope = !type->is_local || type->is_class_member ? type->parent_scope : nullptr;
+    } else if (scope->kind == sck_namespace) {
+      components.push_back(namespace_component(scope->assoc_namespace));
+      scope = scope->assoc_namespace->parent_scope;
+    } else {
+      return;
+    }
   }
 }
 
@@ -206,10 +335,18 @@ std::string joined(const std::vector<std::string>& components) {
   return text;
 }
 
-std::string qualification(const source_corresp* entity) {
+// `is_private`: other units may have a thing of this name.
+std::string qualification(const il_scope* scope, bool is_private) {
   std::vector<std::string> components;
-  add_outer_components(entity, components);
+  add_outer_components(scope, components);
+  if (is_private) components.push_back(with_length(std::string("__INTERNAL") + make_module_id()));
   return joined(components);
+}
+
+// A closure can carry the name of a static function into other units.
+template <class Entity> bool is_private(const Entity* entity) {
+  return opt.lambdas && entity->storage_class == sc_static && entity->symbol && !entity->is_class_member &&
+         !entity->is_local;
 }
 
 // P<T, T> twice as long as T, and that forty times: such a code is a number made of it.
@@ -227,7 +364,7 @@ std::string class_code(const il_type* type) {
   if (const auto known = lowering.shortened_codes.find(type); known != lowering.shortened_codes.end())
     return known->second;
   std::vector<std::string> components{type_component(type)};
-  add_outer_components(type, components);
+  add_outer_components(type->parent_scope, components);
   const std::string code = joined(components);
   return code.size() > kLongest ? lowering.shortened_codes[type] = shortened(code) : code;
 }
@@ -252,14 +389,17 @@ std::string own_component(const il_routine* routine) {
 }
 
 std::string routine_code(const il_routine* routine) {
-  const il_type* type = skip_typerefs(routine->type);
-  const std::string arguments = template_argument_codes(routine->template_args);
-  std::string text = own_component(routine) + arguments + "__" + qualification(routine);
+  const il_type *type = skip_typerefs(routine->type), *signature = type;
+  std::string text = own_component(routine);
+  const template_instance* instance = routine->symbol ? routine->symbol->function_instance : nullptr;
+  if (instance) text += template_argument_codes(instance->of->params, instance->args);
+  text += "__" + qualification(routine->parent_scope, is_private(routine));
   if (routine->is_class_member) text += object_code(type);
-  text += "F" + parameter_codes(type);
+  if (instance && opt.distinct_template_signatures) signature = instance->of->pattern;
+  text += "F" + parameter_codes(signature);
   const bool has_result = routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor &&
                           routine->special_kind != sfk_conversion;
-  if (!arguments.empty() && opt.distinct_template_signatures && has_result) text += "_" + type_code(type->return_type);
+  if (signature != type && has_result) text += "_" + type_code(signature->return_type);
   return text;
 }
 
@@ -303,11 +443,18 @@ bool keeps_its_name(const il_routine* r) {
 } // namespace
 
 std::string qualified_name(const source_corresp* entity) {
-  const std::string outer = qualification(entity);
+  const std::string outer = qualification(entity->parent_scope);
   return outer.empty() ? source_name(entity) : source_name(entity) + ("__" + outer);
 }
 
 namespace {
+
+bool keeps_its_name(const il_variable* v) { return !v->name || v->linkage == lk_c || v->has_external_name; }
+
+std::string variable_code(const il_variable* v) {
+  const std::string outer = qualification(v->parent_scope, is_private(v));
+  return outer.empty() ? source_name(v) : source_name(v) + ("__" + outer);
+}
 
 // --- The names of a whole program. All are made before the first is set: one can hold another ---
 
@@ -319,9 +466,8 @@ class naming {
     const bool is_outermost = scope->kind == sck_file;
     for (il_routine* r = scope->routines; r; r = r->next)
       if (!keeps_its_name(r)) renamings_.push_back({r, routine_code(r)});
-    for (il_variable* v = scope->variables; v && !is_outermost; v = v->next)
-      if (v->name && v->linkage != lk_c && !v->has_external_name)
-        renamings_.push_back({v, qualified_name(v)});
+    for (il_variable* v = scope->variables; v; v = v->next)
+      if (!keeps_its_name(v) && (!is_outermost || is_private(v))) renamings_.push_back({v, variable_code(v)});
     types(scope->types);
     for (il_namespace* space = scope->namespaces; space; space = space->next)
       if (!space->is_alias) this->scope(space->scope);
@@ -332,19 +478,23 @@ class naming {
       const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
       if (!is_class && !is_enum) continue;
       std::vector<std::string> outer;
-      add_outer_components(type, outer);
+      add_outer_components(type->parent_scope, outer);
       if (!outer.empty() || !type->name || (is_class && type->class_supplement->template_args))
         renamings_.push_back({type, "__" + class_code(type)});
       if (is_class && type->class_supplement->class_scope) scope(type->class_supplement->class_scope);
     }
   }
 
-  void local_types(il_scope* body) {
-    types(body->types);
-    for (il_scope* nested = body->nested_scopes; nested; nested = nested->next) local_types(nested);
+  void body(il_scope* function) {
+    const std::string routine = linker_name(function->assoc_routine, iek_routine);
+    uint32_t number = 0;
+    block(function, routine, number);
   }
 
   void finish() {
+    std::unordered_set<std::string_view> taken;
+    for (const renaming& r : renamings_)
+      if (!taken.insert(r.name).second) internal_error(("two things are called " + r.name).c_str());
     for (const renaming& r : renamings_) {
       if (!r.entity->alt_name) r.entity->alt_name = r.entity->name;
       r.entity->name = copy_string_to_il(true, compressed(r.name).c_str());
@@ -353,6 +503,14 @@ class naming {
   }
 
  private:
+  void block(il_scope* scope, const std::string& routine, uint32_t& number) {
+    const std::string place = "__L" + std::to_string(number++) + "__" + routine;
+    for (il_variable* v = scope->variables; v; v = v->next)
+      if (!keeps_its_name(v) && v->storage_class == sc_static) renamings_.push_back({v, v->name + place});
+    types(scope->types);
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) block(nested, routine, number);
+  }
+
   std::vector<renaming> renamings_;
 };
 
@@ -363,7 +521,10 @@ std::string linker_name(const source_corresp* entity, il_entry_kind kind) {
     const auto* routine = static_cast<const il_routine*>(entity);
     return keeps_its_name(routine) ? routine->name : routine_code(routine);
   }
-  if (kind == iek_variable && (entity->linkage == lk_c || entity->has_external_name)) return entity->name;
+  if (kind == iek_variable) {
+    const auto* variable = static_cast<const il_variable*>(entity);
+    return keeps_its_name(variable) ? variable->name : variable_code(variable);
+  }
   const auto* type = kind == iek_type ? static_cast<const il_type*>(entity) : nullptr;
   return type && type->kind != tk_typeref ? class_code(type) : qualified_name(entity);
 }
@@ -371,7 +532,7 @@ std::string linker_name(const source_corresp* entity, il_entry_kind kind) {
 void name_entities(il_scope* file_scope) {
   naming names;
   names.scope(file_scope);
-  for_each_body([&](il_scope* body) { names.local_types(body); });
+  for_each_body([&](il_scope* body) { names.body(body); });
   names.finish();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include "frontend/fe.h"
 
@@ -9,6 +10,7 @@ namespace fe {
 
 struct lowering_state {                // of a translation unit
   uint32_t unnamed_types = 0;            // that have got a name
+  std::unordered_map<const void*, uint32_t> numbers;       // of blocks and unnamed types where they are, see names.cpp
   il_variable* last_static_object = nullptr; // the start of the list of those with destructors
   uint32_t static_objects = 0;           // that have a guard or an entry in that list
   il_type *type_info_type = nullptr, *base_entry_type = nullptr; // records of lowering/type_info.cpp

@@ -92,10 +92,10 @@ void lower_types(il_scope* file_scope) {
     if (regions.table[region].scope) walk_routine_scope_il(int32_t(region), control);
   for (il_type* type : types)
     if (is_class_kind(type->kind) && !type->is_incomplete) make_class_generated_fields(type);
+  for (il_constant* constant : constants)                  // a type's name holds its arguments, members among them
+    if (constant->kind == ck_address && constant->address_base_kind == abk_typeid) lower_type_info_address(constant);
   for (il_constant* constant : constants)
     if (constant->kind == ck_ptr_to_member) lower_member_pointer(constant);
-    else if (constant->kind == ck_address && constant->address_base_kind == abk_typeid)
-      lower_type_info_address(constant);
     else if (constant->kind == ck_address && constant->address_base_kind == abk_uuidof) lower_uuidof_constant(constant);
   for (il_type* type : types)
     if (type->kind == tk_routine) {

@@ -144,7 +144,10 @@ void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
   il_constant copy;
   copy_constant_contents(constant->constant, &copy);
   clear_constant_identity(&copy);
+  if (!is_reference_type(copy.type)) return make_operand_from_constant(&copy, op);
+  copy.type = make_pointer_type(skip_typerefs(copy.type)->pointed_type);         // a template's argument
   make_operand_from_constant(&copy, op);
+  dereference_operand(op);
 }
 
 void make_undefined_symbol_operand(fe::symbol* undefined, operand& op) {

@@ -249,6 +249,7 @@ symbol_header* unnamed_namespace_symbol_header();
 void* symbol_il_entity(const symbol* s, il_entry_kind& kind);       // null: stands for none
 source_corresp* symbol_il_source_corresp(const symbol* s);
 symbol* underlying_symbol(symbol* s);                               // through projections
+il_scope* home_of_symbol(const symbol* s);                          // its class, its namespace or the file scope
 
 // Of a name that functions share, each of them; else what it stands for alone, if anything:
 //

@@ -4,6 +4,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
@@ -16,6 +17,12 @@ symbol* underlying_symbol(symbol* s) {
     else if (s->kind == sk_namespace_projection) s = s->projected_symbol;
     else return s;
   }
+}
+
+il_scope* home_of_symbol(const symbol* s) {
+  return s->is_class_member    ? s->parent_class->class_supplement->class_scope
+         : s->parent_namespace ? s->parent_namespace->scope
+                               : il.header.primary_scope;
 }
 
 void* symbol_il_entity(const symbol* s, il_entry_kind& kind) {

@@ -332,9 +332,7 @@ symbol* make_symbol(template_symbol_supplement& of, template_args args, const fu
   s->is_class_member = routine->is_class_member = named->is_class_member;
   if (named->is_class_member) s->parent_class = named->parent_class;
   else s->parent_namespace = named->parent_namespace;
-  routine->parent_scope = named->is_class_member    ? named->parent_class->class_supplement->class_scope
-                          : named->parent_namespace ? named->parent_namespace->scope
-                                                    : il.header.primary_scope;
+  routine->parent_scope = home_of_symbol(named);
   return s;
 }
 

@@ -98,17 +98,10 @@ static void push_parameters(const template_params& params, template_args args, s
   push_scope({kind});
   scopes.top().template_params = &params;
   scopes.top().template_args = args;
-  for (const template_param& param : params) {
-    if (param.is_pack) {
-      template_args end = &param == &params.back() ? nullptr : args;
-      while (end && end->pack == param.position + 1) end = end->next;
-      bind_pack(param, args, end);
-      args = end;
-    } else if (args) {
-      bind(param, args);
-      args = args->next;
-    }
-  }
+  for_each_parameter(params, args, [](const template_param& param, template_args first, template_args end) {
+    if (param.is_pack) bind_pack(param, first, end);
+    else if (first) bind(param, first);
+  });
 }
 
 void push_template_arguments(const template_params& params, template_args args) {

@@ -65,7 +65,8 @@ il_constant* scan_constant_argument(il_type* type) {
   if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
-  if (value.kind == ck_address && (!is_pointer_type(value.type) || value.address_offset)) {
+  const bool is_place = is_pointer_type(value.type) || is_reference_type(value.type);
+  if (value.kind == ck_address && (!is_place || value.address_offset)) {
     error_on_operand(
         is_pointer_type(value.type) ? msg_nonintegral_template_arg_operation : msg_nonarithmetic_template_arg_operation,
         op);
@@ -281,12 +282,6 @@ bool complete_template_args(template_symbol_supplement& of, template_args& args)
   return !arg;
 }
 
-static il_scope* home_of(const symbol* of) {
-  return of->is_class_member    ? of->parent_class->class_supplement->class_scope
-         : of->parent_namespace ? of->parent_namespace->scope
-                                : il.header.primary_scope;
-}
-
 template_instance& keep_template_instance(const template_instance& instance) {
   templates.instances.push_back(new (alloc_in_region(0, sizeof instance)) template_instance(instance));
   return *templates.instances.back();
@@ -309,7 +304,7 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
   type->is_class_member = named->is_class_member;
   type->is_template_instance = true;
   type->class_supplement->template_args = args;
-  type->parent_scope = home_of(named);
+  type->parent_scope = home_of_symbol(named);
   template_instance& instance = keep_template_instance({&of, args, nullptr, nullptr, s, error_position});
   s->class_supplement->instance = &instance;
   return instance;

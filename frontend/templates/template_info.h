@@ -36,6 +36,18 @@ using template_params = std::vector<template_param>;
 // elements of others, which function templates may have, tell whose they are.
 using template_args = il_template_arg*;
 
+// visit(param, first, end): its argument, or the elements of a pack.
+template <class Visit>
+void for_each_parameter(const template_params& params, template_args args, const Visit& visit) {
+  for (const template_param& param : params) {
+    template_args end = args && !param.is_pack ? args->next : nullptr;
+    if (param.is_pack && &param != &params.back())
+      for (end = args; end && end->pack == param.position + 1;) end = end->next;
+    visit(param, args, end);
+    args = end;
+  }
+}
+
 // A class or function made from a template, or a use of one whose arguments depend on another template's parameters.
 struct template_instance {
   template_symbol_supplement* of;      // whose arguments these are
