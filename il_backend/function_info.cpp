@@ -5,6 +5,8 @@
 #include <llvm/IR/DerivedTypes.h>
 #include <llvm/IR/Module.h>
 
+#include "common/object_types.h"
+
 using namespace llvm;
 
 ZORILMachineFunctionInfo::ZORILMachineFunctionInfo(MachineFunction& function)
@@ -90,14 +92,13 @@ bool ZORILMachineFunctionInfo::isVolatilePointer(const Argument& a) const {
 
 // ---- Arguments
 
-bool llvm::isImageType(const Type* pointee) {
+StringRef llvm::objectNameOf(const Type* pointee) {
   const auto* type = dyn_cast<StructType>(pointee);
-  if (!type || !type->hasName()) return false;
-  const StringRef name = type->getName();
-  return name.startswith("struct._image1d_t") || name.startswith("struct._image1d_array_t") ||
-         name.startswith("struct._image1d_buffer_t") || name.startswith("struct._image2d_t") ||
-         name.startswith("struct._image2d_array_t") || name.startswith("struct._image3d_t");
+  if (!type || !type->isOpaque() || !type->hasName()) return "";
+  const std::string_view name = objectTypeName(type->getName());
+  return {name.data(), name.size()};
 }
+bool llvm::isImageType(const Type* pointee) { return objectNameOf(pointee).startswith("image"); }
 
 static const Type* pointeeOf(const Type* type) {
   const auto* pointer = dyn_cast<PointerType>(type);

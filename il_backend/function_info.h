@@ -123,6 +123,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
 // ---- Arguments of kernels. They lie in constant buffer 1, each from a row of 16 bytes on.
 
 unsigned argumentSlots(const Argument&, const DataLayout&);  // rows
+StringRef objectNameOf(const Type* pointee);                 // "image2d_t", "counter32_t" …; "": no such object
 bool isImageType(const Type* pointee);
 bool isPassedByValue(const Argument&);                       // a struct
 

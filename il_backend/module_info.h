@@ -76,7 +76,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   const ZORILSubtarget* subtarget = nullptr;
 
   ByName<std::unique_ptr<ZORILKernelRecord>> kernels;
-  ByName<ZORILKernelAttributes> attributeRecords;     // by annotation string, "sgv…"
+  ByName<ZORILKernelAttributes> attributeRecords;     // by annotation string
   ByName<ZORILArrayInfo> arrayInfos;                  // by global
   ByName<ZORILConstantInfo> constants;                // by global
   ByName<std::set<std::string>> samplerNameSets;

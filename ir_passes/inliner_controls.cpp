@@ -17,6 +17,7 @@
 #include <llvm/IR/IntrinsicInst.h>
 #include <llvm/IR/Module.h>
 
+#include "common/object_types.h"
 #include "ir_passes/opencl_module.h"
 #include "ir_passes/pass_options.h"
 
@@ -182,7 +183,7 @@ bool hasImageArgument(const Function& function) {
     const auto* pointer = dyn_cast<PointerType>(argument.getType());
     if (!pointer || pointer->getAddressSpace() != 1 || pointer->isOpaque()) return false;
     const auto* type = dyn_cast<StructType>(pointer->getPointerElementType());
-    return type && !type->isLiteral() && type->getName().startswith("struct._image");
+    return type && type->isOpaque() && objectTypeName(type->getName()).substr(0, 5) == "image";
   });
 }
 

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <array>
 
+#include "common/object_types.h"
+
 using namespace llvm;
 
 namespace {
@@ -448,20 +450,18 @@ FunctionType* LibFuncDescriptor::getFunctionType(Module& module, LibFuncMangleOp
   return resultType ? FunctionType::get(resultType, types, false) : nullptr;
 }
 
-// "opencl.image2d_array_t", or the library's own "struct._image2d_array_t".
 static LibFuncType objectTypeOf(const StructType& type) {
-  if (!type.hasName()) return LF_NONE;
-  StringRef name = type.getName();
-  if (!name.consume_front("opencl.") && !name.consume_front("struct._")) return LF_NONE;
-  return StringSwitch<LibFuncType>(name.take_front(name.rfind("_t")))
-      .Case("image1d", LF_IMAGE1D)
-      .Case("image1d_array", LF_IMAGE1D_ARRAY)
-      .Case("image1d_buffer", LF_IMAGE1D_BUFFER)
-      .Case("image2d", LF_IMAGE2D)
-      .Case("image2d_array", LF_IMAGE2D_ARRAY)
-      .Case("image3d", LF_IMAGE3D)
-      .Case("counter32", LF_COUNTER32)
-      .Case("counter64", LF_COUNTER64)
+  if (!type.isOpaque() || !type.hasName()) return LF_NONE;
+  const std::string_view name = objectTypeName(type.getName());
+  return StringSwitch<LibFuncType>({name.data(), name.size()})
+      .Case("image1d_t", LF_IMAGE1D)
+      .Case("image1d_array_t", LF_IMAGE1D_ARRAY)
+      .Case("image1d_buffer_t", LF_IMAGE1D_BUFFER)
+      .Case("image2d_t", LF_IMAGE2D)
+      .Case("image2d_array_t", LF_IMAGE2D_ARRAY)
+      .Case("image3d_t", LF_IMAGE3D)
+      .Case("counter32_t", LF_COUNTER32)
+      .Case("counter64_t", LF_COUNTER64)
       .Default(LF_NONE);
 }
 

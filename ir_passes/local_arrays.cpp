@@ -5,6 +5,7 @@
 // Lanes that read one component of neighbouring elements then meet at fewer banks. An array stays whole when its
 // elements are always read whole: there, two accesses would take the place of one. Structures fall apart into their
 // fields, and a double, on chips with banks of four bytes, into halves. -stress-SRAE takes apart whatever it can.
+#include <llvm/ADT/SetVector.h>
 #include <llvm/ADT/SmallSet.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Instructions.h>
@@ -130,11 +131,30 @@ class Pieces {
   const unsigned bank;  // bits
 };
 
+// They tell the code generator which kernel has which local arrays.
+SmallSetVector<GlobalVariable*, 8> arrayLists(const Module& module) {
+  constexpr unsigned kLocalArrays = 3;  // of a kernel's row
+  SmallSetVector<GlobalVariable*, 8> lists;
+  const GlobalVariable* kernels = module.getGlobalVariable("llvm.global.annotations", /*AllowInternal=*/true);
+  if (!kernels || !kernels->hasInitializer()) return lists;
+  for (const Use& row : kernels->getInitializer()->operands()) {
+    const auto* fields = dyn_cast<ConstantStruct>(row);
+    auto* list = fields && fields->getNumOperands() > kLocalArrays
+                     ? dyn_cast<GlobalVariable>(fields->getOperand(kLocalArrays)->stripPointerCasts())
+                     : nullptr;
+    if (list && list->hasInitializer()) lists.insert(list);
+  }
+  return lists;
+}
+
 // An array, what it becomes, and everything that reaches it.
 class LocalArray {
  public:
   LocalArray(GlobalVariable& array, unsigned bankWidth)
-      : array(array), element(array.getValueType()->getArrayElementType()), how(bankWidth) {
+      : array(array),
+        element(array.getValueType()->getArrayElementType()),
+        how(bankWidth),
+        lists(arrayLists(*array.getParent())) {
     how.list(element, types);
   }
   bool collectUses();  // false: something else than loads and stores of whole elements may reach it
@@ -149,15 +169,15 @@ class LocalArray {
   GlobalVariable& array;
   Type* const element;
   const Pieces how;
+  const SmallSetVector<GlobalVariable*, 8> lists;
   SmallVector<Type*, 4> types;             // of an element's pieces
   SmallVector<Instruction*, 16> pointers;  // each behind those that it is computed from, but for phis
   SmallVector<Instruction*, 16> accesses;
   DenseMap<Value*, SmallVector<Value*, 4>> pieces;
 };
 
-// Lists of local arrays tell the code generator which kernel has which.
 bool LocalArray::isOnlyListed(const Constant& user) const {
-  if (const auto* variable = dyn_cast<GlobalVariable>(&user)) return variable->getName().startswith("lvgv");
+  if (const auto* variable = dyn_cast<GlobalVariable>(&user)) return is_contained(lists, variable);
   return !isa<GlobalValue>(user) && all_of(user.users(), [this](const User* next) {
     const auto* constant = dyn_cast<Constant>(next);
     return constant && isOnlyListed(*constant);
@@ -209,9 +229,6 @@ bool LocalArray::isReadInParts() const {
 
 void LocalArray::replaceInLists() {
   Module& module = *array.getParent();
-  SmallVector<GlobalVariable*, 4> lists;
-  for (GlobalVariable& variable : module.globals())
-    if (variable.getName().startswith("lvgv") && variable.hasInitializer()) lists.push_back(&variable);
   for (GlobalVariable* list : lists) {
     SmallVector<Constant*, 8> entries;
     for (const Use& entry : list->getInitializer()->operands()) {

@@ -26,10 +26,11 @@ symbol* enter_tag(symbol_kind kind, const char* tag, il_type* type) {
   return s;
 }
 
-// Of the type image2d_t: "struct _image2d_t", or as SPIR calls it.
+// Of the type image2d_t: "struct _image2d_t", or as SPIR calls it. A program doesn't find it: its own structures can have
+// that name.
 il_type* opaque_struct(const char* name) {
   il_type* type = alloc_type(tk_struct);
-  enter_tag(sk_class_or_struct, ((opt.emit_spir ? "opencl." : "_") + std::string(name)).c_str(), type);
+  remove_symbol(enter_tag(sk_class_or_struct, ((opt.emit_spir ? "opencl." : "_") + std::string(name)).c_str(), type));
   return type;
 }
 

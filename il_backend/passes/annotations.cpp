@@ -23,6 +23,7 @@ const GlobalValue* llvm::annotatedGlobal(const Value* value) {
 namespace {
 
 constexpr uint32_t kFirstLocalByte = 16;
+constexpr StringLiteral kKernels = "llvm.global.annotations";
 
 const GlobalVariable* annotatedVariable(const Value* value) {
   return dyn_cast_or_null<GlobalVariable>(annotatedGlobal(value));
@@ -74,22 +75,32 @@ ZORILKernelAttributes readAttributes(StringRef text, const ZORILSubtarget& subta
 
 // ---- Variables
 
-bool isAnnotation(StringRef name) {
-  return name.startswith("llvm.") || name.startswith("sgv") || name.startswith("fgv") || name.startswith("lvgv") ||
-         name.startswith("rvgv");
-}
+// Variables that only tell about the program: LLVM's own, and the texts and lists of kernels.
+class Notes {
+ public:
+  explicit Notes(const Module& module) {
+    for (const Constant* row : rowsOf(module.getGlobalVariable(kKernels, /*AllowInternal=*/true)))
+      for (const Value* field : row->operands())
+        if (const GlobalVariable* variable = annotatedVariable(field)) ofKernels.insert(variable);
+  }
+  bool contain(const GlobalVariable& variable) const {
+    return variable.getName().startswith("llvm.") || ofKernels.count(&variable);
+  }
+
+ private:
+  SmallPtrSet<const GlobalVariable*, 32> ofKernels;
+};
 
 // Whether no code and no other variable reads it. The formats of printf stand in metadata.
-bool isNeverRead(const Constant* constant, DenseMap<const Constant*, bool>& known) {
+bool isNeverRead(const Constant* constant, const Notes& notes, DenseMap<const Constant*, bool>& known) {
   const auto [place, isNew] = known.try_emplace(constant, true);  // a ring of references needs itself alone
   if (!isNew) return place->second;
   const bool is = all_of(constant->users(), [&](const User* user) {
-    if (const auto* variable = dyn_cast<GlobalVariable>(user); variable && isAnnotation(variable->getName()))
-      return true;
+    if (const auto* variable = dyn_cast<GlobalVariable>(user); variable && notes.contain(*variable)) return true;
     if (const auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction())
       return call->getCalledFunction()->getName() == "printf" && call->getArgOperand(0) == constant &&
              count(call->args(), constant) == 1;
-    return isa<Constant>(user) && isNeverRead(cast<Constant>(user), known);
+    return isa<Constant>(user) && isNeverRead(cast<Constant>(user), notes, known);
   });
   return known[constant] = is;
 }
@@ -190,7 +201,7 @@ ZORILKernelRecord& ZORILModuleInfo::addKernel(StringRef function) {
 }
 
 void ZORILModuleInfo::readKernels(const Module& module) {
-  const auto rows = rowsOf(module.getGlobalVariable("llvm.global.annotations", /*AllowInternal=*/true));
+  const auto rows = rowsOf(module.getGlobalVariable(kKernels, /*AllowInternal=*/true));
   const auto fieldOf = [](const Constant* row, unsigned i) {
     return isa<ConstantStruct>(row) && i < row->getNumOperands() ? row->getOperand(i) : nullptr;
   };
@@ -240,6 +251,7 @@ void ZORILModuleInfo::readKernels(const Module& module) {
 
 void ZORILModuleInfo::readAnnotations(const Module& module) {
   const DataLayout& layout = module.getDataLayout();
+  const Notes notes(module);
   DenseMap<const Constant*, bool> known;
   uint64_t dataEnd = 0;
   uint32_t mostAlignment = 0;
@@ -256,13 +268,13 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       }
     } else if (name.startswith("llvm.sampler.annotations.")) {
       for (const Constant* row : rowsOf(&global)) samplerNameSets[key].insert(textOf(row).str());
-    } else if (isAnnotation(name) || isNeverRead(&global, known)) {
+    } else if (notes.contain(global) || isNeverRead(&global, notes, known)) {
       continue;
     } else {
       const uint64_t size = layout.getTypeAllocSize(global.getValueType());
       const uint32_t alignment = std::max<uint64_t>(16, global.getAlignment()), space = global.getAddressSpace();
-      const bool isRegion = name.contains("clregion") || space == ZORIL::Region;
-      if (isRegion || name.contains("cllocal") || space == ZORIL::Local) {
+      const bool isRegion = space == ZORIL::Region;
+      if (isRegion || space == ZORIL::Local) {
         ZORILArrayInfo& array = arrayInfos[key];
         array.size = std::min<uint64_t>(size, UINT32_MAX);
         array.alignment = alignment;

@@ -34,10 +34,7 @@ constexpr unsigned kMostRead = 128, kMostWritten = 64, kMostCounters = 8;
 
 [[noreturn]] void refuse(const Twine& problem) { report_fatal_error(problem, /*gen_crash_diag=*/false); }
 
-bool isCounterType(const Type* type) {
-  const auto* record = dyn_cast<StructType>(type);
-  return record && record->hasName() && record->getName().startswith("struct._counter");
-}
+bool isCounterType(const Type* type) { return objectNameOf(type).startswith("counter"); }
 bool isResourceType(const Type* type) { return isImageType(type) || isCounterType(type); }
 bool isResource(const Value& value) {
   return value.getType()->isPointerTy() && isResourceType(value.getType()->getPointerElementType());

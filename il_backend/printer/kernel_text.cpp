@@ -52,16 +52,8 @@ StringRef llvm::metadataTypeName(const Type* type, ZORILMachineFunctionInfo* inf
   if (type->isIntegerTy(64)) return isSigned ? "i64" : "u64";
   if (const auto* record = dyn_cast<StructType>(type)) {
     if (!record->isOpaque()) return "struct";
-    static constexpr std::pair<const char*, const char*> kNames[] = {
-        {"struct._event_t", "event"},         {"struct._image1d_t", "image1d"},
-        {"struct._image1d_array_t", "image1d_array"}, {"struct._image2d_t", "image2d"},
-        {"struct._image2d_array_t", "image2d_array"}, {"struct._image3d_t", "image3d"},
-        {"struct._sema_t", "semaphore"},      {"struct._counter32_t", "counter32"},
-        {"struct._counter64_t", "counter64"}};
-    if (record->hasName())
-      for (const auto& [prefix, word] : kNames)
-        if (record->getName().startswith(prefix)) return word;
-    return "opaque";
+    const StringRef object = objectNameOf(type);
+    return object.empty() ? "opaque" : object == "sema_t" ? "semaphore" : object.drop_back(2);
   }
   if (info) info->addMessage(message::E006);
   return "unknown";
@@ -167,19 +159,13 @@ struct ImageKind {
   const char *type, *metadata, *declaration;
 };
 constexpr ImageKind kImages[] = {
-    {"struct._image1d_t", "1D", "1d"},
-    {"struct._image1d_array_t", "1DA", "1darray"},
-    {"struct._image1d_buffer_t", "1DB", "buffer"},
-    {"struct._image2d_t", "2D", "2d"},
-    {"struct._image2d_array_t", "2DA", "2darray"},
-    {"struct._image3d_t", "3D", "3d"},
+    {"image1d_t", "1D", "1d"},
+    {"image1d_array_t", "1DA", "1darray"},
+    {"image1d_buffer_t", "1DB", "buffer"},
+    {"image2d_t", "2D", "2d"},
+    {"image2d_array_t", "2DA", "2darray"},
+    {"image3d_t", "3D", "3d"},
 };
-
-// What an argument of an opaque type points to: "struct._sema_t".
-StringRef opaqueTypeOf(const Type* type) {
-  const auto* record = type->isPointerTy() ? dyn_cast<StructType>(type->getNonOpaquePointerElementType()) : nullptr;
-  return record && record->isOpaque() && record->hasName() ? record->getName() : "";
-}
 
 }  // namespace
 
@@ -188,11 +174,11 @@ void ZORILKernelText::collectArgumentMetadata() {
   const DataLayout& layout = info.function.getDataLayout();
   for (const Argument& argument : info.function.getFunction().args()) {
     const Type* type = argument.getType();
-    const StringRef opaque = opaqueTypeOf(type);
+    const StringRef object = type->isPointerTy() ? objectNameOf(type->getNonOpaquePointerElementType()) : "";
     const std::string argumentName = fieldForText(argument.getName());
     const std::string place = ":1:" + std::to_string(row * 16);
     const auto add = [&](const Twine& text) { info.addMetadata(text.str(), /*wrapperOnly=*/true); };
-    const auto* image = find_if(kImages, [&](const ImageKind& kind) { return opaque.startswith(kind.type); });
+    const auto* image = find_if(kImages, [&](const ImageKind& kind) { return object == kind.type; });
     if (argument.hasStructRetAttr()) continue;
 
     if (image != std::end(kImages)) {
@@ -215,10 +201,10 @@ void ZORILKernelText::collectArgumentMetadata() {
       } else {
         addImage("RW", number);
       }
-    } else if (opaque.startswith("struct._counter")) {
-      add(";counter:" + argumentName + (opaque.startswith("struct._counter64") ? ":64:" : ":32:") + Twine(counters++) +
+    } else if (object.startswith("counter")) {
+      add(";counter:" + argumentName + (object == "counter64_t" ? ":64:" : ":32:") + Twine(counters++) +
           place);
-    } else if (opaque.startswith("struct._sema_t")) {
+    } else if (object == "sema_t") {
       add(";sema:" + argumentName + ":" + Twine(semaphores++) + place);
       info.addMessage(message::E026);
     } else if (isPassedByValue(argument)) {

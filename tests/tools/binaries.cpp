@@ -4,6 +4,8 @@
 //     build/binaries read DIRECTORY                what they hold, as the queries tell it
 //
 // tests/same_binaries.sh has two builds write the same files, and read each other's.
+//
+//     build/binaries compile ARCHITECTURE CHIP [OPTIONS FILE]...   FILE.elf of each program, or FILE.log: what is wrong
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -119,12 +121,27 @@ void read(const std::filesystem::path& path) {
   vtcBinaryFini(binary);
 }
 
+void compile(const char* arch, const char* chip, const char* options, const std::string& file) {
+  const TargetInfo target = vtcGetTargetInfo(arch, chip, nullptr);
+  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
+  const std::string text = readFile(file);
+  const bool isOpencl = std::filesystem::path(file).extension() == ".cl";
+  vtcInsertSection(compiler, binary, text.data(), text.size(), isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
+  const VtcBinaryType from = isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_TEXT;
+  const VtcBinaryType to = strstr(options, "-fno-use-jit") ? VTC_TYPE_CG : VTC_TYPE_ISA;  // x86 assembly is text
+  if (vtcCompile(compiler, binary, options, from, to, nullptr))
+    std::ofstream(file + ".log") << vtcGetCompilerLog(compiler);
+  else
+    vtcWriteToFile(binary, (file + ".elf").c_str());
+  vtcBinaryFini(binary);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const std::string mode = argc > 2 ? argv[1] : "";
   CompilerOptions options = {sizeof options};
-  options.scLibrary = "test_recorder";  // makes GPU code without a back end
+  if (mode != "compile") options.scLibrary = "test_recorder";  // makes GPU code without a back end
   compiler = vtcCompilerInit(&options, nullptr);
   if (mode == "write" && argc > 3) {
     write(argv[2], argv[3]);
@@ -132,8 +149,11 @@ int main(int argc, char** argv) {
     std::map<std::string, std::filesystem::path> files;
     for (const auto& file : std::filesystem::directory_iterator(argv[2])) files[file.path().filename()] = file.path();
     for (const auto& [name, path] : files) read(path);
+  } else if (mode == "compile" && argc > 5) {
+    for (int i = 4; i + 1 < argc; i += 2) compile(argv[2], argv[3], argv[i], argv[i + 1]);
   } else {
-    fprintf(stderr, "usage: binaries write DIRECTORY KERNELS.ll | read DIRECTORY\n");
+    fprintf(stderr, "usage: binaries write DIRECTORY KERNELS.ll | read DIRECTORY | "
+                    "compile ARCHITECTURE CHIP [OPTIONS FILE]...\n");
     return 1;
   }
   vtcCompilerFini(compiler);
