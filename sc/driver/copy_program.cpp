@@ -83,6 +83,7 @@ void Compiler::CompileCopyProgram() {
   program->source.il = program->words.begin();
   program->source.ilSize = 4 * program->words.size();
   SCShaderOutput* copyRecord = &record->geometry.copyShader;
+  copyRecord->size = sizeof *copyRecord;
   copyRecord->shaderKind = SCStageVS, copyRecord->chipId = record->chipId;
 
   compileArena()->ReleaseAll();

@@ -89,7 +89,6 @@ void Compiler::JoinHalves() {
     const SCShaderOutputVS* first = local ? static_cast<SCShaderOutputVS*>(stageOutputs[HwLocal]) : nullptr;
     const SCShaderOutputHS* second = hull ? static_cast<SCShaderOutputHS*>(stageOutputs[HwHull]) : nullptr;
     JoinCommon(this, to, first, second, local ? local->description->userElementCapacity : 0);
-    to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);
       to->vgprCompCnt = first->vgprCompCnt, to->lsStride = first->lsStride;
@@ -101,7 +100,6 @@ void Compiler::JoinHalves() {
     const SCShaderOutputVS* first = before ? static_cast<SCShaderOutputVS*>(stageOutputs[HwExport]) : nullptr;
     const SCShaderOutputGS* second = geometry ? static_cast<SCShaderOutputGS*>(stageOutputs[HwGeometry]) : nullptr;
     JoinCommon(this, to, first, second, before ? before->description->userElementCapacity : 0);
-    to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);
       to->esGsRingItemSize = first->esGsRingItemSize;

@@ -14,6 +14,7 @@
 #include "sc/interface/dumps.h"
 #include "sc/interface/stage_dumps.h"
 #include "sc/isa_asm/listing.h"
+#include "sc/target/target_info.h"
 
 namespace {
 
@@ -55,12 +56,30 @@ void* Create(const SCCreateInfo* info, void* second, uint32_t) {
   return nullptr;
 }
 
+// Of the record that a program's compile fills: that of its stage, or of the pair of stages in whose place it runs.
+uint32_t SizeOfOutput(uint32_t family, const SC_SRCSHADER* source) {
+  switch (SC_SRCSHADER::GetShaderStage(source)) {
+    case SCStagePS: return sizeof(SCShaderOutputPS);
+    case SCStageCS: return sizeof(SCShaderOutputCS);
+    case SCStageGS: return sizeof(SCShaderOutputGS);
+    case SCStageHS: return sizeof(SCShaderOutputHS);
+    case SCStageCount: return 0;
+  }
+  const bool isPair = sc::SCTargetConstants(family).HasMergedStageFields() &&
+                      (source->description->mergedStage || source->description->hwStageMode == 7);
+  return isPair ? sizeof(SCShaderOutputEsGs) : sizeof(SCShaderOutputVS);
+}
+
 uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
   if (!handle) return SCErrorNotCreated;
+  sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
   const bool complete = source && output && source->il && source->description &&
                         (!source->ilSize || source->ilSize >= 8);   // the stage stands in the second token
-  return sc::mapInternalErrorCode(complete ? static_cast<sc::Compiler*>(handle)->Compile(output, source)
-                                           : uint32_t(sc::SCFatalProgram));
+  const uint32_t error = !complete ? uint32_t(sc::SCFatalProgram)
+                         : compiler->family && output->size < SizeOfOutput(compiler->family, source)
+                             ? uint32_t(sc::SCFatalTypeTooSmall)  // the client counted on another stage
+                             : compiler->Compile(output, source);
+  return sc::mapInternalErrorCode(error);
 }
 
 uint32_t ReleaseCompileState(void* handle) {

@@ -49,6 +49,27 @@ TEST(Compile, BadArgumentsAreAnswered) {
   other.Destroy();
 }
 
+// A client has room for the stage that it counts on. Its record says how much; the IL may be of another stage.
+TEST(Compile, RecordsHaveTheSizeThatTheirClientSays) {
+  for (uint32_t chipId : {14, 16})
+    for (const auto& [stage, needed] : std::initializer_list<std::pair<uint32_t, uint32_t>>{
+             {SCStageVS, sizeof(SCShaderOutputVS)}, {SCStagePS, sizeof(SCShaderOutputPS)},
+             {SCStageGS, sizeof(SCShaderOutputGS)}, {SCStageCS, sizeof(SCShaderOutputCS)},
+             {SCStageHS, sizeof(SCShaderOutputHS)}, {SCStageDS, sizeof(SCShaderOutputVS)}})
+      for (uint32_t size : {uint32_t(sizeof(SCShaderOutput)), needed - 4, needed}) {
+        TableClient client(chipId);
+        ASSERT_TRUE(client.Create());
+        client.il[1] = stage << 16 | 0x200;
+        std::vector<uint32_t> record(size / 4);
+        record[0] = size;
+        auto* output = reinterpret_cast<SCShaderOutput*>(record.data());
+        EXPECT_EQ(size < needed, client.table.SCCompile(client.handle, &client.source, output) == 26)
+            << stage << " " << size;
+        EXPECT_EQ(record[0], size);
+        client.Destroy();
+      }
+}
+
 // Builds a graph in the compile arena and scratch data beside it.
 void build(Compiler* c) {
   c->CreateTargetObjects();

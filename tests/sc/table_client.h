@@ -28,6 +28,7 @@ struct TableClient : Client {
     description.waveSize = 64;
     source.il = il;
     source.ilSize = sizeof il;
+    output.size = sizeof output;
   }
   void* Create() { return handle = table.SCCreate(&info, this, 0); }
   sc::Compiler* compiler() { return static_cast<sc::Compiler*>(handle); }

@@ -72,7 +72,10 @@ struct Drawing::Program {
     SCShaderOutputHS hull;
     SCShaderOutputCS kernel;
     SCShaderOutputEsGs group;                    // of a program that rejects triangles
-    Record() { memset(this, 0, sizeof *this); }
+    Record() {
+      memset(this, 0, sizeof *this);
+      vertex.size = sizeof *this;
+    }
   } record;
 
   // The one that copies what a geometry program has emitted.
@@ -244,7 +247,10 @@ void Drawing::compileTogether(Program& first, Program& second) {
   union Record {
     SCShaderOutputLsHs hull;
     SCShaderOutputEsGs geometry;
-    Record() { memset(this, 0, sizeof *this); }
+    Record() {
+      memset(this, 0, sizeof *this);
+      hull.size = sizeof *this;
+    }
   } record;
   client.failAt = settings_.failGroupAt;
   SCCreateInfo info = client.Info();
