@@ -8,15 +8,49 @@
 
 namespace sc {
 
-// IL's numbers of the driver's own buffers stand for others, which the client names.
-uint32_t IRTranslator::ConstBufferId(uint32_t number) const {
+namespace {
+
+// The driver's own constant buffers, by their numbers in IL. The client names others that hold their contents, and from
+// which byte on; or it lays out ranges of descriptors, and has these in a table of its own.
+struct OwnBuffer {
+  uint32_t number, rowBytes;
+  uint32_t nameWord, offsetWord;  // of the stage's description; 0: from the start
+  SCElementKind table;
+  uint32_t dword;  // of the descriptor there
+};
+constexpr uint32_t kSampleTable = 4100, kSamplePositions = 4101;  // only with ranges
+constexpr OwnBuffer kOwnBuffers[] = {
+    {HwLimits::GetInterfaceConstBufferId, 4, 56, 57, SCElementKind::PsoInternalTable, 16},
+    {HwLimits::GetThisConstBufferId, 16, 56, 58, SCElementKind::PsoInternalTable, 20},
+    {HwLimits::GetDriverConstantsBufferId, 16, 51, 0, SCElementKind::PsoInternalTable, 4},
+    {HwLimits::GetInternalConstBufferId, 16, 55, 0, SCElementKind::PsoInternalTable, 24},
+    {kSampleTable, 16, 0, 0, SCElementKind::PsoInternalTable, 8},
+    {kSamplePositions, 16, 0, 0, SCElementKind::InternalGlobalTable, 48},
+};
+
+}  // namespace
+
+IRTranslator::ConstantBuffer IRTranslator::FindConstantBuffer(uint32_t number) const {
   const SCShaderDescription* stage = compiler->description();
-  switch (number) {
-    case HwLimits::GetInterfaceConstBufferId: case HwLimits::GetThisConstBufferId: return stage->word(56);
-    case HwLimits::GetDriverConstantsBufferId: return stage->word(51);
-    case HwLimits::GetInternalConstBufferId: return stage->word(55);
+  for (const OwnBuffer& own : kOwnBuffers) {
+    if (own.number != number) continue;
+    if (compiler->limits->UsesFixedInternalBuffers()) return {own.table, own.dword, true, 0, own.rowBytes};
+    if (!own.nameWord) break;
+    constexpr uint32_t kAreUavs = 59;
+    return {stage->word(kAreUavs) ? SCElementKind::Uav : SCElementKind::ConstBuffer, stage->word(own.nameWord), false,
+            own.offsetWord ? stage->word(own.offsetWord) : 0, own.rowBytes};
   }
-  return number;
+  return {SCElementKind::ConstBuffer, number};
+}
+
+void IRTranslator::NeedConstantBuffer(uint32_t number) {
+  const ConstantBuffer buffer = FindConstantBuffer(number);
+  if (!buffer.isOwn) interface->Need(buffer.kind, buffer.id, 4);
+}
+
+SCInst* IRTranslator::LoadConstantBuffer(const ConstantBuffer& buffer) {
+  return buffer.isOwn ? interface->LoadOwn(buffer.kind, buffer.id, block)
+                      : interface->Load(buffer.kind, buffer.id, 4, block);
 }
 
 bool IRTranslator::IsCounter(const IRInst* inst) const {
@@ -96,7 +130,7 @@ void IRTranslator::FindNeeds() {
         if (inst->GetSrcLiteral(2, 0, &row)) interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
         else interface->NeedTable(kind);
       } else if (buffer != kResourceTable && buffer != kSamplerTable) {
-        interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
+        NeedConstantBuffer(buffer);
         if (buffer < 128) reads.Mark(reads.constBuffers, buffer);
       } else if (!inst->GetSrcLiteral(2, 0, &row)) {
         compiler->FatalError(SCFatalProgram);
@@ -159,7 +193,7 @@ void IRTranslator::PrepareScratch() {
   needsScratch_ = cfg->GetScratchDwords() || mayStoreValues_;
   if (needsScratch_) interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (mayStoreValues_ && compiler->description()->ldsSpillDwords && !ir->groupSize[0])
-    interface->Need(SCElementKind::ConstBuffer, ConstBufferId(HwLimits::GetInternalConstBufferId), 4);
+    NeedConstantBuffer(HwLimits::GetInternalConstBufferId);
 }
 
 void IRTranslator::DefineScratch() {
@@ -199,9 +233,8 @@ void IRTranslator::DefineFlatThreadId() {
   SCInst *ids = ThreadIds(last), *sizes = nullptr;
   if (!isKnown) {
     constexpr uint32_t kGroupSize = 16;  // in the driver's constants
-    const uint32_t buffer = ConstBufferId(HwLimits::GetInternalConstBufferId);
-    sizes = Emit(op::S_BUFFER_LOAD_DWORD, ScalarTemp(2), interface->Load(SCElementKind::ConstBuffer, buffer, 4, block),
-                 kGroupSize, 0);
+    SCInst* constants = LoadConstantBuffer(FindConstantBuffer(HwLimits::GetInternalConstBufferId));
+    sizes = Emit(op::S_BUFFER_LOAD_DWORD, ScalarTemp(2), constants, kGroupSize, 0);
   }
   SCInst* id = Emit(op::V_MOV_B32, VectorTemp(), Part(ids, 4 * last, 4));
   for (uint32_t c = last; c-- > 0;)

@@ -84,35 +84,41 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   Range range = WrittenRange(inst);
   if (!range.count) return;
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
+  const ConstantBuffer buffer = isNamed ? FindConstantBuffer(inst->GetParm(1)->dst().regNum())
+                                        : ConstantBuffer{SCElementKind::ConstBuffer, RangeOf(inst)};
+  const bool hasNumber = buffer.id != SCInterface::kNoRange && !buffer.isOwn;
+  if (hasNumber && ConstantFromRegisters(inst, buffer.id)) return;
   uint32_t row;
-  const uint32_t buffer = isNamed ? ConstBufferId(inst->GetParm(1)->dst().regNum()) : RangeOf(inst);
-  const bool hasNumber = buffer != SCInterface::kNoRange;
-  if (hasNumber && ConstantFromRegisters(inst, buffer)) return;
-  constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
-  if (hasNumber && !inst->GetSrcLiteral(2, 0, &row))
-    if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer))
+  constexpr uint32_t kMostRows = 1 << 16;  // that a scalar load's offset reaches
+  const bool isKnown = inst->GetSrcLiteral(2, 0, &row);
+  if (hasNumber && !isKnown)
+    if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer.id))
       return ChosenConstant(inst, constants);
-  SCInst* descriptor = isNamed
-                           ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
-                           : interface->LoadIndexed(SCElementKind::ConstBuffer, buffer, NumberIn(inst, 1), 4, block);
+  SCInst* descriptor = isNamed ? LoadConstantBuffer(buffer)
+                               : interface->LoadIndexed(buffer.kind, buffer.id, NumberIn(inst, 1), 4, block);
   SCOperand* value;
-  if (inst->GetSrcLiteral(2, 0, &row) && row < kMostRows) {
+  if (isKnown && row < kMostRows) {
     SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
     build::Add(load, ScalarTemp(range.count));
     build::Add(load, descriptor);
-    build::Add(load, kRowBytes * row + 4 * range.first);
+    build::Add(load, buffer.start + buffer.rowBytes * row + 4 * range.first);
     build::Add(load, 0);
     value = Place(load)->GetDst();
   } else {
+    const bool hasRows = buffer.rowBytes == 16 && !buffer.start;  // as in the descriptor
     SCInst* load = New(OfDwords(op::BUFFER_LOAD_DWORD, range.count), inst);
     build::Add(load, VectorTemp(range.count));
     SetSource(load, 0, inst, 2, 0);
+    if (!hasRows) {
+      SCInst* place = Emit(op::V_LSHL_B32, VectorTemp(), SrcOf(load, 0), __builtin_ctz(buffer.rowBytes));
+      load->SetSrc(0, Emit(op::V_ADD_U32, VectorTemp(), place, buffer.start)->GetDst());
+    }
     load->SetSrcImm(1, 0);
     load->SetSrc(2, descriptor->GetDst());
     SCInstMemBuf* access = load->As<SCInstMemBuf>();
-    access->idxen = 1, access->offen = 0;
+    access->idxen = hasRows, access->offen = !hasRows;
     access->immOffset = 4 * range.first;
-    access->knownStride = kRowBytes;
+    if (hasRows) access->knownStride = buffer.rowBytes;
     value = Place(load)->GetDst();
   }
   for (uint32_t c = 0; c < 4; ++c)

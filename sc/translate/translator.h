@@ -142,7 +142,15 @@ class IRTranslator {
   void EndFunction(const SubrExitBlock* old);
 
   // ---- inputs.cpp
-  uint32_t ConstBufferId(uint32_t number) const;
+  struct ConstantBuffer {
+    SCElementKind kind;
+    uint32_t id;
+    bool isOwn = false;                // the id is a dword of the driver's own table
+    uint32_t start = 0, rowBytes = 16;
+  };
+  ConstantBuffer FindConstantBuffer(uint32_t number) const;
+  void NeedConstantBuffer(uint32_t number);
+  SCInst* LoadConstantBuffer(const ConstantBuffer& buffer);
   static bool IsConstBuffer(const IRInst* source) { return source && source->DstType() == regtype::cb; }
   struct Element {
     SCElementKind kind;

@@ -19,7 +19,8 @@ inline void DescribeStage(SCShaderDescription& stage, std::vector<UserDataElemen
   stage.intConstBufferId = 21;   // … i0, i1, …
   stage.bufferIds[0] = 16;
   stage.bufferIds[5] = 18;         // sizes of grid and group
-  stage.bufferIds[6] = 17;
+  stage.bufferIds[6] = 17;         // functions that the client chooses, from byte 64 on; objects, from byte 512 on
+  stage.word(57) = 64, stage.word(58) = 512;
   stage.userElementCapacity = elements.size();
   stage.userElements = elements.data();
 }

@@ -232,6 +232,109 @@ end
     }
 }
 
+// The driver's own buffers: where functions, objects and positions of samples lie. It names them, or, with ranges, has them
+// in its own tables.
+TEST(UserData, BuffersOfTheDriver) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_resource_id(6)_type(2dmsaa)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 16, 1, 2, 5
+dcl_function_table_id(0) = {10}
+dcl_function_table_id(1) = {11}
+dcl_interface_ptr_id(2)_dynamic(0)[1][1] = {0, 1}
+imul r0.x, vTidInGrpFlat.x, l0.x
+fcall_id(2) vTidInGrpFlat.x, 0
+mov r2, this[r0.x+3]
+mov r3, this[5]
+iadd r1._y, r2.x, r3.y
+samplepos_rasterizer r3, l0.y
+mov r1.__z, r3.x
+samplepos_resource(6) r3, l0.z
+mov r1.___w, r3.y
+uav_raw_store_id(0) mem0, r0.x, r1
+endmain
+func 10
+mov r1, l0.y
+ret
+endfunc
+func 11
+mov r1, l0.z
+ret
+endfunc
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  enum { Resource = 0, PsoTable = 33, GlobalTable = 24 };
+  constexpr uint32_t kInterfaces = 17, kSampleTable = 19, kSamplePositions = 22;
+  constexpr uint32_t kFunctions = 0x3000, kObjects = 0x4000, kSamples = 0x5000, kPositions = 0x6000, kFormat = 0x24FAC;
+  enum Way { Named, NamedAsUavs, InTables };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2})
+      for (Way way : {Named, NamedAsUavs, InTables}) {
+        sctest::IlCompile compile;
+        SCShaderDescription& stage = compile.description[0];
+        stage.numUserDataAvailable = 32;
+        stage.word(53) = kSampleTable, stage.word(54) = kSamplePositions;
+        stage.word(57) = 0, stage.word(58) = kObjects - kFunctions;
+        stage.word(59) = way == NamedAsUavs;
+        stage.word(63) = 8;  // positions of a pattern of samples
+        if (way == InTables) {
+          stage.launchModeFlags = SCLaunchExternalLogicalBinding;
+          const UserDataElement elements[] = {
+              {Uav, 0, 0, 4, 0}, {PsoTable, 0, 4, 2, 0}, {GlobalTable, 0, 6, 2, 0}, {Resource, 6, 8, 8, 0}};
+          std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
+          stage.userElementCapacity = std::size(elements);
+        }
+        ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+
+        sctest::Executor run(family, compile.client.code);
+        auto buffer = [&](uint32_t address) {
+          const bool bytes = sc::SCTargetConstants(family).UsesByteRecordCount();
+          return std::vector<uint32_t>{address, 16 << 16, bytes ? 0x4000u : 0x400u, kFormat};
+        };
+        for (uint32_t address : {0x1000, 0x2000, 0x2800}) run.memory.Map(address, 0x400);
+        run.memory.Map(kFunctions, 0x4000);
+        auto word = [&](uint32_t address) -> uint32_t& { return run.memory.Word(address); };
+        for (uint32_t i = 0; i < 4; ++i) word(kFunctions + 4 * (2 + i)) = i % 2;
+        for (uint32_t i = 0; i < 60; ++i) word(kObjects + 16 * i) = 100 * i, word(kObjects + 16 * i + 4) = i;
+        // The target has four samples, from position 30 on, and the image pattern 3.
+        for (uint32_t row : {0, 128}) word(kSamples + 16 * row) = 4, word(kSamples + 16 * row + 4) = 30;
+        word(kSamples + 16 * 6 + 4) = 24;
+        for (uint32_t i = 0; i < 60; ++i)
+          word(kPositions + 16 * i) = 1000 + i, word(kPositions + 16 * i + 4) = 2000 + i;
+        const auto put = [&](uint32_t address, const std::vector<uint32_t>& words) {
+          for (uint32_t i = 0; i < words.size(); ++i) word(address + 4 * i) = words[i];
+        };
+        const std::map<std::pair<uint32_t, uint32_t>, std::vector<uint32_t>> data = {
+            {{Uav, 0}, {0x1000, 0, 0x400, kFormat}},
+            {{PsoTable, 0}, {0x2000, 0}},
+            {{GlobalTable, 0}, {0x2800, 0}},
+            {{Resource, 6}, {0, 1 << 20, 0, 2 << 16, 3u << 27, 0, 3, 0}},
+            {{way == NamedAsUavs ? Uav : ConstBuffer, kInterfaces}, buffer(kFunctions)},
+            {{ConstBuffer, kSampleTable}, buffer(kSamples)},
+            {{ConstBuffer, kSamplePositions}, buffer(kPositions)}};
+        put(0x2000 + 4 * 8, buffer(kSamples));
+        put(0x2000 + 4 * 16, buffer(kFunctions));
+        put(0x2000 + 4 * 20, buffer(kObjects));
+        put(0x2800 + 4 * 48, buffer(kPositions));
+        for (const UserDataElement& element : compile.elements) {
+          const auto words = data.find({element.dataClass, element.id});
+          ASSERT_NE(data.end(), words) << element.dataClass << " " << element.id;
+          std::copy_n(words->second.begin(), element.count(), run.waves[0].scalar + element.start);
+        }
+        for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
+        run.waves[0].scalar[126] = 15, run.waves[0].scalar[127] = 0;
+        ASSERT_EQ("", run.Run()) << family << " " << way;
+        for (uint32_t lane = 0; lane < 4; ++lane) {
+          const uint32_t expected[] = {1 + lane % 2, 100 * (16 * lane + 3) + 5, 1031, 2026};
+          for (uint32_t c = 0; c < 4; ++c)
+            EXPECT_EQ(expected[c], word(0x1000 + 16 * lane + 4 * c))
+                << family << " " << level << " " << way << " " << c;
+        }
+      }
+}
+
 // Formats at addresses of 64 bits, in lanes on both sides of a boundary of 4 GB.
 TEST(UserData, FormatsAtWideAddresses) {
   const IlTranslation il(R"(il_cs_2_0

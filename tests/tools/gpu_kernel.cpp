@@ -40,7 +40,7 @@ enum DataClass : uint32_t {
 };
 // Constants that IL programs leave to the client. b1, b3, … are true; in is (n, 10 · n, 2, 0), cn (n, n + 0.5, 0, 1).
 constexpr uint32_t kFloatConstants = 20, kIntConstants = 21, kMostConstants = 32;
-constexpr uint32_t kInterfaces = 17;  // interface n uses the table of functions n % 2
+constexpr uint32_t kInterfaces = 17, kInterfacesStart = 64;  // interface n uses the table of functions n % 2
 // In the memory of all groups: where the program's part begins, and its size.
 constexpr uint32_t kGdsMemory = 0x1000 << 16 | 0x2000, kGdsCounters = 0x8000u << 16 | 0x100;
 
@@ -258,7 +258,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     setConstants(kFloatConstants, 16 * n, floats, 16);
     setConstants(kIntConstants, 16 * n, integers.data(), 16);
     const uint32_t table = n % 2;
-    setConstants(kInterfaces, 16 * n, &table, 4);
+    setConstants(kInterfaces, kInterfacesStart + 4 * n, &table, 4);
   }
 
   memory_.Map(kCode, 4 * code_.size());                // constants stand behind it
