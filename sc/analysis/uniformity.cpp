@@ -57,8 +57,8 @@ void SCDivergenceAnalysis::Compute() {
 // ---- Instructions
 
 bool SCDivergenceAnalysis::IsTrackedDstKind(uint32_t k) {
-  return k == kind::Vgpr || k == kind::VectorTemp || k == kind::FixedVector || IsLaneMaskKind(k) ||
-         k == kind::ScratchGlobalState;
+  return k == kind::Vgpr || k == kind::VectorTemp || k == kind::FixedVector || k == kind::WaveState ||
+         IsLaneMaskKind(k) || k == kind::ScratchGlobalState;
 }
 
 // Whether lanes could see different results, or go different ways. A scalar register has one value.

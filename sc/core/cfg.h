@@ -98,6 +98,7 @@ class SCCFG {
   Vector<ObjectDescriptor*> objectDescriptors;   // by index
   ScratchGlobalObjectDescriptor* scratch;        // the program's private memory: object 0
   Vector<ScratchGlobalObjectDescriptor*> scratchGlobals;   // areas placed inside it
+  uint32_t waveRegisters = 0;           // the first so many FixedVectors are the program's own
 
   // ---- Blocks
   SCBlock* NewBlock();                  // at the layout's end

@@ -75,7 +75,7 @@ enum : uint8_t {
   LastTargetSource = 38,
 
   ILRegister = 39,     // `data` names it, the number holds its channels
-  State40 = 40,
+  WaveState = 40,      // of the vector register below with this number, in which lanes write each other's parts
   FixedVector = 41,    // one 4-byte register that all lanes share by number
   Count = 42
 };
@@ -150,7 +150,7 @@ struct SCOperand {
     return kind == kind::Sgpr || kind == kind::SpecialSgprs || kind == kind::ScalarTemp || kind == kind::MaskTemp;
   }
   bool IsSpecialRegKind() const {
-    return (kind >= kind::StateFirst && kind <= kind::StateLast) || kind == kind::State40;
+    return (kind >= kind::StateFirst && kind <= kind::StateLast) || kind == kind::WaveState;
   }
   bool IsHardwareRegKind() const {
     return (kind >= kind::Vgpr && kind <= kind::SpecialSgprs) || kind == kind::Mask64 ||

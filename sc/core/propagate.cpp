@@ -1,4 +1,5 @@
 // Sources that read through copies, and constants in sources.
+#include <algorithm>
 #include <initializer_list>
 
 #include "sc/core/cfg.h"
@@ -184,8 +185,9 @@ class Walk {
     if (move->GetSrcCount() != 1 || !move->GetSrc(0)) return false;
     if (move->opcode == op::V_MOV_B16 && reader_->IsAlu() && reader_->GetSrcSizeLimit(index_) != 2)
       return false;
-    // The sign is in the last byte.
-    bool readsSign = move->opcode == op::V_MOV_B16 || read.subloc + read.size == move->GetDst()->size;
+    // The sign is in the last byte. Operations on halves take no more than that, however much is named.
+    const uint32_t limit = reader_->GetSrcSizeLimit(index_), taken = limit ? std::min(read.size, limit) : read.size;
+    const bool readsSign = move->opcode == op::V_MOV_B16 || read.subloc + taken == move->GetDst()->size;
     return Copy(move, 0, read.subloc, readsSign && move->GetSrcNeg(0), readsSign && move->GetSrcAbs(0), read);
   }
 

@@ -103,7 +103,8 @@ bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool wi
   IfWithBreak* match = CreateIfWithBreak(loop, body, nullptr);
   SCBlock* leave = match->entry->GetSuccessor(0);
 
-  // Whoever among them reads the same value reads the scalar; another one's value may still differ between lanes.
+  // Whoever among them reads the same value reads the scalar. Another one's value may still differ between lanes, and
+  // so does what they read of each other.
   const SCSource vector = first->src(i);
   MaterializeScalar(first, i, body, nullptr);
   const SCSource scalar = first->src(i);
@@ -111,6 +112,7 @@ bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool wi
     next = inst == last ? nullptr : inst->GetNextInst();
     for (uint32_t k = 0; k < inst->GetSrcCount(); ++k) {
       const SCSource& source = inst->src(k);
+      if (inst->opcode == op::V_RECEIVELANE_B32 && k != i) continue;
       if (source.opnd == vector.opnd && source.subloc == vector.subloc && source.size == vector.size)
         inst->CopySrcFrom(k, i, first);
     }

@@ -57,6 +57,7 @@ template <Gate gate>
 bool no(Compiler* c) { return !gate(c); }
 
 bool direct(Compiler* c) { return TakesDirectRoute(c); }
+bool waveRegisters(Compiler* c) { return c->oldIr->hasWaveRegisters; }
 
 bool vertex(Compiler* c) { return c->stage() == SCStageVS; }
 bool domain(Compiler* c) { return c->stage() == SCStageDS; }
@@ -178,6 +179,7 @@ const PipelineStep kPipeline[] = {
     // IL to old IR.
     {"expand IL", always, true, ExpandIL},
     {"take jumps out of ifs", always, true, LowerJumps},
+    {"find registers of whole waves", waveRegisters, true, FindWaveRegisters},
     {"link values to their definitions", always, true, LinkValues},
 
     // Its optimisation. The direct route goes past it.

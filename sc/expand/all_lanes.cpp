@@ -42,6 +42,8 @@ void AllLanes::GiveRegisters() {
       if (inst->opcode == op::MERGE) offset += inst->src(source).size / 4;
     }
   }
+  for (uint32_t i = first_; i < end_; ++i)   // the first ones are the program's own
+    if (isOwn(e_.list[i]->GetDst())) e_.list[i]->GetDst()->reg += e_.compiler->cfg->waveRegisters;
 }
 
 // The wanted registers if they are free, else the first ones.

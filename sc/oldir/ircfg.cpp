@@ -37,6 +37,7 @@ void IRCFG::AppendInst(IRInst* inst, Block* block) {
     leavesSwitches |= inst->opcode() == IrDynamicReturnSwitch;
     if (!block->firstReturn) block->firstReturn = inst;
   }
+  hasWaveRegisters |= inst->opcode() >= IrWriteLane && inst->opcode() <= IrSetWV;
   if (inst->DstType() == regtype::R && inst->dst().regNum() >= 0)
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum(), c, inst->line * 4);

@@ -122,6 +122,8 @@ class IRCFG {
   Vector<IRInst*> accesses;          // all that may read inputs or memory; some of them may be gone
   bool hasReturns = false;           // dynamic ones, which AppendInst notices …
   bool leavesSwitches = false;       // … and those among them that lead to a switch's end
+  bool hasWaveRegisters = false;     // likewise, of instructions that need some: see wave_registers.cpp …
+  uint32_t waveRegisters = 0;        // … which numbers them
   bool hasJumps = false;             // breaks, continues, functions that end in place of their calls: Block notices
 
   // ---- Making code

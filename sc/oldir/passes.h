@@ -8,6 +8,7 @@ namespace sc {
 
 void ExpandIL(Compiler* compiler);                  // from the stage's IL to registers and structured blocks
 void LowerJumps(Compiler* compiler);                // no return, continue or break leaves several constructs at once
+void FindWaveRegisters(Compiler* compiler);         // those in which lanes write each other's parts
 void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers
 void SimplifyOldIr(Compiler* compiler);             // constants, equal values, cheaper operations, decided branches
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads

@@ -137,10 +137,14 @@ class LoopResults {
 class LaneControl {
  public:
   explicit LaneControl(Compiler* c)
-      : compiler_(c), cfg_(c->cfg), ifs_(c->passArena()), loops_(c->passArena()) {}
+      : compiler_(c), cfg_(c->cfg), waveRegisters_(c->passArena()), ifs_(c->passArena()), loops_(c->passArena()) {}
 
   void Run() {
     PrepareEntry();
+    for (uint32_t i = 0; i < cfg_->waveRegisters; ++i) {
+      waveRegisters_.PushBack(Build(compiler_, op::INPUT_VALUE, Register{kind::FixedVector, 4, int32_t(i)}));
+      exec_->block->InsertAfter(exec_, waveRegisters_.back());
+    }
     if (compiler_->targetInfo->GetHalf() == SCTargetInfo::Half::Second) SkipWithoutLanes();
     for (SCBlock* block : cfg_->blocks) {
       for (SCInst* inst : block->insts) {
@@ -274,7 +278,7 @@ class LaneControl {
     SCInst* saved = Save();
     SCInst* restore = SetExec(saved);
     block->InsertBeforeBranch(restore);
-    uint32_t registers = 0;
+    uint32_t registers = cfg_->waveRegisters;
     for (SCInst* inst = block->GetFirstInst(); inst != restore; inst = inst->GetNextInst())
       if (SCOperand* result = inst->GetDst(); result && result->kind == kind::VectorTemp && !inst->IsPhi()) {
         KeepForLanes(restore, result);
@@ -687,14 +691,35 @@ class LaneControl {
       lanes->origin = inst->origin;
       inst->block->InsertBefore(inst, lanes);
       inst->Remove();
-    } else if (inst->opcode == op::V_INIT_WV_B32) {
-      SCInst* saved = Build(compiler_, op::S_OR_SAVEEXEC_B64, ScalarTemp(2), Exec(), ~uint64_t(0), exec());
-      inst->block->InsertBefore(inst, saved);
-      inst->block->InsertAfter(inst, SetExec(saved));
+    } else if (inst->IsVectorAlu()) {
+      if (cfg_->waveRegisters) PlaceWaveRegister(inst);
     } else if (inst->IsScalarAlu()) {
       const uint32_t concrete = compiler_->targetInfo->FindSignatureVariant(inst->opcode);
       if (concrete != op::NONE) inst->SetOpcode(concrete);
     }
+  }
+
+  // What was a memory so far is a register now, the same one for all accesses.
+  void PlaceWaveRegister(SCInst* inst) {
+    if (inst->GetSrcCount() && inst->GetSrc(0)->kind == kind::WaveState)
+      inst->SetSrc(0, waveRegisters_[inst->GetSrc(0)->reg]->GetDst());
+    const SCOperand* state = inst->GetDst();
+    const bool writes = state && state->kind == kind::WaveState;
+    const bool writesLane = writes && inst->opcode == op::V_WRITELANE_B32;
+    if (!writes && inst->opcode != op::V_GET_WV_B32) return;
+    SCInst* made = Build(compiler_, writesLane ? op::V_WRITELANE_B32 : op::V_MOV_B32);
+    if (writes) build::Add(made, Register{kind::FixedVector, 4, state->reg});
+    build::Add(made, To(inst));
+    for (uint32_t i = 0; i < 1u + writesLane; ++i) build::Add(made, SrcOf(inst, i));
+    made->flags |= SCFlagCrossLane;
+    made->origin = inst->origin;
+    inst->block->InsertBefore(inst, made);
+    if (inst->opcode == op::V_INIT_WV_B32) {
+      SCInst* saved = Build(compiler_, op::S_OR_SAVEEXEC_B64, ScalarTemp(2), Exec(), ~uint64_t(0), exec());
+      inst->block->InsertBefore(made, saved);
+      inst->block->InsertBefore(inst, SetExec(saved));
+    }
+    inst->Remove();
   }
 
   void JumpToSuccessor(SCBlock* block) {
@@ -708,6 +733,7 @@ class LaneControl {
   Compiler* compiler_;
   SCCFG* cfg_;
   SCInst* exec_ = nullptr;   // the definition of the lanes that the program starts with
+  Vector<SCInst*> waveRegisters_;
   Vector<OpenRegion> ifs_;
   Vector<OpenLoop> loops_;
 };

@@ -339,16 +339,23 @@ SCInst* SCLegalizer::SaturateProduct24(SCInstVectorAlu* inst, bool isSigned) {
 
 // ---- Lanes
 
+// Lanes count modulo 64, but only those up to 63 are constants that the hardware reads as such.
+void SCLegalizer::WrapLane(SCInst* inst) {
+  if (IsImm(inst, 1)) inst->SetSrcImm(1, inst->GetSrc(1)->immLow & 63);
+}
+
 // What all lanes have needs no vector register. The lane may be off here, and wouldn't get its copy.
 void SCLegalizer::VisitVectorOp2Readlane(SCInstVectorOp2Readlane* inst) {
+  WrapLane(inst);
   if ((IsImm(inst, 0) || IsScalar(inst, 0)) && inst->src(0).size == 4 && inst->GetDst()->IsScalarRegister())
     return Replace(inst, Insert(inst, S_MOV_B32, To(inst), Part(inst->src(0))));
-  if (inst->GetSrc(0)->kind != kind::FixedVector) NeedVectorSrc(inst, 0);
+  if (inst->GetSrc(0)->kind != kind::FixedVector && inst->GetSrc(0)->kind != kind::WaveState) NeedVectorSrc(inst, 0);
   if (IsVector(inst, 1)) inst->SetSrc(1, Insert(inst, V_READFIRSTLANE_B32, ScalarTemp(), SrcOf(inst, 1))->GetDst());
 }
 
 // Of the value and the lane, one is read over the constant bus; the other one may be M0.
 void SCLegalizer::VisitVectorOp2Writelane(SCInstVectorOp2Writelane* inst) {
+  WrapLane(inst);
   bool busy = false;
   for (uint32_t i : {0, 1}) {
     if (IsVector(inst, i)) inst->SetSrc(i, Insert(inst, V_READFIRSTLANE_B32, ScalarTemp(), SrcOf(inst, i))->GetDst());

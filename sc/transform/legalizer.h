@@ -89,6 +89,7 @@ class SCLegalizer : public SCInstVisitor {
   void VisitVectorOp2CarryIn(SCInstVectorOp2CarryIn* inst) override { LegalizeTwoSources(inst); }
   void VisitVectorOp2Readlane(SCInstVectorOp2Readlane* inst) override;
   void VisitVectorOp2Writelane(SCInstVectorOp2Writelane* inst) override;
+  static void WrapLane(SCInst* inst);
   void VisitVectorOp2MadXk(SCInstVectorOp2MadXk* inst) override;
   void VisitVectorOp3(SCInstVectorOp3* inst) override;
   void VisitVectorOp3WithTwoOperands(SCInstVectorOp3WithTwoOperands* inst) override { LegalizeTwoSources(inst); }

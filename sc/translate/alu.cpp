@@ -352,6 +352,23 @@ void IRTranslator::ReadLane(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, read->GetDst());
 }
 
+// Accesses to a register of the whole wave: a lane is written, all are, or the own one is written or read.
+void IRTranslator::WaveRegister(IRInst* inst) {
+  SCInst* made = New(inst->opInfo->machineOpcode(), inst);
+  const uint32_t count = inst->opcode() == IrWriteLane ? 2 : 1;
+  for (uint32_t i = 0; i < count; ++i) SetSource(made, i, inst, i + 1, 0);
+  made->flags |= SCFlagCrossLane;
+  if (inst->opcode() == IrGetWV) {
+    if (made->GetSrc(0)->kind != kind::WaveState) compiler->FatalError(SCFatalProgram);
+    build::Add(made, VectorTemp());
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst());
+  } else {
+    AddState(made, inst, count + 1);
+    NewState(made, inst);
+  }
+  Place(made);
+}
+
 void IRTranslator::ScalarMove(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;

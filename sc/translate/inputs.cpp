@@ -53,8 +53,11 @@ SCInst* IRTranslator::LoadConstantBuffer(const ConstantBuffer& buffer) {
                       : interface->Load(buffer.kind, buffer.id, 4, block);
 }
 
-bool IRTranslator::IsCounter(const IRInst* inst) const {
+bool IRTranslator::IsCounter(const IRInst* inst) {
   return inst->opcode() == IrGdsAlloc || inst->opcode() == IrGdsConsume;
+}
+bool IRTranslator::IsLocalCounter(const IRInst* inst) {
+  return inst->opcode() == IrLdsAlloc || inst->opcode() == IrLdsConsume;
 }
 SCElementKind IRTranslator::GdsRangeKind(const IRInst* inst) const {
   const bool own = IsCounter(inst) && !compiler->IsSwitchOn(Switch::GdsUnifiedRange);
@@ -166,6 +169,7 @@ void IRTranslator::DescribeProgram() {
   } else {
     DescribeStage();
   }
+  cfg->waveRegisters = ir->waveRegisters;
   info->ldsByteSize = ir->ldsBytes;
   info->gdsByteSize = ir->gdsBytes;
   for (uint32_t size : ir->tempIndexSizes) cfg->CreateScratchGlobalDescriptorSized(size, 4);

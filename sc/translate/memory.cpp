@@ -411,6 +411,22 @@ void IRTranslator::OrderedCount(IRInst* inst) {
   SetResult(inst, 0, Place(count)->GetDst());
 }
 
+// A counter whose place is known at run time only: one lane adds for all of them, and they get what it found.
+void IRTranslator::CountLocally(IRInst* inst) {
+  SCInst* place = Emit(op::S_LSHL_B32, ScalarTemp(), ScalarSource(inst, 1, 0), 2);
+  SCInst* lanes = Emit(op::ACTIVE_LANE_COUNT, ScalarTemp());
+  SCInst* made = New(op::DS_ATOMIC_U32, inst);
+  SCInstDataShareAtomic* atomic = made->As<SCInstDataShareAtomic>();
+  atomic->atomicKind = inst->opcode() == IrLdsConsume ? 7 : 3;   // subtract, add
+  atomic->singleLane = 1;
+  build::Add(made, place), build::Add(made, lanes);
+  for (uint32_t i = 2; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
+  if (SCInst* m0 = LdsLimit()) build::Add(made, m0);
+  build::Add(made, VectorTemp());
+  Place(made);
+  SetResult(inst, 0, Emit(op::V_READFIRSTLANE_B32, ScalarTemp(), made)->GetDst());
+}
+
 void IRTranslator::DataShare(IRInst* inst) {
   const OpcodeInfo* info = inst->opInfo;
   const uint32_t opcode = inst->opcode();
@@ -427,8 +443,9 @@ void IRTranslator::DataShare(IRInst* inst) {
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
-  if (IsCounter(inst)) {
+  if (IsCounter(inst) || IsLocalCounter(inst)) {
     if (inst->GetSrcLiteral(1, 0, &counter)) access->offset0 = 4 * counter;
+    else if (IsLocalCounter(inst)) return CountLocally(inst);
   } else {
     for (uint32_t i = 1; i <= count; ++i) {
       const uint32_t size = made->GetSrcSizeLimit(k);
@@ -591,7 +608,9 @@ void IRTranslator::Projection(IRInst* inst) {
     NewState(made, inst, made->GetNumDsts());
     return;
   }
-  if (IsCounter(from) || from->opcode() == IrGdsOrderedCount) {   // its value comes first already
+  if (IsCounter(from) || IsLocalCounter(from) || from->opcode() == IrGdsOrderedCount) {
+    // Its value comes first already.
+    if (made->opcode == op::V_READFIRSTLANE_B32) made = made->GetSrcDefInst(0);
     NewState(made, inst, made->GetNumDsts());
     return;
   }

@@ -42,6 +42,7 @@ constexpr Row kRows[] = {
     {IrQsx, IrQreadlane, &T::OfQuad},
     {IrFlt16Dsx, IrFlt16Dsy, &T::OfQuad},
     {IrReadLane, IrReadLane, &T::ReadLane},
+    {IrWriteLane, IrSetWV, &T::WaveRegister},
     {IrSPoison, IrSPoison, &T::ScalarMove},
     {IrLoadDwordAtAddr, IrLoadDwordAtAddr, &T::ScalarLoad},
     {IrWavesize, IrWavesize, &T::WaveSize},

@@ -95,6 +95,7 @@ class IRTranslator {
   void ReadFirstLane(IRInst* inst);
   void OfQuad(IRInst* inst);
   void ReadLane(IRInst* inst);
+  void WaveRegister(IRInst* inst);
   void CubeByArithmetic(IRInst* inst);
   void ScalarMove(IRInst* inst);
   void ScalarLoad(IRInst* inst);
@@ -157,7 +158,8 @@ class IRTranslator {
     uint32_t id;
   };
   Element UserDataOf(const IRInst* inst) const;
-  bool IsCounter(const IRInst* inst) const;  // in the memory of all groups
+  static bool IsCounter(const IRInst* inst);       // in the memory of all groups …
+  static bool IsLocalCounter(const IRInst* inst);  // … or of this one
   SCElementKind GdsRangeKind(const IRInst* inst) const;
   void FindNeeds();
   void DescribeProgram();
@@ -236,6 +238,7 @@ class IRTranslator {
   SCInst* LdsLimit();
   SCInst* GdsRange(const IRInst* inst);
   void OrderedCount(IRInst* inst);
+  void CountLocally(IRInst* inst);
   SCInst* Turn();
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);

@@ -77,6 +77,7 @@ SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) 
     case regtype::MEM: stateKind = kind::BufferState; break;
     case regtype::G: stateKind = kind::GlobalState; break;
     case regtype::SMB: stateKind = kind::ScratchGlobalState; break;
+    case regtype::ENTITY_ID: stateKind = kind::WaveState; break;
   }
   SCOperand* state = made->SetDstRegSized(i, stateKind, number, 4);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, state);

@@ -54,7 +54,6 @@ const std::set<std::string> kUnsetFields = {
     "HsaMem.memoryScope",
     "HsaMem.secondScope",
     "DataShareAtomic.laneFlag",
-    "DataShareAtomic.singleLane",
     "DataShareAtomic.quadFlag",
     "DataShareGlobalWaveSync.resourceOffset",
     "MemBuf.rangeCheck",

@@ -66,14 +66,22 @@ TEST(IlPrograms, Random) {
 
 namespace {
 
+struct Case {
+  std::string text;
+  uint32_t workItems;
+  std::vector<uint32_t> expected;                      // in the buffer
+  bool leavesUnwritten;
+};
+
 // Compiled for a GPU and run by one group or two: nothing, or what is wrong first.
-std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::string& options, uint32_t workItems,
-                         const std::vector<uint32_t>& expected, const sctest::Steps& steps,
+std::string ProblemOnGpu(uint32_t family, const Case& program, const std::string& options, const sctest::Steps& steps,
                          const sctest::NamedSwitches& route = {}, uint32_t spillDwords = 0) {
+  const auto& [text, workItems, expected, leavesUnwritten] = program;
   std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
                                      Argument("u32x4:16,5,2654435769,64")};
   try {
     GpuKernel kernel(family, text, options, route, steps.data(), spillDwords);
+    kernel.layout.readsUnwritten = leavesUnwritten;
     kernel.run(arguments, {workItems, 1, 1}, {(workItems + 1) / 2, 1, 1});
   } catch (const std::exception& problem) {
     return problem.what();
@@ -87,14 +95,13 @@ std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::st
 }
 
 // Fails with the name of the step that is to blame.
-void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& options, uint32_t workItems,
-                 const std::vector<uint32_t>& expected, uint32_t spillDwords = 0) {
+void ExpectOnGpu(uint32_t seed, const Case& program, const std::string& options, uint32_t spillDwords = 0) {
   sctest::NamedSwitches route;
   sctest::ChooseRoute(route, seed);
   if (seed % 5 == 1) route.switches.Set(Switch::SolverAllocation);  // registers are given out in other ways
   if (seed % 5 == 3) route.switches.Set(Switch::ScanCompositions);
   auto problemWith = [&](const sctest::Steps& steps) {
-    return ProblemOnGpu(1 + seed % 7, text, options, workItems, expected, steps, route, spillDwords);
+    return ProblemOnGpu(1 + seed % 7, program, options, steps, route, spillDwords);
   };
   const std::string problem = problemWith(sctest::StepsWithout({}));
   if (problem.empty()) return;
@@ -107,7 +114,8 @@ void ExpectOnGpu(uint32_t seed, const std::string& text, const std::string& opti
 TEST(IlPrograms, RandomOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
   for (uint32_t seed : RandomCases(70)) {
-    random_il::Program program(seed);
+    const bool leavesUnwritten = seed / 2 % 4 == 1;
+    random_il::Program program(seed, random_il::kRegisters, false, true, false, leavesUnwritten);
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
@@ -115,7 +123,7 @@ TEST(IlPrograms, RandomOnGpus) {
                               "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
                               "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48",
                               "-O2 -sc-xnack-iommu", "-O2 -sc-xnack-iommu -limit-vector-registers=24"})
-      ExpectOnGpu(seed, program.Text(seed / 7 % 2, kFirstBuffer), level, 1, expected);
+      ExpectOnGpu(seed, {program.Text(seed / 7 % 2, kFirstBuffer), 1, expected, leavesUnwritten}, level);
   }
 }
 
@@ -123,17 +131,15 @@ namespace {
 
 // A program for two groups of up to four waves, the last not always full. Lanes part in ifs, loops and switches, and return
 // at different times; in every second program they ask each other. Many have more values than registers.
-struct ManyLanes {
-  std::string text;
+struct ManyLanes : Case {
   const bool asksLanes;
-  uint32_t workItems;
-  std::vector<uint32_t> expected;
   bool ends = true;
 
   explicit ManyLanes(uint32_t seed) : asksLanes(seed / 5 % 2) {
     constexpr uint32_t kFirstBuffer = 0x1000, kGroups[] = {100, 64, 256, 100, 34},
                        kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
-    random_il::Program program(seed, kRegisters[seed % 4], asksLanes, true, seed / 3 % 2);
+    leavesUnwritten = seed / 2 % 4 == 1;
+    random_il::Program program(seed, kRegisters[seed % 4], asksLanes, true, seed / 3 % 2, leavesUnwritten);
     const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;
     workItems = 2 * group;
     for (uint32_t i = 0, lanes; i < workItems && ends; i += lanes) {
@@ -167,7 +173,7 @@ TEST(IlPrograms, RandomOnManyLanes) {
                                 kLimits[mix / 6 % (program.asksLanes ? 2 : 4)] +  // what all lanes do takes registers, too
                                 kOrders[mix / 24 % 3];
     const uint32_t spillDwords = mix / 72 % 3 * 3000;  // of local memory
-    ExpectOnGpu(seed, program.text, options, program.workItems, program.expected, spillDwords);
+    ExpectOnGpu(seed, program, options, spillDwords);
   }
 }
 
@@ -181,8 +187,7 @@ TEST(IlPrograms, RandomWithUniformReads) {
     const char* before = seed % 2 ? "expand early" : "control lanes by masks";
     const char* calls = seed / 2 % 2 ? " -fsc-keep-calls" : "";
     const sctest::Steps steps = sctest::WithOwnStep(sctest::StepsWithout({}), before, sctest::ReadUniformValuesOnce);
-    ASSERT_EQ("", ProblemOnGpu(1 + seed % 7, program.text, std::string("-O2") + calls, program.workItems,
-                               program.expected, steps))
+    ASSERT_EQ("", ProblemOnGpu(1 + seed % 7, program, std::string("-O2") + calls, steps))
         << "seed " << seed << ", before \"" << before << '"' << calls;
   }
   EXPECT_GT(sctest::uniformReads, 10 * cases.count());
@@ -197,7 +202,7 @@ TEST(IlPrograms, RandomInMixedOrder) {
     const char* options = seed / 2 % 2 ? "-O0 -fsc-keep-calls" : "-O2";
     sctest::orderSeed = seed;
     const sctest::Steps steps = sctest::WithOwnStep(sctest::StepsWithout({}), before, sctest::MixInstructions);
-    EXPECT_EQ("", ProblemOnGpu(1 + seed % 7, program.text, options, program.workItems, program.expected, steps))
+    EXPECT_EQ("", ProblemOnGpu(1 + seed % 7, program, options, steps))
         << "seed " << seed << ", before \"" << before << "\" " << options;
   }
 }
@@ -213,8 +218,7 @@ TEST(IlPrograms, RandomWithSingleSteps) {
     sctest::StepNames leftOut(all.begin(), all.end());
     leftOut.erase(name);
     const std::string options = seed / judged.size() % 3 ? "-O2" : "-O2 -fsc-keep-calls";
-    EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program.text, options, program.workItems, program.expected,
-                               sctest::StepsWithout(leftOut)))
+    EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program, options, sctest::StepsWithout(leftOut)))
         << "seed " << seed << ", \"" << name << '"';
   }
 }

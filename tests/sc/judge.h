@@ -31,6 +31,7 @@ using StepNames = std::set<std::string>;
 inline bool IsNeeded(const sc::PipelineStep& step) {
   static const StepNames kNeeded = {"expand IL",
                                     "take jumps out of ifs",
+                                    "find registers of whole waves",
                                     "link values to their definitions",
                                     "drop what nobody reads",
                                     "begin machine-level code",

@@ -97,7 +97,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_VGPR_FORWARDING_FOR_POWER"}},
     {"it is for clients that lay out user data themselves", {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB"}},
     {"no program here reads an image several times", {"SCOption_CLAUSE_DISREGARDING_COORDS"}},
-    {"scheduling makes up for it", {"SCOption_AMBREL_SCHED_NO_PRESPLIT"}},
     {"it has a say beside another option",
      {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE",
       "SCOption_GALVOR1_KORVE___IMAGE_STORE_D16_WORKAROUND",

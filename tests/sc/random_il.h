@@ -1,7 +1,9 @@
 // Random IL programs: made as a tree, said as IL text, and run here to know what they must leave in memory. They compute,
 // branch, loop, switch, call functions that return early, and use a private array, local memory, a buffer and its atomics.
-// In some, the lanes of a wave ask each other. So here, too, those run together that are at the same statement. Others have
-// more private memory: a second array, and a buffer for each lane whose bytes, halves and dwords they change.
+//
+// In some, the lanes of a wave ask each other, write each other's registers and are counted. So here, too, those run
+// together that are at the same statement. Others have more private memory: a second array, and a buffer for each lane
+// whose bytes, halves and dwords they change. Others compute with registers that nobody has written, and throw it away.
 #pragma once
 
 #include <algorithm>
@@ -9,6 +11,7 @@
 #include <cstring>
 #include <iterator>
 #include <limits>
+#include <memory>
 #include <random>
 #include <string>
 #include <vector>
@@ -20,7 +23,10 @@ constexpr uint32_t kArray = 8, kWords = 16;                       // of the arra
 constexpr uint32_t kOwnRows = 4, kOwnBytes = 32;                  // of the array x1, and of the lane's own buffer
 constexpr uint32_t kResult = kWords + 4 * kRegisters;             // dwords of the buffer: then come the registers
 constexpr uint32_t kLanes = 34;                                   // that each wave has
-constexpr uint32_t kValues[4] = {16, 5, 0x9E3779B9, 64};
+constexpr uint32_t kLiterals[4][4] = {
+    {0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}, {0x1000001, 0xFFFFFFFB, 0x80000000, 0x12345678}};
+constexpr const uint32_t* kValues = kLiterals[2];
+constexpr uint32_t kCounters = 4;                                 // in local memory, behind what the lanes have there
 
 struct Machine {
   uint32_t r[kMostRegisters][4];
@@ -29,10 +35,49 @@ struct Machine {
   uint8_t own[kOwnBytes] = {};
   uint32_t lds[kWords] = {}, memory[kWords + 4 * kMostRegisters] = {};
   uint32_t known;                                                  // r23: lanes that are off have it, too
+  uint32_t shared = 0;                                             // wv0
 };
+// Lanes that have parted run in any order until they meet again. Whoever reaches for what another lane has, or counts,
+// mustn't do it in between if the other lanes use that, too: then no result is the right one.
+class Order {
+ public:
+  // The lanes run a statement together: each of them knows all that the others have done so far.
+  void Meet(uint64_t lanes) {
+    uint32_t all[64] = {};
+    for (uint64_t left = lanes; left; left &= left - 1)
+      for (uint32_t i = 0; i < 64; ++i) all[i] = std::max(all[i], known_[__builtin_ctzll(left)][i]);
+    for (uint64_t left = lanes; left; left &= left - 1) ++all[__builtin_ctzll(left)];
+    for (uint64_t left = lanes; left; left &= left - 1) std::copy(all, all + 64, known_[__builtin_ctzll(left)]);
+  }
+  // False: it depends on the order what the lane finds there, or leaves.
+  bool Use(uint32_t lane, uint32_t reg) {
+    used_[lane][reg] = known_[lane][lane];
+    return Knows(lane, reached_[lane][reg]);
+  }
+  bool Reach(uint32_t by, uint32_t lane, uint32_t reg) {
+    const bool isSure = Knows(by, {lane, used_[lane][reg]}) && Knows(by, reached_[lane][reg]);
+    reached_[lane][reg] = {by, known_[by][by]};
+    return isSure;
+  }
+
+  static constexpr uint32_t kWaveRegister = kMostRegisters, kFirstCounter = kWaveRegister + 1;
+
+ private:
+  struct Event {
+    uint32_t lane, time;
+  };
+  bool Knows(uint32_t lane, Event event) const { return known_[lane][event.lane] >= event.time; }
+
+  uint32_t known_[64][64] = {};                                    // by lane: how far it knows each of them
+  uint32_t used_[64][kFirstCounter + kCounters] = {};
+  Event reached_[64][kFirstCounter + kCounters] = {};              // by another lane
+};
+
 struct Wave {
   std::vector<Machine> lanes;
+  uint32_t counters[kCounters] = {};
   uint32_t left = 20000;                                           // statements
+  Order* order = nullptr;                                          // when lanes ask each other
 };
 
 enum Flow { Next, Break, Continue, Return };
@@ -45,12 +90,14 @@ struct Ways {                                                      // the lanes 
 };
 
 struct Statement {
-  enum Kind { Assign, Float, Wide, Half, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report,
+  enum Kind { Assign, Float, Wide, Half, Sums, Unwritten, If, Loop, Switch, Jump, Call,
+              ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report,
               Own,                                                 // private memory, through the last fields
-              Joined, ReadLane, Receive, ReadAnyLane, ReceiveFromAll } kind;     // of the wave
+              Joined, ReadLane, Receive, WriteLane, WaveRegister, Count,       // of the wave,
+              ReadAnyLane, ReceiveFromAll } kind;                              // main program only
   uint32_t op = 0, dst = 0, mask = 15;
   bool conditional = false;                                        // a jump: only when source 0 isn't 0
-  uint32_t src[3] = {}, swizzle[3][4] = {};
+  uint32_t src[3] = {}, swizzle[3][4] = {};                        // registers; from kMostRegisters on literals
   std::vector<std::vector<Statement>> bodies;                      // then, else; cases
   std::vector<int> labels;                                         // of cases; -1: default
   enum Change { Load, Store, Sum } change = Load;
@@ -146,9 +193,11 @@ class Program {
  public:
   // `asksLanes`: lanes of a wave ask each other. Without `shares`, it uses no memory that others see: for vertex and pixel
   // programs. `owns`: there is more private memory.
+  // `leavesUnwritten`: it computes with registers that nobody has written. In the executor, these must be zero.
   explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false, bool shares = true,
-                   bool owns = false)
-      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes), shares_(shares), owns_(owns) {
+                   bool owns = false, bool leavesUnwritten = false)
+      : random_(seed), registers_(registers), variant_(seed / 11 % 3),
+        asksLanes_(asksLanes), shares_(shares), owns_(owns), leavesUnwritten_(leavesUnwritten) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
@@ -160,9 +209,8 @@ class Program {
   std::string Text(bool reads, uint32_t buffer = 0, uint32_t groupSize = 1) {
     const std::string group = std::to_string(groupSize);
     text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
-            std::to_string(64 * groupSize) + "\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
-            "dcl_cb cb1[2]\n";
+            std::to_string(64 * groupSize + 4 * kCounters * ((groupSize + 63) / 64)) + "\ndcl_cb cb1[2]\n";
+    DeclareArrayAndLiterals();
     if (owns_) Line("dcl_typeless_uav_id(8)_stride(4)_length(32)_access(private)\ndcl_indexed_temp_array x1[4]");
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
     for (uint32_t i = 0; i < registers_; ++i)
@@ -173,7 +221,15 @@ class Program {
         if (Differs(i)) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
       Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (result() + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
     }
-    if (asksLanes_) Line("dcl_wavesize 64\nimad r23.x, vAbsTidFlat.x, l2.z, l1.y");
+    if (leavesUnwritten_) Line("iand r26.x, r20.x, " + Number(8));    // 0
+    if (asksLanes_) {
+      Line("dcl_wavesize 64\ndcl_wv wv0\ninitwv wv0.x, l0.x\nimad r23.x, vAbsTidFlat.x, l2.z, l1.y");
+      firstCounter_ = groupSize <= 64 ? kWords * groupSize : 0;
+      Line("ushr r25.x, vTidInGrpFlat.x, " + Number(6));             // the wave's own counters
+      Line("imad r25.x, r25.x, l1.x, " + Number(kWords * groupSize) + "\nishl r25._y, r25.x, l0.z");
+      for (uint32_t i = 0; i < kCounters; ++i)
+        Line("iadd r20.x, r25.y, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
+    }
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
     for (uint32_t i = 0; i < kOwnRows && owns_; ++i) Line("mov x1[" + std::to_string(i) + "], l0.x");
     for (uint32_t i = 0; i < kOwnBytes && owns_; i += 16) Line("uav_raw_store_id(8) mem0, " + Number(i) + ", l0.xxxx");
@@ -189,8 +245,8 @@ class Program {
 
   // As a vertex or a pixel program: the registers are its outputs from `firstOutput` on. `begin` stands in front.
   std::string StageText(const std::string& header, const std::string& begin, uint32_t firstOutput) {
-    text_ = header + "\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n";
+    text_ = header + "\n";
+    DeclareArrayAndLiterals();
     for (uint32_t i = 0; i < registers_; ++i) Line("dcl_output_generic o" + std::to_string(firstOutput + i));
     Line(begin + "mov r20, l2");
     firstOutput_ = firstOutput;
@@ -205,6 +261,14 @@ class Program {
   }
 
  private:
+  void DeclareArrayAndLiterals() {
+    text_ += "dcl_indexed_temp_array x0[8]\n";
+    for (uint32_t i = 0; i < std::size(kLiterals); ++i) {
+      text_ += "dcl_literal l" + std::to_string(i);
+      for (uint32_t value : kLiterals[i]) text_ += ", " + std::to_string(value);
+      text_ += "\n";
+    }
+  }
   void SayEnd() {
     Line("endmain");
     for (uint32_t f = 0; f < functions_.size(); ++f) {
@@ -218,10 +282,11 @@ class Program {
  public:
   uint32_t result() const { return kWords + 4 * registers_; }      // dwords of the buffer
 
-  // The buffer in the end; with several lanes of a wave, that of each one.
+  // The buffer in the end; with several lanes of a wave, that of each one. `ends` is false when the program runs too
+  // long, or its results depend on the order in which its lanes run.
   std::vector<uint32_t> Compute(bool* ends, uint32_t workItem = 0, uint32_t lanes = 1) const {
     Wave wave;
-    static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
+    const auto& l = kLiterals;
     static constexpr uint32_t k[4] = {1, 2, 0, 3};
     wave.lanes.resize(lanes);
     for (Machine& m : wave.lanes) {
@@ -229,6 +294,8 @@ class Program {
         for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + (Differs(i) ? workItem : 0);
       m.known = workItem++ * l[2][2] + l[1][1];
     }
+    const std::unique_ptr<Order> order(asksLanes_ ? new Order() : nullptr);
+    wave.order = order.get();
     Run(main_, wave, ~uint64_t(0) >> (64 - lanes));
     *ends = wave.left;
     std::vector<uint32_t> buffers;
@@ -263,8 +330,10 @@ class Program {
       for (uint32_t& select : s.swizzle[i]) select = Random(4);
     }
     if (asksLanes_ && !Random(6)) {
-      s.kind = Statement::Kind(Statement::Joined + Random(place.isMain ? 5 : 3));
+      s.kind = Statement::Kind(Statement::Joined + Random(place.isMain ? 8 : 6));
       s.op = Random(2 * std::size(kWaveOps));
+      s.place = Random(kLanes) + 64 * Random(3);                   // a lane: they count modulo 64
+      s.isVariable = Random(2);
       if (s.kind == Statement::Joined && kWaveOps[s.op / 2].wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
       return s;
     }
@@ -311,11 +380,17 @@ class Program {
     } else {
       static constexpr Statement::Kind kOthers[] = {Statement::ArrayStore, Statement::ArrayLoad, Statement::LdsStore,
                                                     Statement::LdsLoad, Statement::Atomic, Statement::Float,
-                                                    Statement::Wide, Statement::Half};
-      s.kind = what < 14 ? kOthers[Random(8)] : Statement::Assign;
+                                                    Statement::Wide, Statement::Half, Statement::Sums,
+                                                    Statement::Unwritten};
+      s.kind = what < 14 ? kOthers[Random(9 + leavesUnwritten_)] : Statement::Assign;
       const bool isShared = s.kind == Statement::LdsStore || s.kind == Statement::LdsLoad || s.kind == Statement::Atomic;
       if (isShared && !shares_) s.kind = Statement::ArrayLoad;
-      s.op = Random(s.kind == Statement::Wide ? std::size(kWideOps) : s.kind == Statement::Half ? std::size(kHalfOps) : std::size(kOps));
+      if (s.kind <= Statement::Unwritten && s.kind != Statement::Float && !Random(3))
+        s.src[Random(3)] = kMostRegisters + Random(std::size(kLiterals));
+      s.op = Random(s.kind == Statement::Wide   ? std::size(kWideOps)
+                    : s.kind == Statement::Half ? std::size(kHalfOps)
+                    : s.kind == Statement::Sums ? 27
+                                                : std::size(kOps));
       if (s.kind == Statement::Wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
     }
     return s;
@@ -331,9 +406,16 @@ class Program {
   }
   static std::string Register(uint32_t i) { return "r" + std::to_string(i < kRegisters ? i : 200 + i); }
   static std::string Source(const Statement& s, int i) {
-    std::string text = Register(s.src[i]) + ".";
+    const bool isLiteral = s.src[i] >= kMostRegisters;
+    std::string text = (isLiteral ? "l" + std::to_string(s.src[i] - kMostRegisters) : Register(s.src[i])) + ".";
     for (uint32_t select : s.swizzle[i]) text += "xyzw"[select];
     return text;
+  }
+  static std::string Literal(const Statement& s, int i, uint32_t c) {
+    return "l" + std::to_string(s.src[i] % std::size(kLiterals)) + "." + "xyzw"[s.swizzle[i][c]];
+  }
+  static uint32_t LiteralValue(const Statement& s, int i, uint32_t c) {
+    return kLiterals[s.src[i] % std::size(kLiterals)][s.swizzle[i][c]];
   }
   static std::string Scalar(const Statement& s, int i) { return Register(s.src[i]) + "." + "xyzw"[s.swizzle[i][0]]; }
   static std::string Destination(const Statement& s) {
@@ -364,6 +446,24 @@ class Program {
         std::string line = kHalfOps[s.op].name + (" " + Destination(s));
         for (int i = 0; i < kHalfOps[s.op].sources; ++i) line += ", " + Source(s, i);
         return Line(line);
+      }
+      case Statement::Sums:
+        Line("mov r21, " + Source(s, 0));
+        for (uint32_t step = 0, what = s.op; step < 3; ++step, what /= 3) {
+          const std::string factor = Literal(s, 1, step), summand = Literal(s, 2, step);
+          if (what % 3 == 1) Line("iadd r21, r21, " + summand + "\nimul r21, r21, " + factor);
+          else if (what % 3) Line("ixor r21, r21, " + summand + "\nimul r21, r21, " + factor);
+          else Line("imad r21, r21, " + factor + ", " + summand);
+        }
+        return Line("mov " + Destination(s) + ", r21");
+      case Statement::Unwritten: {                                 // r27 never is, r28 in parts
+        const std::string to = "r28" + Destination(s).substr(Destination(s).find('.'));
+        const Op &half = kHalfOps[s.op % std::size(kHalfOps)], &op = s.swizzle[2][3] % 2 ? half : kOps[s.op];
+        std::string line = op.name + (" " + to);
+        for (int i = 0; i < op.sources; ++i)
+          line += ", " + (s.swizzle[i][0] < 2 ? Source(s, i) : "r2" + std::to_string(5 + s.swizzle[i][0]) + ".xyzw");
+        Line(line);
+        return Line("cmov_logical " + Destination(s) + ", r26.x, r28, " + Register(s.dst));
       }
       case Statement::If:
         Line("if_logicalnz " + Scalar(s, 0));
@@ -407,10 +507,29 @@ class Program {
       case Statement::ReadLane:                                    // the first one that runs
         Line("lane_id r20.x\nreadfirstlane r20.x, r20.x\nreadlane r21.x, " + Scalar(s, 0) + ", r20.x");
         return Line("mov " + Destination(s) + ", r21.x");
-      case Statement::ReadAnyLane: return Line("readlane r21.x, r23.x, l1.y\nmov " + Destination(s) + ", r21.x");
+      case Statement::WriteLane:
+        return Line("writelane " + Register(s.dst) + ".x, " + Scalar(s, 0) + ", " +
+                    (s.isVariable ? Scalar(s, 1) : Number(s.place)));
+      case Statement::WaveRegister:
+        switch (s.op % 5) {
+          case 0: return Line("readfirstlane r20.x, " + Scalar(s, 0) + "\ninitwv wv0.x, r20.x");
+          case 1: return Line("setwv wv0.x, " + Scalar(s, 0));
+          case 2: return Line("writelane wv0.x, " + Scalar(s, 0) + ", " + Number(s.place));
+          case 3: Line("readlane r21.x, wv0.x, " + Number(s.place)); break;
+          default: Line("getwv r21.x, wv0.x");
+        }
+        return Line("mov " + Destination(s) + ", r21.x");
+      case Statement::Count:
+        if (!firstCounter_) Line("iadd r20.x, r25.x, " + Number(CounterOf(s)));
+        Line(std::string(s.op % 2 ? "lds_append" : "lds_consume") + " r21.x, " +
+             (!firstCounter_ ? "r20.x" : s.isVariable ? "r25.x" : Number(firstCounter_ + CounterOf(s))));
+        return Line("mov " + Destination(s) + ", r21.x");
+      case Statement::ReadAnyLane:
+        return Line("readlane r21.x, r23.x, " + Number(s.place) + "\nmov " + Destination(s) + ", r21.x");
       case Statement::Receive:
         Line("iand r20.x, " + Scalar(s, 1) + ", " + Number(63) + "\numin r20.x, r20.x, " + Number(kLanes - 1) + "\niand r22.x, " + Scalar(s, 2) + ", l0.y");
-        return Line("receivelane r21, " + Source(s, 0) + ", r20.x, " + Source(s, 1) + ", r22.x\nmov " + Destination(s) + ", r21");
+        Line("receivelane r21, " + (s.isVariable ? "r20.xxxx" : Source(s, 0)) + ", r20.x, " + Source(s, 1) + ", r22.x");
+        return Line("mov " + Destination(s) + ", r21");
       case Statement::ReceiveFromAll:
         Line("iand r20.x, " + Scalar(s, 1) + ", l1.z\nreceivelane_wave r21, r23.x, r20.x, r23.x, l0.x");
         return Line("mov " + Destination(s) + ", r21");
@@ -456,8 +575,8 @@ class Program {
     return all;
   }
 
-  template <class F>
-  static void ForEach(Wave& wave, uint64_t lanes, F visit) {
+  template <class AnyWave, class F>
+  static void ForEach(AnyWave& wave, uint64_t lanes, F visit) {
     for (uint32_t i = 0; i < wave.lanes.size(); ++i)
       if (lanes >> i & 1) visit(wave.lanes[i], i);
   }
@@ -465,6 +584,7 @@ class Program {
   Ways Run(const Statement& s, Wave& wave, uint64_t lanes) const {
     Ways ways;
     if (!wave.left || !--wave.left) return ways;
+    if (wave.order && !IsSure(s, wave, lanes)) return wave.left = 0, ways;
     // Lanes by what source 0 says.
     auto where = [&](auto holds) {
       uint64_t found = 0;
@@ -512,10 +632,59 @@ class Program {
       case Statement::ReadLane: case Statement::Receive: case Statement::ReadAnyLane: case Statement::ReceiveFromAll:
         AskLanes(s, wave, lanes);
         break;
+      case Statement::WriteLane: {                                 // as the first lane says
+        const uint32_t first = __builtin_ctzll(lanes), lane = NamedLane(s, wave, first);
+        if (lane < wave.lanes.size()) wave.lanes[lane].r[s.dst][0] = wave.lanes[first].r[s.src[0]][s.swizzle[0][0]];
+        break;
+      }
+      case Statement::WaveRegister: {
+        const uint32_t value = wave.lanes[__builtin_ctzll(lanes)].r[s.src[0]][s.swizzle[0][0]], lane = s.place & 63;
+        for (Machine& m : wave.lanes)
+          if (s.op % 5 == 0) m.shared = value;
+        if (s.op % 5 == 2) wave.lanes[lane].shared = value;
+        ForEach(wave, lanes, [&](Machine& m, uint32_t) {
+          if (s.op % 5 == 1) m.shared = m.r[s.src[0]][s.swizzle[0][0]];
+          if (s.op % 5 > 2) Write(s, m, [&](uint32_t) { return s.op % 5 == 3 ? wave.lanes[lane].shared : m.shared; });
+        });
+        break;
+      }
+      case Statement::Count: {
+        uint32_t& counter = wave.counters[CounterOf(s)];
+        ForEach(wave, lanes, [&](Machine& m, uint32_t) { Write(s, m, [&](uint32_t) { return counter; }); });
+        counter += (s.op % 2 ? 1 : -1) * __builtin_popcountll(lanes);
+        break;
+      }
       default: ForEach(wave, lanes, [&](Machine& m, uint32_t) { Run(s, m); });
     }
     if (wave.left) ways[Next] = lanes;
     return ways;
+  }
+
+  // Whether it doesn't matter which of the lanes run first that have parted.
+  bool IsSure(const Statement& s, const Wave& wave, uint64_t lanes) const {
+    Order& order = *wave.order;
+    const uint32_t first = __builtin_ctzll(lanes);
+    bool isSure = true;
+    order.Meet(lanes);
+    ForEach(wave, lanes, [&](const Machine&, uint32_t lane) {
+      for (uint32_t reg = 0; reg < registers_; ++reg)
+        if (s.kind == Statement::Report || reg == s.dst || std::find(s.src, s.src + 3, reg) != s.src + 3)
+          isSure &= order.Use(lane, reg);
+      if (s.kind == Statement::WaveRegister) isSure &= order.Use(lane, Order::kWaveRegister);
+    });
+    if (s.kind == Statement::Count) return isSure & order.Reach(first, 0, Order::kFirstCounter + CounterOf(s));
+    for (uint32_t lane = 0; lane < wave.lanes.size(); ++lane) {
+      const bool isNamed = lane == NamedLane(s, wave, first);
+      if (s.kind == Statement::WriteLane && isNamed) isSure &= order.Reach(first, lane, s.dst);
+      if (s.kind == Statement::WaveRegister && (s.op % 5 == 0 || (isNamed && (s.op % 5 == 2 || s.op % 5 == 3))))
+        isSure &= order.Reach(first, lane, Order::kWaveRegister);
+    }
+    return isSure;
+  }
+  static uint32_t CounterOf(const Statement& s) { return s.isVariable ? 0 : s.place % kCounters; }
+  static uint32_t NamedLane(const Statement& s, const Wave& wave, uint32_t first) {
+    const bool inRegister = s.kind == Statement::WriteLane && s.isVariable;
+    return (inRegister ? wave.lanes[first].r[s.src[1]][s.swizzle[1][0]] : s.place) & 63;
   }
 
   template <class F>
@@ -550,9 +719,12 @@ class Program {
       Write(s, m, [&](uint32_t c) {
         switch (s.kind) {
           case Statement::ReadLane: return source(before.lanes[__builtin_ctzll(lanes)], 0, 0);
-          case Statement::ReadAnyLane: return before.lanes[7].known;
+          case Statement::ReadAnyLane: return before.lanes[s.place & 63].known;
           case Statement::ReceiveFromAll: return before.lanes[source(own, 1, 0) & 15].known;
-          default: return gets ? source(before.lanes[asked], 0, c) : source(own, 1, c);
+          default:
+            if (!gets) return source(own, 1, c);
+            if (s.isVariable) return std::min(source(before.lanes[asked], 1, 0) & 63, kLanes - 1);
+            return source(before.lanes[asked], 0, c);
         }
       });
     });
@@ -562,13 +734,22 @@ class Program {
   void Run(const Statement& s, Machine& m) const {
     uint32_t a[3][4];
     for (int i = 0; i < 3; ++i)
-      for (int c = 0; c < 4; ++c) a[i][c] = m.r[s.src[i]][s.swizzle[i][c]];
+      for (int c = 0; c < 4; ++c)
+        a[i][c] = (s.src[i] < kMostRegisters ? m.r[s.src[i]] : kLiterals[s.src[i] - kMostRegisters])[s.swizzle[i][c]];
     auto write = [&](auto value) { Write(s, m, value); };
     const uint32_t word = a[0][0] & 15;
     switch (s.kind) {
       case Statement::Assign: write([&](uint32_t c) { return kOps[s.op].f(a[0][c], a[1][c], a[2][c]); }); break;
       case Statement::Float:
         write([&](uint32_t c) { return (a[0][c] & 255) * ((a[1][c] & 255) + 1) * (a[1][c] & 255) << (a[2][c] & 7); });
+        break;
+      case Statement::Sums:
+        for (uint32_t step = 0, what = s.op; step < 3; ++step, what /= 3)
+          for (uint32_t& x : a[0]) {
+            const uint32_t factor = LiteralValue(s, 1, step), summand = LiteralValue(s, 2, step);
+            x = what % 3 == 0 ? x * factor + summand : (what % 3 == 1 ? x + summand : x ^ summand) * factor;
+          }
+        write([&](uint32_t c) { return a[0][c]; });
         break;
       case Statement::Wide: {
         const auto pair = [&a](int i) { return a[i][0] | uint64_t(a[i][1]) << 32; };
@@ -615,8 +796,8 @@ class Program {
   }
 
   std::mt19937 random_;
-  uint32_t registers_, variant_, firstOutput_ = 0;
-  bool asksLanes_, shares_, owns_;
+  uint32_t registers_, variant_, firstOutput_ = 0, firstCounter_ = 0;
+  bool asksLanes_, shares_, owns_, leavesUnwritten_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;

@@ -332,6 +332,7 @@ std::unique_ptr<GpuKernel::Group> GpuKernel::startGroup(const std::array<uint32_
     wave.scalar[kExec] = uint32_t(lanes);
     wave.scalar[kExec + 1] = uint32_t(lanes >> 32);
   }
+  if (layout.readsUnwritten) executor.GiveZeros();
   return started;
 }
 

@@ -33,6 +33,7 @@ struct GpuProgramLayout {
     uint32_t value;
   };
   std::map<uint32_t, Sampler> samplers;
+  bool readsUnwritten = false;         // registers that nobody has written: those are zero
 };
 
 class GpuKernel {

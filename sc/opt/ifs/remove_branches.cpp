@@ -200,7 +200,7 @@ class BranchRemover {
            SkipEmpty(TargetOf(branch));
   }
 
-  // Without lanes, vector instructions do nothing.
+  // Without lanes, vector instructions do nothing but for one that names its lane.
   static bool SkipsLittle(const SCInst* branch) {
     if (branch->opcode != op::S_CBRANCH_EXECZ) return false;
     uint32_t count = 0;
@@ -208,7 +208,7 @@ class BranchRemover {
     for (SCBlock* block = branch->block->GetNextBlock(); block && block != target; block = block->GetNextBlock()) {
       for (const SCInst* inst : block->insts) {
         if (inst->EmitsNoCode()) continue;
-        if (!inst->IsVectorAlu() || ++count > kMostSkipped) return false;
+        if (!inst->IsVectorAlu() || inst->opcode == op::V_WRITELANE_B32 || ++count > kMostSkipped) return false;
         for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
           if (inst->GetDst(i) && !inst->GetDst(i)->IsVectorRegister()) return false;
       }
@@ -251,7 +251,7 @@ void HoistAboveExecBranches(Compiler* compiler) {
     if (!next || !isOnlyWay(next)) continue;
     for (uint32_t left = writer->IsVector() ? kBehindCompare : kBehindScalar; left; --left) {
       SCInst* inst = next->GetFirstInst();
-      bool moves = inst && inst->IsVectorAlu();
+      bool moves = inst && inst->IsVectorAlu() && inst->opcode != op::V_WRITELANE_B32;
       for (uint32_t i = 0; moves && i < inst->GetNumDsts(); ++i)
         moves = !inst->GetDst(i) || inst->GetDst(i)->IsVectorRegister();
       if (!moves) break;

@@ -181,7 +181,7 @@ SCBlockDAGInfo::Places SCBlockDAGInfo::PlacesOf(const SCOperand* operand, uint32
     case kind::Mask64: return {Special, 1};
     case kind::FixedVector: return {Fixed, 1};
     case kind::ScratchGlobalState: return {States + 8 + uint32_t(operand->reg) % 32, 1};   // arrays lie apart
-    case kind::State40: return {States + 7, 1};
+    case kind::WaveState: return {States + 7, 1};
     default: break;
   }
   if (operand->kind >= kind::StateFirst && operand->kind < kind::AnyState)

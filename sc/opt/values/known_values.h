@@ -60,8 +60,12 @@ class SCValueFacts : public SCKnownValues {
   // Whether a compare holds for all numbers that both can be: 1 yes, 0 no, -1 it depends.
   static int32_t Decide(uint32_t condition, bool isSigned, const SC_CurrentValue& a, const SC_CurrentValue& b);
 
-  // Where a test has told more of a value. The caller takes it back.
-  void SetValue(const SCInst* inst, const SC_CurrentValue& value) { values_.At(inst->id) = value; }
+  // Where a test has told more of a value: the caller takes it back. Instructions that were made since, and of which
+  // nobody has told anything, can be whatever they like.
+  void SetValue(const SCInst* inst, const SC_CurrentValue& value) {
+    while (values_.size() <= inst->id) values_.PushBack(any_);
+    values_[inst->id] = value;
+  }
   // From the sources as they are known now.
   SC_CurrentValue Evaluate(const SCInst* inst) const;
 
