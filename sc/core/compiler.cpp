@@ -84,9 +84,26 @@ SCShaderOutput* Compiler::GetStageOutputRecord() const {
 }
 
 SCShaderOutput* Compiler::GetSecondHalf() const {
-  if (!groupCompile || !shaderInfo || !shaderInfo->GetMergedPartnerInput()) return nullptr;
-  if (stage() != SCStageVS && stage() != SCStageDS) return nullptr;
-  return stageOutputs[description()->hwStageMode ? HwGeometry : HwHull];
+  if (!groupCompile || !SCTargetConstants(family).SupportsMergedStages()) return nullptr;
+  const uint32_t mode = description()->hwStageMode;
+  if (stage() == SCStageVS && !mode) return stageInputs[SCStageHS] ? stageOutputs[HwHull] : nullptr;
+  const bool isInFront = (stage() == SCStageVS || stage() == SCStageDS) && mode == 2;
+  return isInFront && stageInputs[SCStageGS] ? stageOutputs[HwGeometry] : nullptr;
+}
+
+void Compiler::BeginConstantLists() {
+  SCShaderOutput* const record = GetStageOutputRecord();
+  const SCShaderOutput* const second = GetSecondHalf();
+  auto begin = [](auto& list, uint32_t& capacity, uint32_t& count, const auto& other, uint32_t otherCapacity,
+                  uint32_t otherCount) { list = other + otherCount, capacity = otherCapacity - otherCount, count = 0; };
+  for (uint32_t i = 0; i < 3; ++i) {
+    record->internalConstCount[i] = record->definedConstCount[i] = 0;
+    if (!second) continue;
+    begin(record->internalConsts[i], record->internalConstCapacity[i], record->internalConstCount[i],
+          second->internalConsts[i].ptr, second->internalConstCapacity[i], second->internalConstCount[i]);
+    begin(record->definedConsts[i], record->definedConstCapacity[i], record->definedConstCount[i],
+          second->definedConsts[i].ptr, second->definedConstCapacity[i], second->definedConstCount[i]);
+  }
 }
 
 uint32_t Compiler::GetSecondHalfUserSgprs() const {

@@ -36,7 +36,7 @@ struct SCFacts {
 struct SCVertexCopy {
   static constexpr uint32_t kRegisters = 48;
   uint32_t mostVertices;
-  uint32_t drawn;                          // the stream; 4: none
+  uint32_t drawn;                          // the stream; of several the first one
   uint32_t streams;                        // a bit each
   uint32_t StreamOf(uint32_t reg) const { return (drawn + reg / kRegisters) % 4; }
   bool hasSeveral() const { return streams & (streams - 1); }
@@ -54,6 +54,7 @@ enum SCInternalError : uint32_t {
   SCFatalConstants = 10,
   SCFatalChip = 12,
   SCFatalProgram = 13,
+  SCFatalInputRegisters = 21,
   SCFatalUserDataLayout = 30,
   SCFatalTypeTooSmall = 31,
   SCFatalUnsupportedInst = 33,
@@ -141,6 +142,7 @@ class Compiler {
   void JoinHalves();
   SCShaderOutput* GetSecondHalf() const;         // of the group, for the first half: it is there already
   uint32_t GetSecondHalfUserSgprs() const;       // that the first half must leave alone
+  void BeginConstantLists();                     // empty ones; behind what the second half has put into the client's
 
   // ---- The program's code, and what describes it. All in the compile arena, null before it is made.
   SCCFG* cfg = nullptr;

@@ -23,18 +23,6 @@ constexpr std::array<uint64_t, 256> kCrcTable = [] {
   return table;
 }();
 
-void AddChecksum(SCShaderOutput* output, uint32_t endOfProgram) {
-  const uint32_t* code = output->code;
-  const uint32_t words = std::min(output->codeLenInByte, kMostCheckedBytes) / 4;
-  uint32_t checked = std::find(code, code + words, endOfProgram) - code;
-  if (checked < words) ++checked;
-  uint64_t crc = ~uint64_t(0);
-  for (uint32_t i = 0; i < checked; ++i)
-    for (uint32_t byte = 0; byte < 4; ++byte) crc = crc >> 8 ^ kCrcTable[(crc ^ code[i] >> 8 * byte) & 0xFF];
-  output->pm4CrcCodeLength = 4 * checked;
-  output->pm4Crc = ~crc;
-}
-
 uint32_t LdsGranules(const Compiler* compiler, uint32_t bytes) {
   const uint32_t granule = compiler->targetInfo->GetLdsGranuleLog2();
   return (bytes + (1u << granule) - 1) >> granule;
@@ -52,6 +40,18 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 
 }  // namespace
 
+void SCShaderInfo::AddChecksum(SCShaderOutput* output) {
+  const uint32_t* code = output->code;
+  const uint32_t words = std::min(output->codeLenInByte, kMostCheckedBytes) / 4;
+  uint32_t checked = std::find(code, code + words, SCTargetInfo::GetEndProgramEncoding()) - code;
+  if (checked < words) ++checked;
+  uint64_t crc = ~uint64_t(0);
+  for (uint32_t i = 0; i < checked; ++i)
+    for (uint32_t byte = 0; byte < 4; ++byte) crc = crc >> 8 ^ kCrcTable[(crc ^ code[i] >> 8 * byte) & 0xFF];
+  output->pm4CrcCodeLength = 4 * checked;
+  output->pm4Crc = ~crc;
+}
+
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;
@@ -59,7 +59,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->code = code;
   record->codeLenInByte = codeLength;
   record->objectHeaderByteSize = 0;
-  AddChecksum(record, compiler->targetInfo->GetEndProgramEncoding());
+  AddChecksum(record);
   record->FloatMode = floatMode & 0xFF;
   record->clampMode = floatMode >> 8 & 1;
   record->IeeeMode = floatMode >> 9 & 1;
@@ -264,18 +264,22 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   // The field holds one less than there are.
   vertex->SPI_VS_OUT_CONFIG =
       SCTargetInfo::PackVsOutConfig(UsesParamSlots() ? 1 : paramExportCount ? paramExportCount - 1 : 0);
-  vertex->vgprCompCnt = vgprCompCnt;
+  vertex->vgprCompCnt = vgprCompCnt - std::min(vgprCompCnt, target->GetKeptRegisterCount(true));
   vertex->esGsRingItemSize = esGsRingItemSize;
   vertex->lsStride = lsStride;
   vertex->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(CountPositionExports());
   vertex->exportVertexSize = 4 * maxExportIndex + 4;
   vertex->keepReuseWithVPAI = keepReuseWithVPAI;
-  if (HasStreamOut()) {
-    const bool first[4] = {true};
-    vertex->VGT_STRMOUT_CONFIG =
-        SCTargetInfo::PackStreamOutConfig(first, 0, rasterStream < 0 ? 4 : rasterStream, false);
+  const SCVertexCopy* copied = compiler->copied;
+  const bool hasSeveral = copied && copied->hasSeveral();
+  if (HasStreamOut() || copied) {
+    const uint32_t streams = hasSeveral ? copied->streams : 1;
+    const bool enabled[4] = {HasStreamOut() && streams & 1, bool(streams & 2), bool(streams & 4), bool(streams & 8)};
+    vertex->VGT_STRMOUT_CONFIG = SCTargetInfo::PackStreamOutConfig(
+        enabled, rasterStream, rasterStream < 0 ? 4 : rasterStream, copied && compiler->limits->IsStreamMaskMode());
   }
   SCTargetInfo::VsResources resources = {};
+  resources.streams = hasSeveral;
   resources.waveCount = compiler->cfg->known.fromHardware[HwWaveCount] != nullptr;
   resources.streamOut = HasStreamOut();
   resources.scratch = vertex->ScratchSize != 0;
@@ -284,6 +288,11 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   resources.paramSlots = UsesParamSlots();
   resources.offChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
   vertex->SPI_SHADER_PGM_RSRC2_VS = target->PackVsResources(resources);
+  // Room for what one vertex hands on: the driver knows how many a group has.
+  const uint32_t room = LdsGranules(compiler, 16 * (maxExportIndex + 1));
+  if (IsLocalVertexShader()) vertex->SPI_SHADER_PGM_RSRC2_VS |= room << target->GetLdsSizeShiftLocal();
+  else if (!IsHardwareVertexStage() && compiler->limits->TakesVerticesOnChip())
+    vertex->SPI_SHADER_PGM_RSRC2_VS |= room << target->GetLdsSizeShiftExport();
   std::copy(std::begin(sgprMod), std::end(sgprMod), vertex->sgpr_mod);
   std::copy(std::begin(vgprMod), std::end(vgprMod), vertex->vgpr_mod);
   WriteInterfaceMappings();
@@ -339,7 +348,7 @@ uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
       if (!words || patch.position == ~0u || patch.position + words > codeLength / 4) continue;
       std::copy_n(patch.words[format], words, code + patch.position);
     }
-  AddChecksum(pixel, compiler->targetInfo->GetEndProgramEncoding());
+  AddChecksum(pixel);
   WriteInterfaceMappings();
   return SCFatalNone;
 }
@@ -371,7 +380,8 @@ uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
       compiler->targetInfo->PackGsResources(whole->ScratchSize != 0, userSgprCount, 0, false);
   part.VGT_GS_OUT_PRIM_TYPE = SCTargetInfo::PackGsOutPrimType(this, uniqueTypes);
   part.VGT_GS_INSTANCE_CNT = SCTargetInfo::PackGsInstanceCount(instanceCount);
-  part.vgprCompCnt = gsVgprCompCnt;
+  constexpr uint32_t kAll = 3;                           // the last family's field has two bits
+  part.vgprCompCnt = compiler->targetInfo->SupportsMergedStages() ? std::min(gsVgprCompCnt, kAll) : gsVgprCompCnt;
   part.maxOutputVertexCount = maxOutputVertexCount;
   for (uint32_t stream = 0; stream < 4; ++stream)
     part.streamVertexSize[stream] = streamMask >> stream & 1 ? 4 * streamMaxExportIndex[stream] + 4 : 0;

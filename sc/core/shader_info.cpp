@@ -191,7 +191,10 @@ SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {
     }
 }
 
-uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) const {
+uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) {
+  // The hardware wants to deliver some weights; for w of the position, some in perspective.
+  constexpr uint32_t kCenter = 1 << 1, kPerspective = 0x47, kW = 1 << 3;
+  if (!interpolationMask || (positionMask & kW && !(interpolationMask & kPerspective))) interpolationMask |= kCenter;
   for (uint32_t i = 0; i < 15; ++i) registers[i] = -1;
   auto take = [&](bool used, uint32_t slot, uint32_t width) {
     if (used) registers[slot] = next, next += width;
@@ -202,6 +205,7 @@ uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) 
   take(frontFace, 6, 1);
   take(ancillary, 7, 1);
   take(sampleCoverage, 5, 1);
+  if (next > compiler->targetInfo->GetVgprBudget()) compiler->FatalError(SCFatalInputRegisters);
   return next;
 }
 

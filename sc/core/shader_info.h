@@ -47,6 +47,7 @@ class SCShaderInfo {
   virtual bool UsesPopsTransform() const { return false; }
   virtual SC_SRCSHADER* GetMergedPartnerInput() const { return nullptr; }
   virtual void WriteInterfaceMappings() = 0;
+  static void AddChecksum(SCShaderOutput* output);       // of the code, as far as one is wanted
   // Whether floats must be computed just as the program says: everywhere …
   bool AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
   bool AllowsInstInCurrentMode(const SCInst* inst) const;   // … or in this instruction
@@ -238,7 +239,7 @@ class SCShaderInfoPS : public SCShaderInfo {
   // The hardware delivers the inputs in use packed, from register `next` on; -1 for the others. Slots are the
   // markers' values: 0 to 3 position, 4 line stipple, 5 coverage, 6 front face, 7 ancillary, 8 to 14 as in
   // interpolationMask. Answers the register behind the last one.
-  uint32_t AssignInputSlots(uint32_t next, int32_t registers[15]) const;
+  uint32_t AssignInputSlots(uint32_t next, int32_t registers[15]);
   void ClearInputUsage(uint32_t slot);   // of an input that nothing reads any longer
 
   bool needsWholeQuads = false;           // lanes that only help their neighbours go on behind a kill

@@ -14,7 +14,7 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
 }
 
 void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
-  for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
+  compiler->BeginConstantLists();
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
   if (compiler->stage() == SCStagePS && compiler->family == 7 && compiler->IsSwitchOn(Switch::OrderedPixels))

@@ -577,15 +577,11 @@ void ExpansionInfo::ExportVertex() {
     if (distances == 2) compiler->FatalError(SCFatalProgram);
     EmitInst(Export(ExportTo::Position, kMiscPosition + 1 + distances++, output.value, output.clips | output.culls));
   }
+  // Pixel programs may read what the hardware has taken, too: distances, layer and viewport.
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
     const StageOutput& output = cfg->outputs[i];
-    switch (output.usage) {
-      case Usage::Position: case Usage::PointSize: case Usage::ClipDistance: case Usage::CullDistance:
-      case Usage::TargetIndex: case Usage::ViewportIndex: continue;
-      default: break;
-    }
-    if (IsDrawn(output) && output.type != reg::oEdgeFlag)
-      EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
+    if (output.usage == Usage::Position || output.usage == Usage::PointSize || output.type == reg::oEdgeFlag) continue;
+    if (IsDrawn(output)) EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
   }
   // What the client wants to have in memory
   const SCShaderDescription* stage = compiler->description();

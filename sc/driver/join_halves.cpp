@@ -1,6 +1,7 @@
 // Two programs that run as one stage, compiled together. Each fills a record of its own, the second one first; then the
 // client's record says of both what the driver must know. Their code is one already: see SCShaderInfo::RequestCode.
 #include <algorithm>
+#include <type_traits>
 
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
@@ -15,12 +16,30 @@ Record* NewRecord(Compiler* compiler, const SCShaderOutput* client) {
   return record;
 }
 
+template <class T, size_t N>
+void Unite(T (&to)[N], const T (&more)[N]) {
+  if constexpr (std::is_array_v<T>) for (size_t i = 0; i < N; ++i) Unite(to[i], more[i]);
+  else for (size_t i = 0; i < N; ++i) to[i] |= more[i];
+}
+
+// Each counted its own instructions.
+void AddCounts(ShaderStats* to, const ShaderStats& more) {
+  const ShaderStats first = *to;
+  uint32_t* const words = &to->NumInst;
+  constexpr uint32_t kScores = offsetof(ShaderStats, scheduleScores) / 4, kBehind = offsetof(ShaderStats, spare18) / 4;
+  for (uint32_t i = 0; i < sizeof *to / 4; ++i)
+    if (i < kScores || i >= kBehind) words[i] += (&more.NumInst)[i];
+  for (uint32_t ShaderStats::*field :
+       {&ShaderStats::vectorRegisters, &ShaderStats::scalarRegisters, &ShaderStats::MemSizePerThread})
+    to->*field = std::max(first.*field, more.*field);
+}
+
 // What both ask for, or the one that is there.
 void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* first, const SCShaderOutput* second,
                 uint32_t capacity) {
-  const uint32_t size = to->size;
+  const SCShaderOutput client = *to;
   *to = first ? *first : *second;
-  to->size = size;
+  to->size = client.size;
   if (!first || !second) return;
   auto most = [to, second](uint32_t SCShaderOutput::*field) { to->*field = std::max(to->*field, second->*field); };
   for (uint32_t SCShaderOutput::*field :
@@ -31,6 +50,8 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
     most(field);
   if (second->ScratchSize) to->ScratchWaveOffsetReg = second->ScratchWaveOffsetReg;
   to->codeLenInByte += second->codeLenInByte;
+  SCShaderInfo::AddChecksum(to);
+  AddCounts(&to->stats, second->stats);
   for (uint32_t i = 0; i < 32; ++i) {
     to->uavReadOnlyUsage[i] = (first->uavReadOnlyUsage[i] | second->uavReadOnlyUsage[i]) &
                               ~(first->uavResourceUsage[i] & ~first->uavReadOnlyUsage[i]) &
@@ -38,14 +59,41 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
     to->uavResourceUsage[i] |= second->uavResourceUsage[i];
   }
   to->texSamplerUsage |= second->texSamplerUsage;
-  for (uint32_t i = 0; i < 8; ++i) to->texResourceUsage[i] |= second->texResourceUsage[i];
-  for (uint32_t i = 0; i < 4; ++i) to->constBufUsage[i] |= second->constBufUsage[i];
+  Unite(to->texResourceUsage, second->texResourceUsage), Unite(to->fetch4ResourceUsage, second->fetch4ResourceUsage);
+  Unite(to->resourceKindUsage, second->resourceKindUsage), Unite(to->constBufUsage, second->constBufUsage);
+  Unite(to->channelResourceUsage, second->channelResourceUsage), Unite(to->bindingUsage, second->bindingUsage);
+  Unite(to->fConstantUsage, second->fConstantUsage), Unite(to->iConstantUsage, second->iConstantUsage);
+  Unite(to->bConstantUsage, second->bConstantUsage), Unite(to->fArrayConstantUsage, second->fArrayConstantUsage);
+  for (uint32_t i = 0; i < std::size(to->resourceUseCounts); ++i) to->resourceUseCounts[i] += second->resourceUseCounts[i];
+  // The second half's constants come first in the client's lists: see Compiler::BeginConstantLists.
+  for (uint32_t i = 0; i < 3; ++i) {
+    to->internalConsts[i] = client.internalConsts[i], to->definedConsts[i] = client.definedConsts[i];
+    to->internalConstCapacity[i] = client.internalConstCapacity[i];
+    to->definedConstCapacity[i] = client.definedConstCapacity[i];
+    to->internalConstCount[i] += second->internalConstCount[i], to->definedConstCount[i] += second->definedConstCount[i];
+  }
   if (first->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding)) return;   // both have the client's
   if (first->userElementCount + second->userElementCount > capacity) compiler->FatalError(SCFatalUserDataLayout);
   for (uint32_t i = 0; i < second->userElementCount; ++i) {
     UserDataElement& element = to->userElements.ptr[to->userElementCount++] = second->userElements.ptr[i];
     element.start += second->firstUserSgpr - first->firstUserSgpr;
   }
+}
+
+// The register that starts both programs: private memory if one of them has any, and user data up to the last one's end.
+uint32_t JoinResources(uint32_t own, const SCShaderOutput* second, uint32_t ofFirst, const SCShaderOutputVS* first) {
+  constexpr uint32_t kScratch = 1, kUserData = 31 << 1 | 1 << 28;
+  auto count = [](uint32_t resources) { return (resources >> 1 & 31) | (resources >> 28 & 1) << 5; };
+  const bool isInMemory = second->launchModeFlags & SCLaunchHsGsDataInMemory && second->firstUserSgpr == first->firstUserSgpr;
+  const uint32_t behind = isInMemory ? 0 : second->firstUserSgpr - first->firstUserSgpr + count(own),
+                 users = std::max(count(ofFirst), behind);
+  return (own & ~kUserData) | (ofFirst & kScratch) | (users & 31) << 1 | (users >> 5) << 28;
+}
+
+// Local memory that one vertex needs, in the register's units.
+uint32_t RoomOfVertex(uint32_t family, const SCShaderOutputVS* first) {
+  const uint32_t granule = SCTargetConstants(family).GetLdsGranuleLog2();
+  return (4 * first->exportVertexSize + (1u << granule) - 1) >> granule;
 }
 
 // The record of the program in front, with the inputs that the client has mapped.
@@ -78,7 +126,8 @@ void Compiler::SeparateHalves() {
 }
 
 void Compiler::JoinHalves() {
-  if (!groupCompile || !SCTargetConstants(family).SupportsMergedStages()) return;
+  const SCTargetConstants target(family);
+  if (!groupCompile || !target.SupportsMergedStages()) return;
   auto inMode = [this](SCStage stage, uint32_t mode) {
     return stageInputs[stage] && stageInputs[stage]->description->hwStageMode == mode ? stageInputs[stage] : nullptr;
   };
@@ -94,6 +143,10 @@ void Compiler::JoinHalves() {
       to->vgprCompCnt = first->vgprCompCnt, to->lsStride = first->lsStride;
     }
     if (second) to->hull = second->hull;
+    if (first && second)
+      to->hull.SPI_SHADER_PGM_RSRC2_HS =
+          JoinResources(second->hull.SPI_SHADER_PGM_RSRC2_HS, second, first->SPI_SHADER_PGM_RSRC2_VS, first) |
+          RoomOfVertex(family, first) << target.GetLdsSizeShiftMergedLocalHull();
   }
   if (before || geometry) {
     SCShaderOutputEsGs* to = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry]);
@@ -111,6 +164,14 @@ void Compiler::JoinHalves() {
       const SCShaderOutputVS& copy = second->geometry.copyShader;
       to->PA_CL_VS_OUT_CNTL = copy.PA_CL_VS_OUT_CNTL, to->SPI_VS_OUT_CONFIG = copy.SPI_VS_OUT_CONFIG;
       to->SPI_SHADER_POS_FORMAT = copy.SPI_SHADER_POS_FORMAT, to->VGT_STRMOUT_CONFIG = copy.VGT_STRMOUT_CONFIG;
+    }
+    if (first && second) {
+      constexpr uint32_t kInputs = 16, kOffChip = 18, kOffChipOfDomain = 7;
+      const uint32_t ofFirst = first->SPI_SHADER_PGM_RSRC2_VS;
+      to->geometry.SPI_SHADER_PGM_RSRC2_GS =
+          JoinResources(second->geometry.SPI_SHADER_PGM_RSRC2_GS, second, ofFirst, first) |
+          first->vgprCompCnt << kInputs | (ofFirst >> kOffChipOfDomain & 1) << kOffChip |
+          RoomOfVertex(family, first) << target.GetLdsSizeShiftMergedExportGeometry();
     }
   }
 }

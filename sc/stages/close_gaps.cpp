@@ -72,7 +72,6 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
     info->maxInputIndex = int32_t(next) - 1;
   }
   if (entry->flags & SCBlockLostInput) {
-    if (!info->interpolationMask) info->interpolationMask = 2;   // the hardware wants to deliver some weights
     int32_t registers[15];
     info->AssignInputSlots(0, registers);
     for (SCInst* inst : entry->insts)

@@ -22,6 +22,8 @@ void HwLimits::ResetForCompile() {
   memcpy(freeIndexMaps[0].bits, input->fConstantsAvailable, sizeof freeIndexMaps[0].bits);
   memcpy(freeIndexMaps[1].bits, input->iConstantsAvailable, sizeof freeIndexMaps[1].bits);
   memcpy(freeIndexMaps[2].bits, input->bConstantsAvailable, sizeof freeIndexMaps[2].bits);
+  if (const SCShaderOutput* second = compiler->GetSecondHalf())        // which takes some of the same buffer
+    for (uint32_t i = 0; i < 8; ++i) freeIndexMaps[0].bits[i] &= ~second->fConstantUsage[i];
   freeIndexMaps[3] = {{0xFFFFFFFC, ~0u, ~0u, ~0u}, 2};
 }
 

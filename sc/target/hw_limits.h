@@ -77,6 +77,13 @@ class HwLimits {
   bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }
   bool HasStreamSelection() const { return desc()->streamOutMode != 0; }
   uint32_t GetSelectedStreamWord() const { return desc()->selectedStream; }
+  // The stream whose vertices are drawn, -1: none; in mask mode a bit for each.
+  int32_t GetDrawnStreams() const {
+    return IsStreamMaskMode() || (UsesStreamSelection() && HasStreamSelection()) ? GetSelectedStreamWord() : 0;
+  }
+  bool IsDrawnStream(uint32_t stream) const {
+    return IsStreamMaskMode() ? GetDrawnStreams() >> stream & 1 : GetDrawnStreams() == int32_t(stream);
+  }
 
   // ---- Free numbers of constant registers, 256 bits each: float, integer, boolean, and the pool of the
   // compiler's own literals. A cursor is -1 when its map is used up.

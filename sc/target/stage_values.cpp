@@ -196,8 +196,9 @@ uint32_t SCTargetInfo::PackPsInputControl(bool paramGen, bool hasOffset, int32_t
 }
 
 uint32_t SCTargetInfo::PackGsOutPrimType(const SCShaderInfoGS* info, bool uniqueTypes) {
+  constexpr uint8_t kPlaces[4] = {0, 8, 16, 22};
   uint32_t value = Flag(uniqueTypes, 31);
-  for (uint32_t stream = 0; stream < 4; ++stream) value |= Field(info->streamPrimType[stream], 8 * stream, 6);
+  for (uint32_t stream = 0; stream < 4; ++stream) value |= Field(info->streamPrimType[stream], kPlaces[stream], 6);
   return value;
 }
 

@@ -302,7 +302,6 @@ void IRTranslator::DescribeGeometry() {
   info->takesAdjacency = geometry.primitive > 2;
   info->perStreamExports = geometry.streams > 1;
   info->streamMask = geometry.streams;
-  info->rasterStream = compiler->limits->HasStreamSelection() ? int32_t(compiler->limits->GetSelectedStreamWord()) : 0;
   std::copy(std::begin(geometry.topology), std::end(geometry.topology), info->streamPrimType);
   for (const StageOutput& output : ir->outputs) {
     if (!output.written || !(geometry.streams >> output.stream & 1)) continue;

@@ -40,6 +40,7 @@ void IRTranslator::DescribeStage() {
   }
   if (compiler->stage() == SCStageHS) return DescribeHull();
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  info->rasterStream = compiler->limits->GetDrawnStreams();
   if (info->IsLocalVertexShader()) {
     info->maxExportIndex = int32_t(ir->hull.pointRegisters) - 1;
     info->lsStride = ir->PointBytes();
@@ -522,11 +523,11 @@ void IRTranslator::FinishStage() {
   // What differs by sample makes the program run for each of them.
   info->sampleInterpolation = info->interpolationMask & 0x9;
   info->sampleIndexRate = info->ancillary;
-  if (info->positionMask) info->posFloatLocation = 1;
-  for (const sc::StageInput& input : ir->inputs)
-    if (info->positionMask && input.usage == Usage::Position && input.place == sc::StageInput::Sample)
-      info->posFloatLocation = 2, info->positionAtSample = true;
-  if (!info->interpolationMask) info->interpolationMask = 2;   // the hardware wants to deliver some
+  for (const sc::StageInput& input : ir->inputs) {
+    if (!info->positionMask || input.usage != Usage::Position || input.place == sc::StageInput::Center) continue;
+    info->positionAtSample = input.place == sc::StageInput::Sample;
+    info->posFloatLocation = info->positionAtSample ? 2 : 1;
+  }
   int32_t registers[15];
   info->numVgprs = std::max(info->numVgprs, info->AssignInputSlots(0, registers));
   for (uint32_t slot = 0; slot < 15; ++slot)

@@ -23,7 +23,8 @@ std::vector<Argument> Triangle() {
 TEST(Drawing, WhatTheClientLearns) {
   for (uint32_t family = 1; family <= 7; ++family) {
     SCOPED_TRACE(family);
-    // Position, point size and clip distances each have an export of their own. v1 isn't fetched.
+    // Position, point size and clip distances each have an export of their own; pixels may read the last ones, too. v1
+    // isn't fetched.
     const Drawing positions(family,
                             "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_input_generic v2\n"
                             "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_pointsize o2\n"
@@ -32,7 +33,7 @@ TEST(Drawing, WhatTheClientLearns) {
     const SCShaderOutputVS& vertex = positions.vertexRecord();
     EXPECT_EQ(0x01610003u, vertex.PA_CL_VS_OUT_CNTL);
     EXPECT_EQ(0x444u, vertex.SPI_SHADER_POS_FORMAT);
-    EXPECT_EQ(0u, vertex.SPI_VS_OUT_CONFIG);
+    EXPECT_EQ(2u, vertex.SPI_VS_OUT_CONFIG);
     ASSERT_EQ(2u, vertex.inputCount);
     EXPECT_EQ(0x304F0006u, vertex.inputMapping[0]);
     EXPECT_EQ(0x308F0206u, vertex.inputMapping[1]);
@@ -116,7 +117,8 @@ TEST(Drawing, SampleRate) {
       {"dcl_input_generic_interp(linear_sample) v1\nmov o0, v1\n", true, 0},
       {"dcl_input_generic_interp(linear_noperspective_sample) v1\nmov o0, v1\n", true, 0},
       {"dcl_input_sampleindex v1\nmov o0, v1.x\n", true, 0},
-      {"dcl_input_position_interp(linear_noperspective) v1\nmov o0, v1\n", false, 1},
+      {"dcl_input_position_interp(linear_noperspective) v1\nmov o0, v1\n", false, 0},
+      {"dcl_input_position_interp(linear_noperspective_centroid) v1\nmov o0, v1\n", false, 1},
       {"dcl_input_position_interp(linear_noperspective_sample) v1\nmov o0, v1\n", true, 2},
   };
   for (const auto& c : cases) {
@@ -192,10 +194,10 @@ TEST(Drawing, OutputsInMemory) {
     Drawing::Settings settings;
     std::vector<Argument> arguments = Triangle();
     auto write = [&](std::vector<SCStreamOutDecl> declared, uint32_t stride) {
-      settings.streamOut = declared, settings.streamOutStride = stride;
+      settings.streamOut = declared, settings.streamOutStrides[0] = stride;
       Drawing drawing(family, kVertex + kPixel, settings);
       drawing.draw(arguments);
-      return drawing.streamOut;
+      return drawing.streamOut[0];
     };
     EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;
     // Channels with a gap between them, and the position.
@@ -250,7 +252,7 @@ TEST(Drawing, WhatTheClientLearnsOfGeometry) {
     const Drawing drawing(family, Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o0, v[1][3]\nmov o1, v[1][3]\n"
                                            "emit\n", 8), {});
     const SCGeometryPart& record = drawing.geometryRecord().geometry;
-    EXPECT_EQ(0x02020202u, record.VGT_GS_OUT_PRIM_TYPE);
+    EXPECT_EQ(0x00820202u, record.VGT_GS_OUT_PRIM_TYPE);
     EXPECT_EQ(64u, record.gsVsRingItemSize);
     EXPECT_EQ(8u, record.streamVertexSize[0]);
     ASSERT_EQ(1u, record.inputs.count);
@@ -283,7 +285,7 @@ TEST(Drawing, Streams) {
       settings.level = flag ? 2 : 0;
       settings.stageFlags = flag;
       settings.streamOut = {{2, 0, 0, 0, 3, 1, 0}};
-      settings.streamOutStride = 2;
+      settings.streamOutStrides[0] = 2;
       std::vector<Argument> arguments = Triangle();
       arguments.pop_back();
       Drawing drawing(family, Geometry("dcl_stream 0\ndcl_output_position o0\ndcl_output_generic o1\ndcl_stream 1\n"
@@ -292,7 +294,7 @@ TEST(Drawing, Streams) {
                                        "mov o0, v[1][0]\nmov o1, l0\nemit_stream 0\nmov o2, l0.yzwx\nemit_stream 1\n"
                                        "mov o0, v[2][0]\nmov o1, l0\nemit_stream 0\nmov o2, l0.zwxy\nemit_stream 1\n", 6), settings);
       EXPECT_EQ("color0\n1,2,3,4 1,2,3,4", drawing.draw(arguments).substr(0, 22)) << family;
-      EXPECT_EQ((std::vector<float>{1, 2, 2, 3, 3, 4}), drawing.streamOut) << family;
+      EXPECT_EQ((std::vector<float>{1, 2, 2, 3, 3, 4}), drawing.streamOut[0]) << family;
     }
 }
 
@@ -682,7 +684,7 @@ TEST(Drawing, RandomSamples) {
       }
     };
     const std::string expected = draw(0, false);
-    EXPECT_TRUE(expected.empty() || !expected.find("color0")) << expected << text;   // perhaps no pixel is left
+    EXPECT_TRUE(!expected.find("no pixel") || !expected.find("color0")) << expected << text;   // none may be left
     for (uint32_t level : {0, 2})
       EXPECT_EQ(expected, draw(level, true)) << "seed " << seed << " level " << level << "\n" << text;
   }

@@ -19,13 +19,15 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: draw [-t CHIP] [-v] [-x NAME]... [-d WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] [-s WIDTH,HEIGHT] [-m "
-    "SAMPLES] [-f FORMAT] FILE ARG...\n"
+    "usage: draw [-t CHIP] [-v] [-p] [-x NAME]... [-d [STAGE:]WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] "
+    "[-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
+    "  -p  prints each program's record first: all that its driver learns\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
     "      ParamSlots, GsRingDescriptors, GsOnChip, OffChipLds, OffChipLds2\n"
-    "  -d  sets words of the client's description of the program in front of the last one\n"
+    "  -d  sets words of the client's description of a program: vs, hs, ds, gs, ps; all; or, unless one is named, of "
+    "that in front of the last one\n"
     "  -r  tells what was left where that program rejects triangles itself: word 3687\n"
     "  -i  indices of 1, 2 or 4 bytes: three a triangle, or a strip if word 3689 is 1\n"
     "  -m  samples of a pixel: 1, 2, 4 or 8; where they differ, all are printed\n"
@@ -47,10 +49,11 @@ int run(int argc, char** argv) {
   static const char* const kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
   Drawing::Settings settings;
   std::string chip = "gpus";
-  bool lists = false, tells = false;
-  for (int option; (option = getopt(argc, argv, "+t:vx:d:ri:s:m:f:")) != -1;) switch (option) {
+  bool lists = false, printsRecords = false, tells = false;
+  for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:s:m:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
+      case 'p': printsRecords = true; break;
       case 'x':
         if (const uint32_t flag = stageFlag(optarg)) settings.stageFlags |= flag;
         else if (!settings.switches.TurnOn(optarg))
@@ -59,11 +62,13 @@ int run(int argc, char** argv) {
       case 'd':
         for (const char* at = optarg; at; at = strchr(at, ',')) {
           unsigned word, value;
+          char stage[4] = "";
           if (*at == ',') ++at;
+          if (sscanf(at, "%3[a-z]:", stage) == 1) at = strchr(at, ':') ? strchr(at, ':') + 1 : at;
           if (sscanf(at, "%u=%i", &word, reinterpret_cast<int*>(&value)) != 2 ||
               word >= sizeof(SCShaderDescription) / 4)
             throw std::runtime_error("wrong word " + std::string(at));
-          settings.words.push_back({word, value});
+          (*stage ? settings.wordsOf[stage] : settings.words).push_back({word, value});
         }
         break;
       case 'r': tells = true; break;
@@ -88,10 +93,10 @@ int run(int argc, char** argv) {
 
   std::string expected, left;
   bool drawn = false;
+  const Drawing::Settings asked = settings;
   for (uint32_t family = 1; family <= 7; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
     if (chip == "gpus" && family == 1 && text.find("transform_vert") != text.npos) continue;   // which calls none
-    const Drawing::Settings asked = settings;
     for (const char* way : {"level 0", "level 2", "directly"}) {
       const bool directly = way[0] == 'd';
       if (chip != "gpus" && way != std::string("level 2")) continue;
@@ -106,6 +111,7 @@ int run(int argc, char** argv) {
       try {
         Drawing drawing(family, text, settings);
         if (lists) fputs(drawing.listing().c_str(), stdout);
+        if (printsRecords) fputs(drawing.records().c_str(), stdout);
         picture = drawing.draw(arguments);
         left = drawing.whatIsLeft();
         constexpr uint32_t kHestel = 7;                  // compiles some pairs as one

@@ -10,6 +10,7 @@
 #include "sc/compute_shader.h"
 #include "sc/il_translation.h"
 #include "sc/il/layout.h"
+#include "sc/interface/stage_dumps.h"
 #include "sc/image_model.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
@@ -28,7 +29,8 @@ constexpr uint32_t kPatchBuffer = 22;            // constants that tell where pa
 constexpr uint32_t kRingBuffer = 23;             // … and where streams lie in their ring
 constexpr uint32_t kVerticesOnChip = 1 << 15;    // bytes of local memory in front of what geometry programs emit
 constexpr uint32_t kSampleTable = 24, kSamplePositions = 25;    // constants that tell where samples lie
-constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
+constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes;
+constexpr uint32_t kDepthTarget = 8, kFirstPosition = 12, kFirstParameter = 32;      // of exports
 
 enum DataClass : uint32_t {
   Resource = 0, Sampler = 1, ConstBuffer = 2, Uav = 4, FetchShader = 16, ResourceTable = 17, SamplerTable = 19,
@@ -42,6 +44,11 @@ std::string Number(float value) {
   return text;
 }
 constexpr auto FloatOf = sctest::ImageModel::FloatOf;
+uint32_t BitsOf(float value) {
+  uint32_t bits;
+  memcpy(&bits, &value, 4);
+  return bits;
+}
 float FloatOfHalf(uint32_t bits) {
   const uint16_t half = bits;
   _Float16 value;
@@ -108,10 +115,10 @@ struct Drawing::Program {
       stage.stageFlags |= SCStageFlagStreamOut;
       stage.streamOutDeclCount = settings.streamOut.size();
       std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
-      stage.streamOutStrides[0] = settings.streamOutStride;
+      std::copy(std::begin(settings.streamOutStrides), std::end(settings.streamOutStrides), stage.streamOutStrides);
     }
     if (called) stage.transform = *called;
-    if (mode != 5 && mode != kKernelMode) stage.constantsBufferId = 19;    // each program has its own
+    if (mode != 5 && mode != kKernelMode) stage.constantsBufferId = 26 + mode;    // each program has its own
     stage.word(51) = kPatchBuffer, stage.word(52) = kRingBuffer;
     for (uint32_t i = 0; i < 8; ++i) {
       stage.exportFormats[i] = settings.patchesLater ? 4 : settings.format;
@@ -123,7 +130,7 @@ struct Drawing::Program {
     source.ilSize = 4 * il.words.size();
     std::copy(std::begin(settings.switches.options), std::end(settings.switches.options), source.u32SCOptions);
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
-    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 ? 6 | i << 8 : 0;
+    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 || !mode ? 6 | i << 8 : 0;
     source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
     record.vertex.internalConstCapacity[0] = fromDriver.size();
     record.vertex.internalConsts[0] = fromDriver.data();
@@ -164,6 +171,7 @@ struct Drawing::Program {
                                " program doesn't compile: " + table.SCGetErrorString(error) + " (" +
                                std::to_string(internal) + " in \"" + step + "\")");
     elements.resize(record.vertex.userElementCount);
+    if (settings.changeRecord) settings.changeRecord(&record.vertex);
     if (family == 7 && mode == 2 && stage.mergedStage) TakeVertexPart();
   }
 
@@ -199,15 +207,21 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   const bool hasHull = !texts[Hull].empty(), hasGeometry = !texts[Geometry].empty();
   if (texts[Vertex].empty() || texts[Pixel].empty() || hasHull == texts[Domain].empty())
     throw std::runtime_error("a vertex and a pixel program are missing, or one of hull and domain program");
-  // Numbers of vertex and instance aren't fetched.
-  for (const char* declaration : {"dcl_input_generic", "dclv_"})
-    for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at)
-      inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][texts[Vertex].find(" v", at) + 2]) + 1);
+  // Numbers of vertex and instance aren't fetched, nor what the hardware knows of them.
+  for (const char* declaration : {"\ndcl_input_", "\ndclv_"})
+    for (size_t at = 0; (at = texts[Vertex].find(declaration, at)) != ilText.npos; ++at) {
+      const size_t reg = texts[Vertex].find(" v", at);
+      const std::string usage = texts[Vertex].substr(at + strlen("\ndcl_input_"), 8);
+      const bool isKnown = usage == "vertexid" || usage == "instance" || usage == "vertexva" || usage == "primitiv";
+      if (!isKnown) inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][reg + 2]) + 1);
+    }
+  const uint32_t last = hasGeometry ? Geometry : hasHull ? Domain : Vertex;      // in front of the pixel program
   auto compile = [&](uint32_t which, uint32_t mode) {
     Settings own = settings_;
-    const bool isLast = hasGeometry ? which == Geometry : hasHull ? which == Domain : which == Vertex;
-    if (!isLast) own.streamOut.clear();
-    if (!isLast || which == Pixel) own.words.clear();
+    if (which != last) own.streamOut.clear(), own.words.clear();
+    for (const std::string& stage : {std::string("all"), texts[which].substr(std::min<size_t>(3, texts[which].size()), 2)})
+      if (const auto words = own.wordsOf.find(stage); words != own.wordsOf.end())
+        own.words.insert(own.words.end(), words->second.begin(), words->second.end());
     if (hasKernel) own.switches.TurnOn("SCOption_DISPATCH_DRAW");
     SCTransformShaderDesc called = {};
     if (hasKernel && which == Pixel) called = calledProgram();
@@ -270,9 +284,12 @@ void Drawing::compileTogether(Program& first, Program& second) {
     program->description[0].userElements = program->elements.data();
     program->description[0].launchModeFlags &= ~SCLaunchHsGsDataInMemory;
     program->description[0].numUserDataAvailable = 32;
+    program->description[0].constantsBufferId = first.description[0].constantsBufferId;
     program->source.il = program->words.data();
     program->source.description = program->description.data();
   }
+  SCShaderOutput& told = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
+  told.internalConstCapacity[0] = first.fromDriver.size(), told.internalConsts[0] = first.fromDriver.data();
   for (uint32_t i = 0; i < 32; ++i) (isHull ? record.hull.inputMapping : record.geometry.inputMapping)[i] = 6 | i << 8;
   SCShaderOutput* const outputs[4] = {isHull ? &record.hull : nullptr, isHull ? nullptr : &record.geometry, nullptr,
                                       nullptr};
@@ -288,7 +305,8 @@ void Drawing::compileTogether(Program& first, Program& second) {
   if (client.live || (error && !client.buffers.empty())) throw std::runtime_error("memory isn't returned");
   if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
   codeBuffers = client.buffers.size() - !isHull;         // the copy program has one, too
-  const SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
+  SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
+  if (settings_.changeRecord) settings_.changeRecord(&common);
   first.client.code = client.buffers.at(common.code.ptr);
   second.client.code.clear();
   SCShaderOutputVS& vertex = first.record.vertex;
@@ -298,11 +316,13 @@ void Drawing::compileTogether(Program& first, Program& second) {
   second.elements.clear();
   if (isHull) {
     vertex.inputCount = record.hull.inputCount, vertex.lsStride = record.hull.lsStride;
+    vertex.vgprCompCnt = record.hull.vgprCompCnt;
     std::copy(std::begin(record.hull.inputMapping), std::end(record.hull.inputMapping), vertex.inputMapping);
     second.record.hull.hull = record.hull.hull;
     return;
   }
   vertex.inputCount = record.geometry.inputCount, vertex.esGsRingItemSize = record.geometry.esGsRingItemSize;
+  vertex.vgprCompCnt = record.geometry.geometry.SPI_SHADER_PGM_RSRC2_GS >> 16 & 3;
   std::copy(std::begin(record.geometry.inputMapping), std::end(record.geometry.inputMapping), vertex.inputMapping);
   second.record.geometry.geometry = record.geometry.geometry;
   second.client.copyCode = client.buffers.at(record.geometry.geometry.copyShader.code.ptr);
@@ -327,6 +347,31 @@ std::string Drawing::listing() const {
     const sc::tk4_code code = {words.data(), uint32_t(words.size()), 0};
     text += sc::tk4_disasm(sc::tk4_context(family_), code, name, sc::tk4_no_type, nullptr,
                            sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
+  }
+  return text;
+}
+
+std::string Drawing::records() const {
+  std::string text;
+  const SCPrintCallback print = [](void* to, const char*, const char* format, va_list arguments) -> uint32_t {
+    char line[256];
+    vsnprintf(line, sizeof line, format, arguments);
+    *static_cast<std::string*>(to) += line;
+    return 0;
+  };
+  for (const std::unique_ptr<Program>* program : {&vertex_, &hull_, &domain_, &geometry_, &pixel_, &kernel_}) {
+    if (!*program) continue;
+    const Program::Record& record = (*program)->record;
+    const SCShaderOutput& all = record.vertex;
+    sc::SCDumpShaderData(&text, &all, print);
+    // What that leaves out
+    auto say = [&text](const char* name, uint32_t value) { text += "; " + std::string(name) + " = " + std::to_string(value) + "\n"; };
+    say("auxFlag1", all.auxFlag1), say("auxFlag2", all.auxFlag2), say("clampMode", all.clampMode);
+    say("modeFlag13", all.modeFlag13), say("hwStageMode", all.hwStageMode), say("firstUserSgpr", all.firstUserSgpr);
+    if (all.shaderKind == SCStageVS || all.shaderKind == SCStageDS)
+      say("vsFlagA", record.vertex.vsFlagA), say("noExports", record.vertex.noExports);
+    if (all.shaderKind == SCStageHS)
+      for (uint32_t setting : record.hull.hull.tessSetting) say("tessSetting", setting);
   }
   return text;
 }
@@ -376,30 +421,69 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
   throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
 }
 
+uint32_t Drawing::resourcesOf(const Program& program) const {
+  if (&program == pixel_.get()) return program.record.pixel.SPI_SHADER_PGM_RSRC2_PS;
+  if (&program == kernel_.get()) return program.record.kernel.COMPUTE_PGM_RSRC2;
+  const bool isJoined = settings_.together && hasPairs();
+  if (&program == hull_.get() || (isJoined && hull_ && &program == vertex_.get()))
+    return hullRecord().hull.SPI_SHADER_PGM_RSRC2_HS;
+  if (&program == geometry_.get() || (isJoined && geometry_ && &program != copy_.get()))
+    return geometryRecord().geometry.SPI_SHADER_PGM_RSRC2_GS;
+  return program.record.vertex.SPI_SHADER_PGM_RSRC2_VS;
+}
+
 uint32_t Drawing::start(const Program& program, sctest::Executor& executor) const {
   sctest::Executor::Wave& wave = executor.waves[0];
   const SCShaderOutput& record = program.record.vertex;
   wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9;
   const bool isInMemory =
       program.description[0].launchModeFlags & SCLaunchHsGsDataInMemory && record.firstUserSgpr == 8;
+  const uint32_t resources = resourcesOf(program);
+  const uint32_t loaded = (resources >> 1 & 31) | (hasPairs() ? (resources >> 28 & 1) << 5 : 0);
   for (const UserDataElement& element : program.elements) {
     const std::vector<uint32_t> data = userData(program, element);
     for (uint32_t i = 0; i < element.count(); ++i) {
       const uint32_t place = element.start + i, value = i < data.size() ? data[i] : 0;
       if (isInMemory) executor.memory.Word(kFurther + 4 * place) = value;
-      else wave.scalar[record.firstUserSgpr + place] = value;
+      else if (place < loaded) wave.scalar[record.firstUserSgpr + place] = value;
     }
   }
-  const uint32_t resources = &program == pixel_.get()      ? program.record.pixel.SPI_SHADER_PGM_RSRC2_PS
-                             : &program == kernel_.get()   ? program.record.kernel.COMPUTE_PGM_RSRC2
-                             : &program == hull_.get()     ? hullRecord().hull.SPI_SHADER_PGM_RSRC2_HS
-                             : &program == geometry_.get() ? geometryRecord().geometry.SPI_SHADER_PGM_RSRC2_GS
-                                                           : program.record.vertex.SPI_SHADER_PGM_RSRC2_VS;
   if (record.ScratchSize) {
     executor.memory.Map(kPrivate, record.ScratchSize * 4 * kLanes);
     executor.privateMemory = kPrivate;
   }
-  return resources >> 1 & 31;
+  return loaded;
+}
+
+// A lane's first registers: the chip fills them up to the one that the record names, counted from the program's own
+// first one.
+static void fill(sctest::Executor::Wave& wave, uint32_t lane, uint32_t first, uint32_t last,
+                 std::initializer_list<uint32_t> values) {
+  uint32_t i = 0;
+  for (uint32_t value : values) {
+    if (i <= last) wave.vector[first + i][lane] = value;
+    ++i;
+  }
+}
+
+// Its register names room for one vertex; the driver knows how many a group has.
+uint32_t Drawing::roomOf(const Program& program) const {
+  const sc::SCTargetConstants target(family_);
+  const bool isLocal = hull_ && &program == vertex_.get(), isJoined = settings_.together && hasPairs();
+  const uint32_t shift = isJoined ? (isLocal ? target.GetLdsSizeShiftMergedLocalHull()
+                                             : target.GetLdsSizeShiftMergedExportGeometry())
+                                  : (isLocal ? target.GetLdsSizeShiftLocal() : target.GetLdsSizeShiftExport());
+  constexpr uint32_t kMost = 3;                    // granules for a vertex: more would have too many registers
+  return (resourcesOf(program) >> shift & kMost) << target.GetLdsGranuleLog2();
+}
+
+// Local memory of a group, as far as somebody has asked for it. What lies there goes on to the next program.
+void Drawing::giveLocalMemory(sctest::Executor* executor, uint32_t bytes) const {
+  executor->lds.assign(lds_.begin(), lds_.begin() + std::min<size_t>(bytes, lds_.size()));
+  executor->AllowUnwrittenLocalMemory();
+}
+void Drawing::takeLocalMemory(const sctest::Executor& executor) {
+  std::copy(executor.lds.begin(), executor.lds.end(), lds_.begin());
 }
 
 // The client's own code: reads each vertex's data as the record's mapping says.
@@ -495,6 +579,22 @@ void Drawing::runKernel(uint32_t count) {
 
 // ---- Vertices
 
+// The position comes first, then what few programs write, then distances to planes: a register says which there are.
+void Drawing::takePosition(Vertex* vertex, uint32_t number, const std::array<uint32_t, 4>& values) const {
+  const SCShaderOutputVS& record = vertexRecord();
+  const uint32_t control = record.PA_CL_VS_OUT_CNTL, hasMisc = control >> 21 & 1;
+  const auto take = [&values](double* to) { for (uint32_t c = 0; c < 4; ++c) to[c] = FloatOf(values[c]); };
+  if (!(record.SPI_SHADER_POS_FORMAT >> 4 * number & 15)) throw std::runtime_error("a position that nobody expects");
+  if (!number) return take(vertex->position);
+  if (number == hasMisc) {
+    if (control >> 16 & 1) vertex->size = FloatOf(values[0]);
+    return;
+  }
+  constexpr uint32_t kFirstFour = 22, kLastFour = 23;
+  const bool isSecond = !(control >> kFirstFour & 1) || number > hasMisc + 1;
+  if (control >> (isSecond ? kLastFour : kFirstFour) & 1) take(vertex->distances + 4 * isSecond);
+}
+
 // With places, they have been emitted, and lie there.
 std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32_t count,
                                                   const std::vector<uint32_t>& places, uint32_t stream,
@@ -506,33 +606,40 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     const std::vector<uint32_t> fetch = fetchCode(program);
     code.insert(code.end(), fetch.begin(), fetch.end());
   }
+  const bool isLocal = hull_ && &program == vertex_.get(), isCopy = &program == copy_.get(),
+             toRing = geometry_ && !isLocal && !isCopy, isLast = !isLocal && !toRing,
+             readsOffChip = &program == domain_.get() && offChipMode();
   std::vector<Vertex> vertices(count);
   for (uint32_t first = 0; first < count; first += kLanes) {
     sctest::Executor executor(family_, code);
-    executor.memory = std::move(memory_);
+    takeMemory(&executor, code);
     uint32_t next = start(program, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     const uint32_t left = std::min(count - first, kLanes), resources = record.SPI_SHADER_PGM_RSRC2_VS;
-    const bool isLocal = hull_ && &program == vertex_.get(), toRing = geometry_ && !isLocal && &program != copy_.get();
-    const bool readsOffChip = &program == domain_.get() && offChipMode();
     const bool writesOut = resources >> 12 & 1 && resources >> 8 & 15;
     if (readsOffChip && toRing) wave.scalar[next++] = patchPlace_;
-    if (writesOut || readsOffChip) wave.scalar[next++] = left << 16 | stream << 24 | uint32_t(isOffChip_) << 23;
+    if (writesOut || readsOffChip) {
+      const uint32_t room = record.VGT_STRMOUT_CONFIG >> stream & 1 ? left : 0;
+      wave.scalar[next++] = room << 16 | stream << 24 | uint32_t(isOffChip_) << 23;
+    }
     if (writesOut) {
-      wave.scalar[next++] = first;
+      wave.scalar[next++] = streamed_[stream] + first;
       for (uint32_t buffer = 0; buffer < 4; ++buffer)
         if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
     }
     if (readsOffChip && !toRing) wave.scalar[next++] = patchPlace_;
     if (toRing) {
-      const uint32_t item = record.esGsRingItemSize, part = ringWaves_++ * kLanes * item;     // dwords
+      const uint32_t item = record.esGsRingItemSize, start = ringsOnChip() ? ringStart() / 4 : 0,
+                     part = start + ringWaves_++ * kLanes * item;                             // dwords
       wave.scalar[next++] = 4 * part;
       for (uint32_t lane = 0; lane < left; ++lane) ringPlaces_.push_back(part + lane * (ringsOnChip() ? item : 1));
     }
     if (resources >> 24 & 1) wave.scalar[next++] = executor.turn = 5;
-    const bool hasRing = toRing || &program == copy_.get();
-    std::vector<uint8_t>* const lds = hasRing && ringsOnChip() ? &ringLds_ : hull_ ? &lds_ : nullptr;
-    if (lds) executor.lds = std::move(*lds), executor.AllowUnwrittenLocalMemory();
+    const uint32_t patches = hull_ && !isLocal && !isCopy ? patchBytes_ : 0;
+    if (isLocal) giveLocalMemory(&executor, count * roomOf(program));
+    else if (toRing && ringsOnChip())
+      giveLocalMemory(&executor, std::max(patches, ringStart() + ringWaves_ * kLanes * roomOf(program)));
+    else giveLocalMemory(&executor, isCopy && ringsOnChip() ? emittedBytes_ : patches);
     const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
@@ -542,38 +649,59 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
-      wave.vector[0][lane] = places.empty() ? first + lane : places[first + lane], wave.vector[3][lane] = 0;
-      vertices[first + lane].region = region + lane * 512;
-      if (executor.hardwareId) wave.vector[1][lane] = 0xE000 | (first + lane);
-      if (isLocal) wave.vector[0][lane] += firstVertex_, wave.vector[1][lane] = first + lane;
-      if (points.empty()) continue;
-      const PatchPoint& point = points[first + lane];
-      memcpy(&wave.vector[0][lane], &point.u, 4), memcpy(&wave.vector[1][lane], &point.v, 4);
-      wave.vector[2][lane] = point.inGroup, wave.vector[3][lane] = point.patch;
+      const uint32_t number = first + lane;
+      vertices[number].region = region + lane * 512;
+      if (!points.empty()) {
+        const PatchPoint& point = points[number];
+        fill(wave, lane, 0, record.vgprCompCnt, {BitsOf(point.u), BitsOf(point.v), point.inGroup, point.patch});
+        continue;
+      }
+      const uint32_t own = places.empty() ? number : places[number];
+      fill(wave, lane, 0, record.vgprCompCnt,
+           {own + (isLocal ? firstVertex_ : 0), isLocal ? number : executor.hardwareId ? 0xE000 | number : 0, number / 3, 0});
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
-    if (lds) *lds = std::move(executor.lds);
+    takeLocalMemory(executor);
     if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
     vertexWork += executor.Total();
     vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
-    constexpr uint32_t kPosition = 12, kParameters = 32;
-    for (const sctest::Executor::Export& out : executor.exports)
+    if (!isLast) continue;
+    const uint32_t parameters = record.noExports ? 0 : (record.SPI_VS_OUT_CONFIG >> 1 & 31) + 1;
+    bool hasParameter = record.noExports;
+    for (const sctest::Executor::Export& out : executor.exports) {
+      const uint32_t parameter = out.target - kFirstParameter;
+      if (out.target >= kFirstParameter && parameter >= parameters)
+        throw std::runtime_error("a parameter that nobody expects");
+      hasParameter |= out.target >= kFirstParameter;
       for (uint32_t lane = 0; lane < left; ++lane) {
-        Vertex& vertex = vertices[first + lane];
         if (!(out.lanes >> lane & 1)) continue;
-        if (out.target == kPosition)
-          for (uint32_t c = 0; c < 4; ++c) vertex.position[c] = FloatOf(out.values[c][lane]);
-        if (out.target < kParameters) continue;
-        vertex.parameters.resize(std::max<size_t>(vertex.parameters.size(), out.target - kParameters + 1));
+        Vertex& vertex = vertices[first + lane];
+        std::array<uint32_t, 4> values = {};
+        for (uint32_t c = 0; c < 4; ++c) values[c] = out.values[c][lane];
+        if (out.target < kFirstParameter) {
+          takePosition(&vertex, out.target - kFirstPosition, values);
+          continue;
+        }
+        vertex.parameters.resize(std::max<size_t>(vertex.parameters.size(), parameter + 1));
         for (uint32_t c = 0; c < 4; ++c)
-          if (out.enabled >> c & 1) vertex.parameters[out.target - kParameters][c] = out.values[c][lane];
+          if (out.enabled >> c & 1) vertex.parameters[parameter][c] = values[c];
       }
+    }
+    if (!hasParameter) throw std::runtime_error("the chip waits for a parameter");
   }
+  if (isLast && record.VGT_STRMOUT_CONFIG >> stream & 1) streamed_[stream] += count;
   return vertices;
 }
 
 // ---- Patches
+
+// What programs have among their own words they can also load: constants.
+void Drawing::takeMemory(sctest::Executor* executor, const std::vector<uint32_t>& code) {
+  executor->memory = std::move(memory_);
+  executor->memory.Map(0, 4 * code.size());
+  memcpy(executor->memory.At(0, 4 * code.size()), code.data(), 4 * code.size());
+}
 
 uint32_t Drawing::offChipMode() const {
   if (hasPairs()) return 2;
@@ -602,10 +730,13 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   const uint32_t offChip[4] = {uint32_t(kOffChip), uint32_t(kOffChip >> 32), kRoom, 0x24FAC};
   memcpy(memory_.At(kTables + 5 * kRoom + 4 * 40, 16), offChip, 16);
   groupsOffChip = 0;
+  constexpr uint32_t kSum = 4;                     // of factors
+  const uint32_t results = constants - points + together * 16 * record.numPatchConst + kSum;
   std::vector<Vertex> result;
   for (uint32_t first = 0; first < patches; first += together) {
     const uint32_t count = std::min(together, patches - first);
-    lds_.assign(65536, 0xCD);
+    patchBytes_ = together * in * roomOf(*vertex_) + results;
+    std::fill_n(lds_.begin(), std::min<size_t>(patchBytes_, ringsOnChip() ? ringStart() : lds_.size()), 0xCD);
     firstVertex_ = first * in;
     rows[2] = count;
     memcpy(memory_.At(kConstants + kPatchBuffer * kRoom, sizeof rows), rows, sizeof rows);
@@ -617,7 +748,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     if (hasPairs()) {
       const std::unique_ptr<sctest::Executor> pair = startPair(*vertex_, hull_.get(), count * in, count * out);
       sctest::Executor& executor = *pair;
-      executor.AllowUnwrittenLocalMemory();              // whole registers leave the chip, whatever has been written
+      giveLocalMemory(&executor, patchBytes_);           // whole registers leave the chip, whatever has been written
       for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
         sctest::Executor::Wave& wave = executor.waves[i / kLanes];
         wave.scalar[2] = patchPlace_, wave.scalar[4] = kStart;
@@ -626,16 +757,14 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
         // Some chips begin in front when the second half has no lanes.
         const bool isEarly =
             settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
-        for (uint32_t reg = 0; reg < 4; ++reg) wave.vector[(isEarly ? 0 : 2) + reg][i % kLanes] = 0;
-        wave.vector[isEarly ? 0 : 2][i % kLanes] = firstVertex_ + i, wave.vector[isEarly ? 1 : 3][i % kLanes] = i;
+        fill(wave, i % kLanes, isEarly ? 0 : 2, vertex_->record.vertex.vgprCompCnt, {firstVertex_ + i, i, 0, 0});
       }
       runPair(executor, "patches");
     } else {
       runVertices(*vertex_, count * in);
       sctest::Executor executor(family_, hull_->client.code);
-      executor.memory = std::move(memory_);
-      executor.lds = std::move(lds_);
-      executor.AllowUnwrittenLocalMemory();
+      takeMemory(&executor, hull_->client.code);
+      giveLocalMemory(&executor, patchBytes_);
       uint32_t next = start(*hull_, executor);
       sctest::Executor::Wave& wave = executor.waves[0];
       if (mode) wave.scalar[next++] = patchPlace_;
@@ -645,7 +774,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
       wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
       for (uint32_t lane = 0; lane < count * out; ++lane) setPoint(wave, lane, lane);
       const std::string problem = executor.Run(10000000);
-      memory_ = std::move(executor.memory), lds_ = std::move(executor.lds);
+      memory_ = std::move(executor.memory), takeLocalMemory(executor);
       if (!problem.empty()) throw std::runtime_error("patches: " + problem);
     }
 
@@ -655,7 +784,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     if (header & ~(1u << 31)) throw std::runtime_error("the factors begin with a wrong word");
     isOffChip_ = header || hasPairs();
     groupsOffChip += isOffChip_;
-    if (isOffChip_) std::fill(lds_.begin(), lds_.end(), 0xCD);
+    if (isOffChip_) std::fill_n(lds_.begin(), std::min<size_t>(patchBytes_, lds_.size()), 0xCD);
     else if (mode) memset(memory_.At(kOffChip, kRoom), 0xCD, kRoom);
 
     std::vector<PatchPoint> places;
@@ -691,13 +820,13 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
   Places places;
   for (uint32_t first = 0; first < triangles * instances; first += kLanes) {
     sctest::Executor executor(family_, geometry_->client.code);
-    executor.memory = std::move(memory_);
+    takeMemory(&executor, geometry_->client.code);
     uint32_t next = start(*geometry_, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     const uint32_t left = std::min(triangles * instances - first, kLanes);
     // Each wave has its part of the rings; here, as much of each.
     const uint32_t part = first * (ringsOnChip() ? 4 * record.gsVsRingItemSize : kGeometryItem);
-    if (ringsOnChip()) executor.lds = std::move(ringLds_), executor.AllowUnwrittenLocalMemory();
+    if (ringsOnChip()) giveLocalMemory(&executor, emittedBytes_ = kVerticesOnChip + part + left * 4 * record.gsVsRingItemSize);
     wave.scalar[next++] = part;
     wave.scalar[next++] = executor.messageWord = 77 + first;
     if (geometryRecord().ScratchSize) wave.scalar[next] = 0;
@@ -705,15 +834,13 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
       const uint32_t triangle = (first + lane) / instances;
-      constexpr uint32_t kPlaces[3] = {0, 1, 3}, kPrimitive = 2, kInstance = 7;
-      for (uint32_t i = 0; i < 3; ++i) {
-        wave.vector[kPlaces[i]][lane] = ringPlaces_.at(3 * triangle + i);
-      }
-      wave.vector[kPrimitive][lane] = triangle, wave.vector[kInstance][lane] = (first + lane) % instances;
+      const uint32_t* corners = &ringPlaces_.at(3 * triangle);
+      fill(wave, lane, 0, record.vgprCompCnt,
+           {corners[0], corners[1], triangle, corners[2], 0, 0, 0, (first + lane) % instances});
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
-    if (ringsOnChip()) ringLds_ = std::move(executor.lds);
+    if (ringsOnChip()) takeLocalMemory(executor);
     if (!problem.empty()) throw std::runtime_error("primitives: " + problem);
     takeEmitted(executor, 0, left, part, places);
   }
@@ -744,26 +871,65 @@ void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint3
         const uint32_t vertex = emitted[message.stream]++;
         own.push_back(ringsOnChip() ? onChip + vertex * size
                                     : part / 4 + lane / 16 * 16 * stride + 16 * vertex + lane % 16);
-        const size_t n = own.size();
-        if (n > 2) {                               // every second one goes round the other way
-          const size_t corners[3] = {n - 3, n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
-          for (size_t corner : corners) places[message.stream].push_back(own[corner]);
-        }
+        const size_t n = own.size(), corners = cornersOf(message.stream);
+        // Every second triangle goes round the other way.
+        const size_t order[3] = {n - corners, corners == 3 && n % 2 ? n - 2 : n - 1, n % 2 ? n - 1 : n - 2};
+        for (size_t i = 0; i < corners && n >= corners; ++i) places[message.stream].push_back(own[order[i]]);
       }
       if (message.operation & kCuts) own.clear();
     }
   }
 }
 
+// Points have one corner, lines two.
+uint32_t Drawing::cornersOf(uint32_t stream) const {
+  constexpr uint32_t kPlaces[4] = {0, 8, 16, 22}, kPoints = 0, kLines = 1;
+  const uint32_t types = geometryRecord().geometry.VGT_GS_OUT_PRIM_TYPE,
+                 type = types >> (types >> 31 ? kPlaces[stream] : 0) & 63;
+  return type == kPoints ? 1 : type == kLines ? 2 : 3;
+}
+
+// The chip fetches what it draws or writes to memory, stream by stream.
 std::vector<Drawing::Vertex> Drawing::copyEmitted(Places& places) {
+  const uint32_t streams = vertexRecord().VGT_STRMOUT_CONFIG;
   std::vector<Vertex> drawn;
   for (uint32_t stream = 0; stream < 4; ++stream) {
     for (uint32_t& place : places[stream]) place += ringsOnChip() ? 0 : stream * uint32_t(kGeometryRoom / 4);
-    if (places[stream].empty()) continue;
+    const bool isDrawn = streams >> 31 ? streams >> (8 + stream) & 1 : (streams >> 4 & 7) == stream;
+    if (places[stream].empty() || !(isDrawn || streams >> stream & 1)) continue;
     const std::vector<Vertex> vertices = runVertices(*copy_, places[stream].size(), places[stream], stream);
-    if (!stream) drawn = vertices;
+    if (!isDrawn) continue;
+    const std::vector<Vertex> triangles = widen(vertices, cornersOf(stream));
+    drawn.insert(drawn.end(), triangles.begin(), triangles.end());
   }
   return drawn;
+}
+
+// Points become squares, and lines are a pixel wide.
+std::vector<Drawing::Vertex> Drawing::widen(const std::vector<Vertex>& vertices, uint32_t corners) const {
+  if (corners == 3) return vertices;
+  const double pixel[2] = {2.0 / settings_.width, 2.0 / settings_.height};
+  std::vector<Vertex> triangles;
+  for (size_t i = 0; i + corners <= vertices.size(); i += corners) {
+    const Vertex &first = vertices[i], &last = vertices[i + corners - 1];
+    double along[2] = {first.size / 2, 0};              // pixels: half a point, or as much to the side of a line
+    if (corners == 2) {
+      double way[2], length = 0;
+      for (uint32_t c : {0, 1})
+        way[c] = (last.position[c] / last.position[3] - first.position[c] / first.position[3]) / pixel[c], length += way[c] * way[c];
+      for (uint32_t c : {0, 1}) along[c] = length ? way[c] / sqrt(length) / 2 : 0;
+    }
+    const double aside[2] = {-along[1], along[0]};
+    auto corner = [&](const Vertex& vertex, double forward, double side) {
+      triangles.push_back(vertex);
+      for (uint32_t c : {0, 1})
+        triangles.back().position[c] += (forward * along[c] + side * aside[c]) * pixel[c] * vertex.position[3];
+    };
+    const double reach = corners == 1;
+    corner(first, -reach, -1), corner(last, reach, -1), corner(last, reach, 1);
+    corner(first, -reach, -1), corner(last, reach, 1), corner(first, -reach, 1);
+  }
+  return triangles;
 }
 
 // ---- Two programs in the same waves
@@ -782,9 +948,7 @@ std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const
   const uint32_t waves = (std::max(firstLanes, secondLanes) + kLanes - 1) / kLanes;
   auto made = std::make_unique<sctest::Executor>(family_, code, waves);
   sctest::Executor& executor = *made;
-  executor.memory = std::move(memory_);
-  executor.memory.Map(0, 4 * code.size());               // constants stand there, too
-  memcpy(executor.memory.At(0, 4 * code.size()), code.data(), 4 * code.size());
+  takeMemory(&executor, code);
   start(first, executor);
   if (second) start(*second, executor);
   const uint32_t scratch =
@@ -831,23 +995,21 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
       sctest::Executor::Wave& wave = executor.waves[i / kLanes];
       const uint32_t lane = i % kLanes, triangle = i / instances;
       wave.scalar[2] = partOf(i / kLanes), wave.scalar[4] = patchPlace_;
-      if (i < instances * count) {
-        wave.vector[0][lane] = 3 * triangle * item | (3 * triangle + 1) * item << 16;
-        wave.vector[1][lane] = (3 * triangle + 2) * item;
-        wave.vector[2][lane] = first + triangle, wave.vector[3][lane] = i % instances;
-      }
-      if (i >= 3 * count) continue;
-      if (points.empty()) {
-        wave.vector[5][lane] = 3 * first + i, wave.vector[8][lane] = 0;
-        continue;
-      }
+      if (i < instances * count)
+        fill(wave, lane, 0, record.vgprCompCnt,
+             {3 * triangle * item | (3 * triangle + 1) * item << 16, (3 * triangle + 2) * item, first + triangle,
+              i % instances, 0});
+      constexpr uint32_t kOwn = 5;
+      if (i < 3 * count && points.empty()) fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt, {3 * first + i, 0, 0, 0});
+      if (i >= 3 * count || points.empty()) continue;
       const PatchPoint& point = points[3 * first + i];
-      memcpy(&wave.vector[5][lane], &point.u, 4), memcpy(&wave.vector[6][lane], &point.v, 4);
-      wave.vector[7][lane] = point.inGroup, wave.vector[8][lane] = point.patch;
+      fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt,
+           {BitsOf(point.u), BitsOf(point.v), point.inGroup, point.patch});
     }
-    if (ringsOnChip()) executor.AllowUnwrittenLocalMemory();
+    emittedBytes_ = kVerticesOnChip + instances * count * 4 * record.gsVsRingItemSize;
+    giveLocalMemory(&executor, ringsOnChip() ? emittedBytes_ : 3 * count * roomOf(before));
     runPair(executor, "primitives");
-    if (ringsOnChip()) ringLds_ = std::move(executor.lds);
+    if (ringsOnChip()) takeLocalMemory(executor);
     for (uint32_t w = 0; w < executor.waves.size(); ++w)
       takeEmitted(executor, w, std::min(instances * count - std::min(instances * count, kLanes * w), kLanes), partOf(w),
                   places);
@@ -933,6 +1095,9 @@ std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::ve
   // It may read the indices itself. Then it gets the place of its first one, and the number of its first triangle.
   const bool reads = wordOf(3696), isStrip = reads && wordOf(3689);
   const uint32_t together = isStrip ? 4 * kLanes - 2 : 4 * kLanes / 3;
+  const sc::SCTargetConstants target(family_);
+  constexpr uint32_t kOwn = 5;
+  const uint32_t resources = program.record.vertex.SPI_SHADER_PGM_RSRC2_VS, inputs = resources >> 16 & 3;
   std::vector<Vertex> drawn;
   for (uint32_t first = 0; first < vertices / 3; first += together) {
     const uint32_t count = std::min(vertices / 3 - first, together), lanes = isStrip ? count + 2 : 3 * count;
@@ -960,19 +1125,19 @@ std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::ve
         wave.vector[2][lane] = first + i, wave.vector[3][lane] = 0;
       }
       if (reads) {
-        wave.vector[2][lane] = first, wave.vector[5][lane] = isStrip ? first : 3 * first;
-        for (uint32_t reg = 6; reg < 9; ++reg) wave.vector[reg][lane] = 0;
+        wave.vector[2][lane] = first;
+        fill(wave, lane, kOwn, inputs, {isStrip ? first : 3 * first, 0, 0, 0});
         continue;
       }
       if (points.empty() || i >= 3 * count) {      // the client's code fetches for all lanes
-        for (uint32_t reg = 5; reg < 9; ++reg) wave.vector[reg][lane] = 0;
-        if (i < 3 * count) wave.vector[5][lane] = corners.empty() ? 3 * first + i : corners[3 * first + i];
+        const uint32_t number = i >= 3 * count ? 0 : corners.empty() ? 3 * first + i : corners[3 * first + i];
+        fill(wave, lane, kOwn, inputs, {number, 0, 0, 0});
         continue;
       }
       const PatchPoint& point = points[3 * first + i];
-      memcpy(&wave.vector[5][lane], &point.u, 4), memcpy(&wave.vector[6][lane], &point.v, 4);
-      wave.vector[7][lane] = point.inGroup, wave.vector[8][lane] = point.patch;
+      fill(wave, lane, kOwn, inputs, {BitsOf(point.u), BitsOf(point.v), point.inGroup, point.patch});
     }
+    executor.lds.resize((resources >> target.GetLdsSizeShiftMergedExportGeometry() & 511) << target.GetLdsGranuleLog2());
     runPair(executor, "a group");
     gds_ = std::move(executor.gds);
     vertexWork += executor.Total();
@@ -1010,10 +1175,11 @@ void Drawing::takeGroup(const sctest::Executor& executor, std::vector<Vertex>* d
   if (vertexRecord().noExports) expected.erase(expected.begin());
   if (executor.groupMessages != expected)
     throw std::runtime_error("a group's messages tell something else than its counts");
-  for (uint32_t i = 0; i < vertices.size(); ++i) {
-    const uint32_t place = (taken_[0] + positions * i) % (wordOf(3701) / 16);
+  for (uint32_t i = 0; i < positions * vertices.size(); ++i) {
+    std::array<uint32_t, 4> values;
     for (uint32_t c = 0; c < 4; ++c)
-      vertices[i].position[c] = FloatOf(memory_.Word(kGroupPositions + 16 * place + 4 * c));
+      values[c] = memory_.Word(kGroupPositions + (taken_[0] + i) % (wordOf(3701) / 16) * 16 + 4 * c);
+    takePosition(&vertices[i / positions], i % positions, values);
   }
   taken_[0] += positions * vertices.size();
   for (uint32_t i = 0; i < vertices.size(); ++i) vertices[i].region = regions_ + i * 512;
@@ -1106,10 +1272,11 @@ const double (*Drawing::samplePositions() const)[2] {
 
 void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves) {
   sctest::Executor executor(family_, pixel_->client.code, waves.size());
-  executor.memory = std::move(memory_);
+  takeMemory(&executor, pixel_->client.code);
   const uint32_t next = start(*pixel_, executor);
+  executor.lds.resize((pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 8 & 255) << sc::SCTargetConstants(family_).GetLdsGranuleLog2());
   executor.pixels = true;
-  executor.attributeCount = pixelRecord().inputCount;
+  executor.attributeCount = attributeCount();
   executor.turn = hasTurn() ? 5 : 0;
   for (uint32_t w = waves.size(); w--;) {
     if (w) executor.waves[w] = executor.waves[0];
@@ -1134,7 +1301,11 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
     for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane) {
       const Quad& quad = quads[lane / 4];
       const uint32_t own = pixelRecord().runAtSampleRate ? 1u << quad.sample : ~0u;
-      if (out.lanes >> lane & 1)
+      constexpr uint32_t kDiscards = 6;
+      const bool isLeft = out.lanes >> lane & 1;
+      if (!isLeft && quad.samples[lane % 4] && !(pixelRecord().DB_SHADER_CONTROL >> kDiscards & 1))
+        throw std::runtime_error("a pixel is discarded that the chip counts already");
+      if (isLeft)
         writePixel(out, lane, quad.x + lane % 2, quad.y + lane / 2 % 2,
                    quad.samples[lane % 4] & own & left[out.wave][lane]);
     }
@@ -1189,12 +1360,13 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     last = quads[q].triangle;
     if (q) wave.parametersWord |= 1u << (15 + q);
     const size_t base = wave.attributes.size();
-    wave.attributes.resize(base + 4 * record.inputCount);
-    if (inMemory && family_ != 7 && record.inputCount)  // one attribute: where they lie
+    wave.attributes.resize(base + 4 * attributeCount());
+    if (inMemory && family_ != 7 && attributeCount())   // one attribute: where they lie
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
     else for (uint32_t i = 0; i < record.inputCount; ++i) {
       const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
+      if (attribute >= attributeCount()) throw std::runtime_error("an attribute that the chip doesn't hand on");
       for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
         if ((from.outputMapping[k][0] & 0xFFFF) != (word & 0xFFFF)) continue;
         const bool areHalves = from.outputMapping[k][0] >> 24 & 1;
@@ -1204,7 +1376,7 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
         for (uint32_t c = 0; c < 4; ++c)
           for (uint32_t corner = 0; corner < 3; ++corner) {
             const Vertex& vertex = vertices[3 * last + corner];
-            uint32_t& value = wave.attributes.at(base + 4 * attribute + c)[corner];
+            uint32_t& value = wave.attributes[base + 4 * attribute + c][corner];
             if (inMemory) value = vertex.region + 16 * parameter;
             else if (parameter < vertex.parameters.size())
               value = vertex.parameters[parameter][c];
@@ -1259,7 +1431,8 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
         const Place& place = places[centroid ? 2 : bit == 0 || bit == 4];
         for (uint32_t i : {1, 2}) put(linear ? place.weights[i] * corners[i][3] : place.weights[i] / place.inverse);
       } else if (bit >= 8 && bit < 12) {
-        const Place& place = places[record.posFloatLocation == 2];
+        constexpr uint32_t kPlaces[3] = {0, 2, 1};     // center, centroid, sample
+        const Place& place = places[kPlaces[record.posFloatLocation]];
         put(bit == 8 ? place.x : bit == 9 ? place.y : bit == 10 ? place.z : place.inverse);
       } else if (bit == 12) {
         put(planes.isFront ? 1 : -1);
@@ -1287,6 +1460,11 @@ void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uin
   auto add = [&text](const std::string& value) { text += (text.empty() ? "" : ",") + value; };
   for (uint32_t c = 0; c < 4; ++c) {
     if (!(out.enabled >> c & 1)) continue;
+    // Depth, stencil values, samples: each has a bit of its own, and a place in the format.
+    constexpr uint32_t kControls[4] = {1 << 0, 1 << 1 | 1 << 2, 1 << 8, 0}, kFormats[4] = {1 << 1 | 1 << 2 | 1 << 3 | 1 << 9, 1 << 2 | 1 << 9, 1 << 9, 1 << 3 | 1 << 9};
+    const SCShaderOutputPS& record = pixelRecord();
+    if (target == kDepthTarget && !(record.DB_SHADER_CONTROL & kControls[c] && kFormats[c] >> record.SPI_SHADER_Z_FORMAT & 1))
+      continue;
     if (target == kDepthTarget && c == 2 && settings_.samples > 1) continue;   // which samples: that shows
     if (!out.compressed) {
       add(Number(FloatOf(out.values[c][lane])));
@@ -1354,8 +1532,8 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       memcpy(memory_.At(kConstants + 16 * row++, 16), a.data.get(), std::min<size_t>(a.size, 16));
     }
   }
-  for (const Program* program : {vertex_.get(), kernel_ ? kernel_.get() : pixel_.get()})
-    for (uint32_t i = 0; i < program->record.vertex.internalConstCount[0]; ++i) {
+  for (const Program* program : {vertex_.get(), hull_.get(), domain_.get(), geometry_.get(), pixel_.get(), kernel_.get()})
+    for (uint32_t i = 0; program && i < program->record.vertex.internalConstCount[0]; ++i) {
       // Where the picture begins in the window; a factor of texels.
       const SCInternalConst& wanted = program->fromDriver[i];
       const float value = wanted.sourceKind == 11   ? 100
@@ -1395,18 +1573,22 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   memcpy(memory_.At(kTables + 5 * kRoom + 176, 16), parameters, 16);
 
   if (buffers_.empty()) throw std::runtime_error("there are no vertices");
-  const uint32_t count = buffers_[0]->size / 16, stride = 4 * settings_.streamOutStride;
-  streamOut.resize(count * settings_.streamOutStride);
-  memory_.Map(kStreamOut, count * stride);
+  const uint32_t count = buffers_[0]->size / 16;
+  const Program& front = geometry_ ? *geometry_ : domain_ ? *domain_ : *vertex_;
   // Chips that can add the lane's number to the index themselves; the last one lets the program do it.
   const uint32_t addsLane = sc::SCTargetConstants(family_).SupportsBufferAddThreadId() ? 1u << 23 : 0;
-  const uint32_t bytes = count * stride, records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : count;
-  const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records,
-                               0x74FAC | addsLane};
-  memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
+  for (uint32_t i = 0; i < 4; ++i) {
+    const uint64_t place = kStreamOut + i * kRoom;
+    const uint32_t stride = 4 * front.description[0].streamOutStrides[i], bytes = stride ? kRoom / stride * stride : 0;
+    memory_.Map(place, kRoom);
+    const uint32_t records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : stride ? bytes / stride : 0;
+    const uint32_t written[4] = {uint32_t(place), uint32_t(place >> 32) | stride << 16, records, 0x74FAC | addsLane};
+    memcpy(memory_.At(kTables + 6 * kRoom + 16 * i, 16), written, 16);
+  }
   constexpr uint32_t kMostNew = 64;                // triangles for one
+  std::fill(std::begin(streamed_), std::end(streamed_), 0);
   ringPlaces_.clear(), ringWaves_ = 0;
-  ringLds_.assign(65536, 0xCD);
+  lds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
   if (kernel_) return runKernel(count), storedBuffers();
   if (hasPairs() && rejectsTriangles()) mapGroups();
@@ -1417,7 +1599,16 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
                                      ? runVertices(*vertex_, cornersOfTriangles().size(), cornersOfTriangles())
                                      : runVertices(*vertex_, count);
   if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
-  if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
+  const uint32_t control = vertexRecord().PA_CL_VS_OUT_CNTL;
+  if (!geometry_ && vertexRecord().VGT_STRMOUT_CONFIG >> 4 & 7) vertices.clear();    // it draws another stream
+  for (uint32_t i = 0; i < 4; ++i) {
+    const SCShaderDescription& stage = front.description[0];
+    uint32_t written = 0;
+    for (uint32_t k = 0; k < stage.streamOutDeclCount; ++k)
+      if (stage.streamOutDecls[k].buffer == i) written = streamed_[stage.streamOutDecls[k].stream & 3];
+    streamOut[i].resize(written * stage.streamOutStrides[i]);
+    if (!streamOut[i].empty()) memcpy(streamOut[i].data(), memory_.At(kStreamOut + i * kRoom, 4 * streamOut[i].size()), 4 * streamOut[i].size());
+  }
   picture_.assign(settings_.width * settings_.height * settings_.samples, {});
   std::vector<std::vector<Quad>> waves(1);
   auto flush = [&] {                                     // those that wait for each other run together
@@ -1430,6 +1621,20 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * triangle + i].position, 4, corners[i]);
     const Planes planes(corners);
     if (rejectsTriangles() && !planes.isFront) continue;
+    // Behind a plane: nothing is drawn where a distance is negative, or where it is at all corners.
+    const Vertex* const vertex = &vertices[3 * triangle];
+    bool isCulled = false;
+    for (uint32_t i = 0; i < 8; ++i)
+      isCulled |= control >> (8 + i) & 1 && vertex[0].distances[i] < 0 && vertex[1].distances[i] < 0 && vertex[2].distances[i] < 0;
+    if (isCulled) continue;
+    auto isClipped = [&](double x, double y) {
+      for (uint32_t i = 0; i < 8; ++i) {
+        double distance = 0;
+        for (uint32_t c = 0; c < 3; ++c) distance += planes.At(c, x, y) * vertex[c].distances[i];
+        if (control >> i & 1 && distance < 0) return true;
+      }
+      return false;
+    };
     for (uint32_t y = 0; y < settings_.height; y += 2)
       for (uint32_t x = 0; x < settings_.width; x += 2) {
         Quad quad = {x, y, triangle};
@@ -1441,7 +1646,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
             const double* offset = samplePositions()[s];
             const double at[2] = {2 * (px + 0.5 + offset[0]) / settings_.width - 1,
                                   1 - 2 * (py + 0.5 + offset[1]) / settings_.height};
-            if (!planes.Covers(at[0], at[1])) continue;
+            if (!planes.Covers(at[0], at[1]) || isClipped(at[0], at[1])) continue;
             if (rejectsTriangles() && !isInStream(triangle, px, py, planes.DepthAt(corners, at[0], at[1]))) continue;
             quad.samples[i] |= 1u << s;
           }
@@ -1481,6 +1686,13 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       rows += (differ ? pixel : first) + ((i + 1) % settings_.width ? " " : "\n");
     }
     if (written) text += (target == kDepthTarget ? "depth" : "color" + std::to_string(target)) + "\n" + rows;
+  }
+  if (text.empty()) text = "no pixel\n";
+  for (uint32_t i = 0; i < 4; ++i) {
+    const uint32_t stride = front.description[0].streamOutStrides[i];
+    if (!streamOut[i].empty()) text += "stream-out " + std::to_string(i) + "\n";
+    for (uint32_t k = 0; k < streamOut[i].size(); ++k)
+      text += Number(streamOut[i][k]) + ((k + 1) % stride ? "," : k + 1 < streamOut[i].size() ? " " : "\n");
   }
   return text + storedBuffers();
 }

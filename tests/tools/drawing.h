@@ -1,11 +1,20 @@
 // A picture drawn by a vertex and a pixel program, both in IL text, one behind the other. They are compiled through the
 // export table; the rest is what a driver and a chip do: vertices are fetched, triangles become pixels, and the tests'
-// executor runs the waves with the registers that the programs' records name.
+// executor runs the waves.
+//
+// A driver knows nothing of programs but their records, and neither does this class. Registers hold what the records ask
+// for, and nothing else; streams, distances to planes and parameters count as far as they say. What it doesn't read:
+//
+//     statistics, checksum, lists of what is used       they choose no value of a picture
+//     keepReuseWithVPAI, auxFlag1, auxFlag2, vsFlagA    let the hardware reuse vertices, and count; here it always does
+//     layer, viewport, edge flag, depth and stencil     there is one layer, and no test of what lies behind
+//     sgpr_mod, vgpr_mod                                but those of called programs: nobody else keeps registers
 //
 // A kernel may stand in place of the pixel program. It runs once a vertex; cb0[0].xy is the vertex program's address.
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -25,13 +34,16 @@ class Drawing {
     sctest::NamedSwitches switches;
     uint32_t stageFlags = 0;                     // of both descriptions
     float factorLimit = 8;                       // up to here, patches may stay on the chip
-    std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too, with this many dwords a vertex
-    uint32_t streamOutStride = 0;
+    std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too …
+    uint32_t streamOutStrides[4] = {};           // … with this many dwords a vertex, by buffer
     int failAt = -1;                             // the client's allocation that fails, of each compile …
     int failGroupAt = -1;                        // … or only of two programs together
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool together = false;                       // two programs that run as one are compiled as a group
-    std::vector<std::pair<uint32_t, uint32_t>> words;  // of the description of the program in front of the last one
+    using Words = std::vector<std::pair<uint32_t, uint32_t>>;
+    Words words;                                 // of the description of the program in front of the last one
+    std::map<std::string, Words> wordsOf;        // … of others: vs, hs, ds, gs, ps; all
+    std::function<void(SCShaderOutput*)> changeRecord;   // behind each compile: what a driver would make of a wrong one
     std::vector<uint32_t> indices;  // of vertices: triangles, or with word 3689 a strip; none: all in a row
     uint32_t indexBytes = 4;
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
@@ -44,9 +56,10 @@ class Drawing {
   // UAVs; vectors are the rows of cb0; images the resources. Gives the targets as text.
   std::string draw(std::vector<Argument>& arguments);
   std::string listing() const;
+  std::string records() const;                   // all that the driver learns
 
   std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
-  std::vector<float> streamOut;                  // as the vertices left it
+  std::vector<float> streamOut[4];               // as the vertices left them, by buffer
   sctest::Executor::Counts vertexWork;           // of the program in front of the pixels, when it has waves of its own
   uint32_t groupsOffChip = 0;                    // of patches
   uint32_t codeBuffers = 0;                      // that a group has left
@@ -63,7 +76,9 @@ class Drawing {
   struct Program;
   void compileTogether(Program& first, Program& second);
   struct Vertex {
-    double position[4];
+    double position[4] = {};
+    double size = 1;                             // of a point: pixels
+    double distances[8] = {};                    // to planes: what lies behind one isn't drawn
     std::vector<std::array<uint32_t, 4>> parameters;
     uint32_t region = 0;                         // where they lie, when they go through memory
   };
@@ -81,7 +96,13 @@ class Drawing {
   };
   const double (*samplePositions() const)[2];    // by sample, from the pixel's middle on
   std::vector<uint32_t> userData(const Program& program, const UserDataElement& element) const;
+  uint32_t resourcesOf(const Program& program) const;    // the register that starts it
   uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
+  uint32_t roomOf(const Program& program) const;         // in local memory, for each of its vertices: bytes
+  void takeMemory(sctest::Executor* executor, const std::vector<uint32_t>& code);
+  void giveLocalMemory(sctest::Executor* executor, uint32_t bytes) const;
+  void takeLocalMemory(const sctest::Executor& executor);
+  void takePosition(Vertex* vertex, uint32_t number, const std::array<uint32_t, 4>& values) const;
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
   SCTransformShaderDesc calledProgram() const;
   std::vector<uint32_t> fetchBatch() const;
@@ -96,6 +117,8 @@ class Drawing {
   void takeEmitted(const sctest::Executor& executor, uint32_t wave, uint32_t lanes, uint32_t part,
                    Places& places) const;
   std::vector<Vertex> copyEmitted(Places& places);
+  uint32_t cornersOf(uint32_t stream) const;     // of its primitives
+  std::vector<Vertex> widen(const std::vector<Vertex>& vertices, uint32_t corners) const;
   // The last family runs two programs in the same waves.
   std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program* second, uint32_t firstLanes,
                                               uint32_t secondLanes);
@@ -113,6 +136,7 @@ class Drawing {
   void runPixels(const std::vector<Vertex>& vertices, const std::vector<std::vector<Quad>>& waves);
   void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices,
                    const std::vector<Quad>& quads);
+  uint32_t attributeCount() const { return pixelRecord().SPI_PS_IN_CONTROL & 63; }
   bool hasTurn() const;                          // pixel waves know their number
   bool isOrdered() const;
   void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;
@@ -124,13 +148,16 @@ class Drawing {
   uint32_t family_;
   Settings settings_;
   std::unique_ptr<Program> vertex_, hull_, domain_, geometry_, copy_, pixel_, kernel_;
-  std::vector<uint8_t> lds_;                     // of a group of patches
+  std::vector<uint8_t> lds_;                     // of a group of patches; rings lie behind
+  uint32_t patchBytes_ = 0;                      // that the group has there
+  uint32_t ringStart() const { return hull_ ? 1 << 13 : 0; }
+  uint32_t emittedBytes_ = 0;                    // of local memory, with all in front
   uint32_t firstVertex_ = 0;                     // of its control points
   uint32_t patchPlace_ = 0;                      // of its results off the chip …
   bool isOffChip_ = false;                       // … if that is where they are
   std::vector<uint32_t> ringPlaces_;             // by vertex: dwords
-  std::vector<uint8_t> ringLds_;                 // if they lie there
   uint32_t ringWaves_ = 0;
+  uint32_t streamed_[4] = {};                    // vertices that are in memory, by stream
   std::vector<uint8_t> gds_;                     // in which all groups count
   std::vector<uint32_t> streamOf_;               // by triangle that a group has left
   std::vector<uint32_t> corners_;                // of those that are being read: vertices of the group
