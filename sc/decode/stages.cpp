@@ -575,7 +575,8 @@ void ExpansionInfo::ExportVertex() {
   for (StageOutput& output : cfg->outputs) {
     if (!(output.clips | output.culls) || !IsDrawn(output)) continue;
     if (distances == 2) compiler->FatalError(SCFatalProgram);
-    EmitInst(Export(ExportTo::Position, kMiscPosition + 1 + distances++, output.value, output.clips | output.culls));
+    const uint32_t number = kMiscPosition + (miscWritten != 0) + distances++;        // without gaps
+    EmitInst(Export(ExportTo::Position, number, output.value, output.clips | output.culls));
   }
   // Pixel programs may read what the hardware has taken, too: distances, layer and viewport.
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
