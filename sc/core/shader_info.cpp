@@ -205,7 +205,6 @@ uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) 
   take(frontFace, 6, 1);
   take(ancillary, 7, 1);
   take(sampleCoverage, 5, 1);
-  if (next > compiler->targetInfo->GetVgprBudget()) compiler->FatalError(SCFatalInputRegisters);
   return next;
 }
 

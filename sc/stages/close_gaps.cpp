@@ -71,12 +71,12 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
     });
     info->maxInputIndex = int32_t(next) - 1;
   }
-  if (entry->flags & SCBlockLostInput) {
-    int32_t registers[15];
-    info->AssignInputSlots(0, registers);
-    for (SCInst* inst : entry->insts)
-      if (SCInstInternalOp0* input = AsInput(inst, kFixedInput)) input->GetDst()->reg = registers[input->markerValue];
-  }
+  // The hardware fills all of them, whoever reads them.
+  int32_t registers[15];
+  info->numVgprs = info->AssignInputSlots(0, registers);
+  if (info->numVgprs > cfg->compiler->targetInfo->GetVgprBudget()) cfg->compiler->FatalError(SCFatalInputRegisters);
+  for (SCInst* inst : entry->insts)
+    if (SCInstInternalOp0* input = AsInput(inst, kFixedInput)) input->GetDst()->reg = registers[input->markerValue];
   entry->flags &= ~(SCBlockLostAttribute | SCBlockLostInput);
 }
 
