@@ -303,7 +303,7 @@ typedef struct PrintfRecord {
   uint32_t argSizeCount; /* of each argument in bytes, then of the format */
   uint32_t formatLength;
   const uint32_t* argSizes; /* not aligned: read them with memcpy */
-  const char* format;
+  const char* format;       /* as source text: a line end is "\n", a backslash "\\" */
 } PrintfRecord;
 
 /* ---- What a GPU program finds in memory, besides its arguments (cbIndex, cbOffset) ----

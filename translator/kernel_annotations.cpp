@@ -79,6 +79,7 @@ static std::string workGroupText(const KernelInfo& info) {
   add("RWG", info.reqdWorkGroupSize);
   add("HWG", info.workGroupSizeHint);
   add("RWR", info.reqdWorkRegionSize);
+  if (info.hasVecTypeHint) text += "VTH" + opencl_value_type_name(info.vecTypeHint);
   return text;
 }
 

@@ -376,10 +376,7 @@ void set_noinline(attribute_use& use) {
   if (use.routine->is_inline) warning_at(msg_inline_gnu_noinline_conflict, use.attribute->position);
 }
 
-void set_always_inline(attribute_use& use) {
-  set_routine_inline_flag(use.routine, true);
-  use.routine->is_always_inline = true;
-}
+void set_always_inline(attribute_use& use) { use.routine->is_always_inline = true; }
 
 // Of functions and variables the declaration knows more (decl_checks.h).
 static bool marks_class(const attribute_use& use) {
@@ -721,9 +718,8 @@ void set_vec_type_hint(attribute_use& use) {
   il_type* type = use.arg(0)->type;
   const il_type* element = skip_typerefs(type);
   if (element->kind == tk_vector) element = skip_typerefs(element->element_type);
-  bool is_signed = element->kind == tk_integer
-                       ? element->integer_kind != ik_char && int_kind_is_signed(element->integer_kind)
-                       : element->kind >= tk_float && element->kind <= tk_complex;
+  bool is_signed = element->kind == tk_integer ? int_kind_is_signed(element->integer_kind)
+                                               : element->kind >= tk_float && element->kind <= tk_complex;
   setVecTypeHint(use.routine, type, is_signed);
 }
 

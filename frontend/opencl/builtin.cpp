@@ -274,12 +274,6 @@ symbol* declare_conversions(const char* name, il_type* result, const std::vector
 // The rounding that a conversion has by itself is a macro: convert_int_rtz is convert_int.
 constexpr const char* kRoundings[] = {"_rte", "_rtz", "_rtp", "_rtn", ""};
 
-std::string name_of_value_type(il_type* type) {
-  il_type* element = is_vector_type(type) ? skip_typerefs(type)->element_type : type;
-  const int32_t width = vector_type_element_count(type);
-  return opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
-}
-
 // "as_float4", "convert_uchar4_sat_rte"
 void declare_conversion_named(const symbol_header* header) {
   const char* name = header->name;
@@ -290,7 +284,7 @@ void declare_conversion_named(const symbol_header* header) {
   std::vector<il_type*> types;
   opencl_builtin_types_for_code(bt::any, nullptr, types);
   const auto found = std::find_if(types.begin(), types.end(), [&](il_type* type) {
-    return name_of_value_type(type) == std::string_view(type_name, length);
+    return opencl_value_type_name(type) == std::string_view(type_name, length);
   });
   if (found == types.end()) return;
   il_type* result = *found;
@@ -406,7 +400,7 @@ static void declare_all_opencl_builtins() {
   std::vector<il_type*> types;
   opencl_builtin_types_for_code(bt::any, nullptr, types);
   for (il_type* type : types) {
-    const std::string name = name_of_value_type(type);
+    const std::string name = opencl_value_type_name(type);
     for (const char* saturation : {"_sat", ""})
       for (const char* rounding : kRoundings) read_name("convert_" + name + saturation + rounding);
     read_name("as_" + name);

@@ -76,10 +76,9 @@ class kernel_param_check {
     const il_type *pointee = skip_typerefs(type)->pointed_type, *object = skip_typerefs(pointee);
     if (is_pointer_type(pointee))
       return may_hold_pointer_to(object->pointed_type) || refuse(msg_opencl_sema_kerneldecl_otherarg, severity);
-    if (!is_class_kind(object->kind)) {
-      address_space_code space = space_of(pointee);
-      return (space >= as_global && space <= as_region) || refuse(msg_opencl_sema_kerneldecl_pointerarg, severity);
-    }
+    const address_space_code space = space_of(pointee);
+    if (space < as_global || space > as_region) return refuse(msg_opencl_sema_kerneldecl_pointerarg, severity);
+    if (!is_class_kind(object->kind)) return true;
     for (const il_field* field = object->first_field; field; field = field->next)
       if (is_pointer_type(field->type) && !may_hold_pointer_to(skip_typerefs(field->type)->pointed_type))
         return refuse(msg_opencl_sema_kerneldecl_otherarg, severity);

@@ -89,6 +89,13 @@ scalar_names names_of(const il_type* type) {
 
 const char* opencl_scalar_type_name(const il_type* type) { return names_of(type).name; }
 
+std::string opencl_value_type_name(const il_type* type) {
+  const il_type* value = skip_typerefs(type);
+  const bool is_vector = value->kind == tk_vector;
+  const char* scalar = opencl_scalar_type_name(is_vector ? value->element_type : value);
+  return scalar ? scalar + (is_vector ? std::to_string(value->element_count) : "") : "";
+}
+
 std::string format_opencl_type_code(const il_type* type) {
   type = skip_typerefs(type);
   std::string count;

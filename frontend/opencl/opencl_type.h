@@ -56,6 +56,7 @@ il_type* opencl_vector_type(il_type* element, uint32_t count);   // a count of 1
 // --- Names and codes ---
 
 const char* opencl_scalar_type_name(const il_type* type);// "uchar"; null: neither integer nor floating
+std::string opencl_value_type_name(const il_type* type); // "uchar4"; "": neither of them, nor a vector
 std::string format_opencl_type_code(const il_type* type);// "u8", "4f32"
 // Of a pointer, first the letter of each address space: "gu8" for a global uchar*, "lgi32".
 std::string format_opencl_pointer_type_code(const il_type* type);

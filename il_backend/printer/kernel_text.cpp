@@ -395,6 +395,7 @@ void ZORILKernelText::writePrintfLines() {
         case '\b': out << "\\b"; break;
         case '\f': out << "\\f"; break;
         case '\v': out << "\\v"; break;
+        case '\\': out << "\\\\"; break;
         default: out << c;
       }
     out << ";\n";

@@ -205,6 +205,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   setStackPointerRegisterToSaveRestore(ZORIL::SP);
   setJumpIsExpensive(true);
   MaxStoresPerMemset = MaxStoresPerMemcpy = MaxStoresPerMemmove = 4096;
+  MaxStoresPerMemsetOptSize = MaxStoresPerMemcpyOptSize = MaxStoresPerMemmoveOptSize = 4096;
 
   const auto set = [&](LegalizeAction action, ArrayRef<unsigned> operations, ArrayRef<MVT> types) {
     for (const unsigned operation : operations)

@@ -276,7 +276,7 @@ def differs(run, seed):
                  f"i32:{choices.getrandbits(31)}"] + [f"local:{3 * kernel.size}"] * (not kernel.is_plain)
     local = kernel.group
     sizes = ["-g", ",".join(map(str, (local[0] * kernel.groups, *local[1:]))), "-l", ",".join(map(str, local))]
-    level, is_wide, is_own = choices.choice(["-O0", "-O3"]), choices.random() < 0.5, choices.random() < 0.5
+    level, is_wide, is_own = choices.choice(["-O0", "-O3", "-Os", "-Oz"]), choices.random() < 0.5, choices.random() < 0.5
     with tempfile.TemporaryDirectory() as directory:
         source, ir = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / "kernel.ll"
         source.write_text("\n".join(kernel.lines) + "\n")

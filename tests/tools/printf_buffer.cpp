@@ -24,7 +24,7 @@ struct Words {
 
 // Metadata has the format as source text.
 std::string withoutEscapes(const std::string& text) {
-  static const char kLetters[] = "nrabfv", kCharacters[] = "\n\r\a\b\f\v";
+  static const char kLetters[] = "nrabfv\\", kCharacters[] = "\n\r\a\b\f\v\\";
   std::string result;
   for (size_t i = 0; i < text.size(); ++i) {
     const char* const letter = text[i] == '\\' && i + 1 < text.size() ? strchr(kLetters, text[i + 1]) : nullptr;

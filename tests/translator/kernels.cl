@@ -10,12 +10,12 @@
 // CHECK: @llvm.argtypename.annotations.__OpenCL_k_kernel = global [1 x i8*]
 // CHECK: @llvm.argtypeconst.annotations.__OpenCL_k_kernel = global [1 x i8*]
 // CHECK: @k_cllocal_buffer = internal addrspace(3) global [16 x i32]
-// CHECK: @sgv = {{.*}} c"RWG64,1,1HWG8,8,1\00"
+// CHECK: @sgv = {{.*}} c"RWG64,1,1HWG8,8,1VTHchar4\00"
 // CHECK: @lvgv = internal constant [1 x i8*] {{.*}}@k_cllocal_buffer
 // CHECK: @llvm.global.annotations = appending global [2 x
 // CHECK: define void @__OpenCL_k_kernel(i32 addrspace(1)* noalias %p)
 // HOST-DAG: define void @__OpenCL_k_stub(i8* %_stubArgs)
-kernel __attribute__((reqd_work_group_size(64, 1, 1))) __attribute__((work_group_size_hint(8, 8, 1)))
+kernel __attribute__((reqd_work_group_size(64, 1, 1))) __attribute__((work_group_size_hint(8, 8, 1), vec_type_hint(char4)))
 void k(global const int* restrict p) {
   local int buffer[16];
   buffer[p[0]] = p[1];
@@ -24,3 +24,7 @@ void k(global const int* restrict p) {
 // A row a parameter, one with the name of its type; the last row is empty.
 // HOST-DAG: @__OpenCL_m_metadata = {{.*}} i64 144, i64 0, {{.*}}[5 x {{.*}}> <{ i32 7, i32 3, i32 0, {{.*}}> <{ i32 0, i32 0, i32 0, {{.*}}> <{ i32 3, i32 0, i32 0, {{.*}}> <{ i32 0, i32 0, i32 0, {{.*}}> zeroinitializer]
 kernel void m(global float* p, int n) { p[n] = n; }
+
+// What always becomes part of its callers is still there for those in other programs.
+// HOST-DAG: define i32 @next(i32 %x)
+__attribute__((always_inline)) int next(int x) { return x + 1; }
