@@ -188,6 +188,7 @@ void declare_friend_class(open_class& in, const decl_parse_state& state) {
   if (type == in.class_type) return warning_at(msg_useless_friend_decl, state.start);
   for (const il_class_list_entry* known = type->class_supplement->befriending_classes; known; known = known->next)
     if (known->class_type == in.class_type) return remark_at(msg_dupl_friend_decl, state.start);
+  if (reads_for_errors_alone(in.class_type)) return;       // each instance has its own friends
   il_class_list_entry *of_class = alloc_class_list_entry(), *of_friend = alloc_class_list_entry();
   of_class->class_type = type;
   of_class->next = in.class_type->class_supplement->friend_classes;

@@ -53,9 +53,12 @@ void warn_of_tag_in_prototype(const locator& name) {
 
 // C++: what "struct S *p" declares in passing belongs to the block or namespace around classes and parameters.
 int32_t scope_of_named_class() {
-  int32_t depth = scopes.decl_scope_index;
-  while (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_function_prototype) --depth;
-  return depth;
+  for (int32_t depth = scopes.decl_scope_index;; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    if (scope.kind == sck_template_instantiation || scope.kind == sck_template_declaration)
+      return scope.namespace_scope_index;                // all instances mean the same class
+    if (scope.kind != sck_class && scope.kind != sck_function_prototype) return depth;
+  }
 }
 
 void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source_position& start) {

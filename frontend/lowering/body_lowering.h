@@ -172,6 +172,7 @@ class body_lowering {
   il_expr_node* with_any_value(il_expr_node* thrower, il_type* type);
 
   il_expr_node* address_of(il_expr_node* object);          // a temporary gets a place
+  il_expr_node* as_argument(il_expr_node* value, const il_param_type* param);          // `param` null: there is none
 
   il_scope* function_;
   il_routine* routine_;

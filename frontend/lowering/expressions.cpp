@@ -135,6 +135,11 @@ il_expr_node* body_lowering::address_of(il_expr_node* object) {
   return sequence(assignment(variable_object(kept), object), make_variable_address_operand(kept));
 }
 
+il_expr_node* body_lowering::as_argument(il_expr_node* value, const il_param_type* param) {
+  if (!is_passed_by_address(value->type) || (param && is_reference_type(param->type))) return value;
+  return make_cast_if_needed(address_of(value), lowered_parameter_type(value->type));
+}
+
 // c ? 1 : throw 2: the other arm has a value, too, but nobody gets to see it.
 il_expr_node* body_lowering::with_any_value(il_expr_node* thrower, il_type* type) {
   const bool is_number = is_arithmetic_type(type) || is_pointer_type(type);
@@ -356,9 +361,7 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
   while (argument) {
     il_expr_node* next = argument->next;
     argument->next = nullptr;
-    if (is_passed_by_address(argument->type) && (!param || !is_reference_type(param->type)))
-      argument = address_of(argument);
-    last = last->next = argument;
+    last = last->next = as_argument(argument, param);
     if (param) param = param->next;
     argument = next;
   }

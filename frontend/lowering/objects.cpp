@@ -233,9 +233,7 @@ il_expr_node* body_lowering::construct(il_dynamic_init* init, il_expr_node* obje
   for (il_expr_node *a = init->ctor_args, *next; a; a = next) {
     next = a->next;
     a->next = nullptr;
-    a = lower(a);
-    if (is_passed_by_address(a->type) && (!param || !is_reference_type(param->type))) a = address_of(a);
-    arguments.push_back(a);
+    arguments.push_back(as_argument(lower(a), param));
     if (param) param = param->next;
   }
   const bool has_virtual_bases = routine_supplement_of(constructor).this_class->has_virtual_bases;
@@ -546,8 +544,7 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   for (il_expr_node *a = places, *next; a; a = next) {
     next = a->next;
     a->next = nullptr;
-    a = lower(a);
-    if (is_passed_by_address(a->type)) a = address_of(a);
+    a = as_argument(lower(a), nullptr);
     last = last->next = is_noted ? note(a) : a;
   }
   il_expr_node* memory;

@@ -70,7 +70,9 @@ il_type* this_parameter_type(const il_routine_type_supplement& type) {
   return make_pointer_type(type.this_qualifiers ? make_qualified_type(object, type.this_qualifiers) : object);
 }
 
-il_type* lowered_parameter_type(il_type* type) { return is_passed_by_address(type) ? make_pointer_type(type) : type; }
+il_type* lowered_parameter_type(il_type* type) {          // f(const S s): the caller's copy isn't const
+  return is_passed_by_address(type) ? make_pointer_type(skip_unqualified_typerefs(type)) : type;
+}
 
 void lower_types(il_scope* file_scope) {
   std::vector<il_type*> types;

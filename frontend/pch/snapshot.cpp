@@ -217,6 +217,7 @@ template <class A> void keep(A& a, scope_stack_state::inline_reference& referenc
 template <class A> void keep(A& a, needed_instance& needed) {
   keep(a, needed.symbol);
   keep(a, needed.at);
+  keep(a, needed.depth);
 }
 template <class A> void keep(A& a, class_state::implicit_function& function) {
   keep(a, function.routine);

@@ -282,10 +282,11 @@ int32_t alloc_scope_number();
 void need_instance(symbol* s,
                    const source_position& at);  // its body, or its value, when it's part of a template's instance
 
-struct needed_instance {
+struct needed_instance {               // a function or variable of a template
   fe::symbol* symbol;
-  source_position at;
-};  // a function or variable of a template, where it was named
+  source_position at;                  // where it was named
+  uint32_t depth = 0;                  // one more than that of the instance which named it; 0: the program itself did
+};
 
 struct symbol_counts {                 // allocated records
 #define FE_SYMBOL_RECORD(record, title) uint32_t record = 0;
@@ -308,6 +309,7 @@ struct symbol_state {
   symbol_counts allocated;
   uint32_t name_bytes = 0, num_searches = 0, num_compares = 0;
   std::vector<needed_instance> needed_instances;         // and not read yet (templates/pending.h)
+  uint32_t next_instance_depth = 0;    // of those that are named now
   symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
 };
 extern thread_local symbol_state& symbols;

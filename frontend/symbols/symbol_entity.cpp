@@ -113,7 +113,7 @@ void need_instance(symbol* s, const source_position& at) {
                                        : s->kind == sk_static_data_member && s->variable->is_template_instance;
   if (!is_instance || s->is_needed_instance) return;
   s->is_needed_instance = true;
-  symbols.needed_instances.push_back({s, at});
+  symbols.needed_instances.push_back({s, at, symbols.next_instance_depth});
 }
 
 int32_t alloc_scope_number() {

@@ -36,7 +36,8 @@ instantiation_scope::instantiation_scope()
 }
 
 instantiation_scope::~instantiation_scope() {
-  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever is open
+  exprs.expr_stack_top = expression_;                    // the expression around it is open, and ends now or later
+  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever else is open
   if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;
@@ -45,7 +46,6 @@ instantiation_scope::~instantiation_scope() {
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
   std::swap(declarators, declarators_);
   std::swap(statements, statements_);
-  exprs.expr_stack_top = expression_;
   exprs.pending_ref_entries = references_;
   il.curr_object_lifetime = lifetime_;
   templates.pattern_depth = pattern_depth_;

@@ -129,13 +129,27 @@ static void dump_hash_statistics(const template_symbol_supplement& t) {
     fprintf(diag.debug_output_file, "%5u: %lu\n", bits ? 1u << (bits - 1) : 0, chains[bits]);
 }
 
+// template <int N> int f() { return f<N + 1>(); }. Each instance may ask for two others, so the first one that is too
+// deep ends it all. Functions wait in a list where classes nest on the stack: they may go deeper.
+static bool is_too_deep(const needed_instance& needed) {
+  constexpr int64_t kTimesAsDeepAsClasses = 8;
+  if (opt.pending_instantiations_limit < 0 || needed.depth < kTimesAsDeepAsClasses * opt.pending_instantiations_limit)
+    return false;
+  error_at(msg_excessive_instantiation_recursion, needed.at, needed.symbol);
+  symbols.needed_instances.clear();
+  return true;
+}
+
 void instantiate_needed() {
   while (!symbols.needed_instances.empty()) {
     const needed_instance needed = symbols.needed_instances.back();
     symbols.needed_instances.pop_back();
+    if (is_too_deep(needed)) break;
+    symbols.next_instance_depth = needed.depth + 1;
     instantiate(needed.symbol, needed.at);
     make_implicit_bodies();
   }
+  symbols.next_instance_depth = 0;
   for (const needed_instance& e : templates.explicit_instances) {
     const bool is_defined =
         e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
