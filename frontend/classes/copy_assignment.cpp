@@ -3,6 +3,10 @@
 //     struct D : B { int n; S s[4]; };
 //     D &D::operator=(const D &d) { B::operator=(d); n = d.n; for (i = 0; i < 4; ++i) s[i] = d.s[i]; return *this; }
 #include "frontend/classes/constructor.h"
+
+#include <algorithm>
+#include <vector>
+
 #include "frontend/diagnostics/report.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
@@ -150,9 +154,12 @@ void assign_bases_and_members(il_routine* routine) {
     return make_node_from_operand(op);
   };
   if (check_members(class_type)) {
+    std::vector<il_base_class*> bases;                   // as written: another one may have brought a virtual base first
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_direct)
-        add(assignment(make_base_class_cast(this_object(), base), make_base_class_cast(other_object(), base), true));
+      if (base->is_direct) bases.push_back(base);
+    std::sort(bases.begin(), bases.end(), [](auto* a, auto* b) { return a->base_number < b->base_number; });
+    for (il_base_class* base : bases)
+      add(assignment(make_base_class_cast(this_object(), base), make_base_class_cast(other_object(), base), true));
     for (il_field* field = skip_unnamed_fields(class_type->first_field); field;
          field = skip_unnamed_fields(field->next))
       add(assignment(make_field_selection(this_object(), field), make_field_selection(other_object(), field)));
