@@ -31,6 +31,6 @@ void prelinkModule(llvm::Module& module, const std::string& triple, const std::s
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
       function.removeFnAttr(attribute);
   lowerAtomics(module);
-  lowerExceptionState(module);
   defineMain(module);
+  lowerExceptionState(module);
 }

@@ -5,7 +5,11 @@
 // who takes the exception, destroys what the functions above him have made, and jumps into his `try`.
 //
 // All that belongs to the work-item that runs, for a host may let others run at each barrier. Plain functions have no
-// work-item; what they do belongs to their thread.
+// work-item; what they do belongs to their thread. Both have their state on the stack, in front of the first function
+// that needs it:
+//
+//     kernel k                        __zor_run_work_item(k, arguments)
+//     f, when a host calls it         { State s;  __zor_enter_thread(&s);  f();  __zor_leave_thread(&s); }
 
 #include "host/type_info.h"
 
@@ -15,7 +19,9 @@ typedef __SIZE_TYPE__ size_t;
 
 // --- What the front end writes (frontend/lowering/exceptions.cpp) ---
 
-enum { POINTER = 1, CONST = 2, VOLATILE = 4, REFERENCE = 8, ANY = 16, LAST = 32, TO_DATA_MEMBER = 64, TO_FUNCTION = 128 };
+enum { POINTER = 1, CONST = 2, VOLATILE = 4, REFERENCE = 8, ANY = 16, LAST = 32, TO_DATA_MEMBER = 64,
+       TO_MEMBER_FUNCTION = 128 };
+enum { TO_FUNCTION = 256, IS_NULL = 512 };                 // only of what is thrown
 typedef struct {
   const TypeInfo* type;                // of a pointer: what it points to
   u8 flags;
@@ -73,18 +79,20 @@ typedef struct Exception {
 } Exception;
 
 typedef struct State {
-  // The order of these is known to ir_passes/exception_state.cpp.
+  // ir_passes/exception_state.cpp knows the order of these, and how much room a state takes.
   Entry* top;
   void* caught;
   int handler;
   u16 region;
 
-  struct State* next;
+  u8 isWorkItem;
+  struct State* next;                  // in a list
   const void* owner;                   // the work-item or thread
   Exception* last;
   int end[64];                         // of a work-item
   u8 room[1024 + 4 * sizeof(Exception)] __attribute__((aligned(16)));
 } State;
+_Static_assert(sizeof(State) <= 2048, "the pass gives each state so much");
 
 typedef struct {
   size_t structSize;
@@ -96,9 +104,11 @@ extern void* __zor_get_builtin_fptr(int function);
 
 extern void* __zor_thread(void);
 
-enum { THREADS = 128 };
-static State threads[THREADS];         // found by the thread's address; what a thread has taken stays its own
-static State* running;                 // work-items
+// --- Whose state it is. Threads find theirs by their address, or in a list when another one has that place ---
+
+enum { PLACES = 1024 };
+static struct { const void* thread; State* state; } places[PLACES];
+static State *threads, *workItems;
 static int isLocked;
 
 static void lock(void) {
@@ -106,52 +116,91 @@ static void lock(void) {
 }
 static void unlock(void) { __sync_lock_release(&isLocked); }
 
-static State* stateOfThread(void) {
-  const void* thread = __zor_thread();
-  const size_t first = (size_t)thread >> 12;
-  for (size_t i = 0; i < THREADS; ++i) {
-    State* state = &threads[(first + i) % THREADS];
-    if (state->owner == thread) return state;
-    if (state->owner || !__sync_bool_compare_and_swap(&state->owner, 0, thread)) continue;
-    state->region = 0xFFFF;
-    return state;
-  }
-  __builtin_trap();                    // more threads than that
+static State* find(State** list, const void* owner) {
+  lock();
+  State* state = *list;
+  while (state && state->owner != owner) state = state->next;
+  unlock();
+  return state;
 }
 
-State* __zor_exception_state(void) {
-  if (!running) return stateOfThread();
-  const void* workItem = ___zor_host->workItem();
+static void add(State** list, State* state) {
   lock();
-  State* state = running;
-  while (state && state->owner != workItem) state = state->next;
+  state->next = *list;
+  *list = state;
   unlock();
-  return state ? state : stateOfThread();
+}
+
+static void take(State** list, State* state) {
+  lock();
+  while (*list != state) list = &(*list)->next;
+  *list = state->next;
+  unlock();
+}
+
+static void begin(State* state, const void* owner, u8 isWorkItem) {
+  state->top = 0;
+  state->region = 0xFFFF;
+  state->isWorkItem = isWorkItem;
+  state->owner = owner;
+  state->last = 0;
+}
+
+static size_t placeOf(const void* thread) { return (size_t)thread >> 12 & (PLACES - 1); }  // a page apart, at least
+
+// Null: a thread is in none of the functions that have one. LLVM calls it once for each function, if it sees no body.
+__attribute__((noinline)) State* __zor_exception_state(void) {
+  if (workItems) {
+    State* state = find(&workItems, ___zor_host->workItem());
+    if (state) return state;
+  }
+  const void* thread = __zor_thread();
+  const size_t place = placeOf(thread);
+  if (places[place].thread == thread) return places[place].state;
+  return threads ? find(&threads, thread) : 0;
+}
+
+void __zor_enter_thread(State* state) {
+  const void* thread = __zor_thread();
+  const size_t place = placeOf(thread);
+  begin(state, thread, 0);
+  if (__sync_bool_compare_and_swap(&places[place].thread, 0, thread)) places[place].state = state;
+  else add(&threads, state);
+}
+
+void __zor_leave_thread(State* state) {
+  const size_t place = placeOf(state->owner);
+  if (places[place].thread == state->owner) __sync_lock_release(&places[place].thread);
+  else take(&threads, state);
 }
 
 // A work-item that an exception ends comes back here, too.
 void __zor_run_work_item(void (*run)(void*), void* arguments) {
   State state;
-  state.top = 0;
-  state.last = 0;
-  state.region = 0xFFFF;
-  state.owner = ___zor_host->workItem();
-  lock();
-  state.next = running;
-  running = &state;
-  unlock();
+  begin(&state, ___zor_host->workItem(), 1);
+  add(&workItems, &state);
   if (!setjmp(state.end)) run(arguments);
-  lock();
-  State** link = &running;
-  while (*link != &state) link = &(*link)->next;
-  *link = state.next;
-  unlock();
+  take(&workItems, &state);
 }
 
-static _Noreturn void end(State* state, const char* why, const TypeInfo* type) {
+// --- When nobody takes it ---
+
+static const char* qualifiers(int flags) {
+  return flags & CONST ? flags & VOLATILE ? "const volatile " : "const " : flags & VOLATILE ? "volatile " : "";
+}
+
+static _Noreturn void end(State* state, const char* why, const Exception* exception) {
   int (*print)(const char*, ...) = ___zor_host ? (int (*)(const char*, ...))__zor_get_builtin_fptr(0) : 0;
-  if (print) print("%s%s\n", why, type ? type->name : "");
-  if (state >= threads && state < threads + THREADS) __builtin_trap();
+  if (print) print("%s", why);
+  if (print && exception) {            // const char *const *
+    const u8* level = exception->levels;
+    while (level && !(*level & LAST)) ++level;
+    print("%s%s", qualifiers(level ? *level : exception->flags), exception->type->name);
+    if (level || exception->flags & POINTER) print(" *");
+    while (level && level-- != exception->levels) print("%s*", qualifiers(*level));
+  }
+  if (print) print("\n");
+  if (!state || !state->isWorkItem) __builtin_trap();
   longjmp(state->end, 1);
 }
 
@@ -176,31 +225,37 @@ static int findBase(const TypeInfo* type, const TypeInfo* base, char** object) {
 
 static int addsQualifiers(int from, int to) { return !(from & ~to & (CONST | VOLATILE)); }
 
+// int ** is taken as const int *const *, but not as const int **, by which a const int * could get into the int *.
+static int leadsAsFar(const u8* from, const u8* to) {
+  for (int isConst = 1;; ++from, ++to) {
+    if (!addsQualifiers(*from, *to) || (*from ^ *to) & ~(CONST | VOLATILE) || (*from != *to && !isConst)) return 0;
+    if (*from & LAST) return 1;
+    isConst &= !!(*to & CONST);
+  }
+}
+
 static int isVoid(const TypeInfo* type) {
   const char* name = type->name;
   return name[0] == 'v' && name[1] == 'o' && name[2] == 'i' && name[3] == 'd' && !name[4];
 }
 
 static int takes(const Caught* handler, Exception* exception) {
-  enum { KIND = POINTER | TO_DATA_MEMBER | TO_FUNCTION };
-  if (handler->flags & ANY) {
-    exception->caught = exception->object;
+  enum { KIND = POINTER | TO_DATA_MEMBER | TO_MEMBER_FUNCTION };
+  static const void* const null[2];
+  const int flags = exception->flags;
+  const u8* levels = exception->levels;
+  exception->caught = exception->object;
+  if (handler->flags & ANY) return 1;
+  if (flags & IS_NULL && (handler->flags & KIND || handler->levels)) {
+    exception->caught = (void*)null;
     return 1;
   }
-  const int flags = exception->flags;
-  if ((flags & KIND) != (handler->flags & KIND) || !exception->levels != !handler->levels) return 0;
-  if (exception->levels) {
-    const u8 *from = exception->levels, *to = handler->levels;
-    for (;; ++from, ++to) {
-      if (!addsQualifiers(*from, *to) || ((*from ^ *to) & (LAST | TO_DATA_MEMBER | TO_FUNCTION))) return 0;
-      if (*from & LAST) break;
-    }
-  }
-  if (flags & POINTER && !addsQualifiers(flags, handler->flags)) return 0;
-  exception->caught = exception->object;
-  if (exception->levels) return isSame(exception->type, handler->type);
+  if (handler->flags & POINTER && isVoid(handler->type) && (levels || (flags & POINTER && !(flags & TO_FUNCTION))))
+    return addsQualifiers(levels ? levels[0] : flags, handler->flags);
+  if ((flags & KIND) != (handler->flags & KIND) || !levels != !handler->levels) return 0;
+  if (levels) return isSame(exception->type, handler->type) && leadsAsFar(levels, handler->levels);
+  if (flags & KIND && !addsQualifiers(flags, handler->flags)) return 0;
   if (!(flags & POINTER)) return findBase(exception->type, handler->type, (char**)&exception->caught);
-  if (isVoid(handler->type)) return 1;
   exception->base = *(void**)exception->object;
   exception->caught = &exception->base;
   return findBase(exception->type, handler->type, (char**)&exception->base);
@@ -244,9 +299,10 @@ static _Noreturn void unwind(State* state, Exception* exception) {
   int handler = 0;
   for (; to; to = to->next) {
     if (to->kind == TRY && (handler = handlerOf(to->try.handlers, exception))) break;
-    if (to->kind == ALLOWED && !handlerOf(to->allowed, exception)) end(state, "Exception that isn't allowed here: ", exception->type);
+    if (to->kind == ALLOWED && !handlerOf(to->allowed, exception))
+      end(state, "Exception that isn't allowed here: ", exception);
   }
-  if (!to) end(state, "Uncaught exception: ", exception->type);
+  if (!to) end(state, "Uncaught exception: ", exception);
   for (Entry* entry = state->top; entry != to; entry = entry->next)
     if (entry->kind == FUNCTION) {
       destroyObjects(state, entry, 0xFFFF);
@@ -263,13 +319,21 @@ static _Noreturn void unwind(State* state, Exception* exception) {
 
 // --- What generated code calls ---
 
-static void* make(const TypeInfo* type, size_t size, int flags, const u8* levels, void (*destroy)(void*, int)) {
+// Who throws where nobody could catch it ends the process, but first the object is made.
+static State nobodys;
+static State* throwersState(void) {
   State* state = __zor_exception_state();
+  return state ? state : &nobodys;
+}
+
+static void* make(const TypeInfo* type, size_t size, int flags, const u8* levels, void (*destroy)(void*, int)) {
+  State* state = throwersState();
   u8* room = state->last ? (u8*)state->last + sizeof(Exception) + (state->last->size + 15 & ~(size_t)15) : state->room;
+  const Exception made = {state->last, type, levels, destroy, 0, 0, size, flags, 0, 0, 1};
   if (size > sizeof(state->room) || room + sizeof(Exception) + size > state->room + sizeof(state->room))
-    end(state, "No room for an exception: ", type);
+    end(state, "No room for an exception: ", &made);
   Exception* exception = (Exception*)room;
-  *exception = (Exception){state->last, type, levels, destroy, 0, 0, size, flags, 0, 0, 1};
+  *exception = made;
   state->last = exception;
   return exception->object;
 }
@@ -280,10 +344,10 @@ void* __throw_setup_dtor(const void* type, size_t size, int flags, void (*destro
   return make(type, size, flags, 0, destroy);
 }
 
-void __exception_started(void) { __zor_exception_state()->last->isComplete = 1; }
+void __exception_started(void) { throwersState()->last->isComplete = 1; }
 
 _Noreturn void __throw(void) {
-  State* state = __zor_exception_state();
+  State* state = throwersState();
   // The constructors of those below have been left by this one.
   while (state->last->below && !state->last->below->isComplete) state->last->below = state->last->below->below;
   unwind(state, state->last);
@@ -296,7 +360,7 @@ static Exception* handled(State* state) {
 }
 
 _Noreturn void __rethrow(void) {
-  State* state = __zor_exception_state();
+  State* state = throwersState();
   Exception* exception = handled(state);
   if (!exception) end(state, "There is no exception to be thrown again.", 0);
   exception->isInFlight = 1;

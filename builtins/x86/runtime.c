@@ -354,7 +354,3 @@ void* __zor_thread(void) {
 #endif
   return thread;
 }
-
-// Gets the addresses of all variables of a function that calls `setjmp`. As LLVM never sees what is done to them, they
-// have their last value when it returns again.
-void __suppress_optim_on_vars_in_try(void* first, ...) {}

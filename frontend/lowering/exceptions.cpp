@@ -38,7 +38,8 @@ enum catch_flags : uint8_t {
   cf_pointer = 1, cf_const = 2, cf_volatile = 4, cf_reference = 8, cf_any = 16, cf_last = 32, cf_data_member = 64,
   cf_member_function = 128
 };
-struct caught_type { il_type* recorded; uint8_t flags; il_variable* levels; };
+enum thrown_flags { tf_function = 256, tf_null = 512 };    // besides: a pointer to a function, nullptr
+struct caught_type { il_type* recorded; int flags; il_variable* levels; };
 
 il_type* pointer_to_void() { return make_pointer_type(void_type()); }
 
@@ -103,36 +104,49 @@ il_variable* make_table(il_type* row, const std::vector<il_constant*>& rows) {
 
 // --- Types ---
 
+int qualifier_flags(const il_type* of) {
+  const type_qualifier_set q = own_qualifiers(of);
+  return (q & tq_const ? cf_const : 0) | (q & tq_volatile ? cf_volatile : 0);
+}
+
+// The qualifiers of a data member belong to what its pointer leads to, as those of any object.
+int member_flags(il_type*& type) {
+  il_type* plain = skip_typerefs(type);
+  if (plain->kind != tk_ptr_to_member) return 0;
+  if (is_function_type(plain->member_type)) return cf_member_function;
+  type = make_ptr_to_member_type(skip_unqualified_typerefs(plain->member_type), plain->member_class_type);
+  return cf_data_member | qualifier_flags(plain->member_type);
+}
+
 caught_type catch_flags_of_type(il_type* type) {
   caught_type result{};
-  const auto qualifiers = [](const il_type* of) {
-    const type_qualifier_set q = own_qualifiers(of);
-    return (q & tq_const ? cf_const : 0) | (q & tq_volatile ? cf_volatile : 0);
-  };
-  const auto member_kind = [](const il_type* of) {
-    of = skip_typerefs(of);
-    return of->kind != tk_ptr_to_member ? 0 : is_function_type(of->member_type) ? cf_member_function : cf_data_member;
-  };
   if (is_reference_type(type)) {
     result.flags |= cf_reference;
     type = skip_typerefs(type)->pointed_type;
   }
-  result.flags |= member_kind(type);
-  result.recorded = skip_typerefs(type);
-  if (!is_pointer_type(type)) return result;
+  if (!is_pointer_type(type)) {
+    result.flags |= member_flags(type);
+    if (skip_typerefs(type)->kind == tk_nullptr) result.flags |= tf_null;
+    result.recorded = skip_typerefs(type);
+    return result;
+  }
   il_type* pointed = skip_typerefs(type)->pointed_type;
-  if (!is_pointer_type(pointed)) {
-    result.flags |= cf_pointer | qualifiers(pointed) | member_kind(pointed);
+  const auto is_data_member = [](const il_type* of) {
+    of = skip_typerefs(of);
+    return of->kind == tk_ptr_to_member && !is_function_type(of->member_type);
+  };
+  if (!is_pointer_type(pointed) && !is_data_member(pointed)) {
+    result.flags |= cf_pointer | qualifier_flags(pointed) | member_flags(pointed);
+    if (is_function_type(pointed)) result.flags |= tf_function;
     result.recorded = skip_typerefs(pointed);
     return result;
   }
   std::vector<il_constant*> levels;
-  for (;; pointed = skip_typerefs(pointed)->pointed_type) {
-    const bool is_last = !is_pointer_type(pointed);
-    levels.push_back(
-        integer_value(qualifiers(pointed) | member_kind(pointed) | (is_last ? cf_last : 0), ik_unsigned_char));
-    if (is_last) break;
-  }
+  const auto add = [&](int flags) { levels.push_back(integer_value(flags, ik_unsigned_char)); };
+  for (; is_pointer_type(pointed); pointed = skip_typerefs(pointed)->pointed_type) add(qualifier_flags(pointed));
+  const int own = qualifier_flags(pointed), member = member_flags(pointed);
+  if (member & cf_data_member) add(own);                 // and one more for the member itself
+  add((member & cf_data_member ? member : own | member) | cf_last);
   result.recorded = skip_typerefs(pointed);
   result.levels = make_table(integer_type(ik_unsigned_char), levels);
   return result;
@@ -158,12 +172,12 @@ il_expr_node* address_of_table(il_variable* table, il_type* row) {
 }
 
 il_constant* catch_row(il_type* type, bool is_last) {
-  const uint8_t last = is_last ? cf_last : 0;
+  const int last = is_last ? cf_last : 0;
   const caught_type caught = type ? catch_flags_of_type(type) : caught_type{nullptr, cf_any, nullptr};
   return aggregate_value(
       catch_entry_type(),
       {address_value(type ? type_info_variable(caught.recorded) : nullptr, pointer_to_void()),
-       integer_value(caught.flags | last, ik_unsigned_char), address_value(caught.levels, pointer_to_void())});
+       integer_value(uint8_t(caught.flags) | last, ik_unsigned_char), address_value(caught.levels, pointer_to_void())});
 }
 
 il_variable* handler_table(const il_handler* handlers) {

@@ -2,7 +2,9 @@
 #include <cfenv>
 #include <cstring>
 #include <thread>
+#include <vector>
 
+#include <pthread.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xmmintrin.h>
@@ -58,6 +60,78 @@ TEST(Host, EndsDuringACompile) {
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
   }
+}
+
+// Each thread catches its own, however many there are at a time or have been: each waits for all others inside "try".
+struct ThrowingThreads {
+  static constexpr int kAtATime = 1100, kLater = 20000;
+
+  void* run(int n) {
+    const int wait = n < kAtATime;
+    const long sum = plain(wait ? waitForOthers : pass, n) + variable(wait ? waitForOthers : pass, 1, n);
+    return reinterpret_cast<void*>(sum);
+  }
+  static int pass(int n) { return n; }
+  static int waitForOthers(int n) {
+    pthread_barrier_wait(&barrier);
+    return n;
+  }
+
+  static inline pthread_barrier_t barrier;
+  int (*plain)(int (*)(int), int) = nullptr;
+  int (*variable)(int (*)(int), int, ...) = nullptr;
+};
+
+TEST(Host, ThreadsThatThrow) {
+  static constexpr char kSource[] =
+      "#include <stdarg.h>\n"
+      "struct Ends { int &n; ~Ends() { ++n; } };\n"
+      "static int thrown(int (*pass)(int), int n) { int ends = 0; Ends e = {ends}; throw pass(n); }\n"
+      "extern \"C\" int plain(int (*pass)(int), int n) { try { return thrown(pass, n); } catch (int x) { return x; } "
+      "}\n"
+      "extern \"C\" int variable(int (*pass)(int), int count, ...) {\n"
+      "  va_list all; va_start(all, count);\n"
+      "  try { thrown(pass, va_arg(all, int)); } catch (int x) { return x + count; } return 0; }\n";
+  Compiler compiler;
+  Binary binary(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic");
+  vtcInsertSection(compiler, binary, kSource, strlen(kSource), VTC_SEC_SOURCE);
+  ASSERT_EQ(vtcCompile(compiler, binary, "-w -Wf,--opencl=0,--no_gcc,--exceptions -x vuz++", VTC_TYPE_OPENCL,
+                       VTC_TYPE_ISA, nullptr),
+            0)
+      << compiler.log();
+  const std::string object = binary.section(compiler, VTC_SEC_ISA);
+  void* image = vtcJITObjectImageCreate(compiler, object.data(), object.size(), binary, nullptr);
+  static ThrowingThreads threads;
+  vtcJITObjectImageIterateSymbols(
+      compiler, image,
+      [](const char* name, uintptr_t address, void*) {
+        if (!strcmp(name, "plain")) threads.plain = reinterpret_cast<decltype(threads.plain)>(address);
+        if (!strcmp(name, "variable")) threads.variable = reinterpret_cast<decltype(threads.variable)>(address);
+      },
+      nullptr);
+
+  pthread_barrier_init(&ThrowingThreads::barrier, nullptr, ThrowingThreads::kAtATime);
+  pthread_attr_t small;
+  pthread_attr_init(&small);
+  pthread_attr_setstacksize(&small, 1 << 17);
+  const auto start = [&](pthread_t& thread, int n) {
+    const auto run = [](void* n) { return threads.run(int(reinterpret_cast<intptr_t>(n))); };
+    ASSERT_EQ(pthread_create(&thread, &small, run, reinterpret_cast<void*>(intptr_t(n))), 0);
+  };
+  const auto end = [](pthread_t thread, int n) {
+    void* result;
+    pthread_join(thread, &result);
+    ASSERT_EQ(reinterpret_cast<intptr_t>(result), 2 * n + 1);
+  };
+  constexpr int kAtATime = ThrowingThreads::kAtATime, kAll = kAtATime + ThrowingThreads::kLater;
+  std::vector<pthread_t> running(kAtATime);
+  for (int n = 0; n < kAtATime; ++n) start(running[size_t(n)], n);
+  for (int n = kAtATime; n < kAll + kAtATime; ++n) {  // each of the later ones takes the place of one before it
+    pthread_t& place = running[size_t(n % kAtATime)];
+    end(place, n - kAtATime);
+    if (n < kAll) start(place, n);
+  }
+  vtcJITObjectImageDestroy(compiler, image);
 }
 
 }  // namespace
