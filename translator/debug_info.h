@@ -17,7 +17,11 @@ struct T2lTranslator;
 // As the program calls it, not the linker: "f", not "f__1NFi".
 inline const char* sourceNameOf(const fe::source_corresp& entity) {
   const char* name = entity.alt_name ? entity.alt_name : entity.name;
-  return name ? name : "";
+  return name && !entity.prints_as_unnamed ? name : "";
+}
+inline const char* sourceNameOf(const fe::il_type& type) {
+  const char* instance = fe::is_class_kind(type.kind) ? type.class_supplement->source_name : nullptr;
+  return instance ? instance : sourceNameOf(static_cast<const fe::source_corresp&>(type));
 }
 
 class T2lDebugInfo {

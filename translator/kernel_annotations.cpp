@@ -132,7 +132,7 @@ std::string kernelArgTypeName(const il_type* type) {
   if (const opencl_image_row* image = opencl_image_row_of(type)) return image->short_name;
   const il_type* named = skip_unnamed_typerefs(type);
   if (named->kind == tk_typeref) return named->name;
-  const std::string name = named->name ? named->name : "";
+  const std::string name = sourceNameOf(*named);
   switch (named->kind) {
     case tk_void: return "void";
     case tk_class: return "class " + name;

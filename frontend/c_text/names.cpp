@@ -94,7 +94,7 @@ void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
   };
   for (il_type* type = file_scope->types; type; type = type->next) claim_type(type, "");
   for (const auto& [type, suffix] : hoisted_types) claim_type(type, suffix);
-  for (const auto& [variable, suffix] : hoisted_variables) claim(variable, suffix);
+  for (const auto& [variable, suffix] : hoisted_variables) claim(variable, variable->has_external_name ? "" : suffix);
 }
 
 // --- Functions ---

@@ -729,7 +729,7 @@ void set_max_constant_size(attribute_use& use) {
     return refuse(sev_warning, msg_attribute_not_allowed, use);
   int64_t size;
   if (get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, size))
-    setMaxConstantSize(curr_function_scope_routine()->name, use.variable->name, uint32_t(size));
+    setMaxConstantSize(curr_function_scope_routine(), use.variable->name, uint32_t(size));
 }
 
 void set_target_alignment(attribute_use& use) {
@@ -741,7 +741,7 @@ void set_target_alignment(attribute_use& use) {
 }
 
 void set_coarse(attribute_use& use) {
-  if (is_kernel(use)) setCoarseAttribute(use.routine->name, use.text(0));
+  if (is_kernel(use)) setCoarseAttribute(use.routine, use.text(0));
 }
 
 // Only the built-in functions have overloads.

@@ -528,7 +528,6 @@ class declarator_scanner {
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
     if (!name.header && is_whole && !parameter.has_specifier_error) params.has_unnamed = true;
 
-    uint32_t constant_size = state_.is_kernel ? constant_array_param_size(parameter.declared_type) : 0;
     il_type* type = parameter.declared_type;
     check_parameter_type(type, name.position);
     storage_class storage =
@@ -549,8 +548,6 @@ class declarator_scanner {
 
     param_id* id = add_param_id(params, name, type, storage);
     id->positions = parameter.positions;
-    if (constant_size && entry->name && name_ && name_->header && !name_->is_error)
-      setMaxConstantSize(name_->header->name, entry->name, constant_size);
     return true;
   }
 

@@ -253,6 +253,13 @@ bool is_definition_for_inlining(const decl_parse_state& state, storage_class wri
 
 } // namespace
 
+static void register_kernel(const il_routine* kernel, const il_type* declared) {
+  registerFunction(kernel);
+  for (const il_param_type* p = skip_typerefs(declared)->routine_supplement->param_types; p; p = p->next)
+    if (const uint32_t size = constant_array_param_size(p->alt_type); size && p->name)
+      setMaxConstantSize(kernel, p->name, size);
+}
+
 void decl_routine(decl_parse_state& state, locator& name, const declarator_params* definition) {
   traced t(3, "decl_routine");
   bool is_definition = definition;
@@ -332,7 +339,10 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (state.is_inline && opt.cplusplus11_mode && routine->is_defined && !routine->is_inline)
     error_at(msg_inline_after_definition, name.position, s, s->position);
   else if (state.is_inline) set_routine_inline_flag(routine, true);
-  if (state.is_kernel) routine->is_kernel = true;
+  if (state.is_kernel && !routine->is_kernel) {
+    routine->is_kernel = true;
+    give_kernel_its_name(routine, s);
+  }
   if (is_definition_for_inlining(state, written)) routine->is_def_for_inlining_only = true;
   else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;
 
@@ -341,7 +351,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (is_definition || state.is_new_entity) record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
   apply_routine_dll_interface(*routine, state, name, is_definition);
-  if (routine->is_kernel) registerFunction(routine);
+  if (state.is_kernel) register_kernel(routine, state.declared_type);
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, routine->is_defined);
   set_default_visibility(routine->visibility, false);
   check_type_for_deprecated_use(routine->type, name.position);

@@ -182,6 +182,7 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
     if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
     lower_cplusplus(file_scope);
   }
+  if (!opt.spir_mode && !opt.no_code_gen) kernelInfoEndOfUnit(file_scope);
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
@@ -191,7 +192,6 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
 
 void fe_wrapup(const run_request& request) {
   traced t(1, "fe_wrapup");
-  if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   for (idle_unit& unit : job.other_units) {
     unit.exchange_with_current();

@@ -19,6 +19,7 @@ struct text_output_control {
   bool c_source_form = false;  // constants as a compiler reads them back: strings whole, infinities as expressions
   bool kr_c_form = false;              // K&R C: no qualifiers, no "signed", no suffixes of numbers
   bool c99_form = false;               // "_Bool"
+  bool spell_types = false;            // "unsigned int", as C and C++ know it, not "uint"
   bool expand_typedefs = false;
   bool debug_form = false;             // dumps: operations in full, addresses of what has no name
 };

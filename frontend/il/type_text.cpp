@@ -73,7 +73,9 @@ void integer_type_to_text(const il_type* type, text_output_control& out) {
     out.text += "char";
   } else {
     if (type->is_explicitly_signed && !out.kr_c_form) out.text += "signed ";
-    out.text += integer_kind_name(type->integer_kind);
+    const std::string name = integer_kind_name(type->integer_kind);
+    if (out.spell_types && name[0] == 'u' && name[1] != 'n') out.text += "unsigned " + name.substr(1);
+    else out.text += name;
   }
 }
 

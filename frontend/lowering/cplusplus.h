@@ -59,6 +59,8 @@ void lower_types(il_scope* file_scope);                  // behind the last body
 
 std::string type_code(const il_type* type);                                    // "PCi": const int *
 const char* tag_name(const il_type* type);               // of a class or an enumeration; one without a name gets it here
+// Of a table of virtual functions; `base`: whose objects in those of the class have it. Null: the class itself.
+std::string table_name(const il_type* class_type, const il_base_class* base);
 void name_entities(il_scope* file_scope);                // while classes and namespaces still hold their members
 
 // --- Promotion (promotion.cpp) ---

@@ -27,11 +27,14 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/entity_list.h"
+#include "frontend/il/text.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/lowering/state.h"
+#include "frontend/opencl/kernel_info.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/template_info.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -437,7 +440,8 @@ std::string compressed(const std::string& name) {
 
 bool keeps_its_name(const il_routine* r) {
   const bool is_main = r->name && !strcmp(r->name, "main") && (!r->parent_scope || r->parent_scope->kind == sck_file);
-  return r->has_external_name || r->linkage == lk_c || r->is_kernel || is_main || is_builtin_routine(r);
+  const bool is_given = r->has_external_name && !r->is_kernel;
+  return is_given || r->linkage == lk_c || is_main || is_builtin_routine(r);
 }
 
 } // namespace
@@ -460,12 +464,37 @@ std::string variable_code(const il_variable* v) {
 
 struct renaming { source_corresp* entity; std::string name; };
 
+// What debuggers and hosts call an instance, "Box<int>". Later its arguments are types of C.
+void keep_source_name(const il_type* type) {
+  type = skip_typerefs(type);
+  while (type->kind == tk_pointer || type->kind == tk_array)
+    type = skip_typerefs(type->kind == tk_pointer ? type->pointed_type : type->element_type);
+  const il_template_arg* arg = is_class_kind(type->kind) ? type->class_supplement->template_args : nullptr;
+  if (!arg || type->class_supplement->source_name) return;
+  text_output_control out;
+  out.spell_types = !opt.opencl_level;
+  out.text = source_name(type);
+  for (char separator = '<'; arg; arg = arg->next, separator = ',') {
+    out.text += separator;
+    if (arg->kind == tak_type) type_to_text(arg->type, out);
+    else if (arg->kind == tak_nontype) constant_to_text(arg->constant, false, out);
+    else out.text += source_name(arg->assoc_template);
+  }
+  type->class_supplement->source_name = copy_string_to_il(true, (out.text + '>').c_str());
+}
+
 class naming {
  public:
   void scope(il_scope* scope) {
     const bool is_outermost = scope->kind == sck_file;
     for (il_routine* r = scope->routines; r; r = r->next)
-      if (!keeps_its_name(r)) renamings_.push_back({r, routine_code(r)});
+      if (!keeps_its_name(r)) {
+        renamings_.push_back({r, routine_code(r)});
+        if (r->is_kernel) kernels_.push_back({r, r->name});
+      }
+    for (const il_routine* r = scope->routines; r; r = r->next)
+      if (r->is_kernel)
+        for (const il_param_type* p = routine_supplement_of(r).param_types; p; p = p->next) keep_source_name(p->type);
     for (il_variable* v = scope->variables; v; v = v->next)
       if (!keeps_its_name(v) && (!is_outermost || is_private(v))) renamings_.push_back({v, variable_code(v)});
     types(scope->types);
@@ -477,6 +506,7 @@ class naming {
     for (il_type* type = first; type; type = type->next) {
       const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
       if (!is_class && !is_enum) continue;
+      if (opt.debuginfo) keep_source_name(type);
       std::vector<std::string> outer;
       add_outer_components(type->parent_scope, outer);
       if (!outer.empty() || !type->name || (is_class && type->class_supplement->template_args))
@@ -500,6 +530,7 @@ class naming {
       r.entity->name = copy_string_to_il(true, compressed(r.name).c_str());
       r.entity->has_external_name = true;
     }
+    for (const renaming& kernel : kernels_) rename_kernel(kernel.name, kernel.entity->name);
   }
 
  private:
@@ -511,7 +542,7 @@ class naming {
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) block(nested, routine, number);
   }
 
-  std::vector<renaming> renamings_;
+  std::vector<renaming> renamings_, kernels_;            // kernels: with the names that they had
 };
 
 } // namespace
@@ -527,6 +558,17 @@ std::string linker_name(const source_corresp* entity, il_entry_kind kind) {
   }
   const auto* type = kind == iek_type ? static_cast<const il_type*>(entity) : nullptr;
   return type && type->kind != tk_typeref ? class_code(type) : qualified_name(entity);
+}
+
+std::string table_name(const il_type* class_type, const il_base_class* base) {
+  std::string name = "__vtbl__";
+  if (base) {                          // the way to it tells it from others of its type
+    std::string way;
+    for (const il_derivation_step* step = preferred_path(base); step; step = step->next)
+      way += (way.empty() ? "" : "__") + class_code(step->base_class->type);
+    name += with_length(way + (base->is_virtual ? "__A" : "")) + "__";
+  }
+  return compressed(name + class_code(class_type));
 }
 
 void name_entities(il_scope* file_scope) {

@@ -250,13 +250,8 @@ il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   il_variable*& table = lowering.tables[{class_type, base}];
   if (table) return table;
   const file_scope_region there;
-  std::string name = "__vtbl__";
-  if (base)
-    name += std::to_string(strlen(base->type->name ? base->type->name : "")) +
-            (base->type->name ? base->type->name : "") + "__";
-  name += class_type->name ? class_type->name : "";
   const std::vector<il_constant*> entries = table_builder(class_type).build(base);
-  return table = make_generated_table(name, make_qualified_type(table_entry_type(), tq_const), entries);
+  return table = make_generated_table(table_name(class_type, base), make_qualified_type(table_entry_type(), tq_const), entries);
 }
 
 void body_lowering::return_base_of_result(il_routine* function, const il_base_class* base, il_type* result,

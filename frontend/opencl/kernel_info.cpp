@@ -2,6 +2,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -17,6 +18,25 @@ void set_sizes(uint64_t (&sizes)[3], uint64_t x, uint64_t y, uint64_t z) { sizes
 
 // On hosts, functions of OpenCL 2.0 exchange values through the first bytes of the group's memory.
 static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= 4; }
+
+void give_kernel_its_name(il_routine* kernel, const symbol* s) {
+  if (!is_cplusplus() || kernel->linkage == lk_c || kernel->has_external_name) return;
+  if (opt.mangle_minimum && !s->is_overload_member && !kernelInfos.kernelNames.count(kernel->name)) {
+    kernel->linkage = lk_c;
+    return;
+  }
+  kernel->alt_name = kernel->name;
+  kernel->has_external_name = true;
+  const std::string name = kernel->name + ("__" + std::to_string(kernelInfos.kernelNames.size()));
+  kernel->name = copy_string_to_il(true, name.c_str());
+}
+
+void rename_kernel(const std::string& from, const std::string& to) {
+  if (auto info = kernelInfos.infos.extract(from)) {
+    info.key() = to;
+    kernelInfos.infos.insert(std::move(info));
+  }
+}
 
 void registerFunction(const il_routine* kernel) {
   const bool isNew = kernelInfos.kernelNames.insert(kernel->name).second;
@@ -52,11 +72,11 @@ void setWavesPerSimdHint(const il_routine* routine, uint64_t value) {
   info.hasWavesPerSimdHint = true;
 }
 
-void setMaxConstantSize(const char* function, const char* parameter, uint32_t size) {
-  kernelInfos.infos[function].maxConstantSizes[parameter] = size;
+void setMaxConstantSize(const il_routine* routine, const char* parameter, uint32_t size) {
+  info_of(routine).maxConstantSizes[parameter] = size;
 }
 
-void setCoarseAttribute(const char* function, const char* text) { kernelInfos.infos[function].coarse = text; }
+void setCoarseAttribute(const il_routine* routine, const char* text) { info_of(routine).coarse = text; }
 
 uint64_t recordKernelLocalVariable(const il_routine* kernel, const char* name, uint64_t size, uint64_t alignment,
                                    bool is_region) {
@@ -76,7 +96,7 @@ bool functionHasKernelLocals(const il_routine* routine) {
 
 void kernelInfoEndOfUnit(il_scope* file_scope) {
   for (il_routine* routine = file_scope->routines; routine; routine = routine->next) {
-    if (!routine->name || !kernelInfos.kernelNames.count(routine->name)) continue;
+    if (!routine->name || !routine->is_kernel) continue;
     routine->name = copy_string_to_il(false, (kPrefix + std::string(routine->name) + kSuffix).c_str());
     skip_typerefs(routine->type)->routine_supplement->calling_convention = cc_cl_kernel_call;
   }

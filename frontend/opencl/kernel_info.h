@@ -2,8 +2,10 @@
 // local and region variables that were moved out of their bodies. The parser notes it while it reads; the translator
 // asks at the end of the run.
 //
-// All of it is kept under the routine's source name. The wrap-up of a unit gives kernels the names that code generators
-// expect, but in SPIR mode: "f" becomes "__OpenCL_f_kernel", and isKernelRoutine gives "f" back.
+// All of it is kept under the routine's name, by which hosts ask for it: in C++, too, that's the plain one. Of several
+// kernels with one name all but the first have names that say what they take. Until lowering makes those, numbers tell
+// them apart. The end of a run gives kernels the names that code generators expect, but in SPIR mode: "f" becomes
+// "__OpenCL_f_kernel", and isKernelRoutine gives "f" back.
 #pragma once
 #include <map>
 #include <set>
@@ -39,14 +41,16 @@ struct KernelInfoRegistry {            // of a run
 extern thread_local KernelInfoRegistry& kernelInfos;
 
 // The parser's side.
+void give_kernel_its_name(il_routine* kernel, const symbol* s);        // once, in front of all that follows
+void rename_kernel(const std::string& from, const std::string& to);    // what is noted of it goes along
 void registerFunction(const il_routine* kernel);
 void setReqdWorkGroupSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
 void setWorkGroupSizeHint(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
 void setReqdWorkRegionSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
 void setVecTypeHint(const il_routine* routine, il_type* type, bool is_signed);
 void setWavesPerSimdHint(const il_routine* routine, uint64_t value);
-void setMaxConstantSize(const char* function, const char* parameter, uint32_t size);
-void setCoarseAttribute(const char* function, const char* text);
+void setMaxConstantSize(const il_routine* routine, const char* parameter, uint32_t size);
+void setCoarseAttribute(const il_routine* routine, const char* text);
 // Gives a moved variable its place in the kernel's local or region memory; the result is its offset there.
 uint64_t recordKernelLocalVariable(const il_routine* kernel, const char* name, uint64_t size, uint64_t alignment,
                                    bool is_region);

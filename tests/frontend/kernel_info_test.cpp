@@ -29,6 +29,7 @@ TEST_F(KernelInfos, kernelsAreRenamedAtTheEndAndFoundByTheirSourceName) {
   other->type = kernel->type;
   il.header.primary_scope->routines.append(kernel);
   il.header.primary_scope->routines.append(other);
+  kernel->is_kernel = true;
   registerFunction(kernel);
   setReqdWorkGroupSize(kernel, 8, 4, 1);
   kernelInfoEndOfUnit(il.header.primary_scope);

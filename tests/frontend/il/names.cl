@@ -1,0 +1,59 @@
+// What C++'s functions and variables are called once they are C.
+// RUN: %fe --opencl=0 --c++ --il %s | FileCheck %s
+// RUN: %fe --opencl=0 --c++ --c++11 -DMODERN --il %s | FileCheck %s --check-prefix CLOSURES
+// RUN: %ir --opencl=0 --march=x86-64 --c++ %s | FileCheck %s --check-prefix VARIABLES
+
+// CHECK-DAG: function f__FiN21:
+int f(int a, int b, int c) { return a; }
+// CHECK-DAG: function f__FicT1e:
+int f(const int a, char b, int c, ...) { return a; }
+// CHECK-DAG: function f__FRA3_CiPCPi:
+void f(const int (&a)[3], int *const *b) {}
+namespace N {
+struct Vec {
+  int x;
+  Vec(int a);
+  ~Vec();
+  int g(int a) const;
+  static int h();
+  Vec operator+(const Vec &o);
+  operator int() const;
+};
+// CHECK-DAG: function __ct__Q2_1N3VecFi:
+Vec::Vec(int a) : x(a) {}
+// CHECK-DAG: function __dt__Q2_1N3VecFv:
+Vec::~Vec() {}
+// CHECK-DAG: function g__Q2_1N3VecCFi:
+// VARIABLES-DAG: @calls__L0__g__Q2_1N3VecCFi = internal
+// VARIABLES-DAG: @calls__L1__g__Q2_1N3VecCFi = internal
+int Vec::g(int a) const { static int calls; { static int calls; x + ++calls; } return a + ++calls; }
+// CHECK-DAG: function h__Q2_1N3VecSFv:
+int Vec::h() { return 1; }
+// CHECK-DAG: function __pl__Q2_1N3VecFRCQ2_1N3Vec:
+Vec Vec::operator+(const Vec &o) { return x + o.x; }
+// CHECK-DAG: function __opi__Q2_1N3VecCFv:
+Vec::operator int() const { return x; }
+}
+// An instance says what its template takes, and so differs from the function behind it.
+// CHECK-DAG: function add__tm__2_i__FZ1ZY{{.*}}_Z1Z:
+template <class T> struct Same { typedef T type; };
+template <class T> T add(T a, typename Same<T>::type b) { return a; }
+int first() { return add(1, 2); }
+// CHECK-DAG: function add__tm__2_i__FZ1Zi_Z1Z:
+template <class T> T add(T a, int b) { return b; }
+int second() { return add(1, 2); }
+// VARIABLES-DAG: @__vtbl__5Shape =
+// VARIABLES-DAG: @__vtbl__7_5Other__5Round =
+struct Shape { virtual int area() { return 1; } };
+struct Other { virtual int length() { return 1; } };
+struct Round : Shape, Other { int area() { return 2; } int length() { return 2; } };
+int areas() { Shape s; Round r; Shape *p = &s; Other *o = &r; return p->area() + o->length(); }
+
+// Where there are closures, they can carry names to other units.
+// CLOSURES-DAG: function own__{{[0-9]+}}__INTERNAL_8_names_cl_{{[0-9a-f]+}}Fi:
+static int own(int x) { return x; }
+#ifdef MODERN
+// CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul1_Fi__L0__closures__FiCFi:
+// CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul2_Fc__L0__closures__FiCFc:
+int closures(int x) { auto a = [=](int y) { return x + y; }; auto b = [=](char y) { return x + y; }; return a(1) + b('b') + own(3); }
+#endif
