@@ -31,6 +31,7 @@ enum Kind : uint8_t {
   Uint,
   Uint4,
   Lead,
+  Flags,        // the lead, an int whatever its sign: compilers differ in how they declare them
   ConstLead,
   VolatileLead,
   OtherMemory,  // const, in global memory when the lead is in local memory, and the other way round
@@ -63,8 +64,8 @@ constexpr LibFuncRule kRules[] = {
 // Overloads with fewer leads: images read without a sampler, barriers without a scope.
 constexpr LibFuncRule kAlternatives[] = {
     LIB_FUNC(read_imagef, 1, 0, Lead, Coordinates) LIB_FUNC(read_imagei, 1, 0, Lead, Coordinates)
-        LIB_FUNC(read_imageui, 1, 0, Lead, Coordinates) LIB_FUNC(sub_group_barrier, 1, 0, Lead)
-            LIB_FUNC(work_group_barrier, 1, 0, Lead)};
+        LIB_FUNC(read_imageui, 1, 0, Lead, Coordinates) LIB_FUNC(sub_group_barrier, 1, 0, Flags)
+            LIB_FUNC(work_group_barrier, 1, 0, Flags)};
 #undef LIB_FUNC
 
 const LibFuncRule& mainRule(LibFunc id) { return kRules[unsigned(id)]; }
@@ -98,7 +99,8 @@ LibFuncParam makeParam(Kind kind, LibFuncParam lead, bool is64Bit) {
     case Size: return {is64Bit ? LF_U64 : LF_U32};
     case Uint: return {LF_U32};
     case Uint4: return {LF_U32, 4};
-    case Lead: return lead;
+    case Lead:
+    case Flags: return lead;
     case ConstLead: lead.qualifiers |= LF_CONST; return lead;
     case VolatileLead: lead.qualifiers |= LF_VOLATILE; return lead;
     case OtherMemory: {
@@ -111,8 +113,10 @@ LibFuncParam makeParam(Kind kind, LibFuncParam lead, bool is64Bit) {
         case LF_IMAGE1D:
         case LF_IMAGE1D_BUFFER: return {LF_I32};
         case LF_IMAGE1D_ARRAY:
-        case LF_IMAGE2D: return {LF_I32, 2};
+        case LF_IMAGE2D:
+        case LF_IMAGE2D_DEPTH: return {LF_I32, 2};
         case LF_IMAGE2D_ARRAY:
+        case LF_IMAGE2D_ARRAY_DEPTH:
         case LF_IMAGE3D: return {LF_I32, 4};
         default: return {LF_I32, lead.vectorSize};
       }
@@ -157,6 +161,8 @@ constexpr struct {
     {LF_U32, "u32", "j"},
     {LF_U64, "u64", "m"},
     // Longer names stand before those that they contain.
+    {LF_IMAGE2D_ARRAY_DEPTH, "image2dad", "21ocl_image2darraydepth"},
+    {LF_IMAGE2D_DEPTH, "image2dd", "16ocl_image2ddepth"},
     {LF_IMAGE1D_ARRAY, "image1da", "16ocl_image1darray"},
     {LF_IMAGE1D_BUFFER, "image1db", "17ocl_image1dbuffer"},
     {LF_IMAGE2D_ARRAY, "image2da", "16ocl_image2darray"},
@@ -337,6 +343,7 @@ bool LibFuncDescriptor::describe(StringRef name, ArrayRef<LibFuncParam> paramete
     if (!rule->leads[i]) continue;
     leads[i] = parameters[rule->leads[i] - 1];
     if (leads[i].type == LF_NONE) return false;
+    if (rule->parameters[rule->leads[i] - 1] == Flags) leads[i].type = LF_I32;
     if (rule->leadCount() > 1 || leads[i].vectorSize > 1 || leads[i].qualifiers) continue;
     for (unsigned k = 0; k < parameters.size() && k < 5; ++k)
       if (rule->parameters[k] == Lead && parameters[k].type == leads[i].type && !parameters[k].qualifiers)
@@ -460,6 +467,8 @@ static LibFuncType objectTypeOf(const StructType& type) {
       .Case("image2d_t", LF_IMAGE2D)
       .Case("image2d_array_t", LF_IMAGE2D_ARRAY)
       .Case("image3d_t", LF_IMAGE3D)
+      .Case("image2d_depth_t", LF_IMAGE2D_DEPTH)
+      .Case("image2d_array_depth_t", LF_IMAGE2D_ARRAY_DEPTH)
       .Case("counter32_t", LF_COUNTER32)
       .Case("counter64_t", LF_COUNTER64)
       .Default(LF_NONE);

@@ -59,6 +59,8 @@ enum LibFuncType : uint8_t {
   LF_EVENT,
   LF_COUNTER32,  // counters that all work-items of a device share
   LF_COUNTER64,
+  LF_IMAGE2D_DEPTH,
+  LF_IMAGE2D_ARRAY_DEPTH,
 };
 
 enum LibFuncQualifier : uint8_t { LF_SPACE_MASK = 15, LF_CONST = 16, LF_VOLATILE = 32 };

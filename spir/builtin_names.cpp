@@ -30,7 +30,7 @@ SmallVector<bool, 8> argumentUnsignedFlags(StringRef demangled) {
   SmallVector<bool, 8> flags;
   for (const StringRef item : items)
     if (!item.contains('*') || !item.contains("AS"))
-      flags.push_back(any_of(ArrayRef<StringRef>{"unsigned", "uchar", "ushort", "uint", "ulong"},
+      flags.push_back(any_of(ArrayRef<StringRef>{"unsigned", "uchar", "ushort", "uint", "ulong", "size_t"},
                              [&](StringRef word) { return item.contains(word); }));
   return flags;
 }
@@ -84,6 +84,17 @@ void rename(Function& function, const std::string& name, const LibFuncDescriptor
   if (function.use_empty()) function.eraseFromParent();
 }
 
+std::string libraryName(const LibFuncDescriptor& builtin, StringRef baseName, ArrayRef<LibFuncParam> parameters) {
+  constexpr uint8_t kRegion = 5;
+  std::string name = builtin.mangle({});
+  if (baseName == "work_group_broadcast")  // a type for each dimension
+    for (size_t i = 2; i < parameters.size(); ++i) name += name.substr(name.rfind('_'));
+  if (baseName.startswith("async_work_group") &&
+      (parameters[0].qualifiers == kRegion || parameters[1].qualifiers == kRegion))
+    name.insert(name.rfind('_') + 2, 1, "pgclr"[parameters[1].qualifiers - 1]);  // "_gri8": from region memory
+  return name;
+}
+
 }  // namespace
 
 void spir::renameBuiltins(Module& module) {
@@ -112,7 +123,7 @@ void spir::renameBuiltins(Module& module) {
     const bool isKnown = builtin.describe(baseName, parameters);
     if (dumps) errs() << "[map] " << demangled << "\n";
     if (!isKnown && !allAreMangled && baseName != "printf") continue;
-    const std::string name = isKnown ? builtin.mangle({}) : baseName.str();
+    const std::string name = isKnown ? libraryName(builtin, baseName, parameters) : baseName.str();
     dumpBuiltinName(name, mangled);
     if (!name.empty()) rename(function, name, isKnown ? &builtin : nullptr);
   }

@@ -93,3 +93,4 @@ uint get_sub_group_id(void) { return 0; }
 uint get_sub_group_local_id(void) { return idInGroup(); }
 
 void __atomic_work_item_fence(uint flags, int order, int scope) { __atomic_thread_fence(__ATOMIC_SEQ_CST); }
+void atomic_work_item_fence(uint flags, int order, int scope) { __atomic_thread_fence(__ATOMIC_SEQ_CST); }  // from SPIR

@@ -35,6 +35,7 @@ static __constant struct {
     {2, {0, NONE, NONE, ONE}, {0, 3}},       // Rx
     {3, {0, 1, NONE, ONE}, {0, 1, 3}},       // RGx
     {4, {0, 1, 2, ONE}, {0, 1, 2, 3}},       // RGBx
+    {1, {0, NONE, NONE, ONE}, {0}},          // DEPTH
 };
 static __constant uchar kBytes[] = {1, 2, 1, 2, 0, 0, 0, 1, 2, 4, 1, 2, 4, 2, 4};  // of a channel, by its type
 
@@ -88,7 +89,7 @@ INLINE uint channelAsUint(const __global uchar* p, uint type) {
       } else {                                                                                                   \
         for (int i = 0; i < kOrders[order].channels; ++i) stored[i] = channelAs##name(p + i * kBytes[type], type); \
       }                                                                                                          \
-    } else if (order >= 10) {                                                                                    \
+    } else if (order >= 10 && order <= 12) {                                                                                    \
       return 0; /* the orders with padding have no border that is opaque */                                      \
     }                                                                                                            \
     __constant const uchar* from = kOrders[order].read;                                                          \
@@ -212,24 +213,27 @@ PUT(uint, )
 #define WIDE_(c, zero) (c, zero, zero, zero)
 #define WIDE_2(c, zero) (c, zero, zero)
 #define WIDE_4(c, zero) (c)
-#define KIND(kind, axes, isArray, w)                                                                           \
-  READS(kind, axes, isArray, w, float, f) READS(kind, axes, isArray, w, int, i)                                \
-  READS(kind, axes, isArray, w, uint, ui)                                                                      \
+#define KIND(kind, axes, isArray, w) TYPED(kind, axes, isArray, w, float4, )
+#define DEPTH_KIND(kind, isArray, w) TYPED(kind, 2, isArray, w, float, .x)
+#define TYPED(kind, axes, isArray, w, color, part)                                                             \
+  ACCESSES(kind, axes, isArray, w, float, f, color, part)                                                      \
+  ACCESSES(kind, axes, isArray, w, int, i, int4, )                                                             \
+  ACCESSES(kind, axes, isArray, w, uint, ui, uint4, )                                                          \
   PURE int __get_image_width_##kind(ImagePointer image) { return image->width; }                              \
   PURE int __get_image_channel_order_##kind(ImagePointer image) { return image->order; }                      \
   PURE int __get_image_channel_data_type_##kind(ImagePointer image) { return image->type; }
-#define READS(kind, axes, isArray, w, element, e)                                                              \
-  element##4 __read_image##e##_##kind(ImagePointer image, int##w c) {                                          \
-    return fetch_##element(image, 0, (int4)WIDE_##w(c, 0), axes, isArray);                                     \
+#define ACCESSES(kind, axes, isArray, w, element, e, color, part)                                              \
+  color __read_image##e##_##kind(ImagePointer image, int##w c) {                                               \
+    return fetch_##element(image, 0, (int4)WIDE_##w(c, 0), axes, isArray)part;                                 \
   }                                                                                                            \
-  element##4 __read_image##e##_##kind##_##w##i32(ImagePointer image, uint sampler, int##w c) {                 \
-    return fetch_##element(image, sampler, (int4)WIDE_##w(c, 0), axes, isArray);                               \
+  color __read_image##e##_##kind##_##w##i32(ImagePointer image, uint sampler, int##w c) {                      \
+    return fetch_##element(image, sampler, (int4)WIDE_##w(c, 0), axes, isArray)part;                           \
   }                                                                                                            \
-  element##4 __read_image##e##_##kind##_##w##f32(ImagePointer image, uint sampler, float##w c) {               \
-    return sample_##element(image, sampler, (float4)WIDE_##w(c, 0), axes, isArray);                            \
+  color __read_image##e##_##kind##_##w##f32(ImagePointer image, uint sampler, float##w c) {                    \
+    return sample_##element(image, sampler, (float4)WIDE_##w(c, 0), axes, isArray)part;                        \
   }                                                                                                            \
-  void __write_image##e##_##kind(ImagePointer image, int##w c, element##4 color) {                             \
-    put_##element(image, (int4)WIDE_##w(c, 0), color, axes, isArray);                                          \
+  void __write_image##e##_##kind(ImagePointer image, int##w c, element##4 texel) {                             \
+    put_##element(image, (int4)WIDE_##w(c, 0), texel, axes, isArray);                                          \
   }
 KIND(image1d, 1, false, )
 KIND(image1da, 1, true, 2)
@@ -237,13 +241,19 @@ KIND(image1db, 1, false, )
 KIND(image2d, 2, false, 2)
 KIND(image2da, 2, true, 4)
 KIND(image3d, 3, false, 4)
+DEPTH_KIND(image2dd, false, 2)
+DEPTH_KIND(image2dad, true, 4)
 
-PURE int __get_image_height_image2d(ImagePointer image) { return image->height; }
-PURE int __get_image_height_image2da(ImagePointer image) { return image->height; }
+#define FLAT(kind)                                                                   \
+  PURE int __get_image_height_##kind(ImagePointer image) { return image->height; }   \
+  PURE int2 __get_image_dim_##kind(ImagePointer image) { return (int2)(image->width, image->height); }
+FLAT(image2d)
+FLAT(image2da)
+FLAT(image2dd)
+FLAT(image2dad)
 PURE int __get_image_height_image3d(ImagePointer image) { return image->height; }
 PURE int get_image_depth(ImagePointer image) { return image->depth; }
-PURE int2 __get_image_dim_image2d(ImagePointer image) { return (int2)(image->width, image->height); }
-PURE int2 __get_image_dim_image2da(ImagePointer image) { return (int2)(image->width, image->height); }
 PURE int4 __get_image_dim_image3d(ImagePointer image) { return (int4)(image->width, image->height, image->depth, 0); }
 PURE size_t __get_image_array_size_image1da(ImagePointer image) { return image->arraySize; }
 PURE size_t __get_image_array_size_image2da(ImagePointer image) { return image->arraySize; }
+PURE size_t __get_image_array_size_image2dad(ImagePointer image) { return image->arraySize; }

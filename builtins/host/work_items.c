@@ -33,6 +33,19 @@ QUERY(get_num_groups, groupCount, 1)
 QUERY(get_group_id, groupId, 0)
 QUERY(get_global_offset, globalOffset, 0)
 
+// The last group may be smaller than the others.
+CONST size_t get_enqueued_local_size(uint d) {
+  const WorkItem* w = ___zor_host->workItem();
+  return d > 2 ? 1 : !w->groupId[d] ? w->localSize[d] : (w->globalId[d] - w->globalOffset[d] - w->localId[d]) / w->groupId[d];
+}
+CONST size_t get_global_linear_id(void) {
+  const WorkItem* w = ___zor_host->workItem();
+  size_t id = 0;
+  for (int d = 2; d >= 0; --d) id = id * w->globalSize[d] + w->globalId[d] - w->globalOffset[d];
+  return id;
+}
+CONST size_t get_local_linear_id(void) { return idInGroup(); }
+
 void __zor_barrier(uint flags) { ___zor_host->barrier(flags); }
 
 // Kernels whose work-items wait are known by their calls of this function: whatever waits calls it.

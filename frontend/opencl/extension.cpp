@@ -45,7 +45,18 @@ void declare_atomic_types() {
   define("ATOMIC_VAR_INIT", "");
 }
 
+// Some have a second name. e itself: this one hasn't.
+opencl_extension other_name_of(opencl_extension e) {
+  constexpr opencl_extension kPairs[][2] = {{ext_cl_khr_fp64, ext_cl_zor_fp64},
+                                            {ext_cl_zor_atomic_counters32, ext_cl_ext_atomic_counters_32},
+                                            {ext_cl_zor_atomic_counters64, ext_cl_ext_atomic_counters_64}};
+  for (const auto& [one, other] : kPairs)
+    if (e == one || e == other) return e == one ? other : one;
+  return e;
+}
+
 void on_first_enabled(opencl_extension e) {
+  if (extensions.rows[other_name_of(e)].was_enabled) return;
   if (e == ext_cl_zor_semaphore) opencl_types.sema_type = make_opaque_opencl_type("sema_t");
   if (e == ext_cl_zor_c11_atomics) declare_atomic_types();
   if (e == ext_cl_zor_region_address_space) {
@@ -60,7 +71,6 @@ void on_first_enabled(opencl_extension e) {
                                   bfk_printf);
   }
   if ((e != ext_cl_khr_fp64 && e != ext_cl_zor_fp64) || lex.double_is_keyword) return;
-  if (extensions.rows[e == ext_cl_khr_fp64 ? ext_cl_zor_fp64 : ext_cl_khr_fp64].was_enabled) return;
   enter_keyword("double", tok_double);
   declare_opencl_vector_typedefs_for(float_type(fk_double));
   define("DBL_RADIX", "2");

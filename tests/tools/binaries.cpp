@@ -5,7 +5,7 @@
 //
 // tests/same_binaries.sh has two builds write the same files, and read each other's.
 //
-//     build/binaries compile ARCHITECTURE CHIP [OPTIONS FILE]...   FILE.elf of each program, or FILE.log: what is wrong
+//     build/binaries compile ARCHITECTURE CHIP [OPTIONS FILE]...   FILE.elf of each program, and FILE.log
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -129,10 +129,8 @@ void compile(const char* arch, const char* chip, const char* options, const std:
   vtcInsertSection(compiler, binary, text.data(), text.size(), isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
   const VtcBinaryType from = isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_TEXT;
   const VtcBinaryType to = strstr(options, "-fno-use-jit") ? VTC_TYPE_CG : VTC_TYPE_ISA;  // x86 assembly is text
-  if (vtcCompile(compiler, binary, options, from, to, nullptr))
-    std::ofstream(file + ".log") << vtcGetCompilerLog(compiler);
-  else
-    vtcWriteToFile(binary, (file + ".elf").c_str());
+  if (!vtcCompile(compiler, binary, options, from, to, nullptr)) vtcWriteToFile(binary, (file + ".elf").c_str());
+  std::ofstream(file + ".log") << vtcGetCompilerLog(compiler);
   vtcBinaryFini(binary);
 }
 
