@@ -53,6 +53,7 @@ IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uin
                            {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
                             choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
   if (choice && choice->isOfRange) load->opData[0] = choice->id + 1;
+  load->opData[1] = !choice;  // the program itself names it
   EmitInst(load);
   return IRSource(dwords);
 }

@@ -1,6 +1,7 @@
 // Operations of the compiler's own that became instructions only now, and markers that have no code.
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
+#include "sc/target/shader_interface.h"
 
 namespace sc {
 
@@ -158,22 +159,6 @@ void SCAssembler::EncodeLaneIndex(const SCInst* inst, uint32_t lowMask, uint32_t
 
 // ---- Inputs: what the driver must put into scalar registers is recorded for it
 
-namespace {
-
-constexpr int32_t kNotUserData = -1, kUnknown = -2;
-
-int32_t UserDataClass(uint32_t kind) {
-  if (kind >= 1 && kind <= 10) return kind - 1;
-  if (kind >= 11 && kind <= 19) return kind + 5;
-  if (kind >= 29 && kind <= 32) return kind - 4;
-  if (kind == 33) return 30;
-  if (kind >= 35 && kind <= 37) return kind - 3;
-  if (kind >= 44 && kind <= 46) return kind - 8;
-  return kind == 0 || (kind >= 38 && kind <= 43) || kind == 47 ? kNotUserData : kUnknown;
-}
-
-}  // namespace
-
 // The hardware fills vector registers up to the last one that a stage asks for.
 void SCAssembler::NoteHardwareInput(const SCOperand* place) {
   const uint32_t last = place->reg + (place->size + 3) / 4 - 1;
@@ -190,6 +175,7 @@ void SCAssembler::NoteHardwareInput(const SCOperand* place) {
 void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
   const SCOperand* place = inst->GetDst();
   int32_t dataClass = UserDataClass(inst->markerKind);
+  constexpr int32_t kUnknown = -2;
   Check(dataClass != kUnknown);
   if (inst->markerKind == 0 && place && place->kind == kind::Vgpr) NoteHardwareInput(place);
   if (dataClass < 0 || compiler->cfg->userDataIsRecorded || !place || place->kind != kind::Sgpr) return;

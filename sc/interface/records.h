@@ -127,9 +127,9 @@ struct SCStaticDescriptor {
 
 // Bits of SCShaderDescription::launchModeFlags.
 enum SCLaunchMode : uint32_t {
-  SCLaunchImmediateSupport = 1u << 0,
-  SCLaunchSrdTableSupport = 1u << 1,
-  SCLaunchImmediateSupportExt = 1u << 2,
+  SCLaunchImmediateSupport = 1u << 0,         // descriptors may lie in user registers
+  SCLaunchSrdTableSupport = 1u << 1,          // … and addresses of tables
+  SCLaunchImmediateSupportExt = 1u << 2,      // the same for the extended table
   SCLaunchSrdTableSupportExt = 1u << 3,
   SCLaunchIndirectResource = 1u << 4,
   SCLaunchIndirectIntResource = 1u << 5,
@@ -190,8 +190,8 @@ struct SCShaderDescription {
   uint32_t userElementCapacity;     // 64  entries that the table holds (or, given by the client, uses)
   uint32_t spare65;                 // 65
   SCWidePointer<UserDataElement> userElements;           // 66
-  uint32_t extUserElementCount;     // 68
-  uint32_t spare69;                 // 69
+  uint32_t extUserElementCount;     // 68  likewise, of the extended table's
+  uint32_t extUserDataSize;         // 69  bytes that the extended table may have
   SCWidePointer<UserDataElement> extUserElements;        // 70
   uint32_t staticDescriptorCount;   // 72
   uint32_t spare73;                 // 73

@@ -147,11 +147,21 @@ void SCInterface::ShareWithCalledProgram() {
 
 // ---- Our own layout
 
-// Elements lie in registers if the client allows it. When they are too many, the kind that takes the most room gets a
-// table instead, and so on.
+// Beside the registers, the client may have a table for what finds no room there.
+bool SCInterface::MayExtend() const {
+  const SCShaderDescription* stage = compiler->description();
+  return stage->launchModeFlags & (SCLaunchImmediateSupportExt | SCLaunchSrdTableSupportExt) &&
+         stage->extUserElementCount && stage->extUserElements && stage->extUserDataSize;
+}
+
+// Descriptors lie there themselves if the client allows it. When they are too many, the kind that takes the most room
+// gets a table of its own instead, and so on.
 void SCInterface::ChooseForms() {
   const SCShaderDescription* stage = compiler->description();
-  const bool immediates = stage->launchModeFlags & SCLaunchImmediateSupport;
+  const bool extends = MayExtend() && stage->launchModeFlags & SCLaunchImmediateSupportExt;
+  const bool immediates = extends || stage->launchModeFlags & SCLaunchImmediateSupport;
+  const uint32_t room = compiler->targetInfo->GetUserDataLimit() + (extends ? stage->extUserDataSize / 4 : 0),
+                 most = stage->userElementCapacity + (extends ? stage->extUserElementCount : 0);
   struct Use {
     SCInterfaceKindDescriptor* kind;
     uint32_t dwords;
@@ -178,38 +188,64 @@ void SCInterface::ChooseForms() {
   }
   std::stable_sort(movable.begin(), movable.end(), [](const Use& a, const Use& b) { return a.dwords > b.dwords; });
   for (const Use& use : movable) {
-    if (needed <= compiler->targetInfo->GetUserDataLimit() && elements <= stage->userElementCapacity) break;
+    if (needed <= room && elements <= most) break;
     use.kind->forcedTable = true;
     needed += PointerDwords(SCElementKind(use.kind->key)) - use.dwords;
     elements += 1 - use.kind->ids.size();
   }
 }
 
-// The largest first, each aligned to its size; small ones fill the gaps.
 void SCInterface::Place() {
-  const uint32_t limit = compiler->targetInfo->GetUserDataLimit();
-  const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
-  const bool hasTables = compiler->description()->launchModeFlags & SCLaunchSrdTableSupport;
-  Vector<SCInterfaceBase*> elements(compiler->passArena());
+  const SCShaderDescription* stage = compiler->description();
+  Vector<Placed> elements(compiler->passArena());
+  auto add = [&](SCInterfaceBase* element, SCElementKind kind, bool isPointer) {
+    const uint32_t flags = stage->launchModeFlags;
+    const bool hasTable = RowOf(kind).tableCode && RowOf(kind).tableCode != RowOf(kind).immediateCode;
+    const bool mayLieInRegisters = !hasTable || kind == SCElementKind::InternalGlobalTable ||
+                                   flags & (isPointer ? SCLaunchSrdTableSupport : SCLaunchImmediateSupport);
+    const bool mayExtend = flags & (isPointer ? SCLaunchSrdTableSupportExt : SCLaunchImmediateSupportExt);
+    elements.PushBack({element, mayLieInRegisters, mayExtend && !RowOf(kind).fixed});
+  };
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
     if (kind->forcedTable) {
       if (kind->laidOut) continue;
-      if (!hasTables && IsPointerCode(RowOf(number).tableCode) && number != SCElementKind::InternalGlobalTable)
-        compiler->FatalError(SCFatalUserDataLayout);
       kind->elementCode = IsIndirect(number) ? RowOf(number).indirectCode : RowOf(number).tableCode;
       kind->size = PointerDwords(number);
-      elements.PushBack(kind);
+      add(kind, number, IsPointerCode(RowOf(number).tableCode));
     } else {
       for (SCInterfaceIdDescriptor* id : kind->ids) {
         if (id->laidOut) continue;
         id->elementCode = RowOf(number).immediateCode;
-        elements.PushBack(id);
+        add(id, number, false);
       }
     }
   }
-  if (elements.size() > compiler->description()->userElementCapacity) compiler->FatalError(SCFatalUserDataLayout);
+  if (PlaceInRegisters(elements, false)) return;
+  if (!MayExtend()) compiler->FatalError(SCFatalUserDataLayout);
+  SCInterfaceIdDescriptor* table = GetOrCreateIdDescriptor(SCElementKind::ExtendedUserData, kExtendedTable);
+  table->elementCode = RowOf(SCElementKind::ExtendedUserData).immediateCode;
+  table->size = PointerDwords(SCElementKind::ExtendedUserData);
+  elements.PushBack({table, true, false});
+  if (!PlaceInRegisters(elements, true)) compiler->FatalError(SCFatalUserDataLayout);
+  uint32_t end = 0;
+  for (const Placed& placed : elements) {
+    SCInterfaceBase* element = placed.element;
+    if (element->laidOut) continue;
+    element->location = end;
+    element->parent = kExtendedTable;
+    element->typed = element->laidOut = true;
+    end += element->size;
+  }
+  if (end > stage->extUserDataSize / 4) compiler->FatalError(SCFatalUserDataLayout);
+}
+
+// The largest first, each aligned to its size; small ones fill the gaps. False: they don't fit, and nothing has a place.
+// With a table beside the registers, what can lie there comes last, and only as far as there is room.
+bool SCInterface::PlaceInRegisters(const Vector<Placed>& elements, bool extends) {
+  const uint32_t limit = compiler->targetInfo->GetUserDataLimit();
+  const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
   Vector<uint8_t> taken(compiler->passArena());
   taken.Resize(limit);
   std::fill_n(taken.begin(), std::min(compiler->GetSecondHalfUserSgprs(), limit), 1);
@@ -224,19 +260,36 @@ void SCInterface::Place() {
       for (const SCInterfaceOffsetDescriptor* constant : id->offsets) take(constant);
     }
   }
-  for (uint32_t alignment = 4; alignment; alignment /= 2)
-    for (SCInterfaceBase* element : elements) {
-      if (element->laidOut || std::min(element->size, 4u) < alignment) continue;
-      uint32_t start = 0;
-      auto isFree = [&] {
-        return std::none_of(taken.begin() + start, taken.begin() + start + element->size, [](bool t) { return t; });
-      };
-      while (start + element->size <= limit && !isFree()) start += alignment;
-      if (start + element->size > limit) compiler->FatalError(SCFatalUserDataLayout);
-      std::fill_n(&taken[start], element->size, 1);
-      element->location = first + start;
-      element->typed = element->laidOut = true;
-    }
+  constexpr uint32_t kNowhere = ~0u;
+  Vector<uint32_t> places(compiler->passArena());
+  places.Resize(elements.size());
+  std::fill(places.begin(), places.end(), kNowhere);
+  uint32_t count = 0;
+  for (bool mayExtend : {false, true})
+    for (uint32_t alignment = 4; alignment; alignment /= 2)
+      for (uint32_t i = 0; i < elements.size(); ++i) {
+        const uint32_t size = elements[i].element->size;
+        if (places[i] != kNowhere || std::min(size, 4u) < alignment) continue;
+        if ((extends && elements[i].mayExtend) != mayExtend) continue;
+        uint32_t start = 0;
+        auto isFree = [&] {
+          return std::none_of(taken.begin() + start, taken.begin() + start + size, [](bool t) { return t; });
+        };
+        while (start + size <= limit && !isFree()) start += alignment;
+        const bool fits = elements[i].mayLieInRegisters && start + size <= limit &&
+                          count < compiler->description()->userElementCapacity;
+        if (!fits && !mayExtend) return false;
+        if (!fits) continue;
+        std::fill_n(&taken[start], size, 1);
+        places[i] = first + start;
+        ++count;
+      }
+  for (uint32_t i = 0; i < elements.size(); ++i) {
+    if (places[i] == kNowhere) continue;
+    elements[i].element->location = places[i];
+    elements[i].element->typed = elements[i].element->laidOut = true;
+  }
+  return true;
 }
 
 void SCInterface::Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry) {
@@ -265,6 +318,12 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
   }
   uint32_t end = compiler->targetInfo->GetMergedStageOffset();
   auto define = [&](SCInterfaceBase* element, uint32_t id) {
+    if (element->laidOut && element->parent && !required) {
+      if (known.extUserElementCount == stage->extUserElementCount) compiler->FatalError(SCFatalUserDataLayout);
+      stage->extUserElements.ptr[known.extUserElementCount++] = {uint32_t(UserDataClass(element->elementCode)), id,
+                                                                 element->location,
+                                                                 element->size | element->parent << 24, 0};
+    }
     if (!element->laidOut || element->parent) return;
     Define(element, id, entry);
     end = std::max(end, element->location + element->size * element->count);
@@ -321,18 +380,22 @@ SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
   return address;
 }
 
-SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block) {
+SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block, uint32_t stride) {
   const SCInterfaceIdDescriptor* element = GetIdDescriptor(kind, id);
-  if (element && element->laidOut) return LoadFrom(element, {nullptr, element->first}, 0, dwords, block);
+  if (element && element->laidOut) return LoadFrom(element, {nullptr, element->first}, 0, dwords, stride, block);
   return LoadFromTable(kind, {nullptr, id}, dwords, block);
 }
 
-// The descriptor of dwords without a format.
-SCInst* SCInterface::BufferAt(SCInst* address, uint32_t bytes, SCBlock* block) {
+// The descriptor of dwords without a format, or of rows of four.
+SCInst* SCInterface::BufferAt(SCInst* address, uint32_t records, SCBlock* block, uint32_t stride, bool hasRows) {
   SCInst* high = Build(compiler, op::S_AND_B32, ScalarTemp(), Part(address, 4, 4), 0xFFFF);
-  SCInst* buffer = Build(compiler, op::MERGE, ScalarTemp(4), Part(address, 0, 4), high, bytes,
-                         SCTargetInfo::GetRawBufferFormatWord(false));
   block->Append(high);
+  if (stride) {
+    high = Build(compiler, op::S_OR_B32, ScalarTemp(), high, stride << 16);
+    block->Append(high);
+  }
+  SCInst* buffer = Build(compiler, op::MERGE, ScalarTemp(4), Part(address, 0, 4), high, records,
+                         SCTargetInfo::GetRawBufferFormatWord(hasRows));
   block->Append(buffer);
   return buffer;
 }
@@ -383,11 +446,11 @@ SCInst* SCInterface::LoadRowOfConstants(const SCInterfaceIdDescriptor* row, SCBl
 // ---- Ranges of descriptors, one of which is chosen
 
 SCInst* SCInterface::LoadIndexed(SCElementKind kind, uint32_t range, const Choice& which, uint32_t dwords,
-                                 SCBlock* block) {
+                                 SCBlock* block, uint32_t stride) {
   const bool isRange = HasRanges() && range != kNoRange;
   const SCInterfaceIdDescriptor* own = isRange ? GetIdDescriptor(kind, range) : nullptr;
-  if (own && own->laidOut) return LoadFrom(own, which, 0, dwords, block);
-  if (!which.reg && !isRange) return Load(kind, which.number, dwords, block);
+  if (own && own->laidOut) return LoadFrom(own, which, 0, dwords, stride, block);
+  if (!which.reg && !isRange) return Load(kind, which.number, dwords, block, stride);
   return LoadFromTable(kind, which, dwords, block);
 }
 
@@ -407,7 +470,7 @@ SCInst* SCInterface::LoadFromTable(SCElementKind kind, const Choice& which, uint
 SCInst* SCInterface::LoadCounter(uint32_t range, const Choice* which, SCBlock* block) {
   const SCInterfaceIdDescriptor* own = GetIdDescriptor(SCElementKind::Uav, range);
   if (!own || !own->laidOut) compiler->FatalError(SCFatalUserDataElement);
-  return LoadFrom(own, which ? *which : Choice{nullptr, own->first}, own->size >= 8 ? 4 : 0, 4, block);
+  return LoadFrom(own, which ? *which : Choice{nullptr, own->first}, own->size >= 8 ? 4 : 0, 4, 0, block);
 }
 
 // What the client knows of a range: all its descriptors, whole ones also where the range has addresses alone.
@@ -424,7 +487,7 @@ const uint32_t* SCInterface::FindKnown(const SCInterfaceIdDescriptor* range) con
 
 // So many dwords of one element, from `first` on. Of an image's eight, the last one may not be there.
 SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first,
-                              uint32_t dwords, SCBlock* block) {
+                              uint32_t dwords, uint32_t stride, SCBlock* block) {
   auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
   if (range->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
   const uint32_t size = range->size, place = which.reg ? 0 : which.number - range->first;
@@ -455,7 +518,15 @@ SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice
     value = add(Build(compiler, op::MERGE, ScalarTemp(count), Part(range->value, 4 * at, 4 * count)));
   }
   if (value->GetDst()->size == 28) value = add(Build(compiler, op::MERGE, ScalarTemp(8), Part(value, 0, 4 * count), 0));
-  return isAddress && !known ? BufferAt(value, ~0u, block) : value;
+  return isAddress && !known ? BufferOf(range, value, stride, block) : value;
+}
+
+// The descriptor of what the client gives by its address. Constants come in rows.
+SCInst* SCInterface::BufferOf(const SCInterfaceIdDescriptor* range, SCInst* address, uint32_t stride, SCBlock* block) {
+  constexpr uint32_t kRows = 0x1000, kRowBytes = 16;
+  if (SCElementKind(range->kind->key) != SCElementKind::ConstBuffer) return BufferAt(address, ~0u, block, stride);
+  const uint32_t records = compiler->targetInfo->UsesByteRecordCount() ? kRows * kRowBytes : kRows;
+  return BufferAt(address, records, block, kRowBytes, true);
 }
 
 SCInst* SCInterface::ChooseFromRegisters(const SCInterfaceIdDescriptor* range, SCOperand* index, uint32_t first,

@@ -29,6 +29,17 @@ T* FindKey(const Vector<T*>& list, uint32_t key) {
 
 }  // namespace
 
+int32_t UserDataClass(uint32_t code) {
+  constexpr int32_t kNotUserData = -1, kUnknown = -2;
+  if (code >= 1 && code <= 10) return code - 1;
+  if (code >= 11 && code <= 19) return code + 5;
+  if (code >= 29 && code <= 32) return code - 4;
+  if (code == 33) return 30;
+  if (code >= 35 && code <= 37) return code - 3;
+  if (code >= 44 && code <= 46) return code - 8;
+  return code == 0 || (code >= 38 && code <= 43) || code == 47 ? kNotUserData : kUnknown;
+}
+
 SCInterfaceKindDescriptor* SCInterface::GetOrCreateKindDescriptor(SCElementKind kind) {
   SCInterfaceKindDescriptor*& slot = kinds[uint32_t(kind)];
   if (!slot) slot = new (compiler->compileArena()) SCInterfaceKindDescriptor(compiler->compileArena(), kind);

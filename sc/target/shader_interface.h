@@ -24,6 +24,7 @@ struct SCElementKindRow {
   uint8_t immediateCode, tableCode, indirectCode;
   uint8_t dwords;
   uint8_t pointerDwords;
+  uint8_t fixed;
 };
 extern const SCElementKindRow kElementKinds[uint32_t(SCElementKind::Count)];
 
@@ -87,6 +88,9 @@ class SCInterfaceIdDescriptor : public SCInterfaceBase {
 inline bool SCInterfaceOffsetDescriptor::IsTyped() const { return id->IsTyped(); }
 inline uint32_t SCInterfaceOffsetDescriptor::GetElementCode() const { return id->GetElementCode(); }
 
+// The client's number for what an elementCode names; -1: that is no user data, -2: nothing.
+int32_t UserDataClass(uint32_t elementCode);
+
 class SCInterface {
  public:
   explicit SCInterface(Compiler* owner) : compiler(owner) {}
@@ -108,14 +112,16 @@ class SCInterface {
   uint32_t LayOut(SCBlock* entry);
 
   // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
-  SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
+  // `stride`: bytes of a structure, where the client may give the buffer's address alone.
+  SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block, uint32_t stride = 0);
   // One of several. A client's layout may have ranges of descriptors; the other elements of a kind share a table.
   static constexpr uint32_t kNoRange = ~0u;
   struct Choice {
     SCOperand* reg;              // scalar; null: the number is known
     uint32_t number;
   };
-  SCInst* LoadIndexed(SCElementKind kind, uint32_t range, const Choice& which, uint32_t dwords, SCBlock* block);
+  SCInst* LoadIndexed(SCElementKind kind, uint32_t range, const Choice& which, uint32_t dwords, SCBlock* block,
+                      uint32_t stride = 0);
   SCInst* LoadCounter(uint32_t range, const Choice* which, SCBlock* block);   // of a UAV there; null: the first one
   SCInst* LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block);   // null: it lies in the buffer only
   // A client can put a buffer's words there, in place of its descriptor. Null: it hasn't.
@@ -143,7 +149,14 @@ class SCInterface {
   void Import(const UserDataElement& element);
   void ShareWithCalledProgram();
   void ChooseForms();
+  struct Placed {
+    SCInterfaceBase* element;
+    bool mayLieInRegisters, mayExtend;   // the latter: it may lie in the extended table
+  };
+  static constexpr uint32_t kExtendedTable = 1;
+  bool MayExtend() const;
   void Place();
+  bool PlaceInRegisters(const Vector<Placed>& elements, bool extends);
   void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
   SCInst* AsAddress(SCInst* pointer, SCBlock* block);
   const SCInterfaceIdDescriptor* TableWith(const SCInterfaceBase* element) const;
@@ -153,10 +166,11 @@ class SCInterface {
   SCInst* LoadFromTable(SCElementKind kind, const Choice& which, uint32_t dwords, SCBlock* block);
   const uint32_t* FindKnown(const SCInterfaceIdDescriptor* range) const;
   SCInst* LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first, uint32_t dwords,
-                   SCBlock* block);
+                   uint32_t stride, SCBlock* block);
+  SCInst* BufferOf(const SCInterfaceIdDescriptor* range, SCInst* address, uint32_t stride, SCBlock* block);
   SCInst* ChooseFromRegisters(const SCInterfaceIdDescriptor* range, SCOperand* index, uint32_t first, uint32_t dwords,
                               SCBlock* block);
-  SCInst* BufferAt(SCInst* address, uint32_t bytes, SCBlock* block);
+  SCInst* BufferAt(SCInst* address, uint32_t records, SCBlock* block, uint32_t stride = 0, bool hasRows = false);
   SCInst* codeAddress_ = nullptr;    // where pointers of 32 bits need it
   uint64_t sharedRegisters_ = 0;     // by an element's first one
 };

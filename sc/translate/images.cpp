@@ -81,7 +81,8 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
     const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
                            : inst->opInfo->isBufferFetch() ? inst->opData[3]
                                                            : inst->opData[0];
-    descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block)->GetDst();
+    const uint32_t stride = inst->opcode() == IrLdSrvStructBufferEKExt ? 4 * inst->opData[8] : 0;
+    descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block, stride)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
 }
@@ -100,16 +101,17 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
   if (table >= kDescriptorHalves) {
     const SCElementKind kind = KindOfHalf(table);
     const uint32_t dwords = kind == SCElementKind::Sampler ? 4 : 8, half = (table - kDescriptorHalves) % 2;
-    SCInst* whole = interface->LoadIndexed(kind, RangeOf(inst), NumberIn(inst, 2), dwords, block);
+    SCInst* whole = HasNumber(inst) && kind == SCElementKind::Resource && inst->GetSrcLiteral(2, 0, &id)
+                        ? LoadResource(id, dwords)
+                        : interface->LoadIndexed(kind, RangeOf(inst), NumberIn(inst, 2), dwords, block);
     if (whole->GetDst()->size <= 16 * half) compiler->FatalError(SCFatalProgram);  // a buffer's has one half
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, whole->GetDst(), 16 * half + 4 * c);
     return true;
   }
   if (table != kResourceTable && table != kSamplerTable) return false;
   if (!inst->GetSrcLiteral(2, 0, &id)) compiler->FatalError(SCFatalProgram);
-  const bool sampler = table == kSamplerTable;
   SCInst* descriptor =
-      interface->Load(sampler ? SCElementKind::Sampler : SCElementKind::Resource, id, sampler ? 4 : 8, block);
+      table == kSamplerTable ? interface->Load(SCElementKind::Sampler, id, 4, block) : LoadResource(id, 8);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, descriptor->GetDst(), 4 * c);
   return true;
 }
@@ -360,8 +362,7 @@ void IRTranslator::BufferRead(IRInst* inst) {
   if (structured) access->knownStride = 4 * inst->opData[8];
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);
-  if (opcode == IrLdBuffer)
-    load->SetSrc(2, interface->Load(SCElementKind::Resource, inst->opData[3], 4, block)->GetDst());
+  if (opcode == IrLdBuffer) load->SetSrc(2, LoadResource(inst->opData[3], 4)->GetDst());
   else if (constants) load->SetSrc(2, interface->LoadConstants(constants, block)->GetDst());
   else SetDescriptor(load, 2, inst, 2, SCElementKind::Resource, 4);
   Place(load);

@@ -43,6 +43,13 @@ IRTranslator::ConstantBuffer IRTranslator::FindConstantBuffer(uint32_t number) c
   return {SCElementKind::ConstBuffer, number};
 }
 
+// From some number on, resources are the driver's own, and lie in another table.
+IRTranslator::Element IRTranslator::ResourceOf(uint32_t id) const {
+  const uint32_t end = compiler->limits->UsesFixedInternalBuffers() ? 0 : compiler->description()->tableSlots[0];
+  if (!end || id < end) return {SCElementKind::Resource, id};
+  return {SCElementKind::InternalResource, id - end};
+}
+
 void IRTranslator::NeedConstantBuffer(uint32_t number) {
   const ConstantBuffer buffer = FindConstantBuffer(number);
   if (!buffer.isOwn) interface->Need(buffer.kind, buffer.id, 4);
@@ -130,8 +137,9 @@ void IRTranslator::FindNeeds() {
       uint32_t row = 0;
       if (buffer >= kDescriptorHalves) {
         const SCElementKind kind = KindOfHalf(buffer);
-        if (inst->GetSrcLiteral(2, 0, &row)) interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
-        else interface->NeedTable(kind);
+        if (!inst->GetSrcLiteral(2, 0, &row)) interface->NeedTable(kind);
+        else if (HasNumber(inst) && kind == SCElementKind::Resource) NeedResource(row, 8);
+        else interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
       } else if (buffer != kResourceTable && buffer != kSamplerTable) {
         NeedConstantBuffer(buffer);
         if (buffer < 128) reads.Mark(reads.constBuffers, buffer);
@@ -140,14 +148,14 @@ void IRTranslator::FindNeeds() {
       } else if (buffer == kSamplerTable) {
         interface->Need(SCElementKind::Sampler, row, 4);
       } else {
-        interface->Need(SCElementKind::Resource, row, 8);
+        NeedResource(row, 8);
       }
     }
     if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
     else if (inst->IsUavOp() && !IsPrivateUav(inst))
       interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
     if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
-    if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
+    if (inst->opcode() == IrLdBuffer) NeedResource(inst->opData[3], 4);
     if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
       interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT
                                ? SCElementKind::Uav

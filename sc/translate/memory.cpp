@@ -161,14 +161,16 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
   if (inst->resultFlags & IrResultDescriptor) return DescriptorValue(inst, 3, dwords)->def;
-  const uint32_t flags = const_cast<IRInst*>(inst)->memFlags();
+  IRInst* described = const_cast<IRInst*>(inst);
+  const uint32_t flags = described->memFlags();
   if (flags & IrUavCounter) {
     const SCInterface::Choice which = flags & IrUavIndexed ? NumberIn(inst, 3) : SCInterface::Choice();
     return interface->LoadCounter(inst->GetMemIndex(), flags & IrUavIndexed ? &which : nullptr, block);
   }
+  const uint32_t stride = described->memKind() == ILResource::Structured ? 4 * described->memStride() : 0;
   if (flags & IrUavIndexed)
-    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), NumberIn(inst, 3), dwords, block);
-  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
+    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), NumberIn(inst, 3), dwords, block, stride);
+  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block, stride);
 }
 
 void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {

@@ -160,6 +160,11 @@ class IRTranslator {
   Element UserDataOf(const IRInst* inst) const;
   static bool IsCounter(const IRInst* inst);       // in the memory of all groups …
   static bool IsLocalCounter(const IRInst* inst);  // … or of this one
+  Element ResourceOf(uint32_t id) const;
+  void NeedResource(uint32_t id, uint32_t dwords) { interface->Need(ResourceOf(id).kind, ResourceOf(id).id, dwords); }
+  SCInst* LoadResource(uint32_t id, uint32_t dwords) {
+    return interface->Load(ResourceOf(id).kind, ResourceOf(id).id, dwords, block);
+  }
   SCElementKind GdsRangeKind(const IRInst* inst) const;
   void FindNeeds();
   void DescribeProgram();
@@ -220,7 +225,9 @@ class IRTranslator {
   SCOperand* UndefinedValue();
 
   // ---- memory.cpp
-  static uint32_t RangeOf(const IRInst* load) { return load->opData[0] - 1; }   // of IrCbLoad; kNoRange: none
+  // Of IrCbLoad: the client's range, or kNoRange; whether the program itself names the descriptor.
+  static uint32_t RangeOf(const IRInst* load) { return load->opData[0] - 1; }
+  static bool HasNumber(const IRInst* load) { return load->opData[1]; }
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
   void ChosenConstant(IRInst* inst, const SCInterfaceIdDescriptor* constants);
   void ReadConstants(IRInst* inst, SCInst* words, SCInst* place);

@@ -1,8 +1,11 @@
-// Random programs for clients that lay out user data themselves, in ranges of descriptors. Each computes what it does in
-// the compiler's own layout.
+// Random programs for clients with wishes of their own about user data. Each computes what it does for the usual client.
+//
+// Some lay it out themselves, in ranges of descriptors:
 //
 //     range 7 has the UAVs 5 and 6      in registers or in a table, as descriptors or addresses, known beforehand or not
 //     uav_raw_load_ext_id(7) r1, r0.x, r2.x      r2.x: a literal, a register, or another one for each lane
+//
+// Others leave the layout to the compiler, but allow only some forms; and some of them then give it back as their own.
 #include <set>
 
 #include "random_cases.h"
@@ -24,20 +27,25 @@ enum DataClass : uint32_t {
   SamplerTable = 19,
   ConstBufferTable = 20,
   UavTable = 23,
+  GlobalTable = 24,
+  InternalResourceTable = 18,
   ExtendedUserData = 25,
+  IndirectResource = 26,
+  IndirectInternalResource = 27,
+  IndirectUav = 28,
   GdsCounters = 7
 };
-struct ClassRow {
-  uint32_t table, dwords;  // of a descriptor in the table
-};
-const std::map<uint32_t, ClassRow> kClasses = {{Resource, {ResourceTable, 8}},
-                                               {Sampler, {SamplerTable, 4}},
-                                               {ConstBuffer, {ConstBufferTable, 4}},
-                                               {Uav, {UavTable, 8}}};
+constexpr struct {
+  uint32_t dataClass, table, indirect, dwords;  // of a descriptor in the table
+} kTablesOf[] = {{Resource, ResourceTable, IndirectResource, 8},
+                 {Sampler, SamplerTable, 0, 4},
+                 {ConstBuffer, ConstBufferTable, 0, 4},
+                 {Uav, UavTable, IndirectUav, 8}};
 
 constexpr uint32_t kLanes = 8, kOutput = 0x10000, kChoices = kOutput + 0x800, kBuffers = 0x20000, kBufferBytes = 256,
                    kFormat = 0x24FAC;
-constexpr uint64_t kTables = uint64_t(7) << 32, kTableRoom = 1 << 28, kCode = kTables + (uint64_t(15) << 28);
+constexpr uint32_t kMostSlots = 4096;
+constexpr uint64_t kTables = uint64_t(7) << 32, kTableRoom = 1 << 20, kCode = kTables + (uint64_t(15) << 28);
 
 using Words = std::vector<uint32_t>;
 
@@ -46,7 +54,7 @@ struct Range {
   bool isImage, isKnown;
   std::vector<Words> descriptors;
   bool needsPlace = false;  // a register chooses
-  bool counts = false;
+  bool counts = false, isStructured = false;
   Words counters;  // their addresses: of UAVs that have them
 };
 
@@ -94,11 +102,12 @@ class Program {
     constexpr uint32_t kKinds[] = {Uav, Uav, Resource, Resource, ConstBuffer, Sampler};
     Range range = {kKinds[Below(std::size(kKinds))],
                    1 + Below(15),
-                   Below(2) ? Below(12) : 2000 + Below(2000),
+                   Below(2) ? Below(12) : kMostSlots / 2 + Below(2000),
                    4,
                    false,
                    !Below(3),
                    {}};
+    if (!Below(3)) range.first = range.dataClass == ConstBuffer ? range.number : 0;
     for (const Range& other : ranges)
       if (other.dataClass == range.dataClass && other.number == range.number) return;
     const uint32_t count = Below(3) ? 1 + Below(3) : 1;
@@ -106,6 +115,8 @@ class Program {
       if (slots_.count({range.dataClass, SlotOf(range, i)})) return;
     range.isImage = (range.dataClass == Uav || range.dataClass == Resource) && !Below(3);
     range.counts = range.dataClass == Uav && !range.isImage && !Below(3);
+    range.isStructured =
+        (range.dataClass == Uav || range.dataClass == Resource) && !range.isImage && !range.counts && !Below(3);
     range.stride = range.isImage || (range.counts && Below(2)) ? 8 : range.dataClass == Sampler || Below(3) ? 4 : 2;
     for (uint32_t i = 0; i < count; ++i) {
       slots_.insert({range.dataClass, SlotOf(range, i)});
@@ -116,12 +127,21 @@ class Program {
       const uint32_t address = kBuffers + kBufferBytes * buffers++;
       if (range.counts) range.counters.push_back(range.stride == 8 ? kBuffers + kBufferBytes * buffers++ : address);
       if (range.isImage) range.descriptors.push_back({address, 0, 4, 4 | sctest::ImageModel::kIsImage, 1, 2, 0, 0});
-      else range.descriptors.push_back({address, 0, range.stride == 2 ? ~0u : kBufferBytes, kFormat});
+      else if (range.dataClass == ConstBuffer) range.descriptors.push_back({address, 16 << 16, 0x1000, 0x74FAC});
+      else
+        range.descriptors.push_back(
+            {address, range.isStructured ? 16u << 16 : 0, range.stride == 2 ? ~0u : kBufferBytes, kFormat});
       if (range.stride == 8 && range.counts) {
         const Words counter = {range.counters.back(), 0, 4, kFormat};
         range.descriptors.back().insert(range.descriptors.back().end(), counter.begin(), counter.end());
       }
     }
+    const std::string id = "(" + std::to_string(range.number) + ")";
+    if (range.dataClass == Uav)
+      literals_ += range.isImage ? "dcl_uav_id" + id + "_type(2d)_fmtx(uint)\n" : "dcl_raw_uav_id" + id + "\n";
+    if (range.dataClass == Resource)
+      literals_ += range.isImage ? "dcl_resource_id" + id + "_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n"
+                                 : "dcl_raw_srv_id" + id + "\n";
     ranges.push_back(range);
   }
 
@@ -156,6 +176,17 @@ class Program {
     const std::string id = "(" + std::to_string(range.number) + ")";
     std::string may;
     if (range.dataClass == Sampler) return;
+    // The first one can be named without an index, where both layouts have the same number for it.
+    if (SlotOf(range, 0) == range.number && !range.counts && !range.isStructured && Below(2)) {
+      range.needsPlace |= range.isKnown && range.isImage;
+      if (range.dataClass == ConstBuffer)
+        Say("mov r2, cb" + std::to_string(range.number) + "[" + std::to_string(Below(16)) + "]");
+      else if (range.dataClass == Uav && range.isImage) Say("uav_load_id" + id + " r2, r1");
+      else if (range.dataClass == Uav) Say("uav_raw_load_id" + id + " r2, r0.x");
+      else if (range.isImage) Say("load_resource" + id + " r2, r1");
+      else Say((Below(2) ? "srv_raw_load_id" + id + " r2, r0.x" : "bufinfo_resource" + id + " r2"));
+      return Say("imul r9, r9, " + Literal({5}) + "\nixor r9, r9, r2");
+    }
     if (range.dataClass == ConstBuffer) {
       const uint32_t row = Below(16), index = range.first + Below(range.descriptors.size());
       std::string buffer = std::to_string(index);
@@ -185,6 +216,9 @@ class Program {
       }
     } else if (range.counts && (range.stride != 8 || Below(2))) {
       Say("append_buf_alloc_ext_id" + id + " r2.x, " + Choose(range));
+    } else if (range.isStructured) {
+      const std::string chosen = Choose(range, &may), load = range.dataClass == Uav ? "uav" : "srv";
+      Say(load + "_struct_load_ext_id" + id + "_stride(16)" + may + " r2, r1, " + chosen);
     } else {
       const uint32_t what = Below(4);
       const std::string chosen = Choose(range, &may);
@@ -258,28 +292,86 @@ struct Launch {
   }
 };
 
-// As the compiler wants it.
-std::string RunInOwnLayout(Launch* run, const IlTranslation& il) {
+// What the client allows where the compiler lays out the user data.
+struct Wishes {
+  uint32_t flags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+  uint32_t registers = 16, tableBytes = 0, firstInternal = 0;
+  bool givesBack = false;  // … the layout, as its own
+
+  Wishes() = default;
+  explicit Wishes(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto below = [&](uint32_t n) { return uint32_t(random() % n); };
+    flags = below(16) | 4 << below(2);  // forms in the registers, and in the extended table
+    if (!(flags & 10)) flags |= 8;      // some programs need tables
+    if (below(2)) flags |= SCLaunchUserDataDwordPtr;
+    for (uint32_t flag :
+         {SCLaunchIndirectResource, SCLaunchIndirectIntResource, SCLaunchIndirectUav, SCLaunchSevenDwordImageSrd})
+      if (!below(4)) flags |= flag;
+    registers = below(2) ? (flags & SCLaunchSrdTableSupportExt ? 6 : 11) + below(6) : 16;
+    tableBytes = 4 * (40 + below(100));
+    firstInternal = below(2) ? 1 + below(15) : 0;
+    givesBack = below(2);
+  }
+};
+
+std::string RunInOwnLayout(Launch* run, const IlTranslation& il, const Wishes& wishes = {}) {
+  SCShaderDescription& stage = run->compile.description[0];
+  stage.launchModeFlags = wishes.flags;
+  stage.numUserDataAvailable = wishes.registers;
+  std::vector<UserDataElement> extended(64);
+  stage.extUserElements = extended.data();
+  stage.extUserElementCount = wishes.tableBytes ? extended.size() : 0, stage.extUserDataSize = wishes.tableBytes;
+  stage.tableSlots[0] = wishes.firstInternal;
+  stage.word(62) = kTables >> 32;
   std::string problem = run->Compile(il);
   if (!problem.empty()) return problem;
+  extended.resize(run->compile.output.extUserElementCount);
+  if (wishes.givesBack) {
+    stage.launchModeFlags = (wishes.flags & ~15u) | SCLaunchExternalInterface;
+    stage.userElementCapacity = run->compile.elements.size(), stage.extUserElementCount = extended.size();
+    problem = run->Compile(il);
+    if (!problem.empty()) return "given back: " + problem;
+  }
+
   std::map<std::pair<uint32_t, uint32_t>, Words> values = {{{GdsCounters, 0}, {0x8000}}};
   run->countsInGds = true;
-  for (const auto& [dataClass, row] : kClasses) {
-    const uint64_t table = kTables + dataClass * kTableRoom;
-    values[{row.table, 0}] = {uint32_t(table), uint32_t(table >> 32)};
+  const auto address = [](uint64_t place) { return Words{uint32_t(place), uint32_t(place >> 32)}; };
+  const auto write = [&](uint64_t place, const Words& words, uint32_t bytes) {
+    for (uint32_t i = 0; i < words.size() && 4 * i < bytes; ++i) run->memory.Word(place + 4 * i) = words[i];
+  };
+  const auto addTable = [&](uint32_t dataClass, uint32_t indirect) {
+    const uint64_t table = kTables + dataClass * kTableRoom, pointer = kTables + indirect * kTableRoom;
+    values[{dataClass, 0}] = address(table), values[{indirect, 0}] = address(pointer);
+    run->memory.Map(table, 32 * kMostSlots);
+    run->memory.Map(pointer, 8);
+    write(pointer, address(table), 8);
+    return table;
+  };
+  const uint64_t internal = addTable(InternalResourceTable, IndirectInternalResource);
+  for (const auto& row : kTablesOf) {
+    const uint64_t table = addTable(row.table, row.indirect);
+    const uint32_t bytes = 4 * (row.dwords == 8 && wishes.flags & SCLaunchSevenDwordImageSrd ? 7 : row.dwords);
     for (const Range& range : run->program.ranges)
-      for (uint32_t i = 0; i < range.descriptors.size() && range.dataClass == dataClass; ++i) {
+      for (uint32_t i = 0; i < range.descriptors.size() && range.dataClass == row.dataClass; ++i) {
         const uint32_t slot = SlotOf(range, i);
-        const Words& words = values[{dataClass, slot}] = range.descriptors[i];
-        run->memory.Map(table + 4 * row.dwords * slot, 4 * row.dwords);
-        for (uint32_t d = 0; d < words.size(); ++d) run->memory.Word(table + 4 * (row.dwords * slot + d)) = words[d];
+        values[{row.dataClass, slot}] = range.descriptors[i];
+        write(table + bytes * slot, range.descriptors[i], bytes);
+        if (row.dataClass == Resource && slot >= wishes.firstInternal)
+          write(internal + bytes * (slot - wishes.firstInternal), range.descriptors[i], bytes);
       }
   }
-  for (const UserDataElement& element : run->compile.elements) {
-    const auto value = values.find({element.dataClass, element.id});
-    if (value == values.end()) return "it wants class " + std::to_string(element.dataClass);
-    std::copy_n(value->second.begin(), element.count(), run->registers + element.start);
-  }
+  constexpr uint64_t kExtension = kTables + 40 * kTableRoom;
+  run->memory.Map(kExtension, 0x1000);
+  values[{ExtendedUserData, 1}] = address(kExtension);
+  for (const std::vector<UserDataElement>* elements : {&run->compile.elements, &extended})
+    for (const UserDataElement& element : *elements) {
+      const auto value = values.find({element.dataClass, element.id & 0xFFFFFF});
+      if (value == values.end()) return "it wants class " + std::to_string(element.dataClass);
+      for (uint32_t i = 0; i < std::min<uint32_t>(element.count(), value->second.size()); ++i)
+        (element.table() ? run->memory.Word(kExtension + 4 * (element.start + i)) : run->registers[element.start + i]) =
+            value->second[i];
+    }
   return run->Execute();
 }
 
@@ -345,6 +437,22 @@ TEST(ClientLayouts, RandomRanges) {
       Launch client(program, family, level);
       EXPECT_EQ("", RunInClientsLayout(&client, il, seed, own)) << "seed " << seed << " level " << level << "\n"
                                                                 << program.text;
+    }
+  }
+}
+
+TEST(ClientLayouts, RandomWishes) {
+  for (uint32_t seed : RandomCases(300)) {
+    const Program program(seed);
+    const IlTranslation il(program.text);
+    const uint32_t family = 1 + seed % 7;
+    Launch usual(program, family, 0);
+    ASSERT_EQ("", RunInOwnLayout(&usual, il)) << "seed " << seed << "\n" << program.text;
+    for (uint32_t level : {0, 2}) {
+      Launch other(program, family, level);
+      std::string problem = RunInOwnLayout(&other, il, Wishes(seed));
+      if (problem.empty()) problem = other.DifferenceTo(usual);
+      EXPECT_EQ("", problem) << "seed " << seed << " level " << level << "\n" << program.text;
     }
   }
 }
