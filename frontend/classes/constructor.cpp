@@ -150,10 +150,10 @@ class constructor_initializer {
     source_range range{error_position, error_position};
     operand op;
     make_variable_operand_for_symbol(from, range, nullptr, op);
-    if (p.kind == ci_field) {
-      il_expr_node* field = make_field_selection(make_node_from_operand(op), p.field);
-      make_lvalue_operand_from_expr(field, op);
-    }
+    // A base may be there a second time, so its type doesn't tell which one it is.
+    il_expr_node* whole = make_node_from_operand(op);
+    make_lvalue_operand_from_expr(
+        p.kind == ci_field ? make_field_selection(whole, p.field) : make_base_class_cast(whole, p.base), op);
     if (constructed_class(p.type)) {
       // Of an array, the first element chooses the constructor, and says where the others are.
       while (is_array_type(op.type)) {

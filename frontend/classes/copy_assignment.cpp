@@ -49,6 +49,7 @@ symbol* select_copy_assignment_operator(il_type* object, const arg_operand_list&
   if (!set) return nullptr;
   std::vector<candidate_function> candidates;
   add_candidate_functions(set, {object, from}, candidates);
+  drop_tolerated_candidates(candidates);
   bool error_involved = false;
   if (const candidate_function* best = select_best_candidate_functions(candidates, error_involved))
     return best->function;

@@ -180,7 +180,7 @@ il_routine* make_generated_member(symbol* s, il_type* type, special_function_kin
   if (kind == sfk_operator) routine->operator_kind = s->header->operator_kind;
   link_entity_to_symbol(routine, s);
   set_parent_class_of_symbol(s, routine, class_type);
-  add_to_routine_list(routine, scopes.scope_depth);
+  add_to_routine_list(routine, -1);
   return routine;
 }
 

@@ -109,11 +109,36 @@ void check_destructor_access(il_type* type, const source_position& at, bool is_b
   check_member_access(members_of(object).destructor, is_base ? nullptr : object, at);
 }
 
+// The copy constructor that a class has by itself, and nothing in it does more.
+static bool copies_bits(const il_routine& constructor) {
+  const il_routine_type_supplement& function = *skip_typerefs(constructor.type)->routine_supplement;
+  return constructor.is_compiler_generated && !constructor.is_defaulted && !constructor.is_deleted &&
+         function.param_types && !members_of(function.this_class).needs_copy_constructor;
+}
+
+static il_dynamic_init* copy_bits(const operand& from, il_type* parameter, il_type* type) {
+  operand value = from;
+  if (value.state == os_lvalue || skip_typerefs(value.type) != skip_typerefs(type)) {
+    if (!prep_initializer_operand(value, parameter, msg_bad_initializer_type)) return nullptr;
+    dereference_reference_operand(value);
+    convert_lvalue_to_rvalue(value);
+  }
+  il_dynamic_init* init = take_temporary(value);
+  init->destructor = destructor_of(type);
+  return init;
+}
+
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
                                      const source_range& range, bool is_base) {
   il_routine* routine = constructor->routine;
   check_member_access(constructor, is_base ? nullptr : class_of_objects(type), range.start);
   record_symbol_reference(su_reference, constructor, range.start, true);
+  if (copies_bits(*routine) && !is_array_type(type)) {
+    il_dynamic_init* init = copy_bits(
+        arguments.first->operand, skip_typerefs(routine->type)->routine_supplement->param_types->type, type);
+    free_arg_operand_list(arguments);
+    return init;
+  }
   convert_arguments(arguments, routine->type, routine, range.end);
   il_dynamic_init* init = alloc_dynamic_init(dik_constructor);
   init->constructor = special_routine_for(routine, type);

@@ -16,6 +16,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_info.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -74,6 +75,8 @@ void read_copy(il_routine* copy, kept_body& body) {
 // The tokens of its body: read already, or waiting for the end of the class. Null: it has none so far.
 const cached_token* body_of(const il_routine* routine) {
   if (routine->deferred_body) return static_cast<const kept_body*>(routine->deferred_body)->tokens.first;
+  if (routine->symbol && routine->symbol->function_instance)
+    return routine->symbol->function_instance->of->definition.tokens.first;              // with what stands in front
   auto of_instance = templates.member_bodies.find(routine);
   if (of_instance != templates.member_bodies.end()) return of_instance->second->body.first;
   const open_class* open = classes.outermost_being_read;

@@ -12,6 +12,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -33,6 +34,29 @@ template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
 constexpr uint8_t kNew = 1, kDelete = 2, kNewArray = 3, kDeleteArray = 4;                // operator kinds
 
 symbol_header* assignment_name() { return opname_symbol_header(operator_kind_of_text("=")); }
+
+// A reference to private memory doesn't reach what lies elsewhere, so OpenCL needs one function for each space.
+std::vector<type_qualifier_set> parameter_qualifiers(bool is_nonconst) {
+  const type_qualifier_set own = is_nonconst ? 0 : tq_const;
+  std::vector<type_qualifier_set> all{own};
+  if (!opt.opencl_level || !opt.autothis) return all;
+  if (!is_nonconst) all.push_back(tq_const | address_space_qualifier(as_constant));
+  all.push_back(own | address_space_qualifier(as_local));
+  all.push_back(own | address_space_qualifier(as_global));
+  return all;
+}
+
+il_routine* make_special_member(symbol* s, special_function_kind kind, il_type* class_type,
+                                std::initializer_list<type_qualifier_set> parameter) {
+  il_type* type = make_routine_type(kind == sfk_operator ? reference_type(class_type) : void_type());
+  for (type_qualifier_set q : parameter)
+    append_param_type(type, reference_type(q ? make_qualified_type(class_type, q) : class_type));
+  type->routine_supplement->this_class = class_type;
+  type->routine_supplement->is_prototyped = true;
+  il_routine* routine = make_generated_member(s, type, kind, class_type);
+  routine->is_compiler_generated = true;
+  return routine;
+}
 
 class special_members {
  public:
@@ -63,14 +87,18 @@ class special_members {
     const symbol* first = marks_.constructors;
     for (const symbol* s = first && first->kind == sk_overloaded_function ? first->overloads : first; s;
          s = s->next_in_scope) {
-      if (s->kind == sk_function_template) marks_.needs_construction = marks_.is_no_aggregate = marks_.is_no_pod = true;
+      if (s->kind == sk_function_template)
+        marks_.needs_construction = marks_.is_no_aggregate = marks_.is_no_pod = takes_objects_ = true;
       if (s == first) break;
     }
     for_each_function(marks_.constructors, [&](const il_routine* constructor) {
       if (constructor->is_defaulted) return note_defaulted(constructor);
       marks_.has_default_constructor |= routine_can_be_called_without_args(constructor, false);
       type_qualifier_set qualifiers = 0;
-      if (is_copy_constructor(constructor, class_, &qualifiers, false, false)) note_copy_constructor(qualifiers);
+      if (is_copy_constructor(constructor, class_, &qualifiers, opt.rvalue_ctor_is_copy_ctor, false))
+        note_copy_constructor(constructor, qualifiers);
+      else takes_objects_ |= takes_one_object(constructor);
+      if (is_copy_constructor(constructor, class_, &qualifiers, true, false)) marks_.needs_copy_constructor = true;
       marks_.needs_construction = marks_.is_no_aggregate = marks_.is_no_pod = true;
     });
     for_each_function(own_class_member(class_, assignment_name()), [&](const il_routine* assignment) {
@@ -92,10 +120,19 @@ class special_members {
     else marks_.has_own_copy_constructor = true, marks_.copies_nonconst = !(qualifiers & tq_const);
   }
 
-  void note_copy_constructor(type_qualifier_set qualifiers) {
-    if (!marks_.has_own_copy_constructor) marks_.copies_nonconst = true;
+  void note_copy_constructor(const il_routine* constructor, type_qualifier_set qualifiers) {
+    const bool moves =
+        is_rvalue_reference_type(skip_typerefs(constructor->type)->routine_supplement->param_types->type);
+    if (!marks_.has_own_copy_constructor) marks_.copies_nonconst = !moves;
     if (qualifiers & tq_const) marks_.copies_nonconst = false;
-    marks_.has_own_copy_constructor = marks_.needs_copy_constructor = true;
+    marks_.has_own_copy_constructor = true;
+  }
+
+  // Of another class perhaps, which derives from this one.
+  static bool takes_one_object(const il_routine* constructor) {
+    const il_param_type* first = skip_typerefs(constructor->type)->routine_supplement->param_types;
+    if (!first || (first->next && !first->next->has_default_arg)) return false;
+    return is_class_type(is_reference_type(first->type) ? skip_typerefs(first->type)->pointed_type : first->type);
   }
 
   void note_field(const il_field& field) {
@@ -170,23 +207,14 @@ class special_members {
       if (is_closure) declare_deleted(sfk_constructor, {});
       else if (marks_.needs_construction) declare(sfk_constructor, {});
     }
-    if (marks_.needs_copy_constructor && !marks_.has_own_copy_constructor)
+    if (!marks_.has_own_copy_constructor && (marks_.needs_copy_constructor || takes_objects_))
       for (type_qualifier_set q : parameter_qualifiers(marks_.copies_nonconst)) declare(sfk_constructor, {q});
     if (marks_.needs_destruction && !marks_.destructor) declare(sfk_destructor, {});
+    // Beside other assignments it is one to choose from, even if it copies bits. Likewise constructors that take objects.
     if (is_closure) declare_deleted(sfk_operator, {tq_const});
-    else if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
+    else if (!marks_.has_own_copy_assignment &&
+             (marks_.needs_copy_assignment || own_class_member(class_, assignment_name())))
       for (type_qualifier_set q : parameter_qualifiers(marks_.assigns_nonconst)) declare(sfk_operator, {q});
-  }
-
-  // A reference to private memory doesn't reach what lies elsewhere, so OpenCL needs one function for each space.
-  static std::vector<type_qualifier_set> parameter_qualifiers(bool is_nonconst) {
-    const type_qualifier_set own = is_nonconst ? 0 : tq_const;
-    std::vector<type_qualifier_set> all{own};
-    if (!opt.opencl_level || !opt.autothis) return all;
-    if (!is_nonconst) all.push_back(tq_const | address_space_qualifier(as_constant));
-    all.push_back(own | address_space_qualifier(as_local));
-    all.push_back(own | address_space_qualifier(as_global));
-    return all;
   }
 
   void declare_deleted(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
@@ -195,19 +223,13 @@ class special_members {
   }
 
   il_routine* declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
-    il_type* type = make_routine_type(kind == sfk_operator ? reference_type(class_) : void_type());
-    for (type_qualifier_set q : parameter)
-      append_param_type(type, reference_type(q ? make_qualified_type(class_, q) : class_));
-    type->routine_supplement->this_class = class_;
-    type->routine_supplement->is_prototyped = true;
     locator name = null_locator;
     name.position = class_->symbol->position;
     name.header = kind == sfk_operator     ? assignment_name()
                   : kind == sfk_destructor ? destructor_symbol_header(class_->symbol->header)
                                            : class_->symbol->header;
     symbol* s = enter(kind, name);
-    il_routine* routine = make_generated_member(s, type, kind, class_);
-    routine->is_compiler_generated = true;
+    il_routine* routine = make_special_member(s, kind, class_, parameter);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
     if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
     return routine;
@@ -228,6 +250,7 @@ class special_members {
   open_class& in_;
   il_type* class_;
   class_symbol_supplement& marks_;
+  bool takes_objects_ = false;         // a constructor may fit an object of the class better than a copy does
 };
 
 } // namespace
@@ -239,6 +262,24 @@ bool is_copy_assignment(const il_routine* routine, const il_type* class_type, ty
   const il_type* object = is_reference ? skip_typerefs(param->type)->pointed_type : param->type;
   qualifiers = is_reference ? own_qualifiers(object) : type_qualifier_set(tq_const);
   return skip_typerefs(object) == class_type;
+}
+
+symbol* declare_named_assignment(il_type* class_type) {
+  if (class_type->is_incomplete || marks_of(class_type).assignment_is_suppressed) return nullptr;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  symbol* set = nullptr;
+  for (type_qualifier_set q : parameter_qualifiers(false)) {
+    locator name = null_locator;
+    name.position = class_type->symbol->position;
+    name.header = assignment_name();
+    symbol* s = make_symbol_from_locator(sk_member_function, name);
+    make_special_member(s, sfk_operator, class_type, {q});
+    set = set ? add_to_overload_set(s, set) : s;
+  }
+  add_late_member(set);
+  switch_to_il_region(region);
+  return set;
 }
 
 static message_id refusal_of_default(const il_routine* routine, bool in_class) {

@@ -299,6 +299,7 @@ static void build_cplusplus_comma(binary_operator& op) {
   il_expr_node* node = make_lvalue_operation(eok_comma, op.right.type, first);
   node->left_has_no_effect = !walk_expr_for_side_effects(first);
   make_operand_from_expr_with_lvalueness(node, op.left);
+  op.left.is_xvalue = op.right.is_xvalue;
   mark_runtime_value(op.left);
 }
 
@@ -336,16 +337,14 @@ static bool refuse_assignment_in_constant(binary_operator& op) {
 
 // Of a class that has no assignment of its own the bytes are copied. Copy constructors have no part in it.
 static bool prep_assigned_value(operand& op, il_type* type) {
-  const bool is_object = is_cplusplus() && op.state == os_lvalue && is_class_type(type) && is_class_type(op.type);
-  const bool is_same_class = is_object && skip_typerefs(op.type) == skip_typerefs(type);
-  if (!is_same_class && !(is_object && base_class_of_type(op.type, type)))
-    return prep_initializer_operand(op, type, msg_bad_assigned_type);
-  if (!is_same_class) {
-    il_type* reference = reference_type(make_qualified_type(type, own_qualifiers(op.type) | tq_const));
-    if (!prep_initializer_operand(op, reference, msg_bad_assigned_type)) return false;
+  if (!is_cplusplus() || !is_class_type(type)) return prep_initializer_operand(op, type, msg_bad_assigned_type);
+  if (skip_typerefs(op.type) != skip_typerefs(type)) {
+    const type_qualifier_set own = base_class_of_type(op.type, type) ? own_qualifiers(op.type) : 0;
+    if (!prep_initializer_operand(op, reference_type(make_qualified_type(type, own | tq_const)), msg_bad_assigned_type))
+      return false;
     dereference_reference_operand(op);
   }
-  convert_lvalue_to_rvalue(op);
+  if (op.state == os_lvalue) convert_lvalue_to_rvalue(op);
   return op.kind != ok_error;
 }
 
@@ -361,14 +360,13 @@ static bool has_reference_member(const il_type* class_type) {
   return false;
 }
 
-// False: the class has an assignment of its own, which doesn't take the operand, or has none.
-static bool can_copy_bytes(const operand& from, const il_type* to) {
-  const il_type* class_type = skip_typerefs(to);
-  if (has_reference_member(class_type)) return false;
-  const bool is_object =
-      is_class_type(from.type) && (skip_typerefs(from.type) == class_type || base_class_of_type(from.type, class_type));
-  if (is_object && (own_qualifiers(from.type) | own_qualifiers(to)) & tq_volatile) return false;
-  return !is_object || !class_type->symbol || !class_type->symbol->class_supplement->has_own_copy_assignment;
+// Where its assignment does more, and takes the operand, that has been called.
+static bool is_assigned_bit_by_bit(const il_type* object, const operand& from) {
+  const il_type* class_type = skip_typerefs(object);
+  const class_symbol_supplement* marks = class_type->symbol ? class_type->symbol->class_supplement : nullptr;
+  const type_qualifier_set qualifiers = own_qualifiers(object) | (is_class_type(from.type) ? own_qualifiers(from.type) : 0);
+  return !(qualifiers & tq_volatile) && !has_reference_member(class_type) &&
+         !(marks && (marks->has_own_copy_assignment || marks->needs_copy_assignment));
 }
 
 void build_assignment(const operator_use& use) {
@@ -380,12 +378,13 @@ void build_assignment(const operator_use& use) {
   if (!require_modifiable_lvalue(op.left)) return op.fail();
   mark_operand_modified(op.left, false);
   il_type* type = rvalue_type_of(op.left.type);
-  if (is_cplusplus() && is_class_type(type) && !can_copy_bytes(op.right, op.left.type)) {
-    const bool is_const = own_qualifiers(op.right.type) & tq_const;
+  const bool is_const = own_qualifiers(op.right.type) & tq_const,
+             is_possible = !is_cplusplus() || !is_class_type(type) || is_assigned_bit_by_bit(op.left.type, op.right);
+  if (!prep_assigned_value(op.right, type)) return op.fail();
+  if (!is_possible) {
     error_in_expr_at(is_const ? msg_no_assignment_operator_for_const : msg_no_assignment_operator, op.at, type);
     return op.fail();
   }
-  if (!prep_assigned_value(op.right, type)) return op.fail();
   il_type* object = op.left.type;
   make_binary_operation_operand(eok_assign, op.left, op.right, type, op.left);
   designate_changed_object(op.left, object);

@@ -227,15 +227,16 @@ il_type* called_type(operand& callee) {
 
 } // namespace
 
-// A function that may change its object is none for a const one. Constant memory has copies of all functions.
+// A function that may change its object is none for a const one, one for local objects none for others. Constant memory
+// has copies of all functions.
 static bool object_fits_function(const operand& callee, const il_routine* routine, const il_type* type) {
   const il_expr_node* object = callee.object;
   const il_routine_type_supplement& prototype = *skip_typerefs(type)->routine_supplement;
   if (!object || !routine || !prototype.this_class || routine->special_kind == sfk_destructor) return true;
-  const type_qualifier_set given =
-      own_qualifiers(is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type);
+  const il_type* own = is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type;
+  const type_qualifier_set given = own_qualifiers(own);
   const type_qualifier_set counted = address_space_of(given) == as_constant ? tq_volatile : tq_const | tq_volatile;
-  if (!(given & counted & ~prototype.this_qualifiers)) return true;
+  if (!(given & counted & ~prototype.this_qualifiers) && reaches_object(prototype, own, true)) return true;
   error_in_expr_at(msg_object_qualifiers_incompatible_with_member, callee.start_position, routine->symbol);
   return false;
 }

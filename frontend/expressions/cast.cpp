@@ -159,6 +159,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     return convert_operand_to_error(op);
   }
   if (is_void_type(type)) return convert_operand_to_type(op, type, false);
+  if (is_cplusplus()) type = pointer_to_part(type, op.type);
   user_conversion_info found;
   if (!find_conversion(op, type, co_cast, found))
     return report_impossible_conversion(op, msg_bad_type_conversion, found);

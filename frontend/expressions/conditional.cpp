@@ -82,8 +82,10 @@ void build_conditional_operator(const source_position& at, operand& op, operand*
     if (type && !is_vector) convert_operands_to_common_type(*second, third, type);
     if (!type && !reported) error_in_expr_at(msg_operand_types_incompatible, at, second->type, third.type);
   }
-  if (type) make_conditional_operand(op, *second, third, type, at, op, is_object);
-  else convert_operand_to_error(op);
+  if (!type) return convert_operand_to_error(op);
+  const bool is_xvalue = is_object && (second->is_xvalue || third.is_xvalue);          // "throw" may be the other one
+  make_conditional_operand(op, *second, third, type, at, op, is_object);
+  op.is_xvalue = is_xvalue;
 }
 
 void scan_conditional_operator(operand& op, uint32_t) {

@@ -58,6 +58,16 @@ void convert_to_derived(operand& op, il_type* derived, const il_base_class* base
 
 } // namespace
 
+il_type* pointer_to_part(il_type* pointer, const il_type* from) {
+  if (!is_pointer_type(pointer) || !is_pointer_type(from)) return pointer;
+  il_type *part = referenced_type(pointer), *object = skip_typerefs(from)->pointed_type;
+  const type_qualifier_set space = own_qualifiers(object) & tq_address_space;
+  if (!space || address_space_of(own_qualifiers(part)) || !is_class_type(part) || !is_class_type(object)) return pointer;
+  const bool is_related = skip_typerefs(part) == skip_typerefs(object) || base_class_of_type(part, object) ||
+                          base_class_of_type(object, part);
+  return is_related ? make_pointer_type(make_qualified_type(part, own_qualifiers(part) | space)) : pointer;
+}
+
 bool cast_to_derived_class(operand& op, il_type* type) {
   if (!is_pointer_type(op.type) || !is_pointer_type(type)) return false;
   il_type* target = referenced_type(type);
@@ -159,7 +169,7 @@ bool check_dynamic_cast(const cast& c, operand& op) {
   return mark_runtime_value(op), false;
 }
 
-void cast_value(const cast& c, operand& op) {
+void cast_value(cast c, operand& op) {
   if (is_class_type(op.type) || is_class_type(c.type)) {
     user_conversion_info found;
     if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found))
@@ -169,6 +179,7 @@ void cast_value(const cast& c, operand& op) {
   convert_operand_value(op);
   if (op.kind == ok_error) return;
   if (is_void_type(c.type)) return convert_operand_to_type(op, c.type, false);
+  if (c.op != tok_reinterpret_cast) c.type = pointer_to_part(c.type, op.type);
   if (c.op != tok_const_cast && drops_qualifiers(op.type, c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_const_cast) {

@@ -166,11 +166,6 @@ void scan_identifier(operand& op, uint32_t flags) {
     make_named_operand(s, range, op);
   } else if (name.is_error) {
     init_error_operand(op);
-  } else if (is_assignment_name(name) && make_this_operand(op)) {
-    dereference_operand(op);
-    get_token();
-    call_implicit_assignment(op, name);
-    return set_operand_positions(op, range.start, error_position);
   } else if (name.is_qualified) {
     report_missing_member(name);
     init_error_operand(op);

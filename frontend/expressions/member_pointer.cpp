@@ -11,6 +11,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/overloading/overload.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/qualifiers.h"
@@ -71,7 +72,8 @@ static il_type* check_member_object(const operator_use& use, bool through_pointe
 static void select_function_by_pointer(const operator_use& use, il_expr_node* object, const il_type* object_type) {
   const il_type* function = skip_typerefs(skip_typerefs(use.right->type)->member_type);
   const type_qualifier_set given = own_qualifiers(object_type) & (tq_const | tq_volatile);
-  if (given & ~function->routine_supplement->this_qualifiers) {
+  if (given & ~function->routine_supplement->this_qualifiers ||
+      !reaches_object(*function->routine_supplement, object_type, false)) {
     error_in_expr_at(msg_object_qualifiers_incompatible, use.at);
     return convert_operand_to_error(use.left);
   }

@@ -51,6 +51,7 @@ class conditional_evaluation {
 
 // What "(T)x" means in C++ beside conversions: x as an object of another type, and the object around a base.
 void cast_to_reference(operand& op, il_type* type, const source_position& type_position);
+il_type* pointer_to_part(il_type* pointer, const il_type* from);         // (Base *)this: it lies where the object does
 bool cast_to_derived_class(operand& op, il_type* type);  // false: the pointers don't lead there
 
 // Converts the arms of "?:" towards each other. What comes back is the type that they have now; null: C's rules are to
@@ -72,8 +73,6 @@ inline message_id message_for_runtime_operator() {
 
 void select_field(operand& op, il_field* field, bool through_pointer);
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
-bool is_assignment_name(const locator& name);
-void call_implicit_assignment(operand& object, const locator& name);      // at "("
 // `is_own_base`: the object is a part of `this`, whose protected members may be used.
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified,
                          bool is_own_base = false);

@@ -120,6 +120,7 @@ symbol* find_member(const il_type* class_type, const symbol_header* name) {
 
 void select_field(operand& op, il_field* field, bool through_pointer) {
   bool is_object = through_pointer || op.state == os_lvalue;
+  const bool is_xvalue = !through_pointer && op.is_xvalue;
   if (!through_pointer) check_operand_index_bound(op);
   if (through_pointer) op.references = nullptr;          // the pointer was read; what it points to has no name
   il_expr_node* node = make_field_selection_through_anonymous_unions(make_node_from_operand(op), field);
@@ -129,7 +130,8 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
     if (!is_reference_type(node->type)) node->type = rvalue_type_of(node->type);
   }
   replace_operand(op, node);
-  if (is_reference_type(op.type)) dereference_reference_operand(op);
+  if (is_reference_type(op.type)) dereference_reference_operand(op, true);
+  else op.is_xvalue = is_xvalue;
 }
 
 // --- Members as C++ has them: of bases, too, and functions ---
@@ -342,33 +344,6 @@ static message_id refusal_of_part(symbol* named, field_check* check) {
   return check(member->field);
 }
 
-bool is_assignment_name(const locator& name) {
-  return is_cplusplus() && name.header == opname_symbol_header(operator_kind_of_text("="));
-}
-
-// B::operator=(b), and B has none that does more than to copy: the same as "=".
-void call_implicit_assignment(operand& object, const locator& name) {
-  const source_position at = name.position;
-  if (object.kind == ok_error || lex.curr_token != tok_lparen) {
-    if (object.kind != ok_error) report_missing_member(name);
-    return convert_operand_to_error(object);
-  }
-  arg_operand_list arguments{};
-  scan_call_arguments(arguments);
-  const il_type* own = skip_typerefs(object.type);
-  if (name.is_class_qualified && name.qualifier_class != own)
-    if (const il_base_class* base = find_base_class(own, name.qualifier_class))
-      make_lvalue_operand_from_expr(make_base_class_cast(make_node_from_operand(object), base), object);
-  if (!arguments || arguments.first->next) {
-    error_in_expr_at(arguments ? msg_too_many_args : msg_too_few_args, at);
-    convert_operand_to_error(object);
-    return drop_arg_operand_list(arguments);
-  }
-  operand value = arguments.first->operand;
-  free_arg_operand_list(arguments);
-  build_operator({tok_assign, at, object, &value});
-}
-
 // Old C doesn't ask what a pointer or an object is when only one structure has the field: that one is meant.
 static void adopt_owner_of_field(operand& op, bool& through_pointer, const source_position& at) {
   const symbol_header* name = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
@@ -413,11 +388,6 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   if (name.is_destructor_name && name.is_class_qualified) {              // s.S::~S()
     member = name.qualifier_class->symbol->class_supplement->destructor;
     if (!member) return make_vacuous_destructor_call(op, through_pointer), set_operand_positions(op, start, end, &at);
-  }
-  if (!member && is_assignment_name(name)) {
-    if (through_pointer) dereference_operand(op);
-    call_implicit_assignment(op, name);
-    return set_operand_positions(op, start, error_position, &at);
   }
   if (!member && class_type->symbol && class_type->symbol->class_supplement->has_unknown_base)
     return convert_operand_to_error(op);                 // which may have it

@@ -109,6 +109,7 @@ class body_lowering {
   il_expr_node* for_each_element(il_expr_node* array, bool backwards, const element_body& body);
   il_expr_node* construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
                                    const std::function<il_expr_node*(const element_body&)>& loop);
+  void lower_elements(il_constant* vector);
   void take_out_elements(il_constant* constant, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
   void take_out_element(il_constant* element, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
   void take_out_range(il_constant* range, il_expr_node* first, std::vector<il_expr_node*>& later);

@@ -279,12 +279,21 @@ il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine
   return sequence(start, sequence(work, forget_parts(first)));
 }
 
+// A vector's elements are values, whatever computes them.
+void body_lowering::lower_elements(il_constant* vector) {
+  for (il_constant* c = vector->first_element; c; c = c->next) {
+    if (c->kind == ck_aggregate) lower_elements(c);
+    else lower_element(c);
+  }
+}
+
 // Elements of an aggregate that are objects with constructors, or values of such classes, are made behind the rest.
 // With `all`, so is everything that is computed.
 void body_lowering::take_out_elements(il_constant* constant, il_expr_node* object, bool all,
                                       std::vector<il_expr_node*>& later) {
   if (constant->kind != ck_aggregate) return;
   il_type* type = skip_typerefs(object->type);
+  if (type->kind == tk_vector) return lower_elements(constant);
   const bool is_class = is_class_kind(type->kind);
   il_field* field = is_class ? skip_unnamed_fields(type->first_field) : nullptr;
   uint64_t index = 0;
@@ -301,8 +310,7 @@ void body_lowering::take_out_elements(il_constant* constant, il_expr_node* objec
       first->next = size_operand(index);
       return make_indirection_operation(make_operation(eok_padd, first->type, first));
     };
-    if (type->kind == tk_vector) lower_element(c);
-    else if (c->kind == ck_init_repeat) take_out_range(c, part(), later);
+    if (c->kind == ck_init_repeat) take_out_range(c, part(), later);
     else take_out_element(c, part(), all, later);
     if (is_class) field = skip_unnamed_fields(field->next);
     else index += c->kind == ck_init_repeat ? c->repeat_count : 1;
@@ -429,6 +437,7 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
   if (il_expr_node* lasting = lower_lasting_temporary(node)) return lasting;
   if (!is_class_type(node->type) && !is_array_type(node->type)) {
     if (is_value) init->expr = lower(init->expr);
+    else if (init->kind == dik_nonconstant_aggregate) lower_elements(init->constant);
     return node;
   }
   if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)

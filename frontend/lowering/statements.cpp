@@ -358,10 +358,11 @@ void body_lowering::lower_goto(il_statement* s, statements& out) {
 void body_lowering::lower_return(il_statement* s, statements& out) {
   if (il_dynamic_init* init = s->dynamic_init) {
     il_type* type = skip_typerefs(routine_->type)->return_type;
-    s->dynamic_init = nullptr;
     if (returned_) {                   // it's there already, and stays
     } else if (result_) {
       add_work(initialize(init, make_indirection_operation(make_variable_operand(result_))), out);
+    } else if (il_variable* variable = returned_variable(s, skip_typerefs(type))) {       // nor is a copy made here
+      s->expr = make_variable_operand(variable);
     } else if (init->kind == dik_expression && !init->object_lifetime) {
       s->expr = lower_full(init->expr);
     } else {
@@ -369,6 +370,7 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
       add_work(initialize(init, variable_object(value)), out);
       s->expr = make_variable_operand(value);
     }
+    s->dynamic_init = nullptr;
   } else if (s->expr) {
     s->expr = lower_full(s->expr);
   }

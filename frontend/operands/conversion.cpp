@@ -447,6 +447,12 @@ static void make_object_for_reference(operand& op, il_type* referenced, const us
 
 // A reference is the address of the object, or of a new one that has the value.
 static void bind_reference(operand& op, il_type* type, const user_conversion_info& found) {
+  if (found.binds_to_temporary && found.function && found.function->routine->special_kind == sfk_conversion) {
+    call_user_conversion(op, type, found);               // it gives the object, or what becomes one
+    user_conversion_info rest;
+    if (op.kind != ok_error && find_conversion(op, type, co_nested, rest)) bind_reference(op, type, rest);
+    return;
+  }
   if (found.binds_to_temporary) make_object_for_reference(op, skip_typerefs(type)->pointed_type, found);
   else if (found.function) call_user_conversion(op, type, found);
   if (op.kind == ok_error) return;
@@ -480,6 +486,19 @@ static void report_unbound_reference(operand& op, il_type* type) {
                        : is_rvalue_reference_type(type) ? msg_rvalue_reference_to_lvalue
                                                         : msg_reference_binding_drops_qualifiers;
   error_on_operand(m, op, type, op.type);
+}
+
+// A const reference to something else binds to a new object. Null: it's the operand's object that doesn't do.
+static il_type* type_of_new_object(const operand& op, const il_type* reference) {
+  il_type* referenced = skip_typerefs(reference)->pointed_type;
+  const bool takes_new_objects =
+      is_rvalue_reference_type(reference) || (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
+  if (!takes_new_objects || base_class_of_type(op.type, referenced) ||
+      f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers))
+    return nullptr;
+  user_conversion_info found;
+  il_type* type = rvalue_type_of(referenced);
+  return find_conversion(op, type, co_initialization, found) ? nullptr : type;
 }
 
 // C reads the value first. C++ may need the object: for a reference, or for a function of its class.
@@ -553,7 +572,11 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     return error_on_operand(msg_conversion_to_incomplete_class, op, type), false;
   if (!is_possible && is_cplusplus() && may_convert_by_class(op, type))
     return report_missing_user_conversion(op, type, co_initialization, found.is_ambiguous), false;
-  if (!is_possible && is_reference_type(type)) return report_unbound_reference(op, type), false;
+  if (!is_possible && is_reference_type(type)) {
+    if (il_type* value = type_of_new_object(op, type))   // which can't be made
+      return conversion_possible(op, value, failure, found);
+    return report_unbound_reference(op, type), false;
+  }
   if (!is_possible) convert_operand_value(op);           // the message tells what its value would be
   il_type *given = op.type, *wanted = type;
   if (failure == msg_opencl_builtin_bad_type) std::swap(given, wanted); // "expected type …, actual type …"

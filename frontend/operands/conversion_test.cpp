@@ -327,12 +327,17 @@ static bool reference_binds_directly(const operand& op, il_type* referenced, con
          !qualifiers_not_included(referenced, op.type) && address_space_converts(op.type, referenced);
 }
 
-// An object of the class, or of one derived from it. A temporary needs no copy: it becomes the new object.
-static bool find_copy(const operand& op, il_type* type, const il_base_class* base, user_conversion_info& found) {
-  if (!take_base(base, found)) return false;
-  if (!is_cplusplus() || (!base && op.state == os_rvalue)) return true;
-  if (!has_copy_constructor(type)) return !(own_qualifiers(op.type) & tq_volatile);    // const S & is what copies take
-  return find_user_conversion(op, type, co_cast, found);
+// An object of the class, or of one derived from it. A temporary needs no copy: it becomes the new object, unless the
+// class copies only what has a name. Then another constructor may take what the temporary converts to.
+static bool find_copy(const operand& op, il_type* type, const il_base_class* base, conversion_occasion occasion,
+                      user_conversion_info& found) {
+  const bool is_base_known = take_base(base, found);
+  if (!is_cplusplus()) return is_base_known;
+  const bool is_temporary = !base && op.state == os_rvalue;
+  if (is_temporary && !skip_typerefs(type)->symbol->class_supplement->copies_nonconst) return true;
+  if (!has_copy_constructor(type))
+    return is_base_known && (is_temporary || !(own_qualifiers(op.type) & tq_volatile));  // const S & is what copies take
+  return find_user_conversion(op, type, occasion, found) || is_temporary;
 }
 
 // &S::f as a pointer to a member of `class_type`, which S is or is a base of.
@@ -393,12 +398,13 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
     found.copies_object = true;                          // a temporary is an object already
     found.binds_to_temporary = (takes_values || is_constant) && !qualifiers_not_included(referenced, op.type) &&
                                address_space_converts(op.type, referenced);
-    return take_base(base, found) && found.binds_to_temporary;
+    return found.binds_to_temporary && take_base(base, found);
   }
   if (!takes_values && occasion != co_nested && find_conversion_to_object(op, type, found))
     return found.binds_directly = true;
   if (found.is_ambiguous) return false;
   if (!takes_values && !is_constant) return false;
+  if (!address_space_converts(void_type(), referenced)) return false;    // where a new object would be
   return find_conversion(op, rvalue_type_of(referenced), occasion, found) && (found.binds_to_temporary = true);
 }
 
@@ -465,7 +471,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   if (is_class_type(type)) {
     const il_base_class* base = base_class_of_type(op.type, type);
     found.copies_object = base || f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
-    if (found.copies_object) return find_copy(op, type, base, found);
+    if (found.copies_object) return find_copy(op, type, base, occasion, found);
   }
   if (is_cplusplus() && (is_class_type(type) || is_class_type(op.type)) && !is_void_type(type))
     return occasion != co_nested && find_user_conversion(op, type, occasion, found);

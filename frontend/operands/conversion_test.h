@@ -42,6 +42,7 @@ struct user_conversion_info {
   bool binds_to_temporary : 1;         // a reference, to an object that gets the converted value
   bool copies_object : 1;              // of a class, byte by byte
   bool reinterprets : 1;               // a cast that keeps the bits
+  bool fills_vector : 1;               // with the number that `function` gives
   bool is_explicit : 1;                // any cast
   bool is_ambiguous : 1;               // several ways are equally good, so there is none
   message_id refusal;                  // names why there is none from the class of `base`, or to it; 0: nothing to say

@@ -16,28 +16,34 @@ namespace fe {
 namespace {
 
 // What an operator takes, by letters: A numbers, a likewise but no enumeration, I integers, i likewise for what is
-// changed (all of them also vectors), D the distance beside a pointer, B what is true or false, E enumerations, P
+// changed, V vectors, W those of integers, D the distance beside a pointer, B what is true or false, E enumerations, P
 // pointers, O those to objects, F those to functions, M those to members. "=": both operands become one type. "L" in
 // front: the left one is changed.
 struct signature_row { uint8_t operator_kind; const char *binary, *unary; };
 constexpr signature_row kSignatures[] = {
-    {5, "AA;OD;DO", "A;P"}, {6, "AA;OD;=OO", "A"}, {7, "AA", "O;F"}, {8, "AA", ""},     {9, "II", ""},
-    {10, "II", ""},         {11, "II", ""},        {12, "II", ""},   {13, "", "I"},     {14, "", "B"},
-    {16, "AA;=PP", ""},     {17, "AA;=PP", ""},    {18, "LaA;OD", ""}, {19, "LaA;OD", ""}, {20, "LaA", ""},
-    {21, "LaA", ""},        {22, "LiI", ""},       {23, "LiI", ""},  {24, "LiI", ""},   {25, "LiI", ""},
-    {26, "II", ""},         {27, "II", ""},        {28, "LiI", ""},  {29, "LiI", ""},   {30, "AA;=PP;=MM", ""},
-    {31, "AA;=PP;=MM", ""}, {32, "AA;=PP", ""},    {33, "AA;=PP", ""}, {34, "BB", ""},  {35, "BB", ""},
-    {36, "Lai;Oi", "La;O"}, {37, "Lai;Oi", "La;O"}, {39, "=OM", ""},  {42, "OD;DO", ""}, {43, "AA;=PP;=MM", ""},
-    {44, "AA;=PP", ""},     {45, "AA;=PP", ""},
+    {5, "AA;OD;DO;=VV", "A;P;V"},    {6, "AA;OD;=OO;=VV", "A;V"},     {7, "AA;=VV", "O;F"},
+    {8, "AA;=VV", ""},               {9, "II;=WW", ""},               {10, "II;=WW", ""},
+    {11, "II;=WW", ""},              {12, "II;=WW", ""},              {13, "", "I;W"},
+    {14, "", "B;V"},                 {16, "AA;=PP;=VV", ""},          {17, "AA;=PP;=VV", ""},
+    {18, "LaA;OD;=VV", ""},          {19, "LaA;OD;=VV", ""},          {20, "LaA;=VV", ""},
+    {21, "LaA;=VV", ""},             {22, "LiI;=WW", ""},             {23, "LiI;=WW", ""},
+    {24, "LiI;=WW", ""},             {25, "LiI;=WW", ""},             {26, "II;=WW", ""},
+    {27, "II;=WW", ""},              {28, "LiI;=WW", ""},             {29, "LiI;=WW", ""},
+    {30, "AA;=PP;=MM;=VV", ""},      {31, "AA;=PP;=MM;=VV", ""},      {32, "AA;=PP;=VV", ""},
+    {33, "AA;=PP;=VV", ""},          {34, "BB;=VV", ""},              {35, "BB;=VV", ""},
+    {36, "Lai;Oi;Vi", "La;O;V"},     {37, "Lai;Oi;Vi", "La;O;V"},     {39, "=OM", ""},
+    {42, "OD;DO", ""},               {43, "AA;=PP;=MM;=VV", ""},      {44, "AA;=PP;=VV", ""},
+    {45, "AA;=PP;=VV", ""},
 };
 
 bool type_in_builtin_category(il_type* type, char letter) {
   il_type* pointee = is_pointer_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
   switch (letter) {
-    case 'A': return is_arithmetic_type(type) || is_vector_type(type);
-    case 'a': return (is_arithmetic_type(type) && !is_enum_type(type)) || is_vector_type(type);
-    case 'I': case 'i':
-      return is_integral_type(type) || (is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type));
+    case 'A': return is_arithmetic_type(type);
+    case 'a': return is_arithmetic_type(type) && !is_enum_type(type);
+    case 'I': case 'i': return is_integral_type(type);
+    case 'V': return is_vector_type(type);
+    case 'W': return is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type);
     case 'D': return is_integral_type(type);
     case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
     case 'E': return is_enum_type(type);
@@ -62,9 +68,16 @@ il_type* value_of_result(const il_routine* conversion) {
   return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
 }
 
+// What is changed has to be an object: operator int &().
+bool gives_changeable_object(const il_routine* conversion) {
+  const il_type* result = skip_typerefs(conversion->type)->return_type;
+  return is_lvalue_reference_type(result) && !(own_qualifiers(skip_typerefs(result)->pointed_type) & tq_const);
+}
+
 // The type of the category that the object converts to: of several the preferred one, else that of the function for
 // objects with just these qualifiers. Null: there is none.
-il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool& is_ambiguous) {
+il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool is_changed,
+                            bool& is_ambiguous) {
   enum { none, adds_qualifiers, takes_object, is_preferred } best = none;
   il_type* chosen = nullptr;
   is_ambiguous = false;
@@ -73,6 +86,7 @@ il_type* type_of_conversion(const il_type* class_type, char letter, il_type* pre
     il_type* type = value_of_result(conversion);
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
     if (!type_in_builtin_category(type, letter) || (given & ~wanted)) return;
+    if (is_changed && !gives_changeable_object(conversion)) return;
     const auto rank = preferred && f_identical_types(type, preferred) ? is_preferred
                       : given == (wanted & (tq_const | tq_volatile))  ? takes_object
                                                                       : adds_qualifiers;
@@ -125,10 +139,12 @@ class candidate_maker {
       tried.push_back(type);
       try_match(letters, type);
     };
-    for (int i = selects_member(letters) ? 1 : 0; i < 2; ++i) {
+    for (int i = selects_member(letters) ? 1 : 0; i < (is_left_changed_ ? 1 : 2); ++i) {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
       else
-        for_each_conversion(operands_[i]->type, [&](const il_routine* r) { propose(value_of_result(r), letters[i]); });
+        for_each_conversion(operands_[i]->type, [&](const il_routine* r) {
+          if (!is_left_changed_ || gives_changeable_object(r)) propose(value_of_result(r), letters[i]);
+        });
     }
     if (letters[0] != 'P') return;
     type_qualifier_set qualifiers = 0; // const char * and void * are both const void *
@@ -181,8 +197,9 @@ class candidate_maker {
   void match_object(int i, char letter, arg_match& match) {
     bool is_ambiguous = false;
     il_type* other = operands_[!i] ? type_of_value(*operands_[!i]) : nullptr;
+    const bool is_changed = is_left_changed_ && i == 0;
     il_type* chosen =
-        letter == 'B' ? bool_type() : type_of_conversion(operands_[i]->type, letter, other, is_ambiguous);
+        letter == 'B' ? bool_type() : type_of_conversion(operands_[i]->type, letter, other, is_changed, is_ambiguous);
     if (!chosen) return;
     match.param_type = is_ambiguous ? nullptr : chosen;
     match.level = ml_user_conversion;
@@ -213,7 +230,7 @@ void convert_for_builtin_operator(operand& op, const candidate_function& chosen,
 void convert_object_to_builtin(operand& op, char category) {
   if (op.kind == ok_error || op.kind == ok_indefinite_function || !is_class_type(op.type)) return;
   bool is_ambiguous;
-  il_type* type = type_of_conversion(op.type, category, nullptr, is_ambiguous);
+  il_type* type = type_of_conversion(op.type, category, nullptr, false, is_ambiguous);
   if (is_ambiguous) report_ambiguous_conversion(op, category);
   else if (type) prep_initializer_operand(op, type, msg_bad_initializer_type);
 }

@@ -54,14 +54,17 @@ class operator_call {
       add_functions();
       if (!candidates_.empty()) warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
     }
-    if (!candidates_.empty() || !has_meaning_for_classes(use_.op, is_unary())) add_builtin_operators();
-    if (candidates_.empty() && (!has_class() || has_meaning_for_classes(use_.op, is_unary()))) return false;
+    const bool has_meaning = has_meaning_for_classes(use_.op, is_unary());
+    if (!has_meaning) add_builtin_operators();
+    drop_tolerated_candidates(candidates_, has_meaning);
+    if (candidates_.empty() && (!has_class() || has_meaning)) return false;
     bool error_involved = false;
     const candidate_function* best = select_best_candidate_functions(candidates_, error_involved);
     if (!best) {
       if (!error_involved) report();
       convert_operand_to_error(use_.left);
     } else if (best->function) {
+      if (copies_bits(*best->function->routine)) return false;
       call(best->function);
     } else {
       for (size_t i = 0; i < best->matches.size(); ++i) 
@@ -77,6 +80,15 @@ class operator_call {
     return is_class_type(use_.left.type) || (use_.right && is_class_type(use_.right->type));
   }
 
+  // The assignment that the object's class has by itself, and nothing in it does more.
+  bool copies_bits(const il_routine& function) const {
+    if (function.special_kind != sfk_operator || !function.is_compiler_generated) return false;
+    const il_type* class_type = skip_typerefs(use_.left.type);
+    return !function.is_defaulted && !function.is_deleted &&
+           class_type == skip_typerefs(function.type)->routine_supplement->this_class &&
+           !class_type->symbol->class_supplement->needs_copy_assignment;
+  }
+
   // Long ago x++ called what ++x does.
   bool take_prefix_function() {
     const bool is_postfix = !use_.right && operands_.first->next;
@@ -88,7 +100,11 @@ class operator_call {
 
   void add_members() {
     if (!is_class_type(use_.left.type) || is_incomplete_type(use_.left.type)) return;
-    symbol* members = find_class_member(skip_typerefs(use_.left.type), opname_symbol_header(kind_), lookup_state(0));
+    il_type* object = skip_typerefs(use_.left.type);
+    const symbol_header* name = opname_symbol_header(kind_);
+    // Each class has an assignment, so none is inherited.
+    symbol* members = use_.op == tok_assign ? own_class_member(object, name)
+                                            : find_class_member(object, name, lookup_state(0));
     if (!members) return;
     if (members->is_ambiguous) return void(ambiguous_member_ = members);
     arg_operand_list behind_object = operands_;          // the same records, without the first one

@@ -18,7 +18,9 @@ enum match_level : uint8_t {
 struct arg_match {
   match_level level = ml_none;
   bool fills_vector = false;           // with a scalar: worse than any other conversion
+  match_level element_level = ml_none; // then, in C++: how well the scalar fits an element
   bool makes_bool_of_pointer = false;  // likewise, in C++
+  bool needs_copy = false;             // of the function, for an object in another memory
   il_type* param_type = nullptr;       // null behind the last parameter
   user_conversion_info conversion{};   // to be applied when the function is chosen
 };
@@ -49,9 +51,14 @@ struct call_arguments {
 };
 
 type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them
+// Does `this` reach where the object lies? `has_copies`: a function that names no memory gets a copy for any.
+bool reaches_object(const il_routine_type_supplement& function, const il_type* object, bool has_copies);
 
 // Adds those functions of the set, or the one function, that the arguments fit.
 void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates);
+
+// Those that C forbids count only where nothing else fits.
+void drop_tolerated_candidates(std::vector<candidate_function>& candidates, bool is_something_else = false);
 
 // The one that fits best; null: none or several. Then best_somewhere tells which ones a message should name, and
 // error_involved that something else is wrong, and said.

@@ -35,8 +35,10 @@ template <class Function> void for_each_conversion_template(const il_type* class
 
 class conversion_search {
  public:
-  conversion_search(const operand& op, conversion_occasion occasion)
-      : op_(op), is_explicit_(occasion == co_cast), is_condition_(occasion == co_condition) {}
+  // `copies`: the object is one of the class already. Then what a constructor takes may be another thing that it
+  // converts to.
+  conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
+      : op_(op), copies_(copies), is_explicit_(occasion == co_cast), is_condition_(occasion == co_condition) {}
 
   // S(x), with what the other parameters have by default.
   void try_constructors(il_type* class_type) {
@@ -51,7 +53,8 @@ class conversion_search {
       if (constructor->routine->is_explicit_ctor && !is_explicit_) continue;
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
-      determine_arg_match_level(op_, first->type, w.taken, co_nested);
+      determine_arg_match_level(op_, first->type, w.taken,
+                                copies_ && !is_class_type(first->type) ? co_initialization : co_nested);
       consider(w);
     }
   }
@@ -72,6 +75,7 @@ class conversion_search {
 
   bool result(user_conversion_info& found) const {
     found.is_ambiguous = is_ambiguous_;
+    found.fills_vector = best_.given.fills_vector;
     if (!best_.function || is_ambiguous_) return false;
     found.function = best_.function;
     found.standard = best_.given.conversion.standard;
@@ -144,7 +148,9 @@ class conversion_search {
   void consider(const way& w) {
     if (w.taken.level == ml_none || w.given.level == ml_none) return;
     // What takes the place of an S && is only meant when nothing else copies the object.
+    // So is a number that fills a vector, where something else gives one.
     int order = best_.function ? best_.taken.conversion.drops_name - w.taken.conversion.drops_name : 1;
+    if (!order) order = best_.given.fills_vector - w.given.fills_vector;
     if (!order) order = compare_arg_matches(w.taken, best_.taken);
     if (!order) order = compare_arg_matches(w.given, best_.given);
     if (!order && w.made_from && best_.made_from) order = compare_function_templates(w.made_from, best_.made_from, 1);
@@ -156,7 +162,7 @@ class conversion_search {
   }
 
   const operand& op_;
-  bool is_explicit_, is_condition_, is_ambiguous_ = false;
+  bool copies_, is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<symbol*> equals_;        // as good as the best one, and itself
   std::vector<const il_routine*> conversions_; // of the class and its bases: some hide others
@@ -171,16 +177,19 @@ bool has_copy_constructor(const il_type* class_type) {
   return false;
 }
 
-static void search_user_conversion(const operand& op, il_type* type, conversion_search& search) {
+static conversion_search search_user_conversion(const operand& op, il_type* type, conversion_occasion occasion) {
+  const bool from_class = is_class_type(op.type) && skip_typerefs(op.type)->class_supplement;
+  const bool copies =
+      from_class && (skip_typerefs(op.type) == skip_typerefs(type) || base_class_of_type(op.type, type));
+  conversion_search search(op, occasion, copies);
   if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
-  if (is_class_type(op.type) && skip_typerefs(op.type)->class_supplement) search.try_conversion_functions(type, false);
+  if (from_class && !copies) search.try_conversion_functions(type, false);
+  return search;
 }
 
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
-  conversion_search search(op, occasion);
-  search_user_conversion(op, type, search);
-  return search.result(found);
+  return search_user_conversion(op, type, occasion).result(found);
 }
 
 bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found) {
@@ -219,10 +228,8 @@ void report_missing_user_conversion(operand& op, il_type* type, conversion_occas
                                 : msg_no_conversion_function;
   if (!is_ambiguous) return error_on_operand(m, op, from, type);
   if (diag_in_expr_enabled(sev_error, m)) {
-    conversion_search search(op, occasion);
-    search_user_conversion(op, type, search);
     diag_first_line(sev_error, m, op.start_position, from, type);
-    search.list_equals();
+    search_user_conversion(op, type, occasion).list_equals();
     end_diagnostic();
   }
   convert_operand_to_error(op);

@@ -24,11 +24,12 @@ bool has_copy_constructor(const il_type* class_type);    // that the program dec
 // Why find_user_conversion found nothing. The operand becomes an error.
 void report_missing_user_conversion(operand& op, il_type* type, conversion_occasion occasion, bool is_ambiguous);
 
-// Those that the class itself declares. Templates give others.
+// Those that the class itself declares. Templates give others, and objects in other memories have copies of them.
 template <class Visit> void for_each_conversion_function(const il_type* class_type, const Visit& visit) {
   const il_scope* scope = class_type->class_supplement->class_scope;
   for (il_routine* r = scope ? scope->routines.first : nullptr; r; r = r->next)
-    if (r->special_kind == sfk_conversion && !(r->symbol && r->symbol->function_instance)) visit(r);
+    if (r->special_kind == sfk_conversion && r->symbol && r->symbol->routine == r && !r->symbol->function_instance)
+      visit(r);
 }
 
 } // namespace fe

@@ -17,6 +17,8 @@ access_kind get_symbol_access(const symbol* s) {
 
 namespace {
 
+constexpr uint8_t kAssignment = 15;    // an operator kind
+
 // The newest symbol that counts. A tag stands back behind another declaration of its name.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state) {
   symbol* tag = nullptr;
@@ -155,7 +157,7 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
   s->projection->projected = underlying_symbol(chosen.found);
   s->projection->base = record_of_way(class_type, chosen);
   s->projection_access = chosen.access;
-  add_projection_to_class(s);
+  add_late_member(s);
   return s;
 }
 
@@ -173,6 +175,7 @@ symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
 
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   symbol* s = member_of(members_of(class_type), name, state);
+  if (!s && name->operator_kind == kAssignment) s = declare_named_assignment(class_type);
   return s ? s : find_projected_symbol(class_type, name, state);
 }
 

@@ -43,6 +43,8 @@ struct lookup_state {
 };
 
 bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's
+// (classes/) S::operator= of a class that is copied bit by bit: nobody asks for it but by name. Null: there is none.
+symbol* declare_named_assignment(il_type* class_type);
 
 symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);

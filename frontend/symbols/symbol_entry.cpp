@@ -258,7 +258,7 @@ symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet) {
   return copy;
 }
 
-void add_projection_to_class(symbol* s) {
+void add_late_member(symbol* s) {
   s->scope_number = s->parent_class->class_supplement->class_scope->number;
   add_symbol_to_scope_list(s, -1);
 }

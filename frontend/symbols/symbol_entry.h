@@ -18,7 +18,7 @@ symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet 
 symbol* full_enter_symbol(const char* name, uint32_t length, symbol_kind kind, int32_t depth);
 void link_symbol_into_scope(symbol* s, int32_t depth, bool quiet);
 symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet);
-void add_projection_to_class(symbol* s);                 // of a name that the class inherits
+void add_late_member(symbol* s);      // to its class: an inherited name, or what nobody has declared
 void reenter_symbol_list(symbol* first);                 // into the top scope, which is opened again
 
 symbol* enter_keyword(const char* text, token_kind token);

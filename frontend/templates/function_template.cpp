@@ -555,7 +555,7 @@ class call_deduction {
       const bool forwards =
           is_rvalue_reference_type(pattern) && skip_typerefs(pattern)->pointed_type->kind == tk_template_param;
       pattern = skip_typerefs(pattern)->pointed_type;
-      if (forwards && op.state != os_rvalue) type = reference_type(type);
+      if (forwards && op.state != os_rvalue && !op.is_xvalue) type = reference_type(type);
       // What the pattern doesn't say of the object, T does; it may promise more.
       const type_qualifier_set missing = own_qualifiers(pattern) & ~own_qualifiers(type);
       if (missing) type = make_qualified_type(type, missing);
@@ -693,14 +693,15 @@ bool takes_all(const il_param_type* p, const template_symbol_supplement& b, cons
   return true;
 }
 
-// Of two that take the same, `const T &` is better than `T &` for what is const, and so on.
+// Of two that take the same, `T &` is better than `T &&`, `const T &` than `T &` for what is const, and so on.
 int compare_references(const il_param_type* p, const il_param_type* q, size_t count) {
   int order = 0;
   for (; p && q && count; p = p->next, q = q->next, --count) {
     if (!is_reference_type(p->type) || !is_reference_type(q->type)) continue;
     const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p->type)->pointed_type),
                              of_q = own_qualifiers(skip_typerefs(q->type)->pointed_type);
-    const int one = of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
+    int one = is_rvalue_reference_type(q->type) - is_rvalue_reference_type(p->type);
+    if (!one) one = of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
     if (order && one && one != order) return 0;
     if (one) order = one;
   }

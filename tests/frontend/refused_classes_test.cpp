@@ -74,7 +74,7 @@ TEST(RefusedClasses, Operators) {
             delete[3] q; }
           struct B { int x; void f(B b) { operator=(b); this->operator=(b); } };
           struct C : B { C &operator=(const C &c) { B::operator=(c); return *this; }
-            void g(int i) { B::operator=(i); } };)", "2:1768w 3:390 6:516"},
+            void g(int i) { B::operator=(i); } };)", "2:1768w 3:390 6:170"},
       {R"(struct A { virtual void f() = 0; void g() { f(); } ~A() { g(); } };
           struct B : A { void f(); B() { f(); } }; struct C : A {
             C() { f(); } };)", "3:665w"},

@@ -31,6 +31,16 @@ JUDGES = """
 #define kernel extern "C"
 struct int2 { int x, y; int2() { } int2(int a, int b) : x(a), y(b) { } };
 struct float2 { float x, y; float2() { } float2(float a, float b) : x(a), y(b) { } };
+#define OPERATOR(o, sign, result) \\
+  static int2 operator o(int2 a, int2 b) { return int2(sign(a.x o b.x), sign(a.y o b.y)); } \\
+  static result operator o(float2 a, float2 b) { return result(sign(a.x o b.x), sign(a.y o b.y)); }
+#define NUMBER_OPERATOR(o, sign, result) OPERATOR(o, sign, result) \\
+  static int2 operator o(int2 a, int b) { return a o int2(b, b); } \\
+  static int2 operator o(int a, int2 b) { return int2(a, a) o b; } \\
+  static result operator o(float2 a, float b) { return a o float2(b, b); } \\
+  static result operator o(float a, float2 b) { return float2(a, a) o b; }
+NUMBER_OPERATOR(+, +, float2) NUMBER_OPERATOR(-, +, float2) NUMBER_OPERATOR(<, -, int2) NUMBER_OPERATOR(==, -, int2)
+OPERATOR(&&, -, int2)
 """
 START = """
 #ifndef VECTOR
@@ -44,6 +54,12 @@ MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t
 NUMBERS = ["int", "int", "float", "char", "unsigned"]
 VECTORS = ["int2", "float2"]
 ROOM = 256                             # bytes for each object in global and local memory
+
+
+def with_number(kinds):
+    """A number fills a vector, which no class of the two others knows. So it has to find something better."""
+    kinds = list(dict.fromkeys(kinds))
+    return kinds + ["int"] * ("int" not in kinds and any(vector in kinds for vector in VECTORS))
 
 
 class Class:
@@ -162,8 +178,8 @@ class Program:
         if kinds:
             if c.has_default:
                 self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
-            for kind in dict.fromkeys(kinds):
-                explicit = "explicit " if self.may("explicit", 0.2) else ""
+            for kind in with_number(kinds):
+                explicit = "explicit " if not set(kinds) & set(VECTORS) and self.may("explicit", 0.2) else ""
                 self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
         for kind, share in [(f"const {me} &", 0.4), (f"{me} &", 0.05), (f"{me} &&", 0.4 * self.is_modern)]:
             if self.may("own copy", share):
@@ -177,7 +193,7 @@ class Program:
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}}}", True)
 
         # Assignments
-        for kind in dict.fromkeys(self.random.sample(types, self.pick([0, 0, 1, 2, 3]) if self.may("assignment", 0.8) else 0)):
+        for kind in with_number(self.random.sample(types, self.pick([0, 0, 1, 2, 3]) if self.may("assignment", 0.8) else 0)):
             self.add(head(f"{me} &operator=({kind} a) {{ set{n}({self.taken(kind, 'a')}); return *this; }}", kind), True)
         for kind, share in [(f"const {me} &", 0.3), (f"{me} &", 0.1), (f"{me} &&", 0.3 * self.is_modern)]:
             if self.may("own assignment", share):
@@ -199,13 +215,14 @@ class Program:
                 self.add(f"  operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
         own = [f"const {me} &", me] + [f"{me} &&"] * self.is_modern
         for operator in self.random.sample(["+", "-", "+=", "*=", "==", "<", "()", "[]", "&&", ",", "!", "++"], self.pick([1, 2, 3])):
-            for kind in dict.fromkeys(self.random.sample(types + own * 2, self.pick([1, 1, 2]))):
+            of_constants = self.pick([" const", " const", ""])
+            for kind in with_number(self.random.sample(types + own * 2, self.pick([1, 1, 2]))):
                 parameter, value = (kind, self.taken(kind, "a")) if operator not in ("!", "++") else ("", "3")
                 parameter = parameter and parameter + " a"
                 if operator in ("+=", "*=", "++"):
                     self.add(head(f"{me} &operator{operator}({parameter}) {{ set{n}(sum{n}() + {value}); return *this; }}", parameter), True)
                 else:
-                    self.add(head(f"int operator{operator}({parameter}){self.pick([' const', ' const', ''])} {{ return sum{n}() + {value}; }}", parameter), True)
+                    self.add(head(f"int operator{operator}({parameter}){of_constants} {{ return sum{n}() + {value}; }}", parameter), True)
         self.add(f"  int get() {{ return sum{n}() + {self.code()}; }}")
         if self.may("const function"):
             self.add(f"  int get() const {{ return sum{n}() + {self.code()}; }}")
@@ -235,17 +252,19 @@ class Program:
         return types
 
     def add_functions(self, name):
-        for kind in dict.fromkeys(self.random.sample(self.parameter_types(), self.random.randint(2, 5))):
+        for kind in with_number(self.random.sample(self.parameter_types(), self.random.randint(2, 5))):
             template = "template <class T> " if "T " in kind else ""
             self.add(f"{template}static int {name}({kind} a) {{ return {self.taken(kind.replace('&&', '&'), 'a')}; }}", True)
         self.functions.append(name)
 
     def add_operators(self):
-        for _ in range(self.random.randint(0, 4)):
+        self.free_operators = self.random.sample(["+", "-", "==", "<", "&&", "+="], self.random.randint(0, 3))
+        for operator in self.free_operators * 2:
             left = self.pick([k for k in self.parameter_types() if "C" in k])
             right = self.pick([k for k in self.parameter_types() if "T" not in k])
-            self.add(f"static int operator{self.pick(['+', '-', '==', '<', '&&', '+='])}({left} a, {right} b) "
-                     f"{{ return {self.taken(left.replace('&&', '&'), 'a')} * 3 + {self.taken(right.replace('&&', '&'), 'b')}; }}", True)
+            for kind in with_number([right]):
+                self.add(f"static int operator{operator}({left} a, {kind} b) "
+                         f"{{ return {self.taken(left.replace('&&', '&'), 'a')} * 3 + {self.taken(kind.replace('&&', '&'), 'b')}; }}", True)
 
     # --- Values ---
 
@@ -306,6 +325,9 @@ class Program:
         c = self.pick(self.classes)
         n, v = c.number, self.name("t")
         place = self.place(c)
+        operators = ["+", "-", "==", "<", "&&", "+=", "*="]
+        if place[0] == "(":            # references don't reach it
+            operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
                          "number", "member", "vector", "condition"])
         if way == "made":
@@ -317,12 +339,11 @@ class Program:
         if way == "assigned":
             return f"{place} = {self.pick([self.any(2), self.object(c)])}; RESULT = {place}.sum{n}();"
         if way == "changed":
-            return f"{place} {self.pick(['+=', '+=', '*='])} {self.any(2)}; RESULT = {place}.sum{n}();"
+            return f"{place} {self.pick(operators[-2:])} {self.any(2)}; RESULT = {place}.sum{n}();"
         if way == "call":
             return f"RESULT = {self.pick(self.functions)}({self.any(2)});"
         if way == "operator":
-            left = self.pick([self.any(1), place])
-            return f"RESULT = (int)({left} {self.pick(['+', '-', '==', '<', '&&'])} {self.any(1)});"
+            return f"RESULT = (int)({place} {self.pick(operators)} {self.any(1)});"
         if way == "number":
             kind = self.pick(["int", "float", "bool"])
             return f"{kind} {v} = {self.pick([place, self.any(2)])}; RESULT = (int){v};"
@@ -344,14 +365,14 @@ def refused(compiler, program, path, without):
     lines = set()
     asked = None                       # g++ says first for which line it makes a template's function
     waits = False
-    for number, kind, text in re.findall(r"\.cl:(\d+):\d+: +(?:(error|note|warning): )?(.*)", done.stderr):
-        number = int(number)
+    for file, number, kind, text in re.findall(r"\.(cl|h):(\d+):\d+: +(?:(error|note|warning): )?(.*)", done.stderr):
+        number = int(number) if file == "cl" else 0
         if kind == "error":
             place = number if number in program.optional else asked
             waits = place is None
             lines |= {place} - {None}
             asked = None
-        elif re.search("required (from )?here|requested here|required from", text) and number in program.optional:
+        elif re.search("required (from )?here|requested here|required from|in expansion of|expanded from", text) and number in program.optional:
             if waits:
                 lines.add(number)
                 waits = False
