@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Random classes and all that C++ does with their objects: is it what clang++ and g++ do?
 
-    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus]...     what differs stays in /tmp
+    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus]...     what differs stays in $TMPDIR
     random_objects.py SEED kernel                                       prints one
 
 kernel: C++ of 2003 on the host; modern: with C++11's &&; plain: without OpenCL; gpus: kernels on all GPU families.
@@ -18,6 +18,7 @@ import random
 import re
 import subprocess
 import sys
+import tempfile
 
 import random_programs
 
@@ -402,7 +403,7 @@ def leave_out(program, path, dialect):
 
 
 def differences(run, seed, kind):
-    path = pathlib.Path(f"/tmp/random_objects_{seed}_{kind}_{os.getpid()}.cl")
+    path = pathlib.Path(tempfile.gettempdir(), f"random_objects_{seed}_{kind}_{os.getpid()}.cl")
     program = Program(seed, kind)
     dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
     without, text = leave_out(program, path, dialect)
