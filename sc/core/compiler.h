@@ -32,14 +32,18 @@ struct SCFacts {
 };
 
 // What a program that copies a geometry program's vertices must know of that one. Registers of its IL are those of the
-// stream that is drawn; those of the other streams come behind them, each with kRegisters.
+// stream that is drawn; those of the other streams come behind them, each with kRegisters. When the client says by a mask
+// what is drawn, those behind all streams are: what the vertex's own stream has.
 struct SCVertexCopy {
   static constexpr uint32_t kRegisters = 48;
   uint32_t mostVertices;
   uint32_t drawn;                          // the stream; of several the first one
   uint32_t streams;                        // a bit each
+  uint32_t drawnMask;                      // likewise; 0: only that one
   uint32_t StreamOf(uint32_t reg) const { return (drawn + reg / kRegisters) % 4; }
   bool hasSeveral() const { return streams & (streams - 1); }
+  static constexpr uint32_t kCommon = 4 * kRegisters;
+  bool IsDrawn(uint32_t reg) const { return drawnMask ? reg >= kCommon : reg < kRegisters; }
 };
 
 // Thrown to leave an attempt; no one but the guard catches it.

@@ -701,8 +701,13 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
     const uint32_t* after = SkipInstruction(at, end);
     if (!after) compiler->FatalError(SCFatalProgram);
     const bool endsMain = !main && (opcode == IL_endmain || opcode == IL_end || opcode == IL_func);
-    if (endsMain || opcode == IL_endfunc) {
-      main = true;
+    // Phases of a hull program are bodies of their own; between them are declarations.
+    const bool beginsPhase = opcode == IL_hs_cp_phase || opcode == IL_hs_fork_phase || opcode == IL_hs_join_phase;
+    if (beginsPhase) {
+      copy(body, after);
+      body = after;
+    } else if (endsMain || opcode == IL_endfunc || opcode == IL_endphase) {
+      main |= opcode != IL_endphase;
       BranchStructurer(compiler, code, shared).Run(body, at);
       copy(at, after);
       body = after;

@@ -223,6 +223,7 @@ class ExpansionInfo {
   void NeedHalves();
   void DeclareRange();
   StageInput& InputOf(uint32_t type, int32_t number);
+  StageInput& DeclaredInput(const ILOperand& operand);
   StageOutput& OutputOf(uint32_t type, int32_t number);
   StageOutput& DeclaredOutput(const ILOperand& operand);
   bool IsStageInput(const ILOperand& operand) const;
@@ -230,6 +231,8 @@ class ExpansionInfo {
   VRegInfo* OutputRegister(const ILOperand& operand);
   void StoreIndexedOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result);
   IRSource ReadInput(const ILOperand& operand);
+  IRSource ReadPixelInput(uint32_t place);
+  IRSource StreamOfPixel();
   IRSource VertexInput(uint32_t place);
   IRInst* Interpolate(uint32_t place, const IRSource* weights = nullptr);
   IRSource FixedInput(uint32_t slot);
@@ -240,6 +243,7 @@ class ExpansionInfo {
   VRegInfo* LoadSamplePosition(VRegInfo* place, VRegInfo* sample);
   IRInst* Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written);
   void ExportOutputs();
+  void HandOnPrimitive();
   void ExportToRing();
   void ExportVertex();
   bool IsDrawn(const StageOutput& output) const;

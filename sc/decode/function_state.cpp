@@ -60,7 +60,7 @@ void ILFunctionState::Scan() {
     open.back() = mark;
   };
   functions_.PushBack({0, cursor});
-  uint32_t function = 0, functionMark = 0;
+  uint32_t function = 0, functionMark = 0, phase = 0;
   auto endFunction = [&] {
     if (!open.empty()) fail();
     if (!functions_[function].end.at) functions_[function].end = cursor;
@@ -89,6 +89,19 @@ void ILFunctionState::Scan() {
       case IL_endswitch:
         addPart(IsSwitchPart(newest()));
         marks_[switches.PopBack()].end = open.PopBack();
+        break;
+
+      // Phases of a hull program are bodies of their own: a return ends one of them.
+      case IL_hs_cp_phase: case IL_hs_fork_phase: case IL_hs_join_phase:
+        if (phase || function || !open.empty()) fail();
+        phase = functions_.size();
+        marks_[addMark(cursor)].end = phase;
+        functions_.PushBack({0, {after, cursor.line + 1, marks_.size()}});
+        break;
+      case IL_endphase:
+        if (!phase || function || !open.empty()) fail();
+        functions_[phase].end = cursor;
+        phase = 0;
         break;
 
       case IL_mdef: case IL_mcall: compiler_->FatalError(SCFatalMacroCall, ControlOf(token));
@@ -125,6 +138,7 @@ void ILFunctionState::Scan() {
   endFunction();
   function = 0;
   endFunction();
+  if (phase) fail();
   addMark(cursor);
 }
 
@@ -273,6 +287,13 @@ bool ILFunctionState::Handle(uint32_t opcode) {
       if (functions_[labels_.Lookup(inst.data[0])].isKept) return Deliver(IL_call, inst.data[0]);
       EnterBody(labels_.Lookup(inst.data[0]), body().depth + 1);
       return false;
+
+    case IL_hs_cp_phase: case IL_hs_fork_phase: case IL_hs_join_phase: {
+      const uint32_t phase = marks_[mark].end;
+      EnterBody(phase, body().depth + 1);
+      top().resume = functions_[phase].end;
+      return true;
+    }
 
     case IL_def: if (inst.dst[0].type == reg::c) AddFloatLiteral(inst.dst[0].number, inst.data); return true;
     case IL_defb: AddBoolConst(inst.dst[0].number, inst.data[0]); return true;

@@ -64,7 +64,7 @@ class ILFunctionState {
     uint32_t line, mark;
   };
   // A part of a construct. `next`: else or endif; endloop; the next label of a switch, or endswitch. `end`: of a
-  // switch.
+  // switch; or which function a phase is.
   struct Mark {
     const uint32_t* at;
     uint32_t line, next, end;

@@ -18,7 +18,7 @@ using namespace il;
 namespace {
 
 constexpr uint32_t kStreams = 4;
-constexpr uint32_t kMostVertices = 1024;
+constexpr uint32_t kMostVertices = 1024, kMostInstances = 127;
 enum Message : uint32_t { Emitted = 2, Cut = 3, EmittedAndCut = 4 };
 
 Message MessageOf(uint32_t opcode) {
@@ -36,7 +36,13 @@ bool IsEmit(uint32_t opcode) {
 }  // namespace
 
 bool ExpansionInfo::ExpandGeometryDeclaration() {
-  if (compiler->stage() != SCStageGS) return false;
+  switch (inst.opcode) {
+    case IL_dcl_input_primitive: case IL_dcl_max_output_vertex_count: case IL_dcl_output_topology:
+    case IL_dcl_num_instances: case IL_dcl_stream: break;
+    default: return false;
+  }
+  if (compiler->stage() == SCStagePS && inst.opcode == IL_dcl_stream) return false;
+  if (compiler->stage() != SCStageGS) compiler->FatalError(SCFatalProgram);
   IRCFG::Geometry& geometry = cfg->geometry;
   const uint32_t control = inst.control();
   switch (inst.opcode) {
@@ -54,6 +60,7 @@ bool ExpansionInfo::ExpandGeometryDeclaration() {
       return true;
     case IL_dcl_num_instances:
       geometry.instances = inst.words.data ? inst.data[0] : control;
+      if (geometry.instances > kMostInstances) compiler->FatalError(SCFatalProgram);
       return true;
     case IL_dcl_stream:
       if (control >= kStreams || (geometry.stream < 0 && !cfg->outputs.empty())) compiler->FatalError(SCFatalStream);
@@ -129,8 +136,8 @@ void ExpansionInfo::ScanGeometryProgram() {
 // Others are neither drawn nor written to memory.
 bool ExpansionInfo::WantsStream(uint32_t stream) const {
   const HwLimits* limits = compiler->limits;
-  if (limits->IsStreamMaskMode()) return limits->GetSelectedStreamWord() >> stream & 1;
-  return !stream || (limits->UsesStreamSelection() && limits->streamMaxIndex[stream] >= 0);
+  if (limits->IsDrawnStream(stream) || (limits->UsesStreamSelection() && limits->streamMaxIndex[stream] >= 0)) return true;
+  return !stream && !limits->IsStreamMaskMode();
 }
 
 bool ExpansionInfo::ExpandEmit() {

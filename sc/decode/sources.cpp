@@ -203,17 +203,17 @@ IRSource ExpansionInfo::ClientConstant(const ILOperand& operand) {
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
   const uint32_t type = CheckRegisterType(operand.type), number = operand.number;
   if (VRegInfo* defined = cfg->vregs->Find(type, number)) return IRSource(defined);
-  constexpr uint32_t kComputeTables = 1;
+  const uint32_t tables = compiler->stage() == SCStagePS || compiler->stage() == SCStageCS;
   const SC_SRCSHADER* program = compiler->GetStageInput();
   if (operand.type == reg::b) {
     if (number >= HwLimits::boolConstLimit) compiler->FatalError(SCFatalBoolConstant);
-    if (number < program->u32NumBoolConst[kComputeTables])
-      return IRSource::Int(program->boolConsts[kComputeTables][number] != 0);
+    if (number < program->u32NumBoolConst[tables])
+      return IRSource::Int(program->boolConsts[tables][number] != 0);
     return IRSource(UserData(IRCFG::kBoolConstants + number, kWriteX), kSwizzleX);
   }
   if (number >= HwLimits::intConstLimit) compiler->FatalError(SCFatalIntConstant);
-  if (number < program->u32NumIntConst[kComputeTables]) {
-    const SCIntConst& known = program->intConsts[kComputeTables][number];
+  if (number < program->u32NumIntConst[tables]) {
+    const SCIntConst& known = program->intConsts[tables][number];
     return IRSource::Literal(IRLiteral::Integer, known.count, known.loopStart, known.loopStep, known.spare);
   }
   VRegInfo* value = NewTemp();

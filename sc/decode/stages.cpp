@@ -19,7 +19,7 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kMostInputs = 32, kMostOutputs = 64;
+constexpr uint32_t kMostInputs = 32, kMostOutputs = 64, kMostCopied = 5 * SCVertexCopy::kRegisters;
 
 bool IsInput(uint32_t stage, uint32_t type) {
   switch (type) {
@@ -60,6 +60,11 @@ uint32_t IndexOfType(uint32_t type, int32_t number) {
 }
 // One register has several names.
 uint32_t TypeOfInput(uint32_t type) { return type == reg::vDim || type == reg::vPixIn ? uint32_t(reg::v) : type; }
+
+bool MeanTheSame(const StageInput& a, const StageInput& b) {
+  return a.usage == b.usage && a.index == b.index && a.isFlat == b.isFlat && a.isLinear == b.isLinear && a.place == b.place &&
+         a.isHalf == b.isHalf && a.weights == b.weights;
+}
 
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
@@ -120,7 +125,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     case IL_dcl_input: case IL_dcl_custom_input: {
       if (!IsStageInput(inst.dst[0])) compiler->FatalError(SCFatalProgram);
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
-      StageInput& input = InputOf(inst.dst[0].type, inst.dst[0].number);
+      StageInput& input = DeclaredInput(inst.dst[0]);
       input.usage = Usage(inst.token >> 16 & 31);
       const bool isNumber = input.usage == Usage::PrimitiveId || input.usage == Usage::TargetIndex ||
                             input.usage == Usage::ViewportIndex;
@@ -128,6 +133,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       input.isLinear = mode == 4 || mode == 5 || mode == 7;
       input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
       input.isHalf = inst.token >> 24 & 1;
+      input.isCustom = inst.opcode == IL_dcl_custom_input;
       if (input.isHalf) NeedHalves();
       return true;
     }
@@ -169,6 +175,9 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     }
     case IL_dclpi: case IL_dclpp: case IL_dclpin: case IL_dclv: return DeclareOldInput(), true;
     case IL_dclarray: return DeclareRange(), true;
+    case IL_dcl_stream:                              // what is declared from here on holds for vertices of this one
+      if (compiler->stage() != SCStagePS || inst.control() > 3) compiler->FatalError(SCFatalProgram);
+      return cfg->geometry.stream = inst.control(), true;
     case IL_dcl_odepth: case IL_dcl_vprim: return true;
   }
   return false;
@@ -231,7 +240,22 @@ StageInput& ExpansionInfo::InputOf(uint32_t type, int32_t number) {
     if (input.type == type && input.number == number) return input;
   if (cfg->inputs.size() == kMostInputs || uint32_t(number) > 255) compiler->FatalError(SCFatalProgram);
   cfg->inputs.PushBack(
-      {type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false, 0, 0, 0});
+      {type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false, 0, 0, 0, 0});
+  return cfg->inputs.back();
+}
+
+// Vertices of each stream may give the register another meaning.
+StageInput& ExpansionInfo::DeclaredInput(const ILOperand& operand) {
+  const uint32_t type = TypeOfInput(operand.type), before = cfg->inputs.size();
+  const uint8_t stream = std::max(cfg->geometry.stream, 0);
+  StageInput& first = InputOf(type, operand.number);
+  if (cfg->inputs.size() > before) first.stream = stream;
+  for (StageInput& input : cfg->inputs)
+    if (input.type == type && input.number == operand.number && input.stream == stream) return input;
+  if (cfg->inputs.size() == kMostInputs) compiler->FatalError(SCFatalProgram);
+  StageInput other = first;
+  other.stream = stream;
+  cfg->inputs.PushBack(other);
   return cfg->inputs.back();
 }
 
@@ -240,7 +264,7 @@ StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
   for (StageOutput& output : cfg->outputs)
     if (output.type == type && output.number == number) return output;
   const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
-  if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
+  if (cfg->outputs.size() == (compiler->copied ? kMostCopied : kMostOutputs) || uint32_t(number) >= (isColor ? kColors : 256))
     compiler->FatalError(SCFatalProgram);
   cfg->outputs.PushBack(
       {type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false, 0});
@@ -341,9 +365,37 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
     QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {array, element}));
     return IRSource(value);
   }
-  const StageInput& input = InputOf(operand.type, operand.number);
-  const uint32_t place = &input - cfg->inputs.begin();
+  const StageInput& first = InputOf(operand.type, operand.number);
+  const uint32_t place = &first - cfg->inputs.begin();
   if (compiler->stage() != SCStagePS) return VertexInput(place);
+  const StageInput known = first;
+  const IRSource value = ReadPixelInput(place);
+  VRegInfo* chosen = nullptr;
+  for (uint32_t i = place + 1; i < cfg->inputs.size(); ++i) {
+    const StageInput& other = cfg->inputs[i];
+    if (other.type != known.type || other.number != known.number || MeanTheSame(known, other)) continue;
+    if (!chosen) QueuePreInst(BuildInst(IrMovFloat, chosen = NewTemp(), kWriteAll, {value}));
+    VRegInfo* isOther = NewTemp();
+    const uint32_t stream = other.stream;
+    const IRSource own = ReadPixelInput(i);
+    QueuePreInst(BuildInst(IrSetNEInt, isOther, kWriteX, {StreamOfPixel(), IRSource::Int(stream)}));
+    QueuePreInst(BuildInst(IrCndEInt, chosen, kWriteAll, {IRSource(isOther, kSwizzleX), own, IRSource(chosen)}));
+  }
+  return chosen ? IRSource(chosen) : value;
+}
+
+// The program that copies a geometry program's vertices hands on the number of their stream.
+IRSource ExpansionInfo::StreamOfPixel() {
+  constexpr int32_t kBeyond = 255;                   // registers of programs
+  StageInput& input = InputOf(reg::v, kBeyond);
+  input.usage = Usage::StreamId, input.index = 0, input.isFlat = true;
+  IRInst* made = Interpolate(&input - cfg->inputs.begin());
+  QueuePreInst(made);
+  return IRSource(made->dst().reg(), kSwizzleX);
+}
+
+IRSource ExpansionInfo::ReadPixelInput(uint32_t place) {
+  const StageInput input = cfg->inputs[place];
   if (input.weights) return FixedInput(input.weights);
   switch (input.usage) {
     case Usage::Position: return FixedInput(SlotPosition);
@@ -499,6 +551,7 @@ void ExpansionInfo::ExportOutputs() {
   // Others on the same hardware stage reject triangles, and export their results themselves.
   const bool rejects = compiler->family == 7 && (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
              feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
+  if (!rejects && !feedsGeometry && !compiler->copied) HandOnPrimitive();
   if (stage == SCStageGS) FinishGeometry();
   else if (feedsGeometry) ExportToRing();
   else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();
@@ -512,6 +565,22 @@ void ExpansionInfo::ExportOutputs() {
   }
 }
 
+// Pixel programs can't ask for the primitive's number. They find it behind the other outputs.
+void ExpansionInfo::HandOnPrimitive() {
+  const bool isLast = compiler->stage() == SCStageDS ||
+                      (compiler->stage() == SCStageVS && !compiler->limits->IsLocalVertexStage() &&
+                       !compiler->limits->IsTransformStage());
+  if (!isLast || !(compiler->description()->stageFlags & SCStageFlagPrimitiveId)) return;
+  int32_t next = 0;
+  for (const StageOutput& output : cfg->outputs)
+    if (output.type == reg::o) next = std::max(next, output.number + 1);
+  StageOutput& output = OutputOf(reg::o, next);
+  constexpr uint32_t kPatch = 18;
+  const uint32_t slot = compiler->stage() == SCStageDS ? kPatch : uint32_t(Usage::PrimitiveId);
+  output.usage = Usage::PrimitiveId, output.written = 1;
+  Emit(IrMovFloat, output.value, kWriteX, {IRSource(cfg->LoadInput(slot), kSwizzleX)});
+}
+
 // A stage behind reads them by the numbers of their registers.
 void ExpansionInfo::ExportToRing() {
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i)
@@ -520,7 +589,7 @@ void ExpansionInfo::ExportToRing() {
 
 // A copy program also has outputs of streams that aren't drawn.
 bool ExpansionInfo::IsDrawn(const StageOutput& output) const {
-  return output.written && (!compiler->copied || output.number < int32_t(SCVertexCopy::kRegisters));
+  return output.written && (!compiler->copied || compiler->copied->IsDrawn(output.number));
 }
 
 // Without one it is the view's middle.
@@ -592,6 +661,7 @@ void ExpansionInfo::ExportVertex() {
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
     const StageOutput& output = cfg->outputs[i];
     const SCVertexCopy* copied = compiler->copied;
+    if (copied && output.number >= int32_t(SCVertexCopy::kCommon)) continue;
     const uint32_t stream = copied ? copied->StreamOf(output.number) : 0,
                    number = copied ? output.number % SCVertexCopy::kRegisters : output.number;
     uint32_t wanted = 0;
@@ -618,7 +688,17 @@ void ExpansionInfo::ExportPixel() {
           Emit(output.type == reg::oDepthLE ? IrMinDx10 : IrMaxDx10, depth, kWriteX, {IRSource(depth, kSwizzleX), own});
         break;
       }
-      case reg::oStencil: put(1); break;
+      case reg::oStencil: {
+        // x is what the test compares, y the operation's value: bits 8 to 15.
+        const IRSource own(output.value), stencil(depth, kSwizzleY);
+        constexpr uint32_t kY = 2;
+        const uint32_t mask = SingleChannelMask(1);
+        if (!(output.written & kY)) { put(1); break; }
+        Emit(IrLshlInt, depth, mask, {own[1], IRSource::Int(8)});
+        if (output.written & 1) Emit(IrOrInt, depth, mask, {stencil, own[0]});
+        depthWritten |= kY;
+        break;
+      }
       case reg::oMask: put(2); break;
     }
   }

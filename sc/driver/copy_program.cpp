@@ -5,9 +5,12 @@
 //     mov o0, v0                               mov o1.xy, v1
 //
 // Its inputs come from the ring (sc/translate/rings.cpp). The record lies inside that of the geometry program.
+#include <initializer_list>
+#include <iterator>
 #include <utility>
 
 #include "sc/core/shader_info.h"
+#include "sc/decode/instruction.h"
 #include "sc/il/layout.h"
 #include "sc/il/tables.h"
 #include "sc/core/pipeline.h"
@@ -27,38 +30,90 @@ struct CopyProgram {
   Vector<uint32_t> words;
 };
 
-void WriteCopies(const SCShaderInfoGS* info, const SCVertexCopy& copied, Vector<uint32_t>& words) {
-  constexpr uint32_t kInput = 33, kOutput = 34, kMayLackHalves = 1 << 20, kIsHalf = 1 << 21;
-  words.PushBack(IL_dcl_global_flags | kMayLackHalves);
-  auto output = [&words](uint32_t reg, uint32_t mask) {
-    uint32_t codes = 0;
-    for (uint32_t c = 0; c < 4; ++c) codes |= (mask >> c & 1) << 2 * c;
-    words.PushBack(RegisterTypeBits(kOutput) | reg | kHasModifiers);
-    words.PushBack(codes);
-    return codes;
-  };
-  for (uint32_t stream = 0; stream < 4; ++stream) {
-    if (!(copied.streams >> stream & 1)) continue;
-    const uint32_t first = (stream + 4 - copied.drawn) % 4 * SCVertexCopy::kRegisters;
-    for (uint32_t i = 0; i < info->streamOutputCount[stream]; ++i) {
-      const InterfaceEntry& entry = info->streamOutputs[stream][i];
-      const uint32_t reg = first + entry.exportIndex;
-      if (entry.d16) {                                   // has the number of its register
-        words.PushBack(IL_dcl_output | entry.usage << 16 | kIsHalf);
-        output(reg, entry.mask);
-      } else {
-        words.PushBack(IL_dclvout | entry.usage << 16 | (entry.usageIndex & 255) << 21 | 1u << 31);
-        const uint32_t extended = words.size();
-        words.PushBack(0);
-        words[extended] = output(reg, entry.mask);
+class CopyWriter {
+ public:
+  CopyWriter(const SCShaderInfoGS* info, const SCVertexCopy& copied, Vector<uint32_t>& words)
+      : info_(info), copied_(copied), words_(words) {}
+
+  void Run() {
+    constexpr uint32_t kMayLackHalves = 1 << 20;
+    Say({IL_dcl_global_flags | kMayLackHalves});
+    for (uint32_t stream = 0; stream < 4; ++stream) {
+      if (!(copied_.streams >> stream & 1)) continue;
+      const uint32_t first = (stream + 4 - copied_.drawn) % 4 * SCVertexCopy::kRegisters;
+      for (uint32_t i = 0; i < info_->streamOutputCount[stream]; ++i) {
+        const InterfaceEntry& entry = info_->streamOutputs[stream][i];
+        Declare(entry, first + entry.exportIndex);
+        Copy(entry, first + entry.exportIndex);
       }
-      words.PushBack(IL_mov);
-      output(reg, entry.mask);
-      words.PushBack(RegisterTypeBits(kInput) | reg);
+    }
+    if (copied_.drawnMask) ChooseStream();
+    Say({IL_end});
+  }
+
+ private:
+  void Say(std::initializer_list<uint32_t> words) {
+    for (uint32_t word : words) words_.PushBack(word);
+  }
+  static uint32_t CodesOf(uint32_t mask) { return (mask & 1) | (mask & 2) << 1 | (mask & 4) << 2 | (mask & 8) << 3; }
+
+  void Declare(const InterfaceEntry& entry, uint32_t number) {
+    constexpr uint32_t kIsHalf = 1 << 21;
+    const uint32_t codes = CodesOf(entry.mask), output = RegisterTypeBits(reg::o) | number | kHasModifiers;
+    if (entry.d16) Say({IL_dcl_output | entry.usage << 16 | kIsHalf, output, codes});
+    Say({IL_dclvout | entry.usage << 16 | (entry.usageIndex & 255) << 21 | 1u << 31, codes, output, codes});
+  }
+  void Copy(const InterfaceEntry& entry, uint32_t number) {
+    Say({IL_mov, RegisterTypeBits(reg::o) | number | kHasModifiers, CodesOf(entry.mask),
+         RegisterTypeBits(reg::v) | entry.exportIndex});
+  }
+
+  // Several streams are drawn. Pixel programs learn which one it is: from the first parameter.
+  void ChooseStream() {
+    constexpr uint32_t kStreamUsage = 25, kReg = 0, kIsIt = 1;
+    const auto temporary = [](uint32_t i) { return RegisterTypeBits(reg::r) | i; };
+    const auto literal = [](uint32_t i) { return RegisterTypeBits(reg::l) | i; };
+    for (uint32_t i = 0; i < 4; ++i) Say({IL_dcl_literal, literal(i), i, i, i, i});
+    InterfaceEntry id = {};
+    id.usage = kStreamUsage, id.mask = 15;
+    Declare(id, SCVertexCopy::kCommon);
+    if (copied_.hasSeveral()) Say({IL_stream_id, temporary(kReg)});
+    else Say({IL_mov, temporary(kReg), literal(copied_.drawn)});
+    Say({IL_mov, RegisterTypeBits(reg::o) | SCVertexCopy::kCommon, temporary(kReg)});
+    // Outputs of the same name share a register.
+    InterfaceEntry names[SCVertexCopy::kRegisters];
+    uint32_t count = 1;
+    auto find = [&](const InterfaceEntry& entry) {
+      uint32_t i = 1;
+      while (i < count && (names[i].usage != entry.usage || names[i].usageIndex != entry.usageIndex)) ++i;
+      return i;
+    };
+    for (uint32_t stream = 0; stream < 4; ++stream)
+      for (uint32_t i = 0; i < info_->streamOutputCount[stream] && copied_.drawnMask >> stream & 1; ++i) {
+        const InterfaceEntry& entry = info_->streamOutputs[stream][i];
+        const uint32_t place = find(entry);
+        if (place == std::size(names)) info_->compiler->FatalError(SCFatalProgram);
+        if (place == count) names[count++] = entry;
+        else if (names[place].d16 != entry.d16) info_->compiler->FatalError(SCFatalProgram);
+        else names[place].mask |= entry.mask;
+      }
+    for (uint32_t i = 1; i < count; ++i) Declare(names[i], SCVertexCopy::kCommon + i);
+    for (uint32_t stream = 0; stream < 4; ++stream) {
+      if (!(copied_.drawnMask >> stream & 1)) continue;
+      if (copied_.hasSeveral())
+        Say({IL_ieq, temporary(kIsIt), temporary(kReg), literal(stream), IL_if_logicalnz, temporary(kIsIt)});
+      for (uint32_t i = 0; i < info_->streamOutputCount[stream]; ++i) {
+        const InterfaceEntry& entry = info_->streamOutputs[stream][i];
+        Copy(entry, SCVertexCopy::kCommon + find(entry));
+      }
+      if (copied_.hasSeveral()) Say({IL_endif});
     }
   }
-  words.PushBack(IL_end);
-}
+
+  const SCShaderInfoGS* info_;
+  const SCVertexCopy& copied_;
+  Vector<uint32_t>& words_;
+};
 
 }  // namespace
 
@@ -67,10 +122,12 @@ void Compiler::CompileCopyProgram() {
   const SC_SRCSHADER* geometry = GetStageInput();
   SCShaderOutputGS* record = static_cast<SCShaderOutputGS*>(GetStageOutputRecord());
   CopyProgram* program = new (EnsureArena(kCopyArena)) CopyProgram(EnsureArena(kCopyArena));
-  program->copied = {info->maxOutputVertexCount, info->rasterStream < 0 ? 0u : info->rasterStream & 3u, info->streamMask};
+  const uint32_t mask = limits->IsStreamMaskMode() ? info->rasterStream & info->streamMask : 0;
+  const uint32_t drawn = mask ? __builtin_ctz(mask) : info->rasterStream < 0 ? 0 : info->rasterStream & 3;
+  program->copied = {info->maxOutputVertexCount, drawn, info->streamMask, mask};
   program->words.PushBack(geometry->il.ptr[0]);
   program->words.PushBack((geometry->il.ptr[1] & ~0xFF0000u) | SCStageVS << 16);
-  WriteCopies(info, program->copied, program->words);
+  CopyWriter(info, program->copied, program->words).Run();
   program->description = *geometry->description;
   SCShaderDescription& stage = program->description;
   stage.hwStageMode = 4;

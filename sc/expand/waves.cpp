@@ -60,7 +60,9 @@ class Wave : public Steps {
   void Run() {
     const Value own = Widened();
     AllLanes all(e);
-    const Value x = Select(all.running, own, Nothing());
+    const SCInst* counted = all.running;
+    if (inst_->GetSrcCount() > 1) counted = e.list.Append(S_AND_B64, MaskTemp(), all.running, Part(inst_->GetSrc(1), 0, 8));
+    const Value x = Select(counted, own, Nothing());
     const bool scans = inst_->Is<SCInstVectorWaveScan>();
     Value result = !scans ? Reduce(x) : moves_ ? ScanByMoves(x) : Scan(x);
     if (!scans)

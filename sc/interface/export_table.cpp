@@ -76,7 +76,7 @@ uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
   const bool complete = source && output && source->il && source->description &&
                         (!source->ilSize || source->ilSize >= 8);   // the stage stands in the second token
   const uint32_t error = !complete ? uint32_t(sc::SCFatalProgram)
-                         : compiler->family && output->size < SizeOfOutput(compiler->family, source)
+                         : compiler->family && output->size && output->size < SizeOfOutput(compiler->family, source)
                              ? uint32_t(sc::SCFatalTypeTooSmall)  // the client counted on another stage
                              : compiler->Compile(output, source);
   return sc::mapInternalErrorCode(error);

@@ -146,6 +146,7 @@ enum SCLaunchMode : uint32_t {
 enum SCStageFlag : uint32_t {
   SCStageFlagDebugInfo = 1u << 0,
   SCStageFlagDebugMarkers = 1u << 1,      // a debugger looks at private memory and variables
+  SCStageFlagPrimitiveId = 1u << 2,       // pixel programs get the primitive's number
   SCStageFlagOffChipLds = 1u << 3,
   SCStageFlagStreamOut = 1u << 5,
   SCStageFlagGsOnChip = 1u << 9,
@@ -163,7 +164,7 @@ struct SCShaderDescription {
   uint32_t numSGPRsReserved;        // 5
   uint32_t numUserDataAvailable;    // 6   scalar registers that may hold user data
   uint32_t ldsSpillDwords;          // 7   local memory that a group's spilled values may take
-  uint32_t userDataCount;           // 8   user-data registers of a layout given by the client
+  uint32_t userDataCount;           // 8   up to here, scalar registers hold the client's own data
   uint32_t hwStageMode;             // 9   0 local, 2 export, 7 export merged with geometry; else plain
   uint32_t stageFlags;              // 10  SCStageFlag
   uint32_t scheduleVgprLimit;       // 11  0: none

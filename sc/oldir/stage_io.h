@@ -15,6 +15,7 @@ enum class Usage : uint8_t {
   Position = 0, PointSize = 1, Color = 2, BackColor = 3, Fog = 4, SampleCoverage = 5, Generic = 6, ClipDistance = 7,
   CullDistance = 8, PrimitiveId = 9, VertexId = 10, InstanceId = 11, IsFrontFace = 12, TargetIndex = 17,
   ViewportIndex = 18, SampleIndex = 20, EdgeFactor = 21, InsideFactor = 22, DetailFactor = 23, DensityFactor = 24,
+  StreamId = 25,
 };
 
 struct StageInput {
@@ -27,6 +28,8 @@ struct StageInput {
   bool isHalf;
   uint8_t weights;                   // it is none, but these weights themselves, by PixelSlot; 0: an ordinary one
   uint8_t zeros, ones;               // channels that are constants, whatever the vertices say
+  uint8_t stream;                    // of the vertices that it holds for, when they may come from several
+  bool isCustom;                     // the program only wants what the corners have
 };
 
 struct StageOutput {

@@ -147,6 +147,12 @@ void SCInterface::ShareWithCalledProgram() {
 
 // ---- Our own layout
 
+// The first ones belong to the client, or to the second half of a merged stage.
+uint32_t SCInterface::KeptRegisters() const {
+  const uint32_t own = compiler->description()->userDataCount, first = compiler->targetInfo->GetMergedStageOffset();
+  return std::max(compiler->GetSecondHalfUserSgprs(), own > first ? own - first : 0);
+}
+
 // Beside the registers, the client may have a table for what finds no room there.
 bool SCInterface::MayExtend() const {
   const SCShaderDescription* stage = compiler->description();
@@ -167,7 +173,7 @@ void SCInterface::ChooseForms() {
     uint32_t dwords;
   };
   Vector<Use> movable(compiler->passArena());
-  uint32_t needed = compiler->GetSecondHalfUserSgprs(), elements = 0;
+  uint32_t needed = KeptRegisters(), elements = 0;
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
@@ -248,7 +254,7 @@ bool SCInterface::PlaceInRegisters(const Vector<Placed>& elements, bool extends)
   const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
   Vector<uint8_t> taken(compiler->passArena());
   taken.Resize(limit);
-  std::fill_n(taken.begin(), std::min(compiler->GetSecondHalfUserSgprs(), limit), 1);
+  std::fill_n(taken.begin(), std::min(KeptRegisters(), limit), 1);
   auto take = [&](const SCInterfaceBase* element) {      // the called program's
     if (element->laidOut) std::fill_n(&taken[element->location], element->size * element->count, 1);
   };
@@ -316,7 +322,7 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
     ChooseForms();
     Place();
   }
-  uint32_t end = compiler->targetInfo->GetMergedStageOffset();
+  uint32_t end = compiler->targetInfo->GetMergedStageOffset() + (required ? 0 : KeptRegisters());
   auto define = [&](SCInterfaceBase* element, uint32_t id) {
     if (element->laidOut && element->parent && !required) {
       if (known.extUserElementCount == stage->extUserElementCount) compiler->FatalError(SCFatalUserDataLayout);

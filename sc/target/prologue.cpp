@@ -39,11 +39,16 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     return append({from[HwParameterRegion]});      // behind the user data, which these stand in front of
   }
   switch (mode) {
-    case kVertexMode:
-      if (isDomain && offChip && !from[HwStreamOutInfo]) liveIns.Skip(1);
-      append({from[HwStreamOutInfo], from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1],
-              from[HwStreamOutOffset + 2], from[HwStreamOutOffset + 3], from[HwOffChip]});
+    case kVertexMode: {
+      const SCVertexCopy* copied = compiler_->copied;
+      const bool hasStreams = compiler_->shaderInfo->HasStreamOut() || (copied && copied->hasSeveral());
+      if ((hasStreams || (isDomain && offChip)) && !from[HwStreamOutInfo]) liveIns.Skip(1);
+      append({from[HwStreamOutInfo]});
+      if (hasStreams && !from[HwStreamOutIndex]) liveIns.Skip(1);
+      append({from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1], from[HwStreamOutOffset + 2],
+              from[HwStreamOutOffset + 3], from[HwOffChip]});
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
+    }
     case kPixelMode:
       if (!from[HwParameters]) liveIns.Skip(1);
       append({from[HwParameters], from[HwWaveCount]});

@@ -148,6 +148,7 @@ class SCInterface {
   bool IsIndirect(SCElementKind kind) const;
   void Import(const UserDataElement& element);
   void ShareWithCalledProgram();
+  uint32_t KeptRegisters() const;
   void ChooseForms();
   struct Placed {
     SCInterfaceBase* element;

@@ -56,6 +56,7 @@ SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
   switch (stage()) {
     case SCStageVS: {
       int32_t first = !merges ? 0 : mode() == 0 ? 2 : RunsOnExportStage() ? 5 : 0;
+      if (index == 0) return {2};
       if (index == 3) return {first};
       if (index == 4) return {first + 1};
       if (index == 6) return {first + 3};

@@ -8,7 +8,7 @@
 //                                write of the mode register goes in front of it
 //
 // The program starts with the mode that the client sets for it (SCShaderInfo::floatMode). So does each function, and
-// its callers find that mode again.
+// its callers find that mode again; so do exports of pixels.
 #include "sc/analysis/float_modes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
@@ -74,8 +74,8 @@ class ModeSetter {
 
   void Follow(SCInst* inst, State& now, bool write) {
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    const bool leaves =
-        inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT || inst->opcode == op::RETURN;
+    const bool leaves = inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT || inst->opcode == op::RETURN ||
+                        (inst->IsExport() && compiler_->stage() == SCStagePS);
     if (!leaves && (!alu || !needs_.IsSensitive(alu))) return;
     Mode mode = leaves ? program_ : now.mode;
     if (!leaves) needs_.Apply(alu, mode);

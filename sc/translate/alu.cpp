@@ -387,7 +387,9 @@ void IRTranslator::Ballot(IRInst* inst) {
   SetSource(holds, 1, inst, 1, 0);
   build::Add(holds, MaskTemp());
   build::Add(holds, CondNotEqual);
-  SCInst* lanes = Build(compiler, op::S_BALLOT, ScalarTemp(2), Place(holds));
+  Place(holds);
+  if (inst->srcCount > 1) holds = Emit(op::S_AND_B64, MaskTemp(), holds, LiveLanes(inst, 2));
+  SCInst* lanes = Build(compiler, op::S_BALLOT, ScalarTemp(2), holds);
   lanes->flags |= SCFlagCrossLane;
   SetResults(inst, Place(lanes)->GetDst());
 }
@@ -407,6 +409,7 @@ void IRTranslator::WaveOperation(IRInst* inst) {
     const uint32_t dwords = made->row().dstSize == 8 ? 2 : 1;
     if (dwords == 2) c &= ~1u;  // x and y are a value, z and w another one
     SetSources(made, 0, inst, 1, c, dwords);
+    if (inst->srcCount > 1) made->SetSrc(1, LiveLanes(inst, 2));
     if (SCInstVectorWaveReduction* reduction = made->As<SCInstVectorWaveReduction>()) {
       reduction->waveOperation = inst->opInfo->waveOperation();
     } else {

@@ -219,7 +219,7 @@ void IRTranslator::AccessOffChip(IRInst* inst, uint32_t opcode) {
   fields->idxen = 0, fields->offen = fields->glc = 1;
   if (isLoad) {
     build::Add(access, VectorTemp(4));
-    SetResults(inst, access->GetDst());
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, access->GetDst(), 4 * c);
   } else {
     access->SetDstRegSized(0, kind::BufferState, 0, 4);
   }
@@ -281,6 +281,7 @@ bool IRTranslator::HasOneViewport() const {
     for (IRInst* inst : block->insts) {
       if (!inst->IsValid() || inst->opcode() != IrExportFloat || ExportTo(inst->opData[5]) != ExportTo::Ring) continue;
       if (ir->outputs[inst->opData[6]].usage != Usage::ViewportIndex) continue;
+      if (inst->GetOperand(1)->variable()) return false;        // it may change between vertices
       if (!first) first = inst;
       uint32_t a, b;
       const bool isKnown = first->GetSrcLiteral(1, 0, &a);

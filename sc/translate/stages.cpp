@@ -14,6 +14,8 @@
 
 namespace sc {
 
+constexpr uint32_t kMostParameters = 32;
+
 // Others on the same hardware stage reject triangles, and export their results themselves.
 static bool FeedsGeometry(const SCShaderInfo* info) {
   return (info->IsExportVertexShader() || info->IsExportDomainShader()) && !info->UsesMergedStage();
@@ -118,8 +120,11 @@ void IRTranslator::StageInput(IRInst* inst) {
     return;
   }
   if (compiler->stage() != SCStagePS) {
-    constexpr uint32_t kVertex = 3, kInGroup = 4, kInstance = 6;
-    const uint32_t index = slot == uint32_t(Usage::VertexId) ? kVertex : slot == kInGroup ? kInGroup : kInstance;
+    constexpr uint32_t kPrimitive = 0, kVertex = 3, kInGroup = 4, kInstance = 6;
+    const uint32_t index = slot == uint32_t(Usage::VertexId)      ? kVertex
+                           : slot == uint32_t(Usage::PrimitiveId) ? kPrimitive
+                           : slot == kInGroup                     ? kInGroup
+                                                                  : kInstance;
     const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
     // Of a batch, the numbers of all vertices come first.
     const int32_t batch = compiler->shaderInfo->GetBatchSize(), reg = place.reg + int32_t(inst->opData[1]);
@@ -140,6 +145,16 @@ void IRTranslator::StageInput(IRInst* inst) {
     if (center && center->IsValid()) value = CentroidOrCenter(value, PixelValue(slot - 1, 2));
     SetResults(inst, value);
   }
+}
+
+// Which stream a vertex belongs to. Nobody tells programs that write none to memory: there is one.
+void IRTranslator::StreamId(IRInst* inst) {
+  const SCVertexCopy* copied = compiler->copied;
+  const bool isTold = compiler->shaderInfo->HasStreamOut() || (copied && copied->hasSeveral());
+  const bool isKnown = !isTold || !compiler->shaderInfo->IsVertexOrDomainStage();
+  SCInst* stream = isKnown ? Emit(op::S_MOV_B32, ScalarTemp(), copied ? copied->drawn : 0)
+                           : Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwStreamOutInfo), 0x20018);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, stream->GetDst());
 }
 
 // When a program reads both and all samples are covered, the hardware delivers the center alone: bit 31 of M0's word.
@@ -182,7 +197,7 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0,
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, input.isCustom, 0, 0,
                         input.isHalf && compiler->limits->HasHalfParameters(), false,
                         ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
@@ -258,6 +273,12 @@ void IRTranslator::Interpolate(IRInst* inst) {
   }
 }
 
+SCOperand* IRTranslator::LiveLanes(const IRInst* inst, uint32_t i) {
+  const SCSource live = ResultOf(FindDefinition(inst, i, 0));
+  if (live.opnd->kind == kind::MaskTemp) return live.opnd;
+  return Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst();
+}
+
 // ---- Exports
 
 void IRTranslator::Export(IRInst* inst) {
@@ -288,11 +309,7 @@ void IRTranslator::Export(IRInst* inst) {
     if (exported->channels[c]) SetSource(made, c, inst, 1, c);
     else made->SetSrcImm(c, 0);
   }
-  if (inst->srcCount > 1) {                              // lanes that have a pixel
-    const SCSource live = ResultOf(FindDefinition(inst, 2, 0));
-    const bool isMask = live.opnd->kind == kind::MaskTemp;
-    build::Add(made, isMask ? live.opnd : Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst());
-  }
+  if (inst->srcCount > 1) build::Add(made, LiveLanes(inst, 2));
   Register target = {kind::PositionTarget, 16, int32_t(number)};
   if (to == ExportTo::Depth || to == ExportTo::Nowhere) {
     target = {kind::DepthTarget, 16, 0};
@@ -311,6 +328,7 @@ void IRTranslator::Export(IRInst* inst) {
       info->dualRegisterFlag |= output.isHalf;           // their conversions take more room
     } else {
       SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+      if (info->paramExportCount == kMostParameters) compiler->FatalError(SCFatalProgram);
       target.number = info->paramExportCount++;
       const bool isHalf = output.isHalf && compiler->limits->HasHalfParameters();
       if (isHalf) exported->src16 = 0;                   // nothing converts them
@@ -362,17 +380,40 @@ SCInst* IRTranslator::HardwareInput(uint32_t which) {
   return input;
 }
 
+// Outputs of 16 bits, or values that have 16 bits in memory: two of those share a dword.
+SCOperand* IRTranslator::HalvesForMemory(IRInst* inst, uint32_t channel, uint32_t count, bool areHalves, bool asHalves) {
+  SCInst* values[4];
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t opcode = areHalves == asHalves ? op::V_MOV_B32 : asHalves ? op::V_CVT_F16_F32 : op::V_CVT_F32_F16;
+    values[i] = Build(compiler, opcode, VectorTemp());
+    SetSource(values[i], 0, inst, 1, channel + i);
+    Place(values[i]);
+  }
+  for (uint32_t i = 0; asHalves && i < count; ++i) {
+    SCInst* own = Emit(op::V_AND_B32, VectorTemp(), 0xFFFF, values[i]);
+    if (i % 2) own = Emit(op::V_OR_B32, VectorTemp(), Emit(op::V_LSHL_B32, VectorTemp(), own, 16), values[i / 2]);
+    values[i / 2] = own;
+  }
+  const uint32_t dwords = asHalves ? (count + 1) / 2 : count;
+  if (dwords == 1) return values[0]->GetDst();
+  SCInst* all = Build(compiler, op::MERGE, VectorTemp(dwords));
+  for (uint32_t i = 0; i < dwords; ++i) build::Add(all, values[i]);
+  return Place(all)->GetDst();
+}
+
 // Each vertex has an element of its own in the client's buffers. Those for which there is no room get a place behind
 // all buffers, where nothing is stored.
 void IRTranslator::StreamOut(IRInst* inst) {
   const SCShaderDescription* stage = compiler->description();
   const SCVertexCopy* copied = compiler->copied;
   const uint32_t number = ir->outputs[inst->opData[6]].number;
+  const bool isHalf = ir->outputs[inst->opData[6]].isHalf;
   const uint32_t output = copied ? number % SCVertexCopy::kRegisters : number,
                  stream = copied ? copied->StreamOf(number) : 0;
   // What lies side by side in the output and in the buffer is one store.
   struct Run {
     uint32_t buffer, offset, channel, count;
+    bool asHalves;                                       // in memory
   };
   Vector<Run> runs(compiler->passArena());
   for (uint32_t i = 0; i < stage->streamOutDeclCount; ++i) {
@@ -380,13 +421,14 @@ void IRTranslator::StreamOut(IRInst* inst) {
     if (declared.stream != stream || declared.outputIndex != output) continue;
     if (declared.buffer > 3 || declared.dwordOffset > 512) compiler->FatalError(SCFatalProgram);
     uint32_t offset = declared.dwordOffset;
+    const bool asHalves = declared.flags & 0xFFFF;
     for (uint32_t c = 0; c < 4; ++c) {
       if (!(declared.componentMask >> c & 1)) continue;
       const Run* last = runs.empty() ? nullptr : &runs.back();
-      if (last && last->buffer == declared.buffer && last->offset + last->count == offset &&
+      if (last && last->asHalves == asHalves && last->buffer == declared.buffer && last->offset + last->count == offset &&
           last->channel + last->count == c)
         ++runs.back().count;
-      else runs.PushBack({declared.buffer, offset, c, 1});
+      else runs.PushBack({declared.buffer, offset, c, 1, asHalves});
       ++offset;
     }
   }
@@ -403,13 +445,16 @@ void IRTranslator::StreamOut(IRInst* inst) {
   for (const Run& run : runs) {
     info->streamOutBufferMask[0] |= 1u << run.buffer;
     SCInst* offset = Emit(op::S_LSHL_B32, ScalarTemp(), HardwareInput(HwStreamOutOffset + run.buffer), 2);
-    SCInst* store = New(op::TBUFFER_STORE_FORMAT_X + run.count - 1, inst);
+    const uint32_t dwords = run.asHalves ? (run.count + 1) / 2 : run.count;
+    SCInst* store = New(op::TBUFFER_STORE_FORMAT_X + dwords - 1, inst);
     store->SetSrc(0, index->GetDst());
     store->SetSrc(1, offset->GetDst());
-    SetSources(store, 2, inst, 1, run.channel, run.count);
+    if (isHalf || run.asHalves) store->SetSrc(2, HalvesForMemory(inst, run.channel, run.count, isHalf, run.asHalves));
+    else SetSources(store, 2, inst, 1, run.channel, run.count);
     store->SetSrc(3, interface->Load(SCElementKind::StreamOutBuffer, run.buffer, 4, block)->GetDst());
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = access->addTid = access->glc = access->slc = 1;
+    access->integerData = isHalf;                        // halves are widened here, whatever format the buffer has
     access->offen = 0;
     access->immOffset = 4 * run.offset;
     store->SetDstRegSized(0, kind::GlobalState, 0, 4);
@@ -426,7 +471,8 @@ void IRTranslator::DescribeOutputs() {
       const int32_t type = ILRegTypeTable::FromILType(output.type, SCStagePS);
       info->depthExport |= type == regtype::EZ || type == regtype::EZLE || type == regtype::EZGE;
       info->maskExport |= type == regtype::OMSK;
-      info->stencilTestExport |= type == regtype::EZS;
+      info->stencilTestExport |= type == regtype::EZS && output.written & 1;
+      info->stencilOpExport |= type == regtype::EZS && output.written & 2;
       if (type == regtype::EZLE) info->conservativeDepth = 1;
       if (type == regtype::EZGE) info->conservativeDepth = 2;
     }
@@ -435,7 +481,7 @@ void IRTranslator::DescribeOutputs() {
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   uint32_t distances = 0;
   for (const StageOutput& output : ir->outputs) {
-    if (!output.written || (compiler->copied && output.number >= int32_t(SCVertexCopy::kRegisters))) continue;
+    if (!output.written || (compiler->copied && !compiler->copied->IsDrawn(output.number))) continue;
     info->writesPointSize |= output.usage == Usage::PointSize;
     info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;

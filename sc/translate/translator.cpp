@@ -47,6 +47,7 @@ constexpr Row kRows[] = {
     {IrLoadDwordAtAddr, IrLoadDwordAtAddr, &T::ScalarLoad},
     {IrWavesize, IrWavesize, &T::WaveSize},
     {IrBallot, IrBallot, &T::Ballot},
+    {IrStreamId, IrStreamId, &T::StreamId},
     {IrMbcnt64, IrMbcnt64, &T::CountBelow},
     {IrCbLoad, IrCbLoad, &T::ConstantLoad},
     {IrGetResource, IrGetResourceEXT, &T::ImageSize},

@@ -76,6 +76,7 @@ class IRTranslator {
   void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first, uint32_t count);
   void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
   SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register
+  SCOperand* LiveLanes(const IRInst* inst, uint32_t i);          // a lane mask: pixels that are there
   SCOperand* ScalarSource(const IRInst* inst, uint32_t i, uint32_t c);
   SCInterface::Choice NumberIn(const IRInst* inst, uint32_t i);   // x of the source: which descriptor
 
@@ -121,6 +122,7 @@ class IRTranslator {
   void MarkReads(const IRInst* inst, uint32_t flags);
   void VertexInput(IRInst* inst);
   void Interpolate(IRInst* inst);
+  void StreamId(IRInst* inst);
   void Export(IRInst* inst);
   void FetchVertex(IRInst* inst);
   void TransformVertices(IRInst* inst);
@@ -187,6 +189,7 @@ class IRTranslator {
   SCOperand* CentroidOrCenter(SCOperand* centroid, SCOperand* center);
   void DescribeOutputs();
   void StreamOut(IRInst* inst);
+  SCOperand* HalvesForMemory(IRInst* inst, uint32_t channel, uint32_t count, bool areHalves, bool asHalves);
   SCInst* HardwareInput(uint32_t which);        // a scalar register, by SCHwValue
   void AccessOffChip(IRInst* inst, uint32_t opcode);
   void AwaitTurn();

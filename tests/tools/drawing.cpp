@@ -616,7 +616,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     uint32_t next = start(program, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
     const uint32_t left = std::min(count - first, kLanes), resources = record.SPI_SHADER_PGM_RSRC2_VS;
-    const bool writesOut = resources >> 12 & 1 && resources >> 8 & 15;
+    const bool writesOut = resources >> 12 & 1;
     if (readsOffChip && toRing) wave.scalar[next++] = patchPlace_;
     if (writesOut || readsOffChip) {
       const uint32_t room = record.VGT_STRMOUT_CONFIG >> stream & 1 ? left : 0;
@@ -1368,7 +1368,9 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
       const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
       if (attribute >= attributeCount()) throw std::runtime_error("an attribute that the chip doesn't hand on");
       for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
-        if ((from.outputMapping[k][0] & 0xFFFF) != (word & 0xFFFF)) continue;
+        constexpr uint32_t kPrimitive = 9;             // there is one number of it
+        const uint32_t name = from.outputMapping[k][0] & 0xFFFF;
+        if (name != (word & 0xFFFF) && ((name & 255) != kPrimitive || (word & 255) != kPrimitive)) continue;
         const bool areHalves = from.outputMapping[k][0] >> 24 & 1;
         if (areHalves != (record.inputMapping[i][1] >> 1 & 1))
           throw std::runtime_error("a parameter has halves for one of the programs alone");
