@@ -7,6 +7,8 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/il/source_file.h"
+#include "frontend/lowering/source_view.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
 #include "translator/function_translator.h"
 
@@ -53,20 +55,52 @@ void T2lDebugInfo::changeLocation(llvm::IRBuilder<>& ir, const source_position& 
 
 // --- Scopes
 
-void T2lDebugInfo::beginFunction(const il_routine* routine, llvm::Function* function, const source_position& start,
-                                 llvm::IRBuilder<>& ir) {
+llvm::DIScope* T2lDebugInfo::namespaceOf(const il_namespace* space) {
+  llvm::DINamespace*& known = namespaces[space];
+  if (known) return known;
+  const char* name = space->symbol->header == unnamed_namespace_symbol_header() ? "" : sourceNameOf(*space);
+  llvm::DINamespace* made = builder.createNameSpace(homeOf(space, nullptr), name, space->is_inline);
+  return namespaces[space] = made;
+}
+
+llvm::DIScope* T2lDebugInfo::homeOf(const source_corresp* entity, llvm::DIScope* outside) {
+  const il_scope* home = is_cplusplus() ? home_in_source(entity) : nullptr;
+  if (home && home->kind == sck_class) return debugType(home->assoc_type);
+  return home && home->kind == sck_namespace ? namespaceOf(home->assoc_namespace) : outside;
+}
+
+// Who may use a member, where its class doesn't say it for all.
+llvm::DINode::DIFlags T2lDebugInfo::accessOf(const source_corresp* entity, const llvm::DIScope* home) {
+  static constexpr llvm::DINode::DIFlags kFlags[] = {llvm::DINode::FlagPublic, llvm::DINode::FlagProtected,
+                                                     llvm::DINode::FlagPrivate, llvm::DINode::FlagPrivate};
+  const auto* type = llvm::dyn_cast<llvm::DICompositeType>(home);
+  const access_kind usual = type && type->getTag() == llvm::dwarf::DW_TAG_class_type ? ak_private : ak_public;
+  return !type || entity->access == usual ? llvm::DINode::FlagZero : kFlags[entity->access];
+}
+
+// What the linker calls it, where that says more. Names of C++ aren't: debuggers would take them for the source's.
+llvm::StringRef T2lDebugInfo::linkageNameOf(const source_corresp& entity) {
+  return is_cplusplus() && entity.alt_name ? "" : entity.name;
+}
+
+void T2lDebugInfo::beginFunction(const il_routine* routine, llvm::Function* function, const source_position& start) {
   if (!enabled) return;
   const Place place = placeOf(start);
   auto flags = llvm::DISubprogram::SPFlagDefinition;
   if (function->hasLocalLinkage()) flags |= llvm::DISubprogram::SPFlagLocalToUnit;
-  llvm::DISubprogram* subprogram = builder.createFunction(place.file, sourceNameOf(*routine), routine->name, place.file,
-                                                          place.line, debugRoutineType(skip_typerefs(routine->type)),
-                                                          place.line, llvm::DINode::FlagPrototyped, flags);
+  llvm::DIScope* home = homeOf(routine, place.file);
+  llvm::DISubprogram* subprogram =
+      builder.createFunction(home, sourceNameOf(*routine), linkageNameOf(*routine), place.file, place.line,
+                             debugRoutineType(skip_typerefs(routine->type)), place.line,
+                             llvm::DINode::FlagPrototyped | accessOf(routine, home), flags);
   function->setSubprogram(subprogram);
   scopes.push_back(subprogram);
   resetLocation();
-  // Whatever the body holds has a line.
-  ir.SetCurrentDebugLocation(llvm::DILocation::get(ir.getContext(), place.line, start.column, subprogram));
+}
+
+void T2lDebugInfo::beginBody(const source_position& start, llvm::IRBuilder<>& ir) {
+  if (!enabled) return;
+  ir.SetCurrentDebugLocation(llvm::DILocation::get(ir.getContext(), placeOf(start).line, start.column, scopes.back()));
 }
 
 void T2lDebugInfo::endFunction(llvm::IRBuilder<>& ir, const source_position& end) {
@@ -97,18 +131,34 @@ void T2lDebugInfo::declareVariable(const il_variable* variable, unsigned argumen
   if (!enabled || prefix_of(variable).made_while_lowering) return;
   const Place place = placeOf(variable->decl_position);
   const llvm::StringRef name = variableName(variable);
-  llvm::DIType* type = debugType(variable->type);
-  llvm::DILocalVariable* local =
-      argument ? builder.createParameterVariable(innermostScope(), name, argument, place.file, place.line, type)
-               : builder.createAutoVariable(innermostScope(), name, place.file, place.line, type);
+  // Of an object that is passed by its address the source knows the object alone.
+  llvm::DIType* type =
+      debugType(variable->holds_address ? skip_typerefs(variable->type)->pointed_type : variable->type);
+  llvm::SmallVector<uint64_t, 1> way;
+  if (variable->holds_address) way.push_back(llvm::dwarf::DW_OP_deref);
+  const auto flags =
+      variable->is_this ? llvm::DINode::FlagArtificial | llvm::DINode::FlagObjectPointer : llvm::DINode::FlagZero;
+  llvm::DILocalVariable* local = argument
+                                     ? builder.createParameterVariable(innermostScope(), name, argument, place.file,
+                                                                       place.line, type, false, flags)
+                                     : builder.createAutoVariable(innermostScope(), name, place.file, place.line, type);
   auto* location = llvm::DILocation::get(ir.getContext(), place.line, variable->decl_position.column, innermostScope());
-  builder.insertDeclare(storage, local, builder.createExpression(), location, ir.GetInsertBlock());
+  builder.insertDeclare(storage, local, builder.createExpression(way), location, ir.GetInsertBlock());
 }
 
 void T2lDebugInfo::declareGlobal(const il_variable* variable, llvm::GlobalVariable* global) {
-  if (!enabled) return;
+  if (!enabled || prefix_of(variable).made_while_lowering) return;
   const Place place = placeOf(variable->decl_position);
-  global->addDebugInfo(builder.createGlobalVariableExpression(unit, variableName(variable), global->getName(),
-                                                              place.file, place.line, debugType(variable->type), true,
-                                                              !global->isDeclaration()));
+  const char* name = sourceNameOf(*variable);
+  llvm::DIType* type = debugType(variable->type);
+  llvm::DIScope* home = variable->is_local && !scopes.empty() ? scopes.front() : homeOf(variable, unit);
+  llvm::MDNode* member = nullptr;  // a class has the declaration alone
+  if (llvm::isa<llvm::DICompositeType>(home)) {
+    member =
+        builder.createStaticMemberType(home, name, place.file, place.line, type, accessOf(variable, home), nullptr);
+    home = unit;
+  }
+  global->addDebugInfo(builder.createGlobalVariableExpression(home, name, linkageNameOf(*variable), place.file,
+                                                              place.line, type, true, !global->isDeclaration(), nullptr,
+                                                              member));
 }

@@ -37,8 +37,9 @@ class T2lDebugInfo {
   }
   void resetLocation() { lastLine = 0; }
 
-  void beginFunction(const fe::il_routine* routine, llvm::Function* function, const fe::source_position& start,
-                     llvm::IRBuilder<>& builder);
+  void beginFunction(const fe::il_routine* routine, llvm::Function* function, const fe::source_position& start);
+  // Behind the parameters: here debuggers stop. Whatever follows has a line.
+  void beginBody(const fe::source_position& start, llvm::IRBuilder<>& builder);
   void endFunction(llvm::IRBuilder<>& builder, const fe::source_position& end);
   void openLexicalBlock(const fe::il_statement* block);
   void closeLexicalBlock(llvm::IRBuilder<>& builder, const fe::il_statement* block);
@@ -54,13 +55,19 @@ class T2lDebugInfo {
   void changeLocation(llvm::IRBuilder<>& builder, const fe::source_position& position);
   Place placeOf(const fe::source_position& position);
   llvm::DIFile* fileNamed(const char* name);
+  static llvm::DINode::DIFlags accessOf(const fe::source_corresp* entity, const llvm::DIScope* home);
+  static llvm::StringRef linkageNameOf(const fe::source_corresp& entity);
   llvm::DIType* debugType(const fe::il_type* type);
   llvm::DIType* makeDebugType(const fe::il_type* type);
   llvm::DIType* debugClassType(const fe::il_type* type);
   llvm::DIType* debugVectorType(const fe::il_type* type);
   llvm::DIType* debugEnumeration(const fe::il_type* type);
   llvm::DISubroutineType* debugRoutineType(const fe::il_type* type);
+  llvm::DINodeArray debugTemplateArguments(const fe::il_type* type);
   llvm::DIScope* innermostScope() { return scopes.empty() ? unit : scopes.back(); }
+  // The class or namespace that the source has it in; `outside`: none.
+  llvm::DIScope* homeOf(const fe::source_corresp* entity, llvm::DIScope* outside);
+  llvm::DIScope* namespaceOf(const fe::il_namespace* space);
 
   const bool enabled;
   llvm::DIBuilder builder;
@@ -70,4 +77,5 @@ class T2lDebugInfo {
   unsigned lastLine = 0;
   llvm::DenseMap<const char*, llvm::DIFile*> files;
   llvm::DenseMap<const fe::il_type*, llvm::TrackingMDNodeRef> types;
+  llvm::DenseMap<const fe::il_namespace*, llvm::DINamespace*> namespaces;
 };

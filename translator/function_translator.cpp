@@ -22,9 +22,10 @@ void T2lFunctionTranslator::translateRoutineBody() {
   const KernelInfo* info = isKernel ? findKernelInfo(kernelName) : nullptr;
 
   beginBody();
-  translator.debugInfo.beginFunction(routine, function, body->position, builder.irBuilder);
+  translator.debugInfo.beginFunction(routine, function, body->position);
   if (isKernel) reflectParameters(kernelName);
   translateParameters(isKernel);
+  translator.debugInfo.beginBody(body->position, builder.irBuilder);
   if (isKernel && !opt.cpu_target && !opt.emit_spir)
     writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
   T2lStatementTranslator(*this).translateStatement(body);

@@ -77,6 +77,7 @@ struct il_field : source_corresp {
   bool is_signed_bit_field : 1;
   bool is_anon_parent_object : 1;    // unnamed; holds an anonymous union or struct
   bool is_mutable : 1;
+  bool is_base_object : 1;           // lowered: the part of the object that a base has
   bool skipped_by_layout_check : 1;
   bool is_initonly : 1;
 };

@@ -81,6 +81,7 @@ struct il_type : source_corresp {
       enum pointer_modifier pointer_modifier;
       bool is_reference : 1;         // tracking reference when is_handle too
       bool is_rvalue_reference : 1;
+      bool was_reference : 1;        // lowered; the source has a reference
       bool is_handle : 1;
       bool is_interior_ptr : 1;
       bool is_pin_ptr : 1;
@@ -214,6 +215,8 @@ struct il_param_type {
   bool is_transparent_union : 1;     // so its arguments are the members' values, too
   type_qualifier_set qualifiers : 12;// that the parameter itself was declared with
   bool is_pack_expansion : 1;
+  bool is_added : 1;                 // lowered: the source has no such parameter
+  bool holds_address : 1;            // lowered: of the object that the source passes
 };
 
 struct il_class_type_supplement {

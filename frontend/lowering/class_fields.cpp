@@ -9,6 +9,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -47,8 +48,11 @@ void make_class_generated_fields(il_type* class_type) {
   for (il_base_class* base = supplement.base_classes; base; base = base->next) {
     make_class_generated_fields(base->type);
     // What has virtual bases is shorter as a base. Its place stays without a name.
-    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty && !base->type->has_virtual_bases)
+    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty && !base->type->has_virtual_bases) {
       base->field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type);
+      base->field->is_base_object = true;
+      base->field->access = access_on_way(preferred_path(base));
+    }
     if (base->is_virtual && !base->vbase_pointer_holder)
       insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset,
                              class_type);

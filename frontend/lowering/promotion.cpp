@@ -1,8 +1,11 @@
 // C knows only the file scope and blocks: what lies in classes and namespaces moves to the file scope.
 #include <type_traits>
+#include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/lowering/cplusplus.h"
+#include "frontend/lowering/source_view.h"
+#include "frontend/lowering/state.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -43,6 +46,7 @@ class promotion {
   template <class Entry> void move_list(il_list<Entry>& from, il_list<Entry>& to) {
     for (Entry *entry = from, *next; entry; entry = next) {
       next = entry->next;
+      if (opt.debuginfo) lowering.homes[entry] = entry->parent_scope;
       entry->parent_scope = &to_;
       entry->is_class_member = false;
       if constexpr (std::is_same_v<Entry, il_type>) move_enumerators(*entry);
@@ -62,6 +66,11 @@ class promotion {
 };
 
 } // namespace
+
+const il_scope* home_in_source(const source_corresp* entity) {
+  const auto known = lowering.homes.find(entity);
+  return known == lowering.homes.end() ? entity->parent_scope : known->second;
+}
 
 void promote_members(il_scope* file_scope) {
   promotion all(file_scope);

@@ -16,12 +16,14 @@ namespace {
 void lower_routine_type(il_type* type, special_function_kind special) {
   il_routine_type_supplement& supplement = *type->routine_supplement;
   for (il_param_type* p = supplement.param_types; p; p = p->next) {
+    p->holds_address = is_passed_by_address(p->type);
     p->type = lowered_parameter_type(p->type);
     p->default_arg = nullptr;
     p->has_default_arg = false;
   }
   const auto add = [&](il_type* parameter) {
     il_param_type* added = alloc_param_type(parameter);
+    added->is_added = true;
     added->next = supplement.param_types;
     supplement.param_types = added;
   };
@@ -29,6 +31,7 @@ void lower_routine_type(il_type* type, special_function_kind special) {
     add(integer_type(ik_int));
   if (is_passed_by_address(type->return_type)) {
     add(make_pointer_type(type->return_type));
+    supplement.param_types->holds_address = true;
     type->return_type = void_type();
   }
   if (supplement.this_class) add(this_parameter_type(supplement));
@@ -42,7 +45,10 @@ void lower_routine_type(il_type* type, special_function_kind special) {
 
 void lower_type(il_type* type) {
   switch (type->kind) {
-    case tk_pointer: type->is_reference = type->is_rvalue_reference = false; break;
+    case tk_pointer:
+      type->was_reference = type->is_reference;
+      type->is_reference = type->is_rvalue_reference = false;
+      break;
     case tk_class: case tk_struct: case tk_union:
       if (type->kind == tk_class) type->kind = tk_struct;
       type->class_supplement->base_classes = nullptr;

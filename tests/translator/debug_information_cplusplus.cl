@@ -1,8 +1,46 @@
-// Debuggers know functions and classes of C++ by the names that the source has.
-// RUN: %ir -g --opencl=0 --c++ %s | FileCheck %s
-// CHECK-DAG: !DISubprogram(name: "f", linkageName: "f__Q2_1N1ACFi"
-// CHECK-DAG: tag: DW_TAG_structure_type, name: "A"
-// CHECK-DAG: !DILocalVariable(name: "this", arg: 1
-// CHECK-DAG: !DILocalVariable(name: "sum"
-namespace N { struct A { int a; int f(int k) const { int sum = a + k; return sum; } }; }
-int g(const N::A &r) { return r.f(1); }
+// Debuggers know a program in C++ as its source has it: namespaces, classes with all that belongs to them, references.
+// RUN: %ir -g --opencl=0 --march=x86-64 --c++ %s >%t.ll; FileCheck %s <%t.ll
+// RUN: llc-14 -O0 -filetype=obj %t.ll -o %t.o; llvm-dwarfdump-14 --verify %t.o | tail -n 1 | FileCheck %s --check-prefix SOUND
+// SOUND: No errors.
+// RUN: grep '^!' %t.ll | FileCheck %s --check-prefix NAMES --implicit-check-not='"__'
+// NAMES: DICompileUnit
+// CHECK-DAG: ![[N:[0-9]+]] = !DINamespace(name: "N", scope: null)
+// CHECK-DAG: ![[HIDDEN:[0-9]+]] = !DINamespace(scope: ![[N]])
+// CHECK-DAG: !DIGlobalVariable(name: "own", scope: ![[HIDDEN]]
+// CHECK-DAG: ![[BASE:[0-9]+]] = !DICompositeType(tag: DW_TAG_structure_type, name: "Base", scope: ![[N]]
+// CHECK-DAG: ![[SHAPE:[0-9]+]] = !DICompositeType(tag: DW_TAG_class_type, name: "Shape", scope: ![[N]]
+// CHECK-DAG: !DIDerivedType(tag: DW_TAG_inheritance, scope: ![[SHAPE]], baseType: ![[BASE]], flags: DIFlagPublic
+// CHECK-DAG: !DIDerivedType(tag: DW_TAG_friend, scope: ![[SHAPE]], baseType: ![[BASE]]
+// CHECK-DAG: ![[COUNT:[0-9]+]] = !DIDerivedType(tag: DW_TAG_member, name: "count", scope: ![[SHAPE]], {{.*}}DIFlagStaticMember
+// CHECK-DAG: !DIGlobalVariable(name: "count", {{.*}}declaration: ![[COUNT]]
+// CHECK-DAG: ![[AREA:[0-9]+]] = distinct !DISubprogram(name: "area", scope: ![[SHAPE]]
+// CHECK-DAG: !DIGlobalVariable(name: "calls", scope: ![[AREA]]
+// CHECK-DAG: !DILocalVariable(name: "this", arg: 1, scope: ![[AREA]], {{.*}}flags: DIFlagArtificial | DIFlagObjectPointer
+// CHECK-DAG: !DILocalVariable(name: "by", arg: 2, scope: ![[AREA]], {{.*}}type: ![[REFERENCE:[0-9]+]]
+// CHECK-DAG: ![[REFERENCE]] = !DIDerivedType(tag: DW_TAG_reference_type
+// CHECK-DAG: !DICompositeType(tag: DW_TAG_structure_type, name: "Box<int,3>", scope: ![[N]], {{.*}}templateParams: ![[ARGS:[0-9]+]]
+// CHECK-DAG: ![[ARGS]] = !{![[T:[0-9]+]], ![[SIZE:[0-9]+]]}
+// CHECK-DAG: ![[T]] = !DITemplateTypeParameter(name: "T", type: ![[INT:[0-9]+]])
+// CHECK-DAG: ![[SIZE]] = !DITemplateValueParameter(name: "size", type: ![[INT]], value: i32 3)
+// CHECK-DAG: !DICompositeType(tag: DW_TAG_enumeration_type, name: "Colour", scope: ![[N]]
+
+// An object that is passed by its address is an object.
+// CHECK-DAG: metadata !DIExpression(DW_OP_deref)
+// CHECK-DAG: !DILocalVariable(name: "copied", arg: 1, {{.*}}type: ![[SHAPE]])
+namespace N {
+namespace { int own; }
+enum Colour { red, green };
+struct Base { int b; };
+class Shape : public Base {
+  int size;
+  friend struct Base;
+ public:
+  static int count;
+  Shape(int n) : size(n) {}
+  ~Shape() { ++count; }
+  int area(const int &by) const { static int calls; return by * size + ++calls; }
+};
+int Shape::count;
+template <class T, int size> struct Box { T value[size]; };
+}
+int f(N::Shape copied, int x) { N::Box<int, 3> b = {{x}}; N::Colour c = N::green; return copied.area(b.value[0]) + c + N::own; }

@@ -43,7 +43,7 @@ int first() { return add(1, 2); }
 template <class T> T add(T a, int b) { return b; }
 int second() { return add(1, 2); }
 // VARIABLES-DAG: @__vtbl__5Shape =
-// VARIABLES-DAG: @__vtbl__7_5Other__5Round =
+// VARIABLES-DAG: @__vtbl__65Other__5Round =
 struct Shape { virtual int area() { return 1; } };
 struct Other { virtual int length() { return 1; } };
 struct Round : Shape, Other { int area() { return 2; } int length() { return 2; } };
