@@ -7,6 +7,8 @@
 // and written ("+") is also an input behind all others; so everybody keeps the number that the text knows.
 #include <llvm/IR/InlineAsm.h>
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/il/assembly.h"
 #include "frontend/types/type_test.h"
@@ -70,7 +72,9 @@ std::string constraintForLetter(char letter) {
 struct Operand {
   const il_asm_operand* source;
   std::string constraint;              // LLVM's, without "=" or "*"
+  std::string inRegister;              // … without the letters for memory and constants
   bool isInMemory = false;
+  bool allowsBoth = false;             // memory and a register
   bool isReadAndWritten = false;
   int tied = -1;                       // an input that shares the register of this output
 
@@ -85,6 +89,8 @@ struct Operand {
       memory |= strchr("mogXV<>", *c) != nullptr;
       register_ |= strchr("rgXqQRabcdSDAtufxyYlk", *c) != nullptr;
       constraint += constraintForLetter(*c);
+      if (*c == 'g' || *c == 'X') inRegister += 'r';
+      else if (!strchr("moV<>inEF", *c)) inRegister += constraintForLetter(*c);
     }
     // A variable that has its own register is taken there.
     const il_expr_node* e = source->expr;
@@ -92,6 +98,7 @@ struct Operand {
       constraint = std::string(strchr(source->constraint, '&') ? "&" : "") + "{" +
                    asm_register_name(e->variable->register_code) + "}";
     isInMemory = memory && !register_;
+    allowsBoth = memory && register_;
   }
 };
 
@@ -108,6 +115,13 @@ void T2lStatementTranslator::translateAsm(const il_statement* statement) {
   for (const il_asm_operand* o = entry->operands; o; o = o->next) {
     operands.emplace_back(o);
     outputs += o->is_output;
+  }
+  // An output that could be in a register, too, is in memory, unless an input shares its place.
+  for (size_t k = 0; k < outputs; ++k) {
+    Operand& o = operands[k];
+    if (!o.allowsBoth || strchr(o.source->constraint, ',')) continue;
+    o.isInMemory = std::none_of(operands.begin(), operands.end(), [&](const Operand& i) { return i.tied == int(k); });
+    o.constraint = o.isInMemory ? "m" : o.inRegister;
   }
   std::string constraints, readToo;
   const auto append = [&](std::string& list, const std::string& text) {

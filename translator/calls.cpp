@@ -90,7 +90,7 @@ llvm::Value* T2lExprTranslator::argumentValue(const il_expr_node* argument) {
 
 T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine* routine,
                                                                 const il_expr_node* arguments) {
-  enum : uint16_t { expect = 162, popcount = 332, popcountl, popcountll, prefetch = 344, memory_barrier = 1291 };
+  enum : uint16_t { expect = 162, prefetch = 344, memory_barrier = 1291 };
   llvm::IRBuilder<>& ir = builder.irBuilder;
   const il_type* returnType = skip_typerefs(routine->type)->return_type;
   const llvm::StringRef name = routine->name;
@@ -114,10 +114,6 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine
     case memory_barrier:
       for (const il_expr_node* a = arguments; a; a = a->next) rvalueOf(a);
       return ir.CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
-    case popcount: case popcountl: case popcountll: {
-      llvm::Value* value = rvalueOf(arguments);
-      return builder.createIntCast(intrinsic(llvm::Intrinsic::ctpop, value->getType(), value), ir.getInt32Ty(), true);
-    }
     case prefetch: {
       llvm::Value* values[4] = {builder.bytePointer(rvalueOf(arguments), 0), ir.getInt32(0), ir.getInt32(3),
                                 ir.getInt32(1)};
@@ -140,6 +136,7 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine
     return ir.CreateMemSet(target, ir.getInt8(0), rvalueOf(arguments->next), llvm::MaybeAlign());
   }
   if (name.contains("pipe")) return pipeCall(routine, arguments);
+  if (const BuiltinResult result = gnuBuiltin(routine, arguments); result.isDone) return result;
   return x86Builtin(routine, arguments);
 }
 

@@ -49,6 +49,8 @@ class T2lExprTranslator {
   llvm::Value* shuffleVector(const fe::il_expr_node* arguments);
   BuiltinResult pipeCall(const fe::il_routine* routine, const fe::il_expr_node* arguments);  // pipes.cpp
   llvm::Value* cpuPrintf(const fe::il_routine* routine, const fe::il_expr_node* arguments);  // cpu_printf.cpp
+  BuiltinResult gnuBuiltin(const fe::il_routine* routine, const fe::il_expr_node* arguments);  // gnu_builtins.cpp
+  llvm::Value* textLength(llvm::Value* text, llvm::Type* type);
   BuiltinResult x86Builtin(const fe::il_routine* routine, const fe::il_expr_node* arguments);  // x86_builtins.cpp
 
   // conditions.cpp

@@ -47,7 +47,7 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
     case tk_void: return llvm::Type::getVoidTy(context);
     case tk_integer:
       if (opt.emit_spir && type->is_bool) return llvm::Type::getInt1Ty(context);
-      return llvm::IntegerType::get(context, unsigned(type->size) * 8);
+      return llvm::IntegerType::get(context, type->size ? unsigned(type->size) * 8 : 32);  // 0: enum E, which nobody defined
     case tk_float: case tk_imaginary:
       switch (type->float_kind) {
         case fk_half: return llvm::Type::getHalfTy(context);

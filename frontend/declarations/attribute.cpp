@@ -534,10 +534,7 @@ bool changes_type(const il_attribute* attribute) {
 
 bool standard_attributes_follow() { return opt.standard_attributes_enabled && next_token() == tok_lbracket; }
 
-il_attribute* scan_attributes(attribute_placement placement) {
-  il_attribute* list;
-  return take_pending_attributes(placement, list) ? list : list_scanner(placement).scan();
-}
+il_attribute* scan_attributes(attribute_placement placement) { return list_scanner(placement).scan(); }
 
 void refuse_standard_attributes() {
   if (lex.curr_token != tok_lbracket || !standard_attributes_follow()) return;

@@ -51,28 +51,48 @@ il_type* make_attributed_type(il_type* type, const attribute_use& use) {
   return wrapper;
 }
 
-// The function type of the entity: its own, or what its pointer points to. Null: none.
-il_type* function_type_of(const attribute_use& use) {
-  il_type* type = nullptr;
+il_type*& declared_type_of(attribute_use& use) {
   switch (use.kind) {
-    case iek_routine: type = use.routine->type; break;
-    case iek_variable: type = use.variable->type; break;
-    case iek_field: type = use.field->type; break;
-    case iek_param_type: type = use.param->type; break;
-    default: type = use.type; break;
+    case iek_routine: return use.routine->type;
+    case iek_variable: return use.variable->type;
+    case iek_field: return use.field->type;
+    case iek_param_type: return use.param->type;
+    default: return use.type;
   }
+}
+
+// A function's type, or of a pointer to one what it points to. Null: neither.
+il_type* function_type_in(il_type* type) {
   type = skip_typerefs(type);
   while (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
   return type->kind == tk_routine ? type : nullptr;
 }
 
-il_routine_type_supplement* prototype_of(const attribute_use& use) {
-  if (use.kind == iek_routine && use.routine->type->kind == tk_typeref)
-    use.routine->type = make_routine_type_copy(use.routine->type, true); // others may be declared by the same typedef
-  il_type* type = function_type_of(use);
-  if (type) return type->routine_supplement;
-  refuse(sev_warning, msg_wrong_entity_for_attribute, use);
-  return nullptr;
+// Others may be declared by the same typedef.
+bool comes_from_typedef(const il_type* type) {
+  for (; type->kind == tk_typeref || type->kind == tk_pointer;
+       type = type->kind == tk_pointer ? type->pointed_type : type->referenced_type)
+    if (type->kind == tk_typeref && type->name) return true;
+  return false;
+}
+
+il_type* with_own_function_type(il_type* type) {
+  const il_type* plain = skip_typerefs(type);
+  if (plain->kind != tk_pointer) return make_routine_type_copy(type, true);
+  il_type* function = with_own_function_type(plain->pointed_type);
+  const type_qualifier_set qualifiers = type_qualifiers(type, false);
+  il_type* own = plain->is_reference ? reference_type(function) : make_pointer_type(function);
+  return qualifiers ? make_qualified_type(own, qualifiers) : own;
+}
+
+il_routine_type_supplement* prototype_of(attribute_use& use) {
+  il_type*& type = declared_type_of(use);
+  if (!function_type_in(type)) {
+    refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+    return nullptr;
+  }
+  if (comes_from_typedef(type)) type = with_own_function_type(type);
+  return function_type_in(type)->routine_supplement;
 }
 
 bool is_routine(const attribute_use& use) {
@@ -434,7 +454,7 @@ void set_const(attribute_use& use) { if (auto* prototype = prototype_of(use)) pr
 void set_warn_unused_result(attribute_use& use) {
   auto* prototype = prototype_of(use);
   if (!prototype) return;
-  if (is_void_type(function_type_of(use)->return_type))
+  if (is_void_type(function_type_in(declared_type_of(use))->return_type))
     report(sev_warning, msg_warn_unused_result_with_void_return, use);
   else prototype->warn_unused_result = true;
 }

@@ -104,9 +104,11 @@ class declarator_scanner {
     if (state_.is_pack && is_nested && lex.curr_token == tok_rparen) error_here(msg_abstract_declarator_pack_is_nested);
 
     bool parameters_opened = false;
+    il_attribute* attributes = nullptr;  // behind "(": of the type that the parentheses stand for
+    size_t first_step = 0;
     if (lex.curr_token == tok_lparen) {
       get_token();
-      il_attribute* attributes = attributes_follow() ? scan_attributes(apl_nested_declarator) : nullptr;
+      attributes = attributes_follow() ? scan_attributes(apl_nested_declarator) : nullptr;
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&
@@ -114,12 +116,13 @@ class declarator_scanner {
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         convention = {};
-        if (attributes) set_pending_attributes(attributes);
         ++stop_count(tok_rparen);
         level(true);
         --stop_count(tok_rparen);
         state_.positions.declarator.end = lex.curr_token_end_position;
         required_token(tok_rparen, msg_exp_rparen);
+        first_step = derivations_.size();
+        append_attributes(attributes, std::exchange(unplaced_attributes_, nullptr));
       }
     } else if (options_ & dlo_name && !(options_ & dlo_abstract && lex.curr_token != tok_identifier)) {
       scan_name();
@@ -142,6 +145,10 @@ class declarator_scanner {
     if (!is_nested && convention_.convention) warning_at(msg_calling_convention_ignored_for_type, convention_.at);
     if (is_nested && pointers_.size() > first_pointer) state_.has_pointer_in_parentheses = true;
     for (; pointers_.size() > first_pointer; pointers_.pop_back()) add(pointers_.back());
+    if (!attributes) return;
+    if (first_step < derivations_.size())
+      append_attributes(derivations_[first_step].attributes, take_type_attributes(attributes));
+    append_attributes(is_nested ? unplaced_attributes_ : state_.trailing_attributes, attributes);
   }
 
   bool is_behind_parameters() const {  // int f(int)(3), which is said there
@@ -543,7 +550,9 @@ class declarator_scanner {
     entry->decl_position_supplement = alloc_decl_position_supplement(true);
     *entry->decl_position_supplement = parameter.positions;
     append_attributes(parameter.leading_attributes, parameter.trailing_attributes);
+    const il_type* plain = entry->type;
     if (parameter.leading_attributes) apply_attributes(parameter.leading_attributes, entry, iek_param_type);
+    if (entry->type != plain) type = entry->type;        // for the function's body, too
     scan_default_argument(*entry);
 
     param_id* id = add_param_id(params, name, type, storage);
@@ -724,6 +733,7 @@ class declarator_scanner {
   locator* name_;
   declarator_params* params_;
   source_position name_position_{};
+  il_attribute* unplaced_attributes_ = nullptr;  // behind a "(", of a type that is still to come
   bool in_parentheses_ = false;
   bool has_default_arg_ = false;       // the parameter before this one
   bool may_have_default_args_ = false; // the parameters are those of a function that is declared, not of a type

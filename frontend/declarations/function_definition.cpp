@@ -205,6 +205,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
     if (deduces_result) settle_deduced_result(type, scope->statement);
   }
   pop_scope();
+  drop_unused_value_blocks(scope);
   bool ended = required_token_no_advance(tok_rbrace, msg_exp_rbrace);
   pop_stop_token_set();
   pop_reopened_scopes(depth);

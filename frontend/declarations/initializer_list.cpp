@@ -11,6 +11,7 @@
 // A finished level becomes an aggregate constant, its elements in order of their places. Where designators left gaps
 // stand zeros: {[2] = 1, [7] = 2} for ten places is {0, 0, 1, 4 times 0, 2, 2 times 0}. Only in a union a ck_designator
 // says which member has the value, unless it is the first.
+#include <cstring>
 #include <map>
 #include <vector>
 
@@ -660,20 +661,34 @@ class initializer_scanner {
     symbol* s = scope_list_first_symbol_of_name(type->symbol->class_supplement->members, name);
     const symbol* other = s;
     while (s && s->kind != sk_field) s = s->next_in_hash_entry;
-    if (!s) {
+    std::vector<il_field*> path;                          // through anonymous unions, the innermost first
+    if (s) {
+      path.push_back(s->field);
+      for (const symbol* outer = s->anonymous_parent; outer; outer = outer->anonymous_parent)
+        path.push_back(outer->field);
+    } else if (!find_in_anonymous(type, name->name, path)) {
       if (other) error_here(msg_not_a_field_name, name->name);
       else error_here(msg_not_a_field, type->symbol, name->name);
       return false;
     }
     get_token();
-    std::vector<il_field*> path{s->field};                // through anonymous unions, the innermost first
-    for (const symbol* outer = s->anonymous_parent; outer; outer = outer->anonymous_parent)
-      path.push_back(outer->field);
     for (size_t i = path.size(); i-- > 0;) {
       levels.back().go_to(path[i]);
       if (i > 0 && !open_current_place(levels)) return false;
     }
     return true;
+  }
+
+  // The names in an anonymous structure belong to the scope around it.
+  static bool find_in_anonymous(const il_type* type, const char* name, std::vector<il_field*>& path) {
+    for (il_field* field = type->first_field; field; field = field->next) {
+      const il_type* own = skip_typerefs(field->type);
+      const bool is_it = field->name && !strcmp(field->name, name);
+      if (!is_it && !(field->is_anon_parent_object && find_in_anonymous(own, name, path))) continue;
+      path.push_back(field);
+      return true;
+    }
+    return false;
   }
 
   bool scan_index(level& array) {

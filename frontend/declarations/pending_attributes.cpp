@@ -4,20 +4,6 @@
 
 namespace fe {
 
-void set_pending_attributes(il_attribute* list) {
-  attributes.pending = list;
-  attributes.is_pending = true;
-}
-
-bool take_pending_attributes(uint8_t location, il_attribute*& list) {
-  if (!attributes.is_pending) return false;
-  list = attributes.pending;
-  for (il_attribute* attribute = list; attribute; attribute = attribute->next) attribute->location = location;
-  attributes.pending = nullptr;
-  attributes.is_pending = false;
-  return true;
-}
-
 uint8_t visibility_of_name(const std::string& name) {
   return name == "hidden" ? 1 : name == "protected" ? 2 : name == "internal" ? 3 : name == "default" ? 4 : 0;
 }

@@ -1,7 +1,5 @@
-// Attributes read too early, and the visibility of what gives none.
-//
-// The parser sometimes reads an attribute list before it knows what the attributes belong to. It hands
-// the list back, and the next scan of attributes gets it instead of reading tokens.
+// What attributes leave for later: the functions and variables that others stand for, and the visibility of what gives
+// none.
 #pragma once
 #include <string>
 #include <vector>
@@ -10,8 +8,6 @@
 namespace fe {
 
 struct attribute_state {               // of a translation unit
-  il_attribute* pending = nullptr;
-  bool is_pending = false;             // also for an empty list
   // Of the GCC visibility pragma and of namespaces, whose entries have a mark.
   static constexpr uint8_t kOfNamespace = 0x80;
   std::vector<uint8_t> ELF_visibility_stack;
@@ -20,8 +16,6 @@ struct attribute_state {               // of a translation unit
 };
 extern thread_local attribute_state& attributes;
 
-void set_pending_attributes(il_attribute* list);
-bool take_pending_attributes(uint8_t location, il_attribute*& list); // false: read tokens
 uint8_t visibility_of_name(const std::string& name);  // hidden, protected, internal, default: 1 to 4; others 0
 void resolve_aliases();                // when everything is declared
 void set_default_visibility(uint8_t& visibility, bool in_class);     // 0: not set yet

@@ -69,10 +69,14 @@ void scan_dropped_arguments() {
 
 namespace {
 
-// The GPU's printf takes float values as they are.
-bool printf_argument_keeps_float(const il_routine* routine, const operand& argument) {
-  return routine && routine->builtin_function_kind == bfk_printf && !opt.cpu_target &&
-         is_real_floating_type(argument.type);
+bool is_classification(const il_routine* routine) {       // __builtin_isnan(x)
+  return routine && routine->builtin_function_kind >= bfk_isnan && routine->builtin_function_kind <= bfk_fpclassify;
+}
+
+// The GPU's printf takes float values as they are, and a small float is a normal double.
+bool argument_keeps_float(const il_routine* routine, const operand& argument) {
+  const bool is_gpu_printf = routine && routine->builtin_function_kind == bfk_printf && !opt.cpu_target;
+  return (is_gpu_printf || is_classification(routine)) && is_real_floating_type(argument.type);
 }
 
 void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
@@ -81,7 +85,7 @@ void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
   if (is_cplusplus() && is_class_type(argument.type) && value_is_used() &&
       skip_typerefs(argument.type)->symbol->class_supplement->is_no_pod)
     warning_in_expr_at(msg_non_pod_through_ellipsis, argument.start_position);
-  if (!printf_argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
+  if (!argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
 }
 
 // An old-style definition promised nothing, but its parameters are known. An argument is passed in its promoted type,
@@ -188,6 +192,25 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
 
 namespace {
 
+// What the types of GNU C's own functions leave open. False: an error, reported.
+bool check_gnu_argument(const il_routine* routine, arg_operand* first, const source_position& end) {
+  const bool is_text = routine && routine->builtin_function_kind == bfk_gnu_text;
+  if (!is_classification(routine) && !is_text) return true;
+  const bool has_numbers = routine->builtin_function_kind == bfk_fpclassify;
+  bool are_integral = true;
+  for (int i = 0; has_numbers && i < 5 && first; ++i, first = first->next)
+    are_integral &= first->operand.kind == ok_error || is_integral_type(first->operand.type);
+  if (!first || first->next || !are_integral) {
+    error_in_expr_at(has_numbers ? msg_bad_fpclassify_args : msg_call_needs_one_arg, end);
+    return false;
+  }
+  operand& argument = first->operand;
+  if (is_text) return require_pointer_operand(argument, msg_expr_not_pointer);
+  if (argument.kind == ok_error || is_real_floating_type(argument.type)) return true;
+  error_in_expr_at(has_numbers ? msg_bad_fpclassify_last_arg : msg_call_needs_real_float_arg, argument.start_position);
+  return false;
+}
+
 // An image that is only read can't be written, and the other way round.
 void check_image_access(const il_routine* routine, const arg_operand* first) {
   if (!routine || !routine->symbol || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
@@ -255,6 +278,13 @@ static bool is_object_being_made(const il_expr_node* object) {
   return is_this_object(object);
 }
 
+// Unless an argument was refused before.
+static void refuse_constant_call(operand& callee, const il_expr_node* argument) {
+  while (argument && argument->kind != enk_error) argument = argument->next;
+  if (argument) convert_operand_to_error(callee);
+  else error_on_operand(msg_bad_constant_call, callee);
+}
+
 // The call of `callee`, whose arguments are read: it becomes the call's value.
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
@@ -274,6 +304,10 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   }
   if (routine && routine->is_compiler_generated) need_implicit_body(routine);
   convert_arguments(arguments, type, routine, end);
+  if (!check_gnu_argument(routine, arguments, end)) {
+    drop_arg_operand_list(arguments);
+    return convert_operand_to_error(callee);
+  }
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);
   // f().g() with a static g: f is called all the same.
@@ -300,6 +334,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   free_arg_operand_list(arguments);
   il_constant value{};
   if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
+  else if (constant_is_required()) refuse_constant_call(callee, function->next);
   else make_call_operand(function, type, callee, object, is_virtual);
   if (unused) combine_object_with_static_member(unused, callee);
 }
@@ -432,7 +467,8 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
     type = select_callee(set, arguments, op, &associated);
   if (type && is_generic_builtin_call(op))
     type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
-  if (constant_is_required() && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
+  if (constant_is_required() && op.kind != ok_error && !is_gnu_builtin(routine_of_operand(op)))
+    error_on_operand(msg_bad_constant_call, op);
   if (op.kind != ok_error && type) return make_checked_call(op, type, arguments, end);
   convert_operand_to_error(op);
   drop_arg_operand_list(arguments);

@@ -73,16 +73,25 @@ il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
 
 // --- Statements ---
 
+// Only semicolons stand before the "}".
+static bool is_last_in_block() {
+  token_cache semicolons{};
+  while (lex.curr_token == tok_semicolon) {
+    cache_curr_token(semicolons);
+    get_token();
+  }
+  const bool is_last = lex.curr_token == tok_rbrace;
+  rescan_cached_tokens(semicolons);
+  return is_last;
+}
+
 il_expr_node* scan_void_expression(bool in_statement_expression) {
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op);
   convert_operand_value(op);
   // ({ f(); x; }): the last one is the value.
-  token_kind second;
-  bool is_value = in_statement_expression &&
-                  (lex.curr_token == tok_rbrace ||
-                   (lex.curr_token == tok_semicolon && next_two_tokens(tok_rbrace, second) == tok_rbrace));
+  const bool is_value = in_statement_expression && is_last_in_block();
   if (!is_value) check_expression_has_effect(op);
   il_expr_node* node = finish_full_expression(op);
   if (!is_value) mark_expr_value_discarded(node);

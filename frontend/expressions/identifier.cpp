@@ -13,6 +13,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/check.h"
 #include "frontend/scopes/lookup.h"
@@ -110,7 +111,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
         make_variable_operand_for_symbol(s->variable, range, references, op);
       return;
     case sk_routine:
-      if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_integral_constant, at);
+      if (in_expression_of(ek_integral_constant) && !is_gnu_builtin(s->routine))
+        return reject(op, msg_expr_not_integral_constant, at);
       if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !s->parent_namespace &&
           !strcmp(s->header->name, "main") && exprs.expr_stack_top->potentially_evaluated)
         error_in_expr_at(msg_use_of_main, at);
@@ -151,6 +153,7 @@ void scan_identifier(operand& op, uint32_t flags) {
   symbol* s = normal_id_lookup(name);
   if (!s && names_everybodys_allocation(name))
     s = name.symbol = allocation_functions(allocation_kind(name.header->operator_kind), nullptr, true);
+  if (!s && !name.is_qualified && !name.is_error) s = name.symbol = gnu_builtin_named(name.header);
   if (is_cplusplus() && s && is_type_name_kind(s->kind) && next_token() == tok_lparen)
     return scan_functional_cast(op, flags);
   if (s && name.symbol->is_ambiguous) {

@@ -417,6 +417,7 @@ void scan_field_selection_operator(operand& op, uint32_t) {
     if (op.kind != ok_error) dereference_operand(op);
   }
   if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, use.at);
+  if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
   if (through_pointer) build_operator(use);              // whose members the name is looked up in
   else convert_operand_value(op, vcf_keep_lvalue);
   select_member(op, through_pointer, nullptr);

@@ -97,6 +97,7 @@ void build_address(const operator_use& use) {
   const source_position& at = use.at;
   if (!in_expression_of(ek_template_argument) && refuse_runtime_operator(use)) return;
   convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
+  if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
   if (op.kind == ok_indefinite_function && op.object && is_this_object(op.object))
     op.object = nullptr;                                   // &S::f in a function of S
   if (op.object) {                                         // &a.f
@@ -111,7 +112,9 @@ void build_address(const operator_use& use) {
     error_in_expr_at(msg_address_of_bit_field, at);
     convert_operand_to_error(op);
   } else if (is_written_indirection(op) && (opt.c99_mode || opt.gnu_c_mode)) { // &*p is p
-    make_operand_from_expr(op.expr->operands, op);
+    const il_expr_node* pointer = op.expr->operands;
+    if (pointer->kind == enk_constant) make_operand_from_constant(pointer->constant, op);
+    else make_operand_from_expr(op.expr->operands, op);
   } else if (opt.source_dialect == dialect_old_c && op.state == os_lvalue && is_array_type(op.type)) {
     warning_in_expr_at(msg_address_of_array_has_no_effect, at);
     convert_operand_value(op);

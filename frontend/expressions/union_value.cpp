@@ -19,7 +19,10 @@ void make_initialized_operand(const scanned_initializer& value, il_type* type, b
   if (value.constant->kind == ck_error) return init_error_operand(op);
   if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
     if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
-    return make_operand_from_constant(value.constant, op);
+    make_operand_from_constant(value.constant, op);
+    if (op.kind == ok_constant && is_object) op.type = op.constant.type = type;      // (char[]){"abc"} can change
+    op.is_literal_object = is_object;
+    return;
   }
   il_expr_node* node = alloc_expr_node(enk_temp_init);
   node->type = type;

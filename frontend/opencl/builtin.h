@@ -20,6 +20,7 @@ enum : uint16_t {                      // il_routine::builtin_function_kind
   bfk_as = 450, bfk_convert = 451, bfk_row = 452, bfk_row_of_two_sets = 453,
   bfk_shufflevector = 477, bfk_async_copy = 491, bfk_printf = 498, bfk_misc = 500, bfk_other = 501,
   bfk_first = bfk_as, bfk_last = bfk_other,
+  bfk_isnan = 1281, bfk_isinf, bfk_isfinite, bfk_isnormal, bfk_fpclassify, bfk_gnu = 1292, bfk_gnu_text,
 };
 
 struct opencl_builtin_row;
@@ -37,6 +38,8 @@ struct opencl_builtin_state {          // of a translation unit
 extern thread_local opencl_builtin_state& opencl_builtins;
 
 void declare_gnu_builtins();           // of GNU C and the host's processor, in every dialect
+symbol* gnu_builtin_named(const symbol_header* name);    // __builtin_clz and its like, declared now; null: none
+bool is_gnu_builtin(const il_routine* routine);          // whose call may be a constant
 void declare_opencl_shufflevector();   // with the latter
 void declare_opencl_builtins();        // behind opencl_type_init: what the names so far stand for, and the special ones
 void declare_opencl_builtins_named(symbol_header* name); // which is new

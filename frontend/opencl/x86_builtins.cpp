@@ -11,16 +11,19 @@
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
 
 // The type that the text begins with; moves behind it and what separates it from the next one.
 il_type* read_type(const char*& text) {
-  static const struct { const char* name; integer_kind kind; } kIntegers[] = {
+  const struct { const char* name; integer_kind kind; } kIntegers[] = {
       {"char", ik_char},         {"uchar", ik_unsigned_char}, {"short", ik_short}, {"ushort", ik_unsigned_short},
       {"int", ik_int},           {"uint", ik_unsigned_int},   {"long", ik_long},   {"ulong", ik_unsigned_long},
-      {"ulonglong", ik_unsigned_long_long}};
+      {"longlong", ik_long_long}, {"ulonglong", ik_unsigned_long_long}, {"size", target.size_t_int_kind}};
+  static const struct { const char* name; float_kind kind; } kFloats[] = {
+      {"float", fk_float}, {"double", fk_double}, {"ldouble", fk_long_double}};
   const bool is_const = !strncmp(text, "const ", 6);
   if (is_const) text += 6;
   const std::string name(text, strspn(text, "abcdefghijklmnopqrstuvwxyz"));
@@ -28,7 +31,9 @@ il_type* read_type(const char*& text) {
   char* end;
   const auto count = uint32_t(strtoul(text, &end, 10));
   text = end;
-  il_type* type = name == "float" ? float_type(fk_float) : name == "double" ? float_type(fk_double) : void_type();
+  il_type* type = void_type();
+  for (const auto& row : kFloats)
+    if (name == row.name) type = float_type(row.kind);
   for (const auto& row : kIntegers)
     if (name == row.name) type = integer_type(row.kind);
   if (count) type = vector_type_of(type, count);
@@ -42,7 +47,8 @@ il_type* read_type(const char*& text) {
 
 il_type* routine_type_from(const char* text) {
   il_type* type = make_routine_type(read_type(text));
-  while (*text != ')') append_param_type(type, read_type(text));
+  while (*text != ')' && *text != '.') append_param_type(type, read_type(text));
+  type->routine_supplement->has_ellipsis = *text == '.';
   return type;
 }
 
@@ -111,6 +117,40 @@ void declare_gnu_builtins() {
   declare_x86_vector_builtins();
   declare("__builtin_llvm_memory_barrier", "void(int, int, int, int, int)", 1291);
   switch_to_il_region(saved);
+}
+
+// Those that are declared when a program names them, behind "__builtin_".
+static constexpr struct { const char *name, *type; uint16_t kind; } kGnuRows[] = {
+    {"abs", "int(int)", bfk_gnu}, {"clz", "int(uint)", 93}, {"clzl", "int(ulong)", 94}, {"clzll", "int(ulonglong)", 95},
+    {"ctz", "int(uint)", 133}, {"ctzl", "int(ulong)", 134}, {"ctzll", "int(ulonglong)", 135}, {"ffs", "int(int)", 175},
+    {"ffsl", "int(long)", 176}, {"ffsll", "int(longlong)", 177}, {"parity", "int(uint)", 329},
+    {"parityl", "int(ulong)", 330}, {"parityll", "int(ulonglong)", 331}, {"popcount", "int(uint)", 332},
+    {"popcountl", "int(ulong)", 333}, {"popcountll", "int(ulonglong)", 334}, {"pow", "double(double, double)", 335},
+    {"powf", "float(float, float)", 339}, {"powl", "ldouble(ldouble, ldouble)", 343}, {"huge_val", "double()", bfk_gnu},
+    {"huge_valf", "float()", bfk_gnu}, {"huge_vall", "ldouble()", bfk_gnu}, {"inf", "double()", bfk_gnu},
+    {"inff", "float()", bfk_gnu}, {"infl", "ldouble()", bfk_gnu}, {"nan", "double(...)", bfk_gnu_text},
+    {"nanf", "float(...)", bfk_gnu_text}, {"nanl", "ldouble(...)", bfk_gnu_text},
+    {"strlen", "size(...)", bfk_gnu_text}, {"isnan", "int(...)", bfk_isnan}, {"isinf", "int(...)", bfk_isinf},
+    {"isfinite", "int(...)", bfk_isfinite}, {"isnormal", "int(...)", bfk_isnormal},
+    {"fpclassify", "int(...)", bfk_fpclassify},
+};
+
+bool is_gnu_builtin(const il_routine* routine) {
+  return routine && routine->builtin_function_kind && routine->name && !strncmp(routine->name, "__builtin_", 10);
+}
+
+symbol* gnu_builtin_named(const symbol_header* name) {
+  constexpr size_t kPrefix = sizeof "__builtin_" - 1;
+  if (!is_gnu_mode() || strncmp(name->name, "__builtin_", kPrefix)) return nullptr;
+  for (const auto& row : kGnuRows) {
+    if (strcmp(name->name + kPrefix, row.name)) continue;
+    int32_t saved;
+    switch_to_file_scope_il_region(saved);
+    symbol* s = enter_opencl_builtin_nonoverloaded(name->name, routine_type_from(row.type), row.kind);
+    switch_to_il_region(saved);
+    return s;
+  }
+  return nullptr;
 }
 
 // Two vectors and as many numbers of elements as the result has.

@@ -100,11 +100,7 @@ void convert_array_to_pointer(operand& op, bool in_any_dialect) {
       !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode))
     return;
   if (in_expression_of(ek_integral_constant)) return error_on_operand(msg_expr_not_integral_constant, op);
-  if (op.kind == ok_constant && op.state != os_lvalue) {  // a compound literal
-    operand saved = op;
-    make_constant_variable_operand(&saved.constant, op);
-    copy_operand_attributes(op, saved);
-  }
+  if (op.kind == ok_constant && op.state != os_lvalue) make_literal_object(op);
   il_type* pointer = make_pointer_to_pointee_type(op.type);
   il_expr_node* node = make_node_from_operand(op);
   il_constant address{};

@@ -162,6 +162,12 @@ void make_constant_variable_operand(const il_constant* constant, operand& op) {
   make_variable_operand_for_symbol(variable, {lex.curr_token_position, lex.curr_token_end_position}, nullptr, op);
 }
 
+void make_literal_object(operand& op) {
+  operand saved = op;
+  make_constant_variable_operand(&saved.constant, op);
+  copy_operand_attributes(op, saved);
+}
+
 void make_object_operand(il_type* type, operand& op) {
   il_constant null{};
   make_zero_constant_of_type(make_pointer_type(type), &null);

@@ -29,6 +29,7 @@ struct operand {
   bool is_runtime_value : 1;           // only the running program knows it
   bool is_xvalue : 1;  // an object that gives up what it has: static_cast<S &&>(s), or what a function returns as S &&
   bool is_exact_name : 1;              // qualified or in parentheses: its call isn't looked up by the arguments
+  bool is_literal_object : 1;          // a constant where a compound literal stands: who needs its object makes it
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
   fe::symbol* symbol;                  // of the kinds that are a name
@@ -81,6 +82,7 @@ void make_constant_symbol_operand(fe::symbol* constant, operand& op);           
 void make_undefined_symbol_operand(fe::symbol* undefined, operand& op);
 void make_constant_variable_operand(const il_constant* constant,
                                     operand& op);       // an unnamed static variable of its value
+void make_literal_object(operand& op);                   // of a compound literal that is still a constant
 void make_object_operand(il_type* type, operand& op);   // some object, which is never evaluated: its type counts
 
 inline bool is_string_literal(const operand& op) { return op.kind == ok_constant && op.constant.kind == ck_string; }

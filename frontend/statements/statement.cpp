@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_set>
 
 #include "frontend/classes/constructor.h"
 #include "frontend/declarations/asm_declaration.h"
@@ -20,6 +21,8 @@
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/region.h"
+#include "frontend/il/tree_walk.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
@@ -230,6 +233,20 @@ void close_statement_scope(il_statement* before) {
 
 // --- Simple statements ---
 
+// What declares something lies in a block, but may still be the value: ({ ({ int t = 1; t; }); }). So the block becomes
+// an expression itself.
+static void keep_value_of_block(il_statement* before, const il_expr_node* value) {
+  stmt_stack_entry& entry = curr_construct();
+  il_statement*& place = before ? before->next : list_head(entry);
+  il_statement* s = alloc_statement(stmk_expr);
+  s->position = place->position;
+  s->end_position = place->end_position;
+  s->expr = alloc_expr_node(enk_statement);
+  s->expr->statement = place;
+  s->expr->type = rvalue_type_of(value->type);
+  place = entry.last_statement = s;
+}
+
 void expression_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   il_statement* before = open_statement_scope();
@@ -238,13 +255,16 @@ void expression_statement() {
   s->expr = scan_void_expression(in_statement_expression());
   s->end_position = lex.curr_token_position;
   close_statement_scope(before);
+  if (curr_construct().last_statement != s && in_statement_expression() && s->expr && !is_void_type(s->expr->type))
+    keep_value_of_block(before, s->expr);
   const il_expr_node* call = s->expr;
   if (call && call->kind == enk_object_lifetime) call = call->lifetime_expr;
   while (call && call->kind == enk_operation && is_cast_operation(call)) call = call->operands;
   if (call && call->kind == enk_throw) statements.reach = {};
-  bool is_call = call && call->kind == enk_operation && call->op == eok_call;
-  il_routine* routine = is_call ? routine_of_call_operand(call->operands) : nullptr;
-  if (routine && skip_typerefs(routine->type)->routine_supplement->is_noreturn)
+  const bool is_call = call && call->kind == enk_operation && call->op == eok_call;
+  const il_type* callee = is_call ? skip_typerefs(call->operands->type) : nullptr;
+  if (callee && callee->kind == tk_pointer) callee = skip_typerefs(callee->pointed_type);
+  if (callee && callee->kind == tk_routine && callee->routine_supplement->is_noreturn)
     statements.reach = {statements.reach.reachable, false, true};
 }
 
@@ -413,6 +433,17 @@ static void dump_block(const il_statement* block) {
   db_write(display);
 }
 
+// ({ a + 1;; }) has the value of a + 1.
+static void drop_empty_statements_at_end() {
+  stmt_stack_entry& entry = curr_construct();
+  il_statement* last = nullptr;
+  for (il_statement* s = list_head(entry); s; s = s->next)
+    if (s->kind != stmk_empty) last = s;
+  if (!last || last == entry.last_statement) return;
+  last->next = nullptr;
+  entry.last_statement = last;
+}
+
 static void finish_cleanups(bool is_statement_expression) {
   size_t block = statements.stack.size() - 1;
   if (statements.cleanups.empty() || statements.cleanups.back().construct < block) return;
@@ -476,6 +507,7 @@ il_statement* compound_statement(compound_kind kind) {
     finish_function();
     resolve_jump_lifetimes(statements.jumps_and_labels);
   } else {
+    if (kind == cs_statement_expression) drop_empty_statements_at_end();
     finish_cleanups(kind == cs_statement_expression);
     if (in_handler_of_function()) throw_again_without_object();
   }
@@ -487,10 +519,43 @@ il_statement* compound_statement(compound_kind kind) {
   if (il_scope* scope = scopes.top().il_scope) {
     block->block->scope = scope;
     scope->statement = block;
+    if (kind == cs_statement_expression) statements.value_blocks.push_back(scope);
   }
   pop_scope();
   if (kind != cs_declaration) required_token(tok_rbrace, msg_exp_rbrace);
   return block;
+}
+
+// What outlives a block that goes: typeof may have brought a type out of it.
+static void move_lasting_entities(il_scope* from, il_scope* to, const il_scope* function_scope) {
+  while (il_type* type = from->types) {
+    from->types.remove(type);
+    to->types.append(type);
+  }
+  while (il_variable* variable = from->variables) {
+    from->variables.remove(variable);
+    to->variables.append(variable);
+  }
+  for (il_local_scope_ref* ref = function_scope->local_scope_refs; ref; ref = ref->next)
+    if (ref->scope == from) ref->scope = to;
+  for (il_scope* nested = from->nested_scopes; nested; nested = nested->next)
+    move_lasting_entities(nested, to, function_scope);
+}
+
+void drop_unused_value_blocks(const il_scope* function_scope) {
+  if (statements.value_blocks.empty()) return;
+  std::unordered_set<void*> used;
+  il_walk_control control;
+  control.filter_callback = [&](void* entry, il_entry_kind) {
+    return prefix_of(entry).is_file_scope || !used.insert(entry).second;
+  };
+  walk_routine_scope_il(function_scope->assoc_routine->body_region, control);
+  for (il_scope* scope : statements.value_blocks) {
+    if (used.count(scope->statement)) continue;
+    scope->parent->nested_scopes.remove(scope);
+    move_lasting_entities(scope, scope->parent, function_scope);
+  }
+  statements.value_blocks.clear();
 }
 
 // --- Where a function ends ---

@@ -85,6 +85,7 @@ struct statement_state {               // of a translation unit
   std::vector<bypassed_initialization> switch_initializations;
   goto_checks gotos;
   std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
+  std::vector<il_scope*> value_blocks;  // the scopes of this body's statement expressions
   bool begins_function_try_block = false;        // the next "try" stands for the whole body
   for_scope_state for_scope;
   uint32_t open_guards = 0;            // up to here in the stack, "__leave" has a "__try" to end; 0: none is open
@@ -98,6 +99,8 @@ enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_express
 // Reads "{ ... }" and gives its block. Of a function's body the "}" stays the current token.
 il_statement* compound_statement(compound_kind kind);
 void statement(bool is_dependent = false, bool extension_seen = false);
+// Folding, sizeof and typeof drop expressions. Blocks in them lie in no statement then: their scopes go, too.
+void drop_unused_value_blocks(const il_scope* function_scope);
 inline bool in_statement_expression() {
   return !statements.stack.empty() && statements.stack.back().is_statement_expression;
 }

@@ -67,7 +67,7 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
       {"kernel void k(global int4 *p) {\n int4 v = p[0];\n v = __builtin_shufflevector(v, v, 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5);\n v = __builtin_shufflevector(v, (float4)(1), 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5, 2, v.x);\n p[0] = v;\n}", "4:2320 5:2319 6:2319", {"--msse2"}},
-      {"kernel void k(global int *p) {\n p[0] = __builtin_popcountl(p[1]);\n p[1] = __builtin_popcount(p[1]);\n}",
+      {"kernel void k(global int *p) {\n p[0] = __builtin_popcountl(p[1]);\n p[1] = __builtin_popcounts(p[1]);\n}",
        "3:226"},
       {"char3 c;", "1:20", {"--opencl=1.0"}},
   });

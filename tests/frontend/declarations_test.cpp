@@ -32,6 +32,30 @@ TEST(Declarations, Kernels) {
   });
 }
 
+TEST(Declarations, FunctionsOfGnuC) {
+  check({
+      {"int f(float x) { return __builtin_isnan() + __builtin_isnan(x, x) +\n__builtin_isnan(1) + __builtin_fpclassify(1, x) +\n"
+       "__builtin_fpclassify(1, 2, 3, 4, 5, 6) +\n__builtin_strlen(5) + __builtin_clz(); }",
+       "1:1812 1:1812 2:1813 2:1882 3:1883 4:44 4:168"},
+      {"constant int n = __builtin_clz(1) / 31; int f(int x) { switch (x) { case __builtin_ctz(8): return n; } return 1; }", ""},
+      {"int f(int x) { switch (x) { case __builtin_ctz(x): return 1; } return 2; }", "1:28"},
+  });
+}
+
+// A function's attributes behind a parenthesis, and those of one variable of a typedef's.
+TEST(Declarations, AttributesOfFunctionTypes) {
+  const std::vector<const char*> c = {"--opencl=0", "--march=x86-64"};
+  check({
+      {"typedef void (__attribute__((cdecl)) *a)(int); typedef void (((__attribute__((cdecl)) *b)))(int);\n"
+       "int __attribute__((stdcall)) c(int); void (__attribute__((noreturn)) *d)(void); int e(void) { d(); }", "", c},
+      {"int (__attribute__((aligned(32))) a), *(__attribute__((aligned(64))) b); struct S { char c; int (__attribute__((packed)) d); };\n"
+       "int e[__alignof__(a) == 32 && __alignof__(b) == 64 && sizeof(struct S) == 5 ? 1 : -1];", "", c},
+      {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
+       "void f(print c __attribute__((format(printf, 1, 2))), print d) {\na(\"%d\", \"a\");\nb(\"%d\", \"a\");\nc(\"%d\", \"a\");\nd(\"%d\", \"a\"); }",
+       "3:184w 5:184w", c},
+  });
+}
+
 TEST(Declarations, StaticAssertions) {
   check({
       {"_Static_assert(sizeof(int) == 4, \"\"); struct s { int a;\n_Static_assert(sizeof(int) == 8, \"\"); int b; };\n"
