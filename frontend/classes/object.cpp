@@ -262,15 +262,6 @@ il_dynamic_init* take_temporary(operand& op) {
   return init;
 }
 
-static bool converts_to_something(const il_type* class_type) {
-  bool found = false;
-  const auto note = [&](const il_routine*) { found = true; };
-  for_each_conversion_function(class_type, note);
-  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    for_each_conversion_function(skip_typerefs(base->type), note);
-  return found;
-}
-
 void check_elided_copy(const operand& value, il_type* type) {
   const il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
@@ -293,8 +284,7 @@ void check_elided_copy(const operand& value, il_type* type) {
   const source_position& at = value.start_position;
   if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
-  else if (takes_objects && !converts_to_something(class_type))          // else that may be copied
-    error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
+  else if (takes_objects) error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
 }
 
 // --- Variables ---

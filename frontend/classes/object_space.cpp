@@ -1,5 +1,7 @@
 #include "frontend/classes/object_space.h"
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
@@ -86,6 +88,14 @@ const cached_token* body_of(const il_routine* routine) {
   return nullptr;
 }
 
+// decltype(&x) place() { return &x; }
+bool returns_part_of_object(const il_type* result) {
+  while (result->kind == tk_typeref && !result->is_decltype) result = result->referenced_type;
+  if (result->kind != tk_typeref || !result->is_of_own_object) return false;
+  const il_type* pointer = skip_typerefs(result);
+  return pointer->kind == tk_pointer && !address_space_of(type_qualifiers(pointer->pointed_type, false));
+}
+
 // All that it returns is "*this", or "this": a reference or pointer to its object, wherever that lies.
 bool returns_its_object(const il_routine* routine) {
   const il_type& type = *skip_typerefs(routine->type);
@@ -125,7 +135,7 @@ il_routine* make_copy(il_routine* routine, address_space_code space) {
   const il_routine_type_supplement& original = *skip_typerefs(routine->type)->routine_supplement;
   copy->type->routine_supplement->this_class = original.this_class;
   copy->type->routine_supplement->this_qualifiers = original.this_qualifiers | address_space_qualifier(space);
-  if (returns_its_object(routine)) {
+  if (returns_part_of_object(skip_typerefs(routine->type)->return_type) || returns_its_object(routine)) {
     const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
     il_type* object = make_qualified_type(result->pointed_type, address_space_qualifier(space));
     copy->type->return_type = result->is_reference ? reference_type(object) : make_pointer_type(object);
@@ -144,7 +154,9 @@ il_routine* routine_for_object(il_routine* routine, type_qualifier_set object) {
   for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy)
     if (address_space_of(skip_typerefs(copy->type)->routine_supplement->this_qualifiers) == space) return copy;
   il_routine* copy = make_copy(routine, space);
-  if (routine->deferred_body) classes.waiting_copies.push_back({copy, routine});
+  if (!routine->is_compiler_generated)
+    (routine->deferred_body ? classes.waiting_copies : classes.copies_without_body)
+        .push_back({copy, routine, error_position});
   need_implicit_body(copy);
   return copy;
 }
@@ -174,14 +186,19 @@ void scan_member_function_body(il_routine* routine, const source_position& at, d
   get_token();
   if (!body) return;
   routine->deferred_body = body;
-  for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy)
-    classes.waiting_copies.push_back({copy, routine});
+  if (!routine->next_copy) return;
+  auto& others = classes.copies_without_body;
+  const auto first = std::stable_partition(others.begin(), others.end(),
+                                           [&](const auto& waiting) { return waiting.original != routine; });
+  classes.waiting_copies.insert(classes.waiting_copies.end(), first, others.end());
+  others.erase(first, others.end());
 }
 
 void read_waiting_copies() {
   while (!classes.waiting_copies.empty()) {
-    auto [copy, routine] = classes.waiting_copies.back();
+    const auto [copy, routine, needed_at] = classes.waiting_copies.back();
     classes.waiting_copies.pop_back();
+    instantiation_context context(routine->symbol, needed_at, true);
     traced t(3, "scan_function_body_wrapper");
     read_copy(copy, *static_cast<kept_body*>(routine->deferred_body));
   }

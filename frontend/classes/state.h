@@ -26,8 +26,9 @@ struct class_state {                   // of a translation unit
   open_class* outermost_being_read = nullptr;            // whose functions' bodies are read now
   open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
   il_type* guid_type = nullptr;        // of __uuidof, once it was used
-  struct waiting_copy { il_routine *copy, *original; };
+  struct waiting_copy { il_routine *copy, *original; source_position needed_at; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read
+  std::vector<waiting_copy> copies_without_body;         // whose original has none so far
   std::deque<kept_body> kept_bodies;
   struct implicit_function { il_routine* routine; source_position needed_at; };
   std::vector<implicit_function> implicit_functions;     // that something calls; their bodies are to be made

@@ -417,7 +417,7 @@ class declarator_scanner {
     if (is_cplusplus() && curr_token_is_type_qualifier()) scan_object_qualifiers(supplement);
     if (lex.curr_token == tok_throw)
       supplement.exception_spec = scan_exception_spec(state_.written_storage_class != sc_typedef);
-    if (is_cplusplus() && lex.curr_token == tok_arrow) scan_trailing_return_type();
+    if (is_cplusplus() && lex.curr_token == tok_arrow) scan_trailing_return_type(supplement.this_qualifiers);
     if (scope_pushed) pop_scope();
   }
 
@@ -427,13 +427,15 @@ class declarator_scanner {
   }
 
   // "auto f(int a) -> decltype(a)": the type may name the parameters.
-  void scan_trailing_return_type() {
+  void scan_trailing_return_type(type_qualifier_set own_object) {
     const bool is_simple = state_.specifier_type->kind == tk_unknown && pointers_.empty();
     if (!state_.has_auto_type) error_here(msg_trailing_return_needs_auto);
     else if (in_parentheses_) error_here(msg_trailing_return_in_nested_declarator);
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
+    const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, own_object);
     il_type* type = type_name();
+    exprs.own_object_qualifiers = outer;
     state_.specifier_type = state_.has_auto_type && is_simple ? type : error_type();
   }
 

@@ -35,7 +35,11 @@ struct diag_state {
   bool catastrophe_in_progress = false;
 
   // The instances that are being read, the outermost first. Without an entity: a template's definition.
-  struct context { const symbol* entity; source_position at; };
+  struct context {
+    const symbol* entity;
+    source_position at;
+    bool is_copy = false;              // of a member function, for objects in another memory
+  };
   std::vector<context> contexts;
   std::set<std::tuple<uint32_t, uint16_t, uint16_t>> said_of_instances;  // line, column and message
 
@@ -55,8 +59,9 @@ struct diag_state {
 // While it lives, messages tell that they are about this instance, and what needed it.
 class instantiation_context {
  public:
-  instantiation_context(const symbol* entity, const source_position& at) : trial_(diag.trial_has_failed) {
-    diag.contexts.push_back({entity, at});
+  instantiation_context(const symbol* entity, const source_position& at, bool is_copy = false)
+      : trial_(diag.trial_has_failed) {
+    diag.contexts.push_back({entity, at, is_copy});
     diag.trial_has_failed = nullptr;   // its errors are errors, whoever tries something with it
   }
   ~instantiation_context() {

@@ -172,6 +172,7 @@ bool is_implicit(const diag_state::context& context) {
 
 // The only context has "detected during" in its own line.
 message_id context_message(const diag_state::context& context, bool is_only) {
+  if (context.is_copy) return is_only ? msg_single_implicit_generation : msg_context_implicit_generation;
   if (is_implicit(context)) return is_only ? msg_single_implicit_definition : msg_context_implicit_definition;
   switch (context.entity->kind) {      // of a template itself, the arguments are being read
     case sk_class_template: return is_only ? msg_single_template_arg_list : msg_context_template_arg_list;

@@ -1,4 +1,6 @@
 // Operators and names that C itself doesn't have, and checks of whole expressions.
+#include <utility>
+
 #include "frontend/expressions/extension.h"
 
 #include <cstring>
@@ -269,6 +271,7 @@ il_type* scan_decltype_operator(source_position& end) {
   if (!required_token(tok_lparen, msg_exp_lparen)) return error_type();
   ++stop_count(tok_rparen);
   il_type* type;
+  const bool outer = std::exchange(exprs.names_own_object, false);
   {
     expr_context context{ek_unevaluated};
     context.unevaluated_cleanup_deferred = context.in_typeof_operand = true;
@@ -281,9 +284,11 @@ il_type* scan_decltype_operator(source_position& end) {
   end = lex.curr_token_end_position;
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
+  const bool names_own_object = std::exchange(exprs.names_own_object, outer);
   if (is_error_type(type)) return type;
   type = name_for(type);
   type->is_decltype = true;
+  type->is_of_own_object = names_own_object;
   return type;
 }
 

@@ -156,7 +156,9 @@ static void let_go_of_local(operand& op, il_type* type) {
   if ((storage != sc_auto && storage != sc_register) || skip_typerefs(op.type) != skip_typerefs(type)) return;
   op.is_xvalue = true;
   user_conversion_info found;
-  op.is_xvalue = find_conversion(op, type, co_initialization, found);
+  const symbol* chosen = find_conversion(op, type, co_initialization, found) ? found.function : nullptr;
+  op.is_xvalue = chosen && is_copy_constructor(chosen->routine, skip_typerefs(type), nullptr, true, false) &&
+                 is_rvalue_reference_type(skip_typerefs(chosen->routine->type)->routine_supplement->param_types->type);
 }
 
 static il_dynamic_init* returned_object(operand& op, il_type* type) {

@@ -9,7 +9,9 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/property.h"
 #include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
@@ -35,7 +37,27 @@ static void reject_ambiguous(operand& op, symbol* named, const source_position& 
   init_error_operand(op);
 }
 
+// The class whose member is being declared: its type may name others. Null: there is none.
+static il_type* class_of_declaration() {
+  if (!opt.decltype_enabled || !in_expression_of(ek_unevaluated)) return nullptr;
+  for (int32_t depth = scopes.scope_depth; depth > scopes.function_scope_index; --depth)
+    if (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_class_reactivation)
+      return scopes.stack[depth].assoc_type;
+  return nullptr;
+}
+
+static void make_pointer_to_any_object(il_type* type, operand& op) {
+  il_constant null{};
+  make_zero_constant_of_type(make_pointer_type(type), &null);
+  make_operand_from_constant(&null, op);
+}
+
 static bool make_this_operand(operand& op) {             // false: there is none
+  if (il_type* object = class_of_declaration()) {
+    exprs.names_own_object = true;
+    const type_qualifier_set qualifiers = exprs.own_object_qualifiers;
+    return make_pointer_to_any_object(qualifiers ? make_qualified_type(object, qualifiers) : object, op), true;
+  }
   if (is_cplusplus() && is_in_closure()) return make_captured_this(op);
   const il_scope* function = scopes.curr_function_il_scope;
   if (!function || !function->this_variable) return false;
@@ -70,11 +92,14 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
   bool has_object = make_this_operand(op);
   if (has_object && op.kind == ok_error) return;
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
-  const bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
+  bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
   if (is_unrelated && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
     return make_indefinite_function_operand(named, nullptr, op); // a static one may be meant
-  if (is_unrelated)
-    return reject(op, msg_member_without_object, range.start);
+  if (is_unrelated && opt.decltype_enabled && in_expression_of(ek_unevaluated) && member->kind == sk_field) {
+    make_pointer_to_any_object(named->parent_class, op); // sizeof(S::x)
+    is_unrelated = false;
+  }
+  if (is_unrelated) return reject(op, msg_member_without_object, range.start);
   select_found_member(op, named, true, range, is_qualified);
 }
 

@@ -151,6 +151,7 @@ struct il_type : source_corresp {
       bool is_opencl_type_name : 1;  // declared by the OpenCL module: float4, sampler_t, ...
       bool is_access_qualified_image : 1;
       bool is_decltype : 1;
+      bool is_of_own_object : 1;     // then: decltype(&x) f(); leads to where the function's object lies
       bool is_dependent_typeref : 1; // template-dependent
       bool is_underlying_type : 1;
       bool is_typeof : 1;

@@ -208,12 +208,13 @@ static bool is_part(const il_dynamic_init& init) {
          (has_op(init.expr, eok_dot_field) || has_op(init.expr, eok_pm_field));
 }
 
-// C a(C(1)): nobody but the copy constructor would see the temporary.
+// C a(C(1)): nobody but the copy constructor would see the temporary. What a template makes is none.
 static il_expr_node* copied_temporary(const il_dynamic_init* init) {
   const il_expr_node* argument = init->ctor_args;
   const il_type* class_type = routine_supplement_of(init->constructor).this_class;
   if (!argument || argument->next || !has_op(argument, eok_reference_to) ||
-      !is_copy_constructor(init->constructor, class_type, nullptr, true, false))
+      !is_copy_constructor(init->constructor, class_type, nullptr, true, false) ||
+      (init->constructor->symbol && init->constructor->symbol->function_instance))
     return nullptr;
   il_expr_node* value = argument->operands;
   if (value->kind != enk_temp_init || skip_typerefs(value->type) != class_type || is_part(*value->dynamic_init))

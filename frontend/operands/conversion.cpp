@@ -629,7 +629,10 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
   if (found.function) return apply_user_conversion(op, type, found);
   if (found.base && found.copies_object) convert_to_base(op, found.base);
   convert_operand_value(op);
-  if (found.copies_object) return finish_copy(op, type);
+  if (found.copies_object) {
+    if (op.kind == ok_expression) op.type = op.expr->type = rvalue_type_of(type);        // what was constant, isn't now
+    return finish_copy(op, type);
+  }
   if (found.base) convert_to_base(op, found.base);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.
@@ -641,8 +644,13 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
   user_conversion_info found{};
   if (!conversion_possible(op, type, failure, found)) return false;
+  bool is_copied = found.copies_object && found.function;
   apply_conversion(op, type, found);
-  if (is_class_type(type) && op.kind != ok_error) check_elided_copy(op, type);
+  if (found.function && !is_copied && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {
+    call_user_conversion(op, type, found);
+    is_copied = true;
+  }
+  if (is_class_type(type) && op.kind != ok_error && !is_copied) check_elided_copy(op, type);
   return op.kind != ok_error;
 }
 

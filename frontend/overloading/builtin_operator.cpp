@@ -55,14 +55,6 @@ bool type_in_builtin_category(il_type* type, char letter) {
   }
 }
 
-// Of the class and its bases.
-template <class Visit> void for_each_conversion(const il_type* class_type, const Visit& visit) {
-  class_type = skip_typerefs(class_type);
-  for_each_conversion_function(class_type, visit);
-  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    for_each_conversion_function(skip_typerefs(base->type), visit);
-}
-
 il_type* value_of_result(const il_routine* conversion) {
   il_type* result = skip_typerefs(conversion->type)->return_type;
   return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
@@ -82,29 +74,28 @@ il_type* type_of_conversion(const il_type* class_type, char letter, il_type* pre
   il_type* chosen = nullptr;
   is_ambiguous = false;
   const type_qualifier_set given = object_qualifiers(class_type);
-  for_each_conversion(class_type, [&](const il_routine* conversion) {
+  for (const il_routine* conversion : conversion_functions(class_type)) {
     il_type* type = value_of_result(conversion);
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
-    if (!type_in_builtin_category(type, letter) || (given & ~wanted)) return;
-    if (is_changed && !gives_changeable_object(conversion)) return;
+    if (!type_in_builtin_category(type, letter) || (given & ~wanted)) continue;
+    if (is_changed && !gives_changeable_object(conversion)) continue;
     const auto rank = preferred && f_identical_types(type, preferred) ? is_preferred
                       : given == (wanted & (tq_const | tq_volatile))  ? takes_object
                                                                       : adds_qualifiers;
-    if (rank < best) return;
+    if (rank < best) continue;
     is_ambiguous = rank == best && (is_ambiguous || !f_identical_types(type, chosen));
     best = rank;
     chosen = type;
-  });
+  }
   return chosen;
 }
 
 void report_ambiguous_conversion(operand& op, char letter) {
   if (diag_in_expr_enabled(sev_error, msg_ambiguous_conversion_to_builtin_type)) {
     diag_first_line(sev_error, msg_ambiguous_conversion_to_builtin_type, op.start_position, op.type);
-    for_each_conversion(op.type, [&](const il_routine* conversion) {
+    for (const il_routine* conversion : conversion_functions(op.type))
       if (type_in_builtin_category(value_of_result(conversion), letter))
         diag_supplement(msg_entity_with_type_item, conversion->symbol);
-    });
     end_diagnostic();
   }
   convert_operand_to_error(op);
@@ -142,9 +133,8 @@ class candidate_maker {
     for (int i = selects_member(letters) ? 1 : 0; i < (is_left_changed_ ? 1 : 2); ++i) {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
       else
-        for_each_conversion(operands_[i]->type, [&](const il_routine* r) {
+        for (const il_routine* r : conversion_functions(operands_[i]->type))
           if (!is_left_changed_ || gives_changeable_object(r)) propose(value_of_result(r), letters[i]);
-        });
     }
     if (letters[0] != 'P') return;
     type_qualifier_set qualifiers = 0; // const char * and void * are both const void *

@@ -136,10 +136,7 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
     if (candidate.matches[0].level != ml_none && arguments_fit(candidate, function, arguments))
       candidates.push_back(std::move(candidate));
   };
-  const il_type* object = skip_typerefs(arguments.object_type);
-  for_each_conversion_function(object, try_one);
-  for (const il_base_class* base = object->class_supplement->base_classes; base; base = base->next)
-    for_each_conversion_function(skip_typerefs(base->type), try_one);
+  for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
 }
 
 // Leaves in the running who isn't beaten on any argument.
@@ -336,7 +333,8 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   const auto takes_any_object = [](const arg_match& m) { return m.level == ml_exact && !m.param_type; };
   if (takes_any_object(a) || takes_any_object(b)) return 0;              // a static function's is no better or worse
-  if (a.level != b.level) return a.level < b.level ? 1 : -1;
+  const auto level = [](const arg_match& m) { return m.fills_vector ? std::max(m.level, ml_user_conversion) : m.level; };
+  if (level(a) != level(b)) return level(a) < level(b) ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
   if (a.element_level != b.element_level) return a.element_level < b.element_level ? 1 : -1;
   if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;

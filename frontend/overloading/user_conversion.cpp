@@ -1,5 +1,7 @@
 #include "frontend/overloading/user_conversion.h"
 
+#include <algorithm>
+
 #include "frontend/classes/object.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
@@ -61,12 +63,10 @@ class conversion_search {
 
   void try_conversion_functions(il_type* type, bool only_references) {
     il_type* class_type = skip_typerefs(op_.type);
-    note_functions_of(class_type);
+    for (il_routine* routine : conversion_functions(class_type)) try_function(routine, type, only_references, nullptr);
+    try_templates_of(class_type, type, only_references);
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      note_functions_of(skip_typerefs(base->type));
-    try_functions_of(class_type, type, only_references);
-    for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      try_functions_of(skip_typerefs(base->type), type, only_references);
+      try_templates_of(skip_typerefs(base->type), type, only_references);
   }
 
   void list_equals() const {
@@ -98,14 +98,7 @@ class conversion_search {
     const symbol* made_from;           // a template: others are better
   };
 
-  void note_functions_of(const il_type* class_type) {
-    for_each_conversion_function(class_type, [&](il_routine* routine) { conversions_.push_back(routine); });
-  }
-
-  void try_functions_of(il_type* class_type, il_type* type, bool only_references) {
-    for_each_conversion_function(class_type, [&](il_routine* routine) {
-      if (!is_hidden(routine, class_type)) try_function(routine, type, only_references, nullptr);
-    });
+  void try_templates_of(const il_type* class_type, il_type* type, bool only_references) {
     for_each_conversion_template(class_type, [&](symbol* function) {
       if (const symbol* instance = conversion_instance(function, type))
         try_function(instance->routine, type, only_references, function);
@@ -134,17 +127,6 @@ class conversion_search {
     if (!is_explicit || w.given.level == ml_exact) consider(w);
   }
 
-  // A derived class has a function for the same type.
-  bool is_hidden(const il_routine* routine, const il_type* class_type) const {
-    for (const il_routine* known : conversions_) {
-      const il_type* derived = skip_typerefs(known->type)->routine_supplement->this_class;
-      if (base_class_of_type(derived, class_type) &&
-          f_identical_types(skip_typerefs(known->type)->return_type, skip_typerefs(routine->type)->return_type))
-        return true;
-    }
-    return false;
-  }
-
   void consider(const way& w) {
     if (w.taken.level == ml_none || w.given.level == ml_none) return;
     // What takes the place of an S && is only meant when nothing else copies the object.
@@ -165,10 +147,28 @@ class conversion_search {
   bool copies_, is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<symbol*> equals_;        // as good as the best one, and itself
-  std::vector<const il_routine*> conversions_; // of the class and its bases: some hide others
 };
 
 } // namespace
+
+std::vector<il_routine*> conversion_functions(const il_type* class_type) {
+  class_type = skip_typerefs(class_type);
+  std::vector<il_routine*> all;
+  for_each_conversion_function(class_type, [&](il_routine* routine) { all.push_back(routine); });
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    for_each_conversion_function(skip_typerefs(base->type), [&](il_routine* routine) { all.push_back(routine); });
+  const auto class_of = [](const il_routine* r) { return skip_typerefs(r->type)->routine_supplement->this_class; };
+  const auto is_hidden = [&](const il_routine* routine) {
+    return std::any_of(all.begin(), all.end(), [&](const il_routine* known) {
+      return base_class_of_type(class_of(known), class_of(routine)) &&
+             f_identical_types(skip_typerefs(known->type)->return_type, skip_typerefs(routine->type)->return_type);
+    });
+  };
+  std::vector<il_routine*> visible;
+  for (il_routine* routine : all)
+    if (!is_hidden(routine)) visible.push_back(routine);
+  return visible;
+}
 
 bool has_copy_constructor(const il_type* class_type) {
   for (const symbol* s : overloads_of(skip_typerefs(class_type)->symbol->class_supplement->constructors))
@@ -190,6 +190,14 @@ static conversion_search search_user_conversion(const operand& op, il_type* type
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
   return search_user_conversion(op, type, occasion).result(found);
+}
+
+bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found) {
+  if (!is_class_type(type) || op.state != os_rvalue || !skip_typerefs(type)->symbol->class_supplement->copies_nonconst)
+    return false;
+  conversion_search search(op, co_cast);
+  search.try_constructors(type);
+  return search.result(found);
 }
 
 bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found) {

@@ -2,6 +2,8 @@
 //
 //     struct S { S(int); operator bool(); };       S s = 1;     if (s) ...
 #pragma once
+#include <vector>
+
 #include "frontend/il/entity.h"
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion_test.h"
@@ -12,6 +14,9 @@ namespace fe {
 // The best way from the operand to an object or value of the type, which is no reference. False: there is none, or
 // several are equally good (found.is_ambiguous).
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
+
+// Of a class that copies only what has a name: another constructor that takes the temporary which a conversion gave.
+bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found);
 
 // To an object that a reference can bind to.
 bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found);
@@ -31,5 +36,8 @@ template <class Visit> void for_each_conversion_function(const il_type* class_ty
     if (r->special_kind == sfk_conversion && r->symbol && r->symbol->routine == r && !r->symbol->function_instance)
       visit(r);
 }
+
+// Those of the class and its bases that no derived class hides by one to the same type.
+std::vector<il_routine*> conversion_functions(const il_type* class_type);
 
 } // namespace fe

@@ -226,6 +226,7 @@ template <class A> void keep(A& a, class_state::implicit_function& function) {
 template <class A> void keep(A& a, class_state::waiting_copy& waiting) {
   keep(a, waiting.copy);
   keep(a, waiting.original);
+  keep(a, waiting.needed_at);
 }
 template <class A> void keep(A& a, std::set<std::tuple<uint32_t, uint16_t, uint16_t>>& set) {
   std::vector<std::tuple<uint32_t, uint16_t, uint16_t>> all(set.begin(), set.end());

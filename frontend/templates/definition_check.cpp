@@ -72,9 +72,10 @@ class reading_for_errors {
     functions.erase(
         std::remove_if(functions.begin(), functions.end(), [&](const auto& f) { return is_ours(f.routine); }),
         functions.end());
-    auto& copies = classes.waiting_copies;
-    copies.erase(std::remove_if(copies.begin(), copies.end(), [&](const auto& c) { return is_ours(c.original); }),
-                 copies.end());
+    for (auto* copies : {&classes.waiting_copies, &classes.copies_without_body})
+      copies->erase(
+          std::remove_if(copies->begin(), copies->end(), [&](const auto& c) { return is_ours(c.original); }),
+          copies->end());
   }
   reading_for_errors(const reading_for_errors&) = delete;
 

@@ -24,7 +24,7 @@ import random_programs
 
 OFF = set(os.environ.get("OFF", "").split(","))
 
-# Vectors are classes to the two others.
+# Vectors are classes to the two others. A number that fills one is worse than any other conversion.
 JUDGES = """
 #define global
 #define local
@@ -32,16 +32,15 @@ JUDGES = """
 #define kernel extern "C"
 struct int2 { int x, y; int2() { } int2(int a, int b) : x(a), y(b) { } };
 struct float2 { float x, y; float2() { } float2(float a, float b) : x(a), y(b) { } };
+struct Filling { float x; template <class T> Filling(const T &t) : x((float)t) { } };
 #define OPERATOR(o, sign, result) \\
   static int2 operator o(int2 a, int2 b) { return int2(sign(a.x o b.x), sign(a.y o b.y)); } \\
-  static result operator o(float2 a, float2 b) { return result(sign(a.x o b.x), sign(a.y o b.y)); }
-#define NUMBER_OPERATOR(o, sign, result) OPERATOR(o, sign, result) \\
-  static int2 operator o(int2 a, int b) { return a o int2(b, b); } \\
-  static int2 operator o(int a, int2 b) { return int2(a, a) o b; } \\
-  static result operator o(float2 a, float b) { return a o float2(b, b); } \\
-  static result operator o(float a, float2 b) { return float2(a, a) o b; }
-NUMBER_OPERATOR(+, +, float2) NUMBER_OPERATOR(-, +, float2) NUMBER_OPERATOR(<, -, int2) NUMBER_OPERATOR(==, -, int2)
-OPERATOR(&&, -, int2)
+  static result operator o(float2 a, float2 b) { return result(sign(a.x o b.x), sign(a.y o b.y)); } \\
+  static int2 operator o(int2 a, Filling b) { return a o int2((int)b.x, (int)b.x); } \\
+  static int2 operator o(Filling a, int2 b) { return int2((int)a.x, (int)a.x) o b; } \\
+  static result operator o(float2 a, Filling b) { return a o float2(b.x, b.x); } \\
+  static result operator o(Filling a, float2 b) { return float2(a.x, a.x) o b; }
+OPERATOR(+, +, float2) OPERATOR(-, +, float2) OPERATOR(<, -, int2) OPERATOR(==, -, int2) OPERATOR(&&, -, int2)
 """
 START = """
 #ifndef VECTOR
@@ -290,7 +289,9 @@ class Program:
             if self.may("vector literal", 0.1):
                 return f"VECTOR({self.pick(VECTORS)}, {self.any(depth - 1)}, {self.any(depth - 1)})"
             if self.may("operator", 0.2):
-                return f"({self.any(depth - 1)} {self.pick(['+', '-', '==', '<', '&&', ','])} {self.any(depth - 1)})"
+                operator = self.pick(["+", "-", "==", "<", "&&", ","])
+                left = self.object(c) if operator in self.free_operators else self.any(depth - 1)
+                return f"({left} {operator} {self.any(depth - 1)})"
             if self.may("call", 0.2):
                 return f"{self.pick(self.functions)}({self.any(depth - 1)})"
         return self.object(c, depth)
