@@ -32,11 +32,10 @@
 #include "common/handles.h"
 #include "common/targets.h"
 #include "gpu_backend/gpu_back_end_phase.h"
+#include "platform/stack.h"
 #include "spir/foreign_kernels.h"
 
 namespace {
-
-std::recursive_mutex processLock;
 
 const char kVersion[] = "QUILL-LIB-v0.8 (0.0.SC_BUILD_NUMBER)";
 
@@ -199,7 +198,8 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
 VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
                        std::string_view text) {
   GpuBackEndPhase phase(compiler, binary, log);
-  const int failed = phase.compileKernel(std::string(text), "main");
+  int failed = 0;
+  host::withRoomOnStack([&] { failed = phase.compileKernel(std::string(text), "main"); });
   phase.flushLog();
   if (failed) return VTC_FRONTEND_FAILURE;
   if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL))
@@ -240,8 +240,6 @@ void setKeepFlags(BinaryHandle* binary) {
 }
 
 }  // namespace
-
-std::recursive_mutex& driverLock() { return processLock; }
 
 VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary, OptionsFor use) {
   const bool isLink = use == OptionsFor::Link;

@@ -12,6 +12,7 @@
 #include "binary/kinds.h"
 #include "common/build_options.h"
 #include "common/targets.h"
+#include "platform/fork.h"
 
 namespace {
 
@@ -123,11 +124,14 @@ const char* vtcGetErrorString(VtcError error) {
 
 VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options, VtcBinaryType from,
                     VtcBinaryType to, VtcLogFunc log) {
+  const Uncancelled thread;
   VtcError error = guarded([&]() -> VtcError {
     if (!isCompileType(from) || !isCompileType(to)) return VTC_INVALID_ARG;
     if (VtcError error = checkHandles(compiler, binary)) return error;
     if (VtcError error = prepareOptions(compiler, options, binary, OptionsFor::Compile)) return error;
     if (from == to) return VTC_SUCCESS;
+    static std::atomic<bool> wasDone[VTC_ARCH_COUNT][VTC_TYPE_COUNT];
+    const host::FirstTime first(wasDone[binary->target.arch][from]);
     return compiler->clLoader.compile(compiler, binary, options, from, to, log);
   });
   return error && from != to ? reportError(compiler, error, log) : error;
@@ -135,6 +139,7 @@ VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* 
 
 VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count, BinaryHandle** binaries,
                  VtcBinaryType type, const char* options, VtcLogFunc log) {
+  const Uncancelled thread;
   VtcError error = guarded([&]() -> VtcError {
     if (type != VTC_TYPE_LLVMIR_BINARY && type != VTC_TYPE_SPIR_BINARY && type != VTC_TYPE_HSAIL_BINARY &&
         type != VTC_TYPE_RSLLVMIR_BINARY)

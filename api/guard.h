@@ -1,6 +1,9 @@
 // How exported functions begin and end: how the host's thread computes with floats says nothing about a program that it
-// compiles, no exception crosses the C interface, and failures reach the build log.
+// compiles, no exception crosses the C interface, and failures reach the build log. Who cancels the thread waits until
+// it is back: the unwinding that ends it would stop at our `catch (...)`, and then the C library ends the process.
 #pragma once
+
+#include <pthread.h>
 
 #include <cfenv>
 #include <new>
@@ -32,10 +35,21 @@ class DefaultFloats {
   fenv_t threads;
 };
 
+class Uncancelled {
+ public:
+  Uncancelled() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before); }
+  ~Uncancelled() { pthread_setcancelstate(before, nullptr); }
+  Uncancelled(const Uncancelled&) = delete;
+
+ private:
+  int before;
+};
+
 // Exported functions run their work through one of these two.
 template <class Work>
 VtcError guarded(Work work) {
   static_assert(std::is_same_v<decltype(work()), VtcError>);
+  const Uncancelled thread;
   const DefaultFloats floats;
   try {
     return work();
@@ -47,6 +61,7 @@ VtcError guarded(Work work) {
 // For functions that return a pointer or a value: null or zero when the work throws.
 template <class Work>
 auto guarded(VtcError* err, Work work) -> decltype(work()) {
+  const Uncancelled thread;
   const DefaultFloats floats;
   try {
     return work();

@@ -126,6 +126,13 @@ class ObjectImage {
     return symbol.st_value + (isLoaded(symbol.st_shndx) ? sections[symbol.st_shndx].sh_addr : 0);
   }
 
+  // The binary is not to blame for what the system refuses.
+  bool succeeds(std::error_code error) {
+    if (error) problem = error == std::errc::not_enough_memory ? VTC_OUT_OF_MEM : VTC_SYS_ERROR;
+    return !error;
+  }
+
+  VtcError problem = VTC_INVALID_BINARY;
   std::string file;
   Section* sections = nullptr;
   uint32_t sectionCount = 0;
@@ -143,7 +150,7 @@ VtcError ObjectImage::load() {
   if (!header || memcmp(header->e_ident, ELFMAG, SELFMAG) != 0 || header->e_type != ET_REL)
     return VTC_INVALID_BINARY;
   if (header->e_ident[EI_CLASS] != kClass || header->e_machine != kMachine) return VTC_INVALID_TARGET;
-  return findTables() && place() && relocate() ? VTC_SUCCESS : VTC_INVALID_BINARY;
+  return findTables() && place() && relocate() ? VtcError(VTC_SUCCESS) : problem;
 }
 
 bool ObjectImage::findTables() {
@@ -226,7 +233,7 @@ bool ObjectImage::place() {
   using llvm::sys::Memory;
   std::error_code error;
   memory = Memory::allocateMappedMemory(size, nullptr, Memory::MF_READ | Memory::MF_WRITE, error);
-  if (error) return false;
+  if (!succeeds(error)) return false;
   char* start = static_cast<char*>(memory.base());
   const Address base = reinterpret_cast<Address>(start);
   for (uint32_t i = 0; i < sectionCount; ++i) {
@@ -272,7 +279,7 @@ bool ObjectImage::relocate() {
   });
   // Only now, since code has relocations too.
   using llvm::sys::Memory;
-  return done && !Memory::protectMappedMemory({memory.base(), codeSize}, Memory::MF_READ | Memory::MF_EXEC);
+  return done && succeeds(Memory::protectMappedMemory({memory.base(), codeSize}, Memory::MF_READ | Memory::MF_EXEC));
 }
 
 size_t ObjectImage::globalsSize() const {

@@ -14,6 +14,7 @@
 #include "api/loaders.h"
 #include "api/slots.h"
 #include "il_backend/zoril_target.h"
+#include "platform/fork.h"
 
 namespace {
 
@@ -75,7 +76,7 @@ VtcError vtcCompilerFini(CompilerHandle* compiler) {
 // ---- Built-in slots
 
 void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err) {
-  std::lock_guard lock(driverLock());
+  const host::Sharing lock;
   static const bool stackTrace = [] {
     bool wanted = getenv("ZOR_DUMP_STACK_TRACE");
     if (wanted) llvm::sys::PrintStackTraceOnErrorSignal("");

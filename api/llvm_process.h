@@ -1,7 +1,8 @@
 // What LLVM keeps for the whole process: option values, pass timing, and the handler of fatal errors.
 //
 // Compiles of several threads run side by side, and the host may use LLVM too. So a run that sets options waits
-// until it is alone, and others wait for it; and what a run changes is put back before anyone else looks.
+// until it is alone, and others wait for it; and what a run changes is put back before anyone else looks. So it is in a
+// child that the host forks meanwhile.
 #pragma once
 
 #include <functional>
@@ -38,8 +39,11 @@ class LlvmOptions {
  public:
   // Returns what is wrong with a word, or nothing.
   std::string set(const std::vector<const char*>& words);
+  void putBack();
   ~LlvmOptions();
 
  private:
   std::vector<std::function<void()>> restore;
+  bool isInForce = false;
+  LlvmOptions* before = nullptr;  // those that were in force until then
 };

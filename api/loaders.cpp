@@ -16,6 +16,7 @@
 #include "api/compile.h"
 #include "api/guard.h"
 #include "api/slots.h"
+#include "platform/fork.h"
 #include "platform/host.h"
 #include "sc/interface/export_table.h"
 
@@ -166,7 +167,7 @@ uint32_t vtcLoader_OnLoad(void* record, VtcLoaderKind kind) {
   switch (kind) {
     case VTC_LOADER_COMPILER_LIBRARY: {
       auto& loader = *static_cast<CompilerLibraryLoader*>(record);
-      std::lock_guard lock(driverLock());
+      const host::Sharing lock;
       savedLibraryLoader = loader;
       storeLibrarySlots(loader);
       break;
@@ -191,7 +192,7 @@ uint32_t vtcLoader_OnLoad(void* record, VtcLoaderKind kind) {
 uint32_t vtcLoader_OnUnload(void* record, VtcLoaderKind kind) {
   if (!record) return 2;
   if (kind != VTC_LOADER_COMPILER_LIBRARY) return 1;
-  std::lock_guard lock(driverLock());
+  const host::Sharing lock;
   *static_cast<CompilerLibraryLoader*>(record) = savedLibraryLoader;
   return 0;
 }

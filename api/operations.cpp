@@ -83,12 +83,12 @@ VtcError convertDebugIl(CompilerHandle* compiler, BinaryHandle* binary, bool toT
   bool done = false;
   if (toText) {
     IlTokens words(size / 4);
-    memcpy(words.data(), stored.data(), 4 * words.size());
+    if (!words.empty()) memcpy(words.data(), stored.data(), 4 * words.size());
     done = phase.ilBinaryToText(words, converted);
   } else {
     IlTokens words;
     done = phase.ilTextToBinary(stored, words);
-    converted.assign(reinterpret_cast<const char*>(words.data()), 4 * words.size());
+    if (done) converted.assign(reinterpret_cast<const char*>(words.data()), 4 * words.size());
   }
   phase.flushLog();
   if (!done) return VTC_CODEGEN_FAILURE;

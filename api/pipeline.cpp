@@ -8,6 +8,7 @@
 #include "api/llvm_process.h"
 #include "api/phases/llvm_phase.h"
 #include "common/handles.h"
+#include "platform/stack.h"
 
 namespace {
 
@@ -33,8 +34,8 @@ class Listener final : public llvm::DiagnosticHandler {
 
 }  // namespace
 
-VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
-                     const std::function<VtcError(PipelineRun&)>& work) {
+static VtcError runOnThisStack(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
+                               const std::function<VtcError(PipelineRun&)>& work) {
   const LlvmRun llvm(wantsPassTiming() || (binary->buildOptions && !llvmOptionWords(binary).empty()));
   auto context = std::make_unique<llvm::LLVMContext>();
   PipelineRun run{compiler, binary, log, *context};
@@ -51,4 +52,11 @@ VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc 
     context.release();
     throw;
   }
+}
+
+VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
+                     const std::function<VtcError(PipelineRun&)>& work) {
+  VtcError error = VTC_SUCCESS;
+  host::withRoomOnStack([&] { error = runOnThisStack(compiler, binary, log, work); });
+  return error;
 }

@@ -1,17 +1,17 @@
 // What the driver tells LLVM passes and the IL back end about one compile.
 //
-// An LLVMContext has no room for such a record, so a locked map beside it holds the address:
+// An LLVMContext has one place for what belongs to its client, beside the handler of its diagnostics. There lies the
+// record's address:
 //
 //     if (const LlvmCompileOptions* o = compileOptionsOf(module.getContext()); o && o->unsafeMath) ...
 #pragma once
 
+#include <llvm/IR/DiagnosticHandler.h>
+#include <llvm/IR/LLVMContext.h>
+
 #include <cstdint>
 #include <set>
 #include <string>
-
-namespace llvm {
-class LLVMContext;
-}
 
 struct LlvmCompileOptions {
   std::string* logText = nullptr;                       // where passes write their warnings; null with -w
@@ -51,5 +51,9 @@ struct LlvmCompileOptions {
 };
 
 // Null removes the record. The context never owns it.
-void setCompileOptions(llvm::LLVMContext& context, LlvmCompileOptions* options);
-LlvmCompileOptions* compileOptionsOf(llvm::LLVMContext& context);
+inline void setCompileOptions(llvm::LLVMContext& context, LlvmCompileOptions* options) {
+  const_cast<llvm::DiagnosticHandler*>(context.getDiagHandlerPtr())->DiagnosticContext = options;
+}
+inline LlvmCompileOptions* compileOptionsOf(llvm::LLVMContext& context) {
+  return static_cast<LlvmCompileOptions*>(context.getDiagnosticContext());
+}

@@ -71,7 +71,7 @@ struct ScDriver::Callbacks {
   }
 
   static void* openFile(void*, const char* name, int mode) {
-    const char* modes[] = {"r", "w", "r+"};
+    const char* modes[] = {"re", "we", "r+e"};
     return mode >= 1 && mode <= 3 ? fopen(name, modes[mode - 1]) : nullptr;
   }
   static bool closeFile(void*, void* file) { return file && fclose(static_cast<FILE*>(file)) == 0; }

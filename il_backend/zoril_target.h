@@ -11,10 +11,13 @@
 
 namespace llvm {
 class Module;
+class Target;
 }
 
-// Makes the targets "zoril" and "zoril64" known to LLVM; a second call changes nothing. They are found by name.
+// Makes the targets "zoril" and "zoril64" known to LLVM; a second call changes nothing. By name, somebody may find those
+// of another copy of this library.
 void registerZorilTarget();
+const llvm::Target& zorilTarget(bool has64BitPointers);
 
 // What the program calls and nobody defines. The code generator would end with a fatal error at the first, which costs
 // all memory of the compile for ever.

@@ -189,15 +189,16 @@ uint8_t consumeVectorSize(StringRef& text) {
   return 1;
 }
 
+const auto sorted = [] {
+  std::array<LibFunc, std::size(kRules) - 1> ids;
+  for (unsigned i = 0; i < ids.size(); ++i) ids[i] = LibFunc(i + 1);
+  std::sort(ids.begin(), ids.end(), [](LibFunc a, LibFunc b) { return mainRule(a).name < mainRule(b).name; });
+  return ids;
+}();
+
 // The longest name at the beginning of the text. The names are sorted: those that begin like the text are always
 // neighbours, and fewer with each character.
 LibFunc matchName(StringRef text) {
-  static const auto sorted = [] {
-    std::array<LibFunc, std::size(kRules) - 1> ids;
-    for (unsigned i = 0; i < ids.size(); ++i) ids[i] = LibFunc(i + 1);
-    std::sort(ids.begin(), ids.end(), [](LibFunc a, LibFunc b) { return mainRule(a).name < mainRule(b).name; });
-    return ids;
-  }();
   const auto* first = sorted.begin();
   const auto* last = sorted.end();
   LibFunc found = LibFunc::none;

@@ -45,9 +45,9 @@ class ZORLivenessPrinter : public FunctionPass {
   ZORLivenessPrinter() : FunctionPass(ID) { initializeZORLivenessPrinterPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
   bool runOnFunction(Function& function) override {
-    static const LlvmCompileOptions kDefaults;
+    const LlvmCompileOptions defaults;
     const LlvmCompileOptions* options = compileOptionsOf(function.getContext());
-    if (!options) options = &kDefaults;
+    if (!options) options = &defaults;
     if (!options->liveness) return false;
     FunctionLiveness liveness(function);
     if (liveness.valueCount() <= options->livenessRegisterLimit) return false;

@@ -8,6 +8,8 @@ using cl::value_desc;
 
 namespace pass_options {
 
+cl::SubCommand command;
+
 opt<bool> ignoreNoinline("ignore-noinline", init(false), desc("Ignore noinline attributes in source code"));
 opt<std::string> inlineFuncs("inline-funcs", desc("Force inline a list of functions separated by semicolon"));
 opt<std::string> noinlineFuncs("noinline-funcs", desc("Force not inline a list of functions separated by semicolon"));

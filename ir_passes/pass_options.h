@@ -5,7 +5,16 @@
 
 namespace pass_options {
 
-using llvm::cl::opt;
+// LLVM ends the process when two options of the same name stand among its own, as those of two copies of this library
+// would. So they belong to a command that only LlvmOptions knows.
+extern llvm::cl::SubCommand command;
+
+template <class T>
+struct opt : llvm::cl::opt<T> {
+  template <class... Properties>
+  explicit opt(llvm::StringRef name, const Properties&... properties)
+      : llvm::cl::opt<T>(name, llvm::cl::sub(command), properties...) {}
+};
 
 extern opt<bool> ignoreNoinline;
 extern opt<std::string> inlineFuncs, noinlineFuncs;  // names with colons between them

@@ -1,12 +1,14 @@
 #include "platform/crash.h"
 
+#include <execinfo.h>
 #include <unwind.h>
 
 #include <csetjmp>
 #include <csignal>
 #include <memory>
-#include <mutex>
 #include <utility>
+
+#include "platform/fork.h"
 
 namespace host {
 namespace {
@@ -20,8 +22,8 @@ thread_local sigjmp_buf* wayOut;  // of the thread's innermost call
 thread_local _Unwind_Exception* thrown;
 thread_local bool unwinds;  // the exception that comes next
 
-std::mutex mutex;
 unsigned users;
+thread_local unsigned ownUses;
 struct sigaction before[kCount];  // the host's handlers, while there are users
 
 void onSignal(int signal, siginfo_t* info, void* context) {
@@ -37,25 +39,46 @@ void onSignal(int signal, siginfo_t* info, void* context) {
   }
 }
 
+bool isOurs(const struct sigaction& action) {
+  return action.sa_flags & SA_SIGINFO && action.sa_sigaction == onSignal;
+}
+
 void begin() {
-  std::lock_guard lock(mutex);
+  const Sharing lock;
+  ++ownUses;
   if (users++) return;
   struct sigaction ours = {};
   ours.sa_sigaction = onSignal;
   ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
   sigemptyset(&ours.sa_mask);
-  for (int i = 0; i < kCount; ++i) sigaction(kSignals[i], &ours, &before[i]);
+  for (int i = 0; i < kCount; ++i) {
+    struct sigaction hosts;
+    sigaction(kSignals[i], &ours, &hosts);
+    if (!isOurs(hosts)) before[i] = hosts;  // else another copy of this library has put it back
+  }
 }
 
-void end() {
-  std::lock_guard lock(mutex);
-  if (--users) return;
+void keep(unsigned wanted) {
+  if (!users || (users = wanted)) return;
   for (int i = 0; i < kCount; ++i) {
     struct sigaction now;
     sigaction(kSignals[i], nullptr, &now);
-    if (now.sa_flags & SA_SIGINFO && now.sa_sigaction == onSignal) sigaction(kSignals[i], &before[i], nullptr);
+    if (isOurs(now)) sigaction(kSignals[i], &before[i], nullptr);
   }
 }
+
+void end() {
+  const Sharing lock;
+  --ownUses;
+  keep(users - 1);
+}
+
+const InChild withoutOtherThreads([] { keep(ownUses); });
+
+// An exception that passes the C library's own frames has it load the unwinder, which ends the process if there is no
+// memory for that. Here there still is.
+void* frame;
+[[maybe_unused]] const int loadsUnwinder = backtrace(&frame, 1);
 
 // A fault whose signal the thread blocks, as workers often block all, ends the process without asking any handler.
 class LetThrough {

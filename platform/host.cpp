@@ -12,9 +12,10 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <optional>
 #include <set>
+
+#include "platform/fork.h"
 
 namespace host {
 namespace {
@@ -42,33 +43,39 @@ class TemporaryDirectory {
  public:
   // With its final slash; empty when none can be made. Made anew after a fork, and when a clean-up of the
   // machine's temporary files has taken it.
-  std::string get() {
-    std::lock_guard lock(mutex_);
-    enter();
+  std::string enter(std::string& problem) {
+    const Sharing lock;
+    forgetParent();
     struct stat s;
     if (ended_) return {};
     if (path_.empty() || lstat(path_.c_str(), &s) || !S_ISDIR(s.st_mode) || s.st_uid != geteuid()) {
-      const char* parent = secure_getenv("TMPDIR");
-      path_ = std::string(parent && *parent == '/' ? parent : "/tmp") + "/vtc-XXXXXX";
-      if (!mkdtemp(path_.data())) path_.clear();
+      const char* wanted = secure_getenv("TMPDIR");
+      const bool wasMade = (wanted && *wanted == '/' && makeIn(wanted, problem)) || makeIn("/tmp", problem);
+      if (!wasMade) return {};
+      problem.clear();
     }
-    return path_.empty() ? path_ : path_ + '/';
+    ++users_;
+    return path_ + '/';
+  }
+  void leave() {
+    const Sharing lock;
+    if (!--users_ && !ended_ && rmdir(path_.c_str()) == 0) path_.clear();
   }
 
   void add(const TemporaryFile& file) {
-    std::lock_guard lock(mutex_);
-    enter();
+    const Sharing lock;
+    forgetParent();
     files_.insert(&file);
   }
   void remove(const TemporaryFile& file) {
-    std::lock_guard lock(mutex_);
+    const Sharing lock;
     files_.erase(&file);
   }
 
   // With the files of threads that still compile. They get no new ones.
   void end() {
-    if (process_ != getpid()) return;  // the lock may be another process's, which has forked this one
-    std::lock_guard lock(mutex_);
+    const Sharing lock;
+    if (process_ != getpid()) return;
     ended_ = true;
     for (int tries = 0; tries < 10; ++tries) {
       for (const TemporaryFile* file : files_)
@@ -78,17 +85,24 @@ class TemporaryDirectory {
   }
 
  private:
-  // What a fork has copied belongs to the other process.
-  void enter() {
+  void forgetParent() {
     if (process_ == getpid()) return;
     process_ = getpid();
     path_.clear();
     files_.clear();
+    users_ = 0;
+  }
+  bool makeIn(const std::string& parent, std::string& problem) {
+    path_ = parent + "/vtc-XXXXXX";
+    if (mkdtemp(path_.data())) return true;
+    path_.clear();
+    problem += (problem.empty() ? "" : "; ") + parent + ": " + strerror(errno);
+    return false;
   }
 
-  std::mutex mutex_;
-  std::atomic<pid_t> process_ = 0;
+  pid_t process_ = 0;
   std::string path_;
+  unsigned users_ = 0;
   std::set<const TemporaryFile*> files_;
   bool ended_ = false;
 };
@@ -177,17 +191,23 @@ uint64_t timerNow() {
   return duration_cast<nanoseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-std::string temporaryBasePath() {
-  std::string directory = temporaryDirectory.get();
-  if (directory.empty()) directory = "/dev/null/";  // opening any file there fails
-  return directory + "OCL" + std::to_string(getpid()) + "T" + std::to_string(temporaryNames++);
+TemporaryPlace::TemporaryPlace() : process(getpid()) {
+  const std::string directory = temporaryDirectory.enter(problem);
+  if (!directory.empty()) path = directory + "OCL" + std::to_string(process) + "T" + std::to_string(temporaryNames++);
 }
 
-TemporaryFile::TemporaryFile(std::string path) : path(std::move(path)) { temporaryDirectory.add(*this); }
+TemporaryPlace::~TemporaryPlace() {
+  if (!path.empty() && process == getpid()) temporaryDirectory.leave();
+}
+
+TemporaryFile::TemporaryFile(std::string path) : path(std::move(path)), process(getpid()) {
+  temporaryDirectory.add(*this);
+}
 
 TemporaryFile::~TemporaryFile() {
+  if (process != getpid()) return;
   temporaryDirectory.remove(*this);
-  if (!keep) removeFile(path);
+  if (!keep) removeFile(this->path);
 }
 
 void removeFile(const std::string& path) { unlink(path.c_str()); }

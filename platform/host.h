@@ -14,9 +14,21 @@ void unloadModule(void* module);
 
 uint64_t timerNow();  // nanoseconds
 
-// A fresh path in a directory that only this process's user can enter; callers append suffixes and
-// remove the files that they made.
-std::string temporaryBasePath();
+// Where temporary files go: a folder that only this process's user can enter. It goes with the last of these, unless a
+// file is to stay in it.
+struct TemporaryPlace {
+  TemporaryPlace();
+  ~TemporaryPlace();
+  TemporaryPlace(const TemporaryPlace&) = delete;
+  TemporaryPlace& operator=(const TemporaryPlace&) = delete;
+
+  std::string path;     // a fresh one; callers append suffixes. Empty: there is no such folder
+  std::string problem;  // why
+
+ private:
+  int process;  // a child leaves its parent's alone
+};
+
 void removeFile(const std::string& path);  // a missing file is fine
 
 // Removes its file at the end of a scope, or of the process.
@@ -28,6 +40,9 @@ struct TemporaryFile {
 
   const std::string path;
   bool keep = false;
+
+ private:
+  int process;
 };
 
 bool readFile(const std::string& path, std::string& content);

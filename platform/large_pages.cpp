@@ -7,26 +7,32 @@
 namespace host {
 namespace {
 
-// Single pages that the thread has given back, the last one on top.
-struct {
-  void* pages[8];
-  unsigned count;
-  bool threadEnds;  // from now on nothing is kept
-} thread_local kept;
+constexpr uint8_t kMostKept = 8;
 
-struct KeptPagesEnd {
-  bool isNeeded = false;
-  ~KeptPagesEnd() {
-    kept.threadEnds = true;
-    while (kept.count) munmap(kept.pages[--kept.count], kLargePage);
+// Single pages that the thread has given back. Each begins with the address of the next one.
+thread_local void* kept;
+thread_local uint8_t keptCount;
+
+void* takeKept() {
+  void* page = kept;
+  kept = *static_cast<void**>(page);
+  --keptCount;
+  return page;
+}
+
+struct ThreadEnd {
+  bool isNear = false;
+  ~ThreadEnd() {
+    while (kept) munmap(takeKept(), kLargePage);
+    keptCount = kMostKept;  // for what is still given back
   }
 };
-thread_local KeptPagesEnd keptPagesEnd;
+thread_local ThreadEnd threadEnd;
 
 }  // namespace
 
 void* allocateLargePages(size_t size) {
-  if (size == kLargePage && kept.count) return kept.pages[--kept.count];
+  if (size == kLargePage && kept) return takeKept();
   const size_t reserved = size + kLargePage;  // so that a page begins in it
   void* memory = mmap(nullptr, reserved, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (memory == MAP_FAILED) return nullptr;
@@ -39,12 +45,14 @@ void* allocateLargePages(size_t size) {
 }
 
 void freeLargePages(void* memory, size_t size) {
-  if (size != kLargePage || kept.threadEnds || kept.count == sizeof kept.pages / sizeof *kept.pages) {
+  if (size != kLargePage || keptCount == kMostKept) {
     munmap(memory, size);
     return;
   }
-  keptPagesEnd.isNeeded = true;  // a thread's object is made, and so destroyed, when it is first used
-  kept.pages[kept.count++] = memory;
+  threadEnd.isNear = false;  // a thread's object is made, and so destroyed, when it is first used
+  *static_cast<void**>(memory) = kept;
+  kept = memory;
+  ++keptCount;
 }
 
 }  // namespace host

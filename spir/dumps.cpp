@@ -17,7 +17,7 @@ namespace {
 std::atomic<unsigned> runs;  // modules loaded while dumps were asked for
 
 // -1: there is a link of that name, or no right to write here.
-int createFile(const std::string& name) { return open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0644); }
+int createFile(const std::string& name) { return open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0644); }
 
 void dump(const Module& module, const char* direction, const char* message, unsigned number) {
   std::string name;

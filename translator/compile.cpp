@@ -13,7 +13,7 @@ static const char* const kOpenclOptions[] = {
 };
 
 OclOption::OclOption(const std::string& text) : frontEndCommandLine(text) {
-  static const std::string kBegin = "--zor-options-begin", kEnd = "--zor-options-end";
+  constexpr std::string_view kBegin = "--zor-options-begin", kEnd = "--zor-options-end";
   const size_t begin = text.find(kBegin);
   const size_t end = begin == std::string::npos ? begin : text.find(kEnd, begin);
   if (end == std::string::npos) return;

@@ -161,10 +161,9 @@ void MetadataWriter::write(const il_routine* routine, const std::string& kernelN
 
 void writeCpuKernelMetadata(T2lTranslator& t, const il_routine* routine, const std::string& kernelName,
                             const KernelInfo* info, const il_variable* firstParameter) {
-  static const KernelInfo kNothingNoted;
   MetadataWriter writer(t);
   for (const il_variable* p = firstParameter; p; p = p->next) writer.addParameter(p);
-  writer.write(routine, kernelName, info ? *info : kNothingNoted);
+  writer.write(routine, kernelName, info ? *info : KernelInfo());
 }
 
 // --- The stub

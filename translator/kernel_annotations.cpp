@@ -97,8 +97,8 @@ static llvm::Constant* variableList(T2lTranslator& t, const std::vector<std::str
 }
 
 void collectGlobalAnnotations(T2lTranslator& t, llvm::Function* kernel, const KernelInfo* info) {
-  static const KernelInfo kNothingNoted;
-  if (!info) info = &kNothingNoted;
+  const KernelInfo nothingNoted;
+  if (!info) info = &nothingNoted;
   llvm::Constant* address = llvm::ConstantExpr::getBitCast(kernel, llvm::Type::getInt8PtrTy(t.context));
   llvm::Constant* entry[] = {address,
                              t.annotationString(workGroupText(*info), "sgv"),

@@ -14,6 +14,7 @@
 #include "builtins/builtins.h"
 #include "gpu_backend/gpu_back_end_phase.h"
 #include "platform/host.h"
+#include "platform/program.h"
 
 namespace {
 
@@ -65,9 +66,8 @@ bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vect
   const auto program = llvm::sys::findProgramByName(name);
   if (!program) return fail(std::string("Internal Error: Failed to find ") + name + "\n");
   arguments.insert(arguments.begin(), *program);
-  const std::vector<llvm::StringRef> words(arguments.begin(), arguments.end());
   std::string error;
-  const int code = llvm::sys::ExecuteAndWait(*program, words, llvm::None, {}, 0, 0, &error);
+  const int code = host::runProgram(arguments, error);
   if (code == 0) return true;
   return fail(std::string("Internal Error: ") + shortName + " failed (" + std::to_string(code) + ")" +
               (error.empty() ? "" : ": " + error) + "\n");
@@ -75,9 +75,10 @@ bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vect
 
 bool X86BackEndPhase::buildDll(std::string_view assembly) {
   const bool is32Bit = binary->target.arch == VTC_ARCH_X86;
-  const std::string base = host::temporaryBasePath();
-  const host::TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"),
-      dll(base + ".dll");
+  const host::TemporaryPlace place;
+  if (place.path.empty()) return fail("Error: no folder for temporary files can be made. " + place.problem + "\n");
+  const host::TemporaryFile source(place.path + ".s"), object(place.path + ".obj"), runtime(place.path + "_zorrt.o"),
+      dll(place.path + ".dll");
 
   if (!host::writeFile(source.path, assembly.data(), assembly.size()))
     return fail("Internal error: fail to open an internal file!\n");

@@ -109,7 +109,8 @@ std::string tripleOf(const TargetInfo& target, bool useJit) {
   return triple.str();
 }
 
-const llvm::Target* findTarget(llvm::StringRef name) {
+const llvm::Target* findTarget(const TargetInfo& info, llvm::StringRef name) {
+  if (isZorilTarget(info)) return &zorilTarget(isWideTarget(info));
   for (const llvm::Target& target : llvm::TargetRegistry::targets())
     if (target.getName() == name) return &target;
   return nullptr;
@@ -218,23 +219,24 @@ void makeDivisionsSafe(llvm::Function& function, unsigned registerBits) {
   }
 }
 
-// LLVM's own calls of memcpy or floorf mean the C library's. A program's function of that name, for itself alone or
-// with other parameters, must not answer them.
-void renameLookalikes(llvm::Module& module) {
-  static const llvm::StringSet<> names = [] {
-    llvm::StringSet<> names;
-    for (const char* name : {
+const llvm::StringSet<> namesOfLibrary = [] {
+  llvm::StringSet<> names;
+  for (const char* name : {
 #define HANDLE_LIBCALL(code, name) static_cast<const char*>(name),
 #include <llvm/IR/RuntimeLibcalls.def>
 #undef HANDLE_LIBCALL
-         })
-      if (name) names.insert(name);
-    return names;
-  }();
+       })
+    if (name) names.insert(name);
+  return names;
+}();
+
+// LLVM's own calls of memcpy or floorf mean the C library's. A program's function of that name, for itself alone or
+// with other parameters, must not answer them.
+void renameLookalikes(llvm::Module& module) {
   const llvm::TargetLibraryInfoImpl library(llvm::Triple(module.getTargetTriple()));
   llvm::LibFunc ignored;
   for (llvm::Function& function : module) {
-    if (function.isDeclaration() || !names.count(function.getName())) continue;
+    if (function.isDeclaration() || !namesOfLibrary.count(function.getName())) continue;
     if (function.hasLocalLinkage() || !library.getLibFunc(function, ignored))
       function.setName("own." + function.getName());
   }
@@ -323,7 +325,7 @@ bool CodeGenPhase::generateCode() {
   if (!isValidTarget(target) || !kArchitectures[target.arch].chips || !chip.enabledA) return false;
 
   const char* name = kArchitectures[target.arch].name;
-  const llvm::Target* llvmTarget = findTarget(name);
+  const llvm::Target* llvmTarget = findTarget(target, name);
   if (!llvmTarget) {
     llvm::errs() << ": ERROR: invalid target '" << name << "'.\n";
     return false;

@@ -25,7 +25,7 @@ const char* architectureOptions(VtcArch arch) {
     case VTC_ARCH_ZORIL: return "-D__ZORIL__ ";
     case VTC_ARCH_ZORIL64: return "--march=gpu-64 -D__ZORIL_64__ ";
     case VTC_ARCH_HSAIL: return "--march=hsail -D__HSAIL__ ";
-    case VTC_ARCH_HSAIL64: return "--march=hsail64 -D__HSAIL__ ";
+    case VTC_ARCH_HSAIL64: return "--march=hsail-64 -D__HSAIL__ ";
     default: return "--march=x86-64 -D__X86_64__=1 ";
   }
 }
@@ -45,8 +45,12 @@ class OCLFrontend : public LlvmCompilerPhase {
 
 int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
-  const std::string base = host::temporaryBasePath();
-  host::TemporaryFile sourceFile(base + ".cl");
+  const host::TemporaryPlace place;
+  if (place.path.empty()) {
+    log += "Error: no folder for temporary files can be made. " + place.problem + "\n";
+    return 1;
+  }
+  host::TemporaryFile sourceFile(place.path + ".cl");
   if (!host::writeFile(sourceFile.path, source.data(), source.size())) {
     log += "Error: the source can't be written to " + sourceFile.path + ".\n";
     return 1;
@@ -65,10 +69,10 @@ int OCLFrontend::compile(std::string_view source) {
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output,
         nullptr, keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
   };
-  host::TemporaryFile errors(base + ".log");
+  host::TemporaryFile errors(place.path + ".log");
   int status = run(errors.path, "", text);
   if (v.dumpFlags & DUMP_PREPROCESSED) {
-    host::TemporaryFile ignoredErrors(base + "preprocess.log");
+    host::TemporaryFile ignoredErrors(place.path + "preprocess.log");
     std::string ignoredOutput;
     run(ignoredErrors.path, " -E -o \"" + options->dumpFileName(".i") + "\"", ignoredOutput);
   }

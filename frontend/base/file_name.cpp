@@ -150,7 +150,7 @@ const char* make_module_id(const char* seed) {
   if (!id.empty()) return id.c_str();
   const char* file = opt.primary_source_file_name ? opt.primary_source_file_name : "";
   std::string unique = seed ? seed : file_modification_time_text(file);
-  if (unique.empty() && !seed) unique = job.start_time;
+  if (unique.empty() && !seed) unique = time_text(job.start_time);
   std::string place = seed ? "" : host_files.current_directory_name;
   bool tracing = trace.debug_tracing && debug_flag_is_set("module_id");
   if (tracing)

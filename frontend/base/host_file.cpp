@@ -24,7 +24,7 @@ FILE* open_file_with_status(const char* name, const char* mode, file_open_status
     status.problems = file_open_status::invalid_name;
     return nullptr;
   }
-  FILE* file = fopen(name, mode);
+  FILE* file = fopen(name, (std::string(mode) + 'e').c_str());          // programs that the host starts don't get it
   struct stat facts;
   if (!file) {
     status.error_number = errno;

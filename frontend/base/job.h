@@ -21,7 +21,7 @@ struct run_job {
   FILE* xref_file = nullptr;
   FILE* pp_output_file = nullptr;
 
-  std::string start_time;              // "Wed Jun 30 21:49:08 1993"
+  int64_t start_time = 0;              // seconds since 1970 (time_text)
   bool display_address_spaces = false; // types show them: from the first source line to the end
 
   run_job() = default;

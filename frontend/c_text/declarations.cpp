@@ -1,6 +1,8 @@
 // The file scope, and the text from start to end: types, what is declared, variables with their values, functions.
 #include <cstring>
 
+#include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/c_text/c_gen.h"
 #include "frontend/c_text/state.h"
@@ -24,7 +26,7 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
   output_file = file_name ? open_output_file_or_report(file_name, false, false, 0, msg_file_generated_c) : stdout;
   il_scope* scope = il.header.primary_scope;
   text = std::string("/* Translated by the Tav C++/C front end (version ") + il.header.il_version + ") */\n/* " +
-         std::string(il.header.compile_time).substr(0, 24) + " */\n";
+         time_text(job.start_time) + " */\n";
   if (annotates) {
     text += "/* Source file information:\n";
     put_source_files(il.header.source_files);

@@ -63,15 +63,16 @@ template <size_t count> const attribute_row* row_named(const attribute_row (&row
   return nullptr;
 }
 
+const auto rows_by_name = [] {
+  std::unordered_map<std::string_view, const attribute_row*> result;
+  for (const attribute_row& row : kAttributes) result[row.name] = &row;
+  result["volatile"] = result["noreturn"];               // an old name
+  return result;
+}();
+
 const attribute_row* row_of_name(const std::string& name) {
-  static const auto rows = [] {
-    std::unordered_map<std::string, const attribute_row*> result;
-    for (const attribute_row& row : kAttributes) result[row.name] = &row;
-    result["volatile"] = result["noreturn"];             // an old name
-    return result;
-  }();
-  auto found = rows.find(name);
-  return found == rows.end() || opt.gnu_version < found->second->version ? nullptr : found->second;
+  auto found = rows_by_name.find(name);
+  return found == rows_by_name.end() || opt.gnu_version < found->second->version ? nullptr : found->second;
 }
 
 template <size_t count> const attribute_row* row_of_kind(const attribute_row (&rows)[count], uint8_t kind) {

@@ -38,7 +38,7 @@ void fe_init_modules() {
 
 [[noreturn]] void fe_run_compilation(int argc, const char* const* argv, const run_request& request) {
   time_stamp start;
-  job.start_time = time_text(time(nullptr));
+  job.start_time = time(nullptr);
   process_command_line(argc, argv);
   job.macros.push_back({"kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
                                  "__attribute__((vec_type_hint(typen)))", false});

@@ -46,7 +46,6 @@ bool tracing_units() { return trace.debug_level >= 1 || (trace.debug_tracing && 
 void describe_language_in_il_header() {
   il_header_record& header = il.header;
   header.il_version = copy_string_to_il(true, front_end_version);
-  header.compile_time = copy_string_to_il(true, job.start_time.c_str());
   header.plain_char_is_signed = opt.signed_chars;
   header.not_cplusplus = !is_cplusplus();
   header.is_old_c = opt.source_dialect == dialect_old_c;
@@ -136,7 +135,6 @@ void process_translation_unit(const char* file_name) {
     parse_translation_unit_declarations(pch_wanted ? continue_precompiled_header : nullptr);
   }
   pop_scope();
-  make_module_id();
   if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
 }
 

@@ -30,13 +30,14 @@ uint8_t asm_register_code(const char* name) {
   return reg_none;
 }
 
+static const struct first_names {      // without the others
+  char text[std::size(kNames) + 1][8] = {"invalid"};
+  first_names() {
+    for (size_t i = 0; i < std::size(kNames); ++i) memcpy(text[i + 1], kNames[i], strcspn(kNames[i], " "));
+  }
+} kFirst;
+
 const char* asm_register_name(uint8_t code) {
-  static const struct first_names {    // without the others
-    char text[std::size(kNames) + 1][8] = {"invalid"};
-    first_names() {
-      for (size_t i = 0; i < std::size(kNames); ++i) memcpy(text[i + 1], kNames[i], strcspn(kNames[i], " "));
-    }
-  } kFirst;
   return kFirst.text[code < std::size(kFirst.text) ? code : 0];
 }
 

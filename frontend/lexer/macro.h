@@ -37,6 +37,8 @@ enum special_macro : uint8_t {
   sm_microsoft_pragma,
   sm_counter,
   sm_timestamp,
+  sm_date,
+  sm_time,
   sm_stdc
 };
 

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
 #include "frontend/base/printable.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
@@ -244,6 +245,11 @@ bool special_text(const macro_def& def, std::string& text) {
     case sm_timestamp: {
       std::string time = input_stack.files.empty() ? "" : file_modification_time_text(input_stack.top().full_name);
       text = '"' + (time.empty() ? "<unknown>" : time) + '"';
+      return true;
+    }
+    case sm_date: case sm_time: {        // "Wed Jun 30 21:49:08 1993"; a day below 10 has a blank in front
+      const std::string now = time_text(job.start_time);
+      text = '"' + (def.special == sm_time ? now.substr(11, 8) : now.substr(4, 7) + now.substr(20, 4)) + '"';
       return true;
     }
     case sm_stdc:

@@ -24,17 +24,9 @@ void define_if(bool condition, const char* name) {
   if (condition) define(name, "1", kProtected);
 }
 
-void define_special(const char* name, special_macro special) {
-  symbol* macro = define_predefined_macro(nullptr, name, kProtected);
+void define_special(const char* name, special_macro special, bool no_pch = false) {
+  symbol* macro = define_predefined_macro(nullptr, name, kProtected, no_pch);
   macro->macro->special = special;
-}
-
-// "Wed Jun 30 21:49:08 1993" gives "Jun 30 1993" and "21:49:08"; a day below 10 has a blank in front.
-void define_date_and_time_macros() {
-  std::string now = job.start_time;
-  std::string date = '"' + now.substr(4, 7) + now.substr(20, 4) + '"', time = '"' + now.substr(11, 8) + '"';
-  define_predefined_macro(date.c_str(), "__DATE__", kProtected, true);
-  define_predefined_macro(time.c_str(), "__TIME__", kProtected, true);
 }
 
 void define_cplusplus_macros() {
@@ -146,7 +138,8 @@ void process_command_line_macros() {
 void define_predefined_macros() {
   bool cplusplus = is_cplusplus(), ms = opt.microsoft_mode, gnu = is_gnu_mode();
   if (opt.signed_chars) define("__SIGNED_CHARS__");
-  define_date_and_time_macros();
+  define_special("__DATE__", sm_date, true);
+  define_special("__TIME__", sm_time, true);
   if (opt.source_dialect != dialect_old_c && !ms) {
     bool is_protected = !cplusplus && opt.strict_mode;
     if (opt.stdc_zero_in_system_headers)

@@ -27,27 +27,23 @@ struct Registers {
     }
   }
 };
-enum class Family { General, In, Out };
+const Registers general({ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1}, {ZORIL::Rxy1, ZORIL::Rzw1}, ZORIL::R1, 288);
+const Registers in({ZORIL::INx0, ZORIL::INy0, ZORIL::INz0, ZORIL::INw0}, {ZORIL::INxy0, ZORIL::INzw0}, ZORIL::IN0, 256);
+const Registers out({ZORIL::OUTx0, ZORIL::OUTy0, ZORIL::OUTz0, ZORIL::OUTw0}, {ZORIL::OUTxy0, ZORIL::OUTzw0},
+                    ZORIL::OUT0, 8);
 
-template <Family family>
+template <const Registers& all>
 bool assign(unsigned number, MVT type, MVT, CCValAssign::LocInfo, ISD::ArgFlagsTy, CCState& state) {
-  static const Registers all =
-      family == Family::General
-          ? Registers({ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1}, {ZORIL::Rxy1, ZORIL::Rzw1}, ZORIL::R1, 288)
-      : family == Family::In
-          ? Registers({ZORIL::INx0, ZORIL::INy0, ZORIL::INz0, ZORIL::INw0}, {ZORIL::INxy0, ZORIL::INzw0}, ZORIL::IN0, 256)
-          : Registers({ZORIL::OUTx0, ZORIL::OUTy0, ZORIL::OUTz0, ZORIL::OUTw0}, {ZORIL::OUTxy0, ZORIL::OUTzw0},
-                      ZORIL::OUT0, 8);
   const unsigned bits = type.getSizeInBits();
   const MCRegister reg = state.AllocateReg(bits <= 32 ? all.channels : bits <= 64 ? all.halves : all.whole);
   if (reg) state.addLoc(CCValAssign::getReg(number, type, reg, type, CCValAssign::Full));
   return !reg;  // nothing was found
 }
 CCAssignFn* argumentsOf(const ZORILMachineFunctionInfo& info) {
-  return info.subtarget.MacroCall || info.isKernel() ? assign<Family::In> : assign<Family::General>;
+  return info.subtarget.MacroCall || info.isKernel() ? assign<in> : assign<general>;
 }
 CCAssignFn* resultsOf(const ZORILSubtarget& subtarget) {
-  return subtarget.MacroCall ? assign<Family::Out> : assign<Family::General>;
+  return subtarget.MacroCall ? assign<out> : assign<general>;
 }
 
 // How many registers hold these values, and which.
@@ -142,7 +138,7 @@ bool ZORILTargetLowering::CanLowerReturn(CallingConv::ID convention, MachineFunc
                                          const SmallVectorImpl<ISD::OutputArg>& results, LLVMContext& context) const {
   SmallVector<CCValAssign, 16> places;
   CCState state(convention, isVarArg, function, places, context);
-  return state.CheckReturn(results, assign<Family::Out>);
+  return state.CheckReturn(results, assign<out>);
 }
 
 SDValue ZORILTargetLowering::LowerReturn(SDValue chain, CallingConv::ID convention, bool isVarArg,
@@ -190,7 +186,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
 
   SmallVector<CCValAssign, 16> places;
   CCState state(call.CallConv, call.IsVarArg, function, places, *dag.getContext());
-  state.AnalyzeCallOperands(call.Outs, assign<Family::General>);
+  state.AnalyzeCallOperands(call.Outs, assign<general>);
 
   std::vector<SDValue> values(call.OutVals.begin(), call.OutVals.end());
   if (isStubName(function.getName()) && isKernelOrStubName(callee->getGlobal()->getName())) {
@@ -252,7 +248,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
 
   SmallVector<CCValAssign, 16> resultPlaces;
   CCState resultState(call.CallConv, call.IsVarArg, function, resultPlaces, *dag.getContext());
-  resultState.AnalyzeCallResult(call.Ins, assign<Family::General>);
+  resultState.AnalyzeCallResult(call.Ins, assign<general>);
   for (const CCValAssign& place : resultPlaces) {
     const SDValue value = dag.getCopyFromReg(chain, at, place.getLocReg(), place.getLocVT(), glue);
     results.push_back(value);

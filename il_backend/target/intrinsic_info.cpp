@@ -15,7 +15,7 @@ const ZORILIntrinsicInfo::Row kRows[] = {
 #undef ZORIL_INTRINSIC
 };
 
-struct Names {
+const struct Names {
   StringMap<unsigned> byName, byBuiltin;
   Names() {
     for (unsigned i = 0; i < std::size(kRows); ++i) {
@@ -23,11 +23,7 @@ struct Names {
       byBuiltin[kRows[i].builtin] = kFirst + i;
     }
   }
-};
-const Names& byNames() {
-  static const Names all;
-  return all;
-}
+} names;
 
 // What stands behind the last '_' of a built-in function's name, if it is a type: "_v4f32".
 size_t typeSuffixLength(StringRef name) {
@@ -44,7 +40,7 @@ size_t typeSuffixLength(StringRef name) {
 const ZORILIntrinsicInfo::Row* ZORILIntrinsicInfo::rowOf(unsigned id) {
   return id >= kFirst && id - kFirst < std::size(kRows) ? &kRows[id - kFirst] : nullptr;
 }
-unsigned ZORILIntrinsicInfo::idOf(StringRef name) { return byNames().byName.lookup(name); }
+unsigned ZORILIntrinsicInfo::idOf(StringRef name) { return names.byName.lookup(name); }
 
 std::string ZORILIntrinsicInfo::getName(unsigned id, Type**, unsigned) const {
   const Row* row = rowOf(id);
@@ -53,7 +49,7 @@ std::string ZORILIntrinsicInfo::getName(unsigned id, Type**, unsigned) const {
 
 unsigned ZORILIntrinsicInfo::lookupName(const char* text, unsigned length) const {
   const StringRef name(text, length);
-  const StringMap<unsigned>& builtins = byNames().byBuiltin;
+  const StringMap<unsigned>& builtins = names.byBuiltin;
   if (length >= 6 && name[5] == 'Z' && name.drop_front(5).startswith("ZORIL.")) {
     // A short name takes a longer one for itself and a type.
     const StringRef rest = name.drop_front(11);

@@ -163,10 +163,13 @@ void registerTarget(Target& target, const char* name, const char* description) {
   RegisterTargetMachine<ZORILTargetMachine> machine(target);
 }
 
+Target narrow, wide;
+
 }  // namespace
 
+const Target& zorilTarget(bool has64BitPointers) { return has64BitPointers ? wide : narrow; }
+
 void registerZorilTarget() {
-  static Target narrow, wide;
   if (narrow.getName()) return;
   registerTarget(narrow, "zoril", "Kov graphics cards");
   registerTarget(wide, "zoril64", "Kov graphics cards using 64bit ptr");

@@ -1,15 +1,23 @@
 // Hosts that do something out of the ordinary while they compile.
 #include <cfenv>
+#include <csignal>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sstream>
 #include <thread>
 #include <vector>
 
+#include <dlfcn.h>
 #include <pthread.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xmmintrin.h>
 
 #include "api/fixture.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -132,6 +140,216 @@ TEST(Host, ThreadsThatThrow) {
     if (n < kAll) start(place, n);
   }
   vtcJITObjectImageDestroy(compiler, image);
+
+// ---- Odd states, alone and by pairs
+
+struct Program {
+  const char* what;
+  const char* arch;
+  const char* options;
+  VtcBinaryType from;
+  const char* text;
+} const kPrograms[] = {
+    {"OpenCL C", "zoril", "", VTC_TYPE_OPENCL, "kernel void k(global float* x) { x[get_global_id(0)] = sin(x[0]); }"},
+    {"OpenCL C", "x86-64", "", VTC_TYPE_OPENCL, "kernel void k(global float* x) { x[get_global_id(0)] = sin(x[0]); }"},
+    {"C++", "x86-64", "-x vuz++ ", VTC_TYPE_OPENCL,
+     "template <class T> struct S { T v; T twice() { return v + v; } };\n"
+     "kernel void k(global int* x) { S<int> s; s.v = x[0]; x[1] = s.twice(); }"},
+    {"IL", "zoril", "", VTC_TYPE_ZORIL_TEXT,
+     "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 0, 7\n"
+     "uav_raw_store_id(0) mem0.x___, l0.x, l0.w\nendmain\nend"},
+    {"DLL", "x86-64", "-fno-use-jit ", VTC_TYPE_OPENCL, "kernel void k(global int* x) { x[0] = x[1] / x[2]; }"},
+};
+
+// The machine code, or the log of a compile that failed.
+std::string outcome(const Program& program, bool setsOption) {
+  Compiler compiler;
+  if (!compiler.handle) return vtcGetErrorString(compiler.error);
+  Binary binary(program.arch, strcmp(program.arch, "zoril") ? "Generic" : "Deverel");
+  if (!binary.handle) return vtcGetErrorString(binary.error);
+  const std::string options = program.options + std::string(setsOption ? "-Wb,-vectorize-loads=0" : "");
+  VtcError error = vtcInsertSection(compiler, binary, program.text, strlen(program.text), VTC_SEC_SOURCE);
+  if (!error) error = vtcCompile(compiler, binary, options.c_str(), program.from, VTC_TYPE_ISA, nullptr);
+  return error ? compiler.log() + vtcGetErrorString(error) : binary.section(compiler, VTC_SEC_ISA);
+}
+
+constexpr int kOutcomes = 2 * std::size(kPrograms);
+std::string outcome(int number) { return outcome(kPrograms[number / 2], number % 2); }
+
+struct HostInOddState {
+  std::mt19937 random;
+  std::vector<std::string> usual;
+  std::string mayFailFor;                // texts that name the cause, with '|' between them
+  rlimit memory = {};
+  size_t stackSize = 0, memoryBefore = 0;
+
+  void wait(int most) { usleep(random() % most); }
+  std::vector<pthread_t> startThreads() {
+    std::vector<pthread_t> threads(2);
+    for (pthread_t& thread : threads)
+      pthread_create(&thread, nullptr, [](void*) -> void* {
+        for (int i = 0;; ++i, pthread_testcancel()) outcome(i % kOutcomes);
+      }, nullptr);
+    return threads;
+  }
+
+  void cancelThreads() {
+    for (pthread_t thread : startThreads()) {
+      wait(60000);
+      pthread_cancel(thread);
+      pthread_join(thread, nullptr);
+    }
+  }
+  void fork() {                          // goes on in the child
+    startThreads();
+    wait(60000);
+    if (const pid_t child = ::fork()) {
+      int status = 1;
+      waitpid(child, &status, __WALL);
+      _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 100 + WTERMSIG(status));
+    }
+    alarm(100);
+  }
+  void takeSmallStack() { stackSize = 64 << 10; }
+  void loseTemporaryFolder() { setenv("TMPDIR", "/no/such/folder", 1); }
+  size_t usedMemory() {
+    std::ifstream statm("/proc/self/statm");
+    size_t pages = 0;
+    return statm >> pages ? pages * sysconf(_SC_PAGESIZE) : memoryBefore;
+  }
+  void loseAllFolders() {
+    memoryBefore = usedMemory();
+    if (unshare(CLONE_NEWUSER) || chroot("/proc/self/fdinfo")) return;   // not every system lets us
+    mayFailFor += "no folder for temporary files can be made. /no/such|/tmp: |Failed to find zorocl_as32|";
+  }
+  void ignoreChildren() { std::signal(SIGCHLD, SIG_IGN); }
+  void loadCopy() {
+    void* copy = dlopen((getenv("PATH") + std::string("/libvtc_copy.so")).c_str(), RTLD_NOW | RTLD_LOCAL);
+    auto* const init = reinterpret_cast<decltype(&vtcCompilerInit)>(copy ? dlsym(copy, "vtcCompilerInit") : nullptr);
+    if (!init || !init(nullptr, nullptr)) _exit(2);
+  }
+  void loseMemory() {
+#ifndef __SANITIZE_ADDRESS__
+    getrlimit(RLIMIT_AS, &memory);
+    const rlimit little = {usedMemory() + (random() % 40 << 20), memory.rlim_max};
+    setrlimit(RLIMIT_AS, &little);
+    mayFailFor += "emory|";
+#endif
+  }
+
+  // All programs; afterwards, with enough memory again, the usual ones.
+  int compileAll() {
+    int wrong = 0;
+    const auto tryAll = [&](bool mayFail, int step) {
+      for (int i = 0; i < kOutcomes; i += step) {
+        const std::string text = outcome(i);
+        bool right = text == usual[i];
+        std::istringstream causes(mayFail ? mayFailFor : "");
+        for (std::string cause; !right && std::getline(causes, cause, '|');) right = text.find(cause) != text.npos;
+        if (right) continue;
+        ++wrong;
+        fprintf(stderr, "%s, number %d%s: %s\n", kPrograms[i / 2].what, i, mayFail ? "" : ", later",
+                text.substr(0, 300).c_str());
+      }
+    };
+    tryAll(true, 1);
+    if (memory.rlim_max) setrlimit(RLIMIT_AS, &memory);
+    tryAll(mayFailFor.find("folder") != mayFailFor.npos, 3);
+    return wrong;
+  }
+  int compileOnItsStack() {
+    if (!stackSize) return compileAll();
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, stackSize);
+    pthread_t thread;
+    void* result = this;
+    const auto work = [](void* host) -> void* {
+      return reinterpret_cast<void*>(intptr_t(static_cast<HostInOddState*>(host)->compileAll()));
+    };
+    if (pthread_create(&thread, &attributes, work, this)) return 3;
+    pthread_join(thread, &result);
+    return int(reinterpret_cast<intptr_t>(result));
+  }
+};
+
+const struct {
+  const char* name;
+  void (HostInOddState::*enter)();
+} kStates[] = {
+    {"with a copy of the library", &HostInOddState::loadCopy},
+    {"without the folder for temporary files", &HostInOddState::loseTemporaryFolder},
+    {"with small stacks", &HostInOddState::takeSmallStack},
+    {"that cancels threads", &HostInOddState::cancelThreads},
+    {"that forks", &HostInOddState::fork},
+    {"that ignores its children", &HostInOddState::ignoreChildren},
+    {"without any folder", &HostInOddState::loseAllFolders},
+    {"with little memory", &HostInOddState::loseMemory},
+};
+
+constexpr uint32_t kTrials = std::size(kStates) * (std::size(kStates) + 1) / 2;  // each alone and each pair
+
+std::string nameOfTrial(uint32_t seed, void (HostInOddState::*enter[2])()) {
+  uint32_t first = 0, second = seed % kTrials;
+  for (uint32_t left = std::size(kStates); second >= left; --left) second -= left, ++first;
+  second += first;
+  enter[0] = kStates[first].enter, enter[1] = first == second ? nullptr : kStates[second].enter;
+  return kStates[first].name + (first == second ? "" : std::string(" and ") + kStates[second].name);
+}
+
+std::string fileOfOutcome(int number) { return getenv("PATH") + ("/" + std::to_string(number)); }
+
+// In a process of its own, whose first compiles are part of the trial. -1: what an ordinary host gets.
+void runTrial(int seed) {
+  HostInOddState host;
+  alarm(100);
+  if (seed < 0) {
+    for (int i = 0; i < kOutcomes; ++i) std::ofstream(fileOfOutcome(i)) << outcome(i);
+    _exit(0);
+  }
+  for (int i = 0; i < kOutcomes; ++i) {
+    std::ifstream file(fileOfOutcome(i));
+    host.usual.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+  }
+  host.random.seed(seed);
+  void (HostInOddState::*enter[2])();
+  nameOfTrial(seed, enter);
+  for (auto each : enter)
+    if (each) (host.*each)();
+  _exit(std::min(host.compileOnItsStack(), 99));
+}
+
+TEST(Host, OddStates) {
+  if (const char* seed = getenv("ODD_HOST")) runTrial(atoi(seed));
+
+  // Where children find the tools, what the usual outcomes are, and a copy of the library.
+  char name[] = "/tmp/vtc-host-XXXXXX";
+  const std::filesystem::path folder = mkdtemp(name);
+  std::ofstream(folder / "zorocl_ld32")  // a DLL has its own name in it, and the time
+      << "#!/bin/sh\nPATH=/usr/bin:/bin\nout=$2\nshift 2\nmkdir $out.d && cd $out.d &&\n"
+         "ld -o k.dll --no-insert-timestamp \"$@\" && mv k.dll $out && rmdir $out.d\n";
+  std::filesystem::permissions(folder / "zorocl_ld32", std::filesystem::perms::owner_all);
+  std::filesystem::create_symlink("/usr/bin/x86_64-w64-mingw32-as", folder / "zorocl_as32");
+  std::filesystem::copy_file(TEST_MODULES "/libvtc.so", folder / "libvtc_copy.so");
+  const std::string path = getenv("PATH");
+  setenv("PATH", folder.c_str(), 1);
+
+  const auto run = [](int seed) {
+    setenv("ODD_HOST", std::to_string(seed).c_str(), 1);
+    const pid_t child = fork();
+    if (!child) _exit(execl("/proc/self/exe", "test_api", "--gtest_filter=Host.OddStates", "--gtest_brief=1", nullptr));
+    unsetenv("ODD_HOST");
+    int status = 1;
+    waitpid(child, &status, 0);
+    return status;
+  };
+  ASSERT_EQ(run(-1), 0);
+  for (const uint32_t seed : RandomCases(kTrials)) {
+    void (HostInOddState::*ignored[2])();
+    EXPECT_EQ(run(seed), 0) << "a host " << nameOfTrial(seed, ignored) << " (SEED=" << seed << ")";
+  }
+  setenv("PATH", path.c_str(), 1);
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

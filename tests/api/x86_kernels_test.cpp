@@ -391,7 +391,7 @@ TEST(X86Kernels, ToolsThatAreMissingOrFail) {
 
   std::string object;
   std::ifstream(where) >> object;
-  EXPECT_TRUE(std::filesystem::is_empty(std::filesystem::path(object).parent_path()));
+  EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(object).parent_path()));
   setenv("PATH", oldPath.c_str(), 1);
   std::filesystem::remove_all(tools);
 }

@@ -33,7 +33,6 @@ class ExpressionReader {
     process_command_line(int(arguments.size()), arguments.data());
     opt.wrap_diagnostics = false;
     job.display_address_spaces = true;
-    job.start_time = "Wed Jun 30 21:49:08 1993";
     derive_target_configuration();
     trans_unit_init();
     il_routine* routine = alloc_routine();

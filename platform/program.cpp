@@ -1,0 +1,90 @@
+// The host may have the system forget its children as they end, and with them what they would have told. But that only
+// goes for programs that were started: a child that goes on with our own code stays until we ask for it. So such a one
+// stands between us and the program, starts that and waits for it. It shares our memory, where it leaves the result, and
+// this thread sleeps meanwhile.
+#include "platform/program.h"
+
+#include <sched.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <memory>
+
+namespace host {
+namespace {
+
+constexpr size_t kStackSize = 64 << 10;
+
+struct Run {
+  char* const* words;
+  char* stacks;      // of the two children
+  sigset_t signals;  // that the thread blocks
+  int error = 0;
+  int status = -1;
+};
+
+// Its flags say what happens to the parent, and which signal it gets at the child's end.
+pid_t startChild(int (*work)(void*), char* stack, int flags, Run& run) {
+  return clone(work, stack + kStackSize, flags, &run);
+}
+
+int execute(void* argument) {
+  Run& run = *static_cast<Run*>(argument);
+  sigprocmask(SIG_SETMASK, &run.signals, nullptr);
+  execv(run.words[0], run.words);
+  run.error = errno;
+  _exit(127);
+}
+
+int executeAndWait(void* argument) {
+  Run& run = *static_cast<Run*>(argument);
+  // The host's handlers may not run here, and this process wants to hear of its child.
+  for (int signal = 1; signal < NSIG; ++signal) {
+    struct sigaction action;
+    if (sigaction(signal, nullptr, &action) || (action.sa_handler == SIG_IGN && signal != SIGCHLD)) continue;
+    action = {};
+    sigaction(signal, &action, nullptr);
+  }
+  const pid_t program = startChild(execute, run.stacks, CLONE_VM | CLONE_VFORK | SIGCHLD, run);
+  if (program < 0) run.error = errno;
+  int status = 127 << 8;
+  while (program >= 0 && waitpid(program, &status, 0) < 0 && errno == EINTR) continue;
+  run.status = status;
+  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 127);
+}
+
+}  // namespace
+
+int runProgram(const std::vector<std::string>& words, std::string& problem) {
+  std::vector<char*> arguments;
+  for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+  arguments.push_back(nullptr);
+  const auto stacks = std::make_unique<char[]>(2 * kStackSize);
+  Run run{arguments.data(), stacks.get(), {}};
+
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &run.signals);
+  // Emulators know only children that send the usual signal, and that have a copy of our memory.
+  pid_t child = -1;
+  for (const int signal : {0, SIGCHLD})
+    if (child < 0) child = startChild(executeAndWait, stacks.get() + kStackSize, CLONE_VM | CLONE_VFORK | signal, run);
+  if (child < 0) run.error = errno;
+  int status = 0;
+  while (child >= 0 && waitpid(child, &status, __WALL) < 0 && errno == EINTR) continue;
+  pthread_sigmask(SIG_SETMASK, &run.signals, nullptr);
+
+  if (run.error) {
+    problem = strerror(run.error);
+    return -1;
+  }
+  if (run.status >= 0) status = run.status;
+  if (!WIFSIGNALED(status)) return WEXITSTATUS(status);
+  problem = strsignal(WTERMSIG(status)) + std::string(WCOREDUMP(status) ? " (core dumped)" : "");
+  return -2;
+}
+
+}  // namespace host
