@@ -140,6 +140,7 @@ TEST(Host, ThreadsThatThrow) {
     if (n < kAll) start(place, n);
   }
   vtcJITObjectImageDestroy(compiler, image);
+}
 
 // ---- Odd states, alone and by pairs
 
