@@ -164,10 +164,25 @@ class declarator_scanner {
     cache_curr_token(parenthesis);
     get_token();
     bool is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
-                   token_starts_declaration(true);
+                   (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true));
     rescan_cached_tokens(parenthesis);
     error_position = saved;
     return !is_list;
+  }
+
+  // The tokens stay as they are: names in them mean something else in each element.
+  static bool pack_pattern_starts_declaration() {
+    token_cache pattern{};
+    stop_token_set stop{};
+    stop.counts[tok_comma] = stop.counts[tok_rparen] = 1;
+    cache_tokens_with_template_ids(pattern, stop);
+    bool result;
+    {
+      token_replay replay(pattern);
+      result = token_starts_declaration(true);
+    }
+    rescan_cached_tokens(pattern);
+    return result;
   }
 
   void add(const derivation& step) {

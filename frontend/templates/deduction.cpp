@@ -172,7 +172,8 @@ bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduce
   }
   if (!is_template_dependent_type(pattern)) return f_identical_types(type, pattern);
   const il_type* t = skip_typerefs(type);
-  if (own_qualifiers(type) != own_qualifiers(pattern)) return false;
+  const bool are_arrays = t->kind == tk_array && p->kind == tk_array;    // const int[4]: its elements are const
+  if (!are_arrays && own_qualifiers(type) != own_qualifiers(pattern)) return false;
   if (is_class_kind(t->kind) && is_class_kind(p->kind)) return match_class(t, p, deduced);
   if (t->kind != p->kind) return false;
   switch (t->kind) {

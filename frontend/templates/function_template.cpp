@@ -453,6 +453,10 @@ class call_deduction {
     const il_param_type* param = pattern.param_types;
     size_t pack_size = 0;
     for (const arg_operand* a = arguments.first; a; a = a->next) {
+      while (param && param->is_pack && param->next && pack_size == given_elements(param->type)) {
+        param = param->next;             // f(A..., int): only what is given explicitly
+        pack_size = 0;
+      }
       if (!param) return pattern.has_ellipsis;
       if (param->is_pack) {
         if (!deduced_.packs.empty() && !deduce_element(a->operand, param->type, pack_size++)) return false;
@@ -539,6 +543,13 @@ class call_deduction {
     arg.constant = copy;
   }
 
+  // Of the packs in the pattern.
+  size_t given_elements(il_type* pattern) const {
+    for (const deduced_pack& pack : deduced_.packs)
+      if (names_parameter(pattern, of_.params[pack.position])) return pack.elements.size();
+    return 0;
+  }
+
   bool deduce_element(const operand& op, il_type* pattern, size_t i) {
     const deduced_pack* given = deduced_.pack_at(explicit_count_);
     if (given && !given->is_known && i < given->elements.size()) return true;  // the call's conversions decide
@@ -566,18 +577,30 @@ class call_deduction {
     return matches_for_call(type, pattern);
   }
 
+  // int ** for const T *const *: what pointers of the pattern promise of their objects, those of the type do, too.
+  static il_type* with_qualifiers_of(il_type* pattern, il_type* type) {
+    const il_type *p = skip_typerefs(pattern), *t = skip_typerefs(type);
+    if (t->kind != p->kind || (p->kind != tk_pointer && p->kind != tk_ptr_to_member)) return type;
+    il_type *wanted = p->kind == tk_pointer ? p->pointed_type : p->member_type,
+            *object = t->kind == tk_pointer ? t->pointed_type : t->member_type;
+    if (is_function_type(object)) return type;
+    il_type* inner = with_qualifiers_of(wanted, object);
+    if (const type_qualifier_set missing = own_qualifiers(wanted) & ~own_qualifiers(inner))
+      inner = make_qualified_type(inner, missing);
+    if (inner == object) return type;
+    il_type* result = t->kind == tk_pointer ? make_pointer_type(inner) : make_ptr_to_member_type(inner, t->member_class_type);
+    return make_qualified_type(result, own_qualifiers(type));
+  }
+
   bool matches_for_call(il_type* type, il_type* pattern) {
     const deduced_args known = deduced_;
     if (matches_template_type(type, pattern, deduced_)) return true;
     deduced_ = known;
-    if (is_pointer_type(type) && is_pointer_type(pattern)) {             // const may be added, and a base be meant
-      il_type *object = skip_typerefs(type)->pointed_type, *wanted = skip_typerefs(pattern)->pointed_type;
-      if (const type_qualifier_set missing = own_qualifiers(wanted) & ~own_qualifiers(object)) {
-        if (matches_template_type(make_qualified_type(object, missing), wanted, deduced_)) return true;
-        deduced_ = known;
-      }
-      return matches_base(object, wanted);
-    }
+    if (!is_reference_type(pattern)) type = with_qualifiers_of(pattern, type);
+    if (matches_template_type(type, pattern, deduced_)) return true;
+    deduced_ = known;
+    if (is_pointer_type(type) && is_pointer_type(pattern))
+      return matches_base(skip_typerefs(type)->pointed_type, skip_typerefs(pattern)->pointed_type);
     return matches_base(type, pattern);
   }
 

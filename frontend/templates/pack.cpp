@@ -230,7 +230,7 @@ void append_comma(token_cache& tokens) {
 } // namespace
 
 bool expand_pack_to_one() {
-  if (!templates.has_packs || scopes.instantiation_context < 0 || in_pattern() || lex.curr_token != tok_lparen)
+  if (!expands_packs() || lex.curr_token != tok_lparen)
     return true;
   token_cache bracket{}, value{}, element{};
   cache_curr_token(bracket);
@@ -257,8 +257,10 @@ void check_packs(const template_params& params, const token_cache& tokens) {
   if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(params).read(tokens.first);
 }
 
+bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0 && !in_pattern(); }
+
 bool expand_packs(token_kind end) {
-  if (!templates.has_packs || scopes.instantiation_context < 0 || in_pattern()) return true;
+  if (!expands_packs()) return true;
   stop_token_set stop{};
   stop.counts[tok_comma] = stop.counts[end] = 1;
   for (;;) {

@@ -12,6 +12,7 @@ namespace fe {
 // At an element of a list: the tokens of an expansion are replaced. False: no element is left, and the list ends here.
 // `end`: where it ends, besides closing brackets.
 bool expand_packs(token_kind end = tok_rparen);
+bool expands_packs();                    // is an instance being read?
 
 // At the "(" in front of one value: `int i(t...)` and `int(t...)` take a single element, or none.
 bool expand_pack_to_one();               // false: "()" is left
