@@ -176,11 +176,14 @@ class declarator_scanner {
     stop_token_set stop{};
     stop.counts[tok_comma] = stop.counts[tok_rparen] = 1;
     cache_tokens_with_template_ids(pattern, stop);
+    token_cache copy = copy_of_token_cache(pattern);
+    terminate_token_cache(copy);
     bool result;
     {
-      token_replay replay(pattern);
+      token_replay replay(copy);
       result = token_starts_declaration(true);
     }
+    discard_token_cache(copy);
     rescan_cached_tokens(pattern);
     return result;
   }

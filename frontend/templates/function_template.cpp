@@ -1,5 +1,6 @@
 #include "frontend/templates/function_template.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <string>
@@ -434,6 +435,7 @@ void define_function_instance(il_routine* routine, function_declaration& f) {
 namespace {
 
 struct wanted_result { il_type* type; };
+struct nothing_more {};
 
 // From the arguments of a call, or the type that is wanted, to those of the template.
 class call_deduction {
@@ -481,6 +483,8 @@ class call_deduction {
     return !too_many_ && explicit_args_fit() && matches_template_type(type, given, deduced_);
   }
 
+  bool deduce_from(nothing_more) const { return !too_many_ && explicit_args_fit(); }
+
   bool finish(template_args& result) {                     // false: some stay unknown
     for (size_t i = 0; i < of_.params.size(); ++i) {
       const template_param& param = of_.params[i];
@@ -495,8 +499,11 @@ class call_deduction {
  private:
   bool explicit_args_fit() const {
     for (size_t i = 0; i < explicit_count_; ++i) {
-      const symbol_kind kind = of_.params[i].kind;
-      if (deduced_.values[i]->kind != (kind == sk_type ? tak_type : kind == sk_constant ? tak_nontype : tak_template))
+      const template_param& param = of_.params[i];
+      const il_template_arg& arg = *deduced_.values[i];
+      if (arg.kind != (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template) ||
+          (arg.kind == tak_nontype && !takes_constant(param, *arg.constant)) ||
+          (arg.kind == tak_template && !takes_template(param, arg)))
         return false;
     }
     return true;
@@ -672,6 +679,14 @@ symbol* function_instance_of_type(symbol* function_template, il_type* type) {
 }
 symbol* conversion_instance(symbol* function_template, il_type* type) {
   return instance_for(function_template, wanted_result{type});
+}
+
+symbol* function_of_template_id(symbol* set) {
+  symbol* only = set->overloads;
+  if (!only || only->next_in_scope) return nullptr;
+  const template_params& params = only->template_supplement->params;
+  if (std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; })) return nullptr;
+  return instance_for(only, nothing_more{});
 }
 
 // --- Ordering ---

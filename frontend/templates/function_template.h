@@ -19,6 +19,9 @@ symbol* function_instance_for_call(symbol* function_template, const arg_operand_
 symbol* function_instance_of_type(symbol* function_template, il_type* type);
 symbol* conversion_instance(symbol* function_template, il_type* type);   // operator T(), for what T is to be
 
+// f<int> without a call: its one function. Null: there are several, or parameters that only a use can tell.
+symbol* function_of_template_id(symbol* set);
+
 // The function that a declaration of this type means: of several templates the more specialised one's. Null: none.
 symbol* function_instance_in_set(symbol* named, il_type* type);
 

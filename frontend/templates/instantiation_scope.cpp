@@ -67,15 +67,25 @@ void push_scopes_of_template(const symbol* s) {
 
 // --- Parameters ---
 
+// template <int &R>: R is the variable itself.
+static symbol* referenced_object(const il_constant& value) {
+  if (value.kind != ck_address || !is_reference_type(value.type)) return nullptr;
+  return value.address_base_kind == abk_variable  ? value.address_variable->symbol
+         : value.address_base_kind == abk_routine ? value.address_routine->symbol
+                                                  : nullptr;
+}
+
 static void bind(const template_param& param, const il_template_arg* arg) {
   if (!param.name.header) return;
   locator name = param.name;
   name.symbol = nullptr;
-  const symbol_kind kind = param.kind == sk_class_template ? sk_namespace_projection : param.kind;
+  symbol* object = arg && param.kind == sk_constant ? referenced_object(*arg->constant) : nullptr;
+  const symbol_kind kind = param.kind == sk_class_template || object ? sk_namespace_projection : param.kind;
   symbol* s = enter_symbol(kind, name, scopes.scope_depth, true);
   s->is_referenced = true;
   if (!arg) return;
-  if (param.kind == sk_type) s->type = arg->type;
+  if (object) s->projected_symbol = object;
+  else if (param.kind == sk_type) s->type = arg->type;
   else if (param.kind == sk_constant) s->constant = arg->constant;
   else s->projected_symbol = arg->assoc_template->symbol;
 }

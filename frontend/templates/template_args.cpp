@@ -36,6 +36,38 @@ bool equal_args(const il_template_arg& a, const il_template_arg& b) {
 
 } // namespace
 
+bool takes_constant(const template_param& param, const il_constant& value) {
+  if (param.type_tokens.first || !param.type || is_template_dependent_type(param.type)) return true;
+  if (value.kind == ck_template_param || value.kind == ck_error) return true;
+  il_type *type = skip_typerefs(param.type), *given = skip_typerefs(value.type);
+  if (is_enum_type(type)) return f_identical_types(type, given);
+  if (is_integral_type(type)) return value.kind == ck_integer && (is_integral_type(given) || is_enum_type(given));
+  if (is_reference_type(type)) type = skip_typerefs(type->pointed_type);
+  else if (type->kind == tk_pointer && given->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
+  if (given->kind == tk_pointer) given = skip_typerefs(given->pointed_type);
+  return f_identical_types(type, given);
+}
+
+static bool same_kinds(const template_params& wanted, const template_params& given) {
+  for (size_t i = 0; i < wanted.size(); ++i) {
+    if (wanted[i].is_pack) return true;  // which takes what is left
+    if (i == given.size() || wanted[i].kind != given[i].kind || given[i].is_pack) return false;
+    const bool is_computed = wanted[i].type_tokens.first || given[i].type_tokens.first;
+    if (wanted[i].kind == sk_constant && !is_computed && !f_identical_types(wanted[i].type, given[i].type)) return false;
+    if (wanted[i].kind == sk_class_template &&
+        !same_kinds(wanted[i].own->template_supplement->params, given[i].own->template_supplement->params))
+      return false;
+  }
+  return wanted.size() == given.size();
+}
+
+bool takes_template(const template_param& param, const il_template_arg& arg) {
+  const template_symbol_supplement &wanted = *param.own->template_supplement,
+                                   &given = *arg.assoc_template->symbol->template_supplement;
+  const bool is_unknown = given.is_stand_in && given.stand_in_position == kUnknownPosition;
+  return is_unknown || same_kinds(wanted.params, given.params);
+}
+
 uint32_t hash_template_args(const il_template_arg* args) {
   uint32_t hash = 0;
   for (; args; args = args->next) {

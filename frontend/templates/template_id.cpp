@@ -1,5 +1,6 @@
 #include "frontend/templates/template_id.h"
 
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -18,6 +19,7 @@
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/definition_check.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
@@ -66,7 +68,9 @@ il_constant* scan_constant_argument(il_type* type) {
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
   const bool is_place = is_pointer_type(value.type) || is_reference_type(value.type);
-  if (value.kind == ck_address && (!is_place || value.address_offset)) {
+  if (type && is_reference_type(type) && value.kind == ck_address) value.type = type;
+  const bool is_bound = is_reference_type(value.type);
+  if (value.kind == ck_address && ((!is_place && !is_bound) || value.address_offset)) {
     error_on_operand(
         is_pointer_type(value.type) ? msg_nonintegral_template_arg_operation : msg_nonarithmetic_template_arg_operation,
         op);
@@ -91,7 +95,7 @@ il_constant* scan_constant_argument(il_type* type) {
 
 // The type of N in template <class T, T N>: read again, with what T is here.
 il_type* type_of_parameter(template_symbol_supplement& of, const template_param& param, template_args args) {
-  if (!param.type_tokens.first || in_pattern()) return param.type_tokens.first ? nullptr : param.type;
+  if (!param.type_tokens.first || in_pattern() || of.is_stand_in) return param.type_tokens.first ? nullptr : param.type;
   instantiation_scope scope;
   push_scopes_of_template(of.symbol);
   push_template_arguments(of.params, args);
@@ -135,7 +139,9 @@ class argument_scanner {
 
   il_template_arg* scan_argument() {
     const template_param* param = next_param();
-    const symbol_kind kind = param ? param->kind : token_starts_declaration(false) ? sk_type : guessed_kind();
+    const symbol_kind kind = param                                                       ? param->kind
+                             : token_starts_declaration(false) || function_type_follows() ? sk_type
+                                                                                           : guessed_kind();
     if (kind == sk_type) {
       il_template_arg* arg = alloc_template_arg(tak_type);
       const source_position at = lex.curr_token_position;
@@ -143,7 +149,7 @@ class argument_scanner {
       if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
       return arg;
     }
-    return kind == sk_constant ? scan_constant(param) : scan_template();
+    return kind == sk_constant ? scan_constant(param) : scan_template(param);
   }
 
   // Of old, other units had to be able to name the instance.
@@ -154,6 +160,25 @@ class argument_scanner {
                          : skip_typerefs(type)->prints_as_unnamed ? msg_template_arg_references_unnamed_type
                                                                     : msg_template_arg_without_linkage;
     if (m) diag_at(diag.strict_mode_severity, m, at);
+  }
+
+  // "int()" could be a value, too.
+  static bool function_type_follows() {
+    if (next_token() != tok_lparen || !(begins_type(lex.curr_token) || curr_token_type_symbol())) return false;
+    token_cache tokens{};
+    cache_template_argument(tokens);
+    token_cache copy = copy_of_token_cache(tokens);
+    terminate_token_cache(copy);
+    bool is_type;
+    {
+      trial_reading trial;
+      token_replay replay(copy);
+      type_name();
+      is_type = !trial.has_failed() && lex.curr_token == tok_end_of_source;
+    }
+    discard_token_cache(copy);
+    rescan_cached_tokens(tokens);
+    return is_type;
   }
 
   static symbol_kind guessed_kind() {
@@ -180,7 +205,7 @@ class argument_scanner {
     return arg;
   }
 
-  static il_template_arg* scan_template() {
+  static il_template_arg* scan_template(const template_param* param) {
     il_template_arg* arg = alloc_template_arg(tak_template);
     stop_token_set end{};
     end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
@@ -196,12 +221,13 @@ class argument_scanner {
     join_name();
     const symbol* s =
         lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
-    if (!s || s->kind != sk_class_template) {
-      error_here(msg_exp_template_arg);
+    const bool is_template = s && s->kind == sk_class_template;
+    if (is_template) arg->assoc_template = s->template_supplement->entity;
+    if (!is_template || (param && !takes_template(*param, *arg))) {
+      if (is_template) error_here(msg_not_compatible_with_previous_decl, s);
+      else error_here(msg_exp_template_arg);
       arg->kind = tak_type;
       arg->type = error_type();
-    } else {
-      arg->assoc_template = s->template_supplement->entity;
     }
     if (lex.curr_token != tok_comma && lex.curr_token != tok_gt) get_token();
     return arg;
@@ -346,7 +372,8 @@ static symbol* make_function_template_id(symbol* named, template_args args) {
 }
 
 static bool is_unknown(const il_template_arg& arg) {
-  return arg.kind == tak_type ? depends_on_error(arg.type) : arg.kind == tak_nontype && arg.constant->kind == ck_error;
+  if (arg.kind == tak_template) return !in_pattern() && arg.assoc_template->symbol->template_supplement->is_stand_in;
+  return arg.kind == tak_type ? depends_on_error(arg.type) : arg.constant->kind == ck_error;
 }
 
 static bool has_unknown(const il_template_arg* args) {
@@ -358,7 +385,10 @@ symbol* scan_template_id(symbol* named, const source_position& at) {
   if (named->kind != sk_class_template) {
     template_symbol_supplement* only = named->kind == sk_function_template ? named->template_supplement : nullptr;
     template_args args = argument_scanner(only).scan();
-    return has_unknown(args) ? nullptr : make_function_template_id(named, args);
+    if (has_unknown(args)) return nullptr;
+    symbol* set = make_function_template_id(named, args);
+    symbol* function = next_token() == tok_lparen || in_pattern() ? nullptr : function_of_template_id(set);
+    return function ? function : set;
   }
   template_symbol_supplement& of = *named->template_supplement;
   template_args args = argument_scanner(&of).scan();

@@ -134,6 +134,10 @@ template_instance* instance_named(const symbol* s);  // the instance that the na
 const template_instance* instance_around(const il_type* class_type);
 const il_type* class_around(const il_type* class_type);  // null: it is no member of a class
 
+// Does the parameter take the argument, as it is written?
+bool takes_constant(const template_param& param, const il_constant& value);
+bool takes_template(const template_param& param, const il_template_arg& arg);
+
 uint32_t hash_template_args(const il_template_arg* args);
 bool equal_template_args(const il_template_arg* a, const il_template_arg* b);
 bool depends_on_parameters(const il_template_arg* args); // some of them
