@@ -14,6 +14,7 @@
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/user_conversion.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
@@ -369,6 +370,7 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
   for (symbol* member = is_set ? target->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
     if (function->is_invisible && !arguments.finds_every_friend) continue;
+    if (function->first_seq > arguments.last_seq && !function->is_class_member) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
@@ -384,12 +386,15 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
   }
 }
 
+// What a template calls is found where it is defined. Only the namespaces of its arguments are asked again.
+static bool sees_earlier_functions_alone() { return opt.dep_name && scopes.instantiation_context >= 0; }
+
 // "using" may have brought functions of the other sets to this one.
 static void add_associated_candidates(const symbol* set, const call_arguments& arguments,
                                       std::vector<candidate_function>& candidates) {
   const size_t own_count = candidates.size();
   for (symbol* other : *arguments.associated)
-    if (other != set) add_candidate_functions(other, arguments, candidates);
+    if (other != set || sees_earlier_functions_alone()) add_candidate_functions(other, arguments, candidates);
   const auto own_end = candidates.begin() + own_count;
   const auto is_known = [&](const candidate_function& added) {
     return std::any_of(candidates.begin(), own_end, [&](const auto& own) { return own.function == added.function; });
@@ -432,6 +437,7 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   if (arguments.object_type) own.is_kept_by_object = &is_kept_by_object;
   if (const auto* others = arguments.associated)
     own.finds_every_friend = std::find(others->begin(), others->end(), underlying_symbol(set)) != others->end();
+  if (sees_earlier_functions_alone()) own.last_seq = position.seq;
   if (set) add_candidate_functions(set, own, candidates);
   if (is_object) add_conversions_to_functions(arguments, candidates);
   if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);

@@ -48,6 +48,7 @@ struct call_arguments {
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
   bool finds_every_friend = true;      // also those that only their class declares
   bool* is_kept_by_object = nullptr;   // set when a function fits, but for what the object's type says: const
+  uint32_t last_seq = ~0u;             // functions declared behind it aren't seen: by a template, without its arguments
 };
 
 type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them

@@ -69,7 +69,7 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
 
 // Nor functions that are declared behind the template. But what it declares itself may be one of them.
 bool comes_too_late(const symbol* s, const lookup_state& state) {
-  if (scopes.instantiation_context < 0 || !s || s->is_class_member || (state.options & lo_invisible)) return false;
+  if (scopes.instantiation_context < 0 || !opt.dep_name || !s || s->is_class_member || (state.options & lo_invisible)) return false;
   const bool is_function =
       s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
   return is_function && s->first_seq > lex.curr_token_position.seq;
