@@ -33,6 +33,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
@@ -528,12 +529,13 @@ class declarator_scanner {
     decl_parse_state parameter{};
     source_position start = parameter.start = lex.curr_token_position;
     parameter.is_kernel = false;
+    const bool is_parameter = lex.curr_token == tok_identifier && template_parameter_named(lex.curr_token_locator.header);
     decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes,
                     parameter);
     if (number == 1 && lex.curr_token == tok_rparen && !parameter.has_specifier_error) {
       if (parameter.is_void_alone) return false;
       if (is_void_type(parameter.specifier_type) && !type_qualifiers(parameter.specifier_type, false) &&
-          parameter.written_storage_class == sc_unspecified) {
+          parameter.written_storage_class == sc_unspecified && !is_parameter) {
         if (!opt.c99_mode) diag_at(strict_or(sev_warning), msg_nonstd_void_param_list, start);
         return false;
       }

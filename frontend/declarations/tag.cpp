@@ -34,6 +34,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
@@ -201,17 +202,6 @@ void scan_attributes_of_definition(il_type* type) {
   decl_parse_state state{};
   scan_head_attributes(state);
   apply_tag_attributes(type, state.tag_head_attributes, true);
-}
-
-// `struct T *p`, and T is a parameter of the template around it.
-static const symbol* template_parameter_named(const symbol_header* header) {
-  const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;
-  if (!s || s->kind != sk_type) return nullptr;
-  for (int32_t depth = scopes.scope_depth; depth > 0; --depth) {
-    const scope_stack_entry& scope = scopes.stack[depth];
-    if (scope.number == s->scope_number) return scope.kind == sck_template_instantiation ? s : nullptr;
-  }
-  return nullptr;
 }
 
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag) {

@@ -117,7 +117,15 @@ symbol* declared_instance(const function_declaration& f) {
   if (f.name.is_error) return nullptr;
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;
   if (!has_function_template(named)) return nullptr;
-  symbol* s = function_instance_in_set(named, f.state.declared_type);
+  std::vector<const symbol*> equal;
+  symbol* s = function_instance_in_set(named, f.state.declared_type, &equal);
+  if (!equal.empty()) {
+    equal.insert(equal.begin(), s->function_instance->of->symbol);
+    diag_first_line(sev_error, msg_ambiguous_function_call, f.name.position, underlying_symbol(named));
+    for (const symbol* one : equal) diag_supplement(msg_entity_item, one);
+    end_diagnostic();
+    return nullptr;
+  }
   if (!s) error_at(msg_no_match_for_type_of_overloaded_function, f.name.position, underlying_symbol(named));
   return s;
 }

@@ -760,7 +760,7 @@ int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   return int(of_b.is_variadic) - int(of_a.is_variadic);
 }
 
-symbol* function_instance_in_set(symbol* named, il_type* type) {
+symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const symbol*>* equal) {
   named = underlying_symbol(named);
   type = skip_typerefs(type);
   symbol *best = nullptr, *result = nullptr;
@@ -771,7 +771,11 @@ symbol* function_instance_in_set(symbol* named, il_type* type) {
     type->routine_supplement->this_class =
         function->template_supplement->pattern->routine_supplement->this_class;
     symbol* instance = function_instance_of_type(function, type);
-    if (!instance || (best && compare_function_templates(function, best, SIZE_MAX) <= 0)) continue;
+    if (!instance) continue;
+    const int order = best ? compare_function_templates(function, best, SIZE_MAX) : 1;
+    if (!order && equal) equal->push_back(function);
+    if (order <= 0) continue;
+    if (equal) equal->clear();
     best = function;
     result = instance;
   }

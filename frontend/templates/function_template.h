@@ -23,7 +23,8 @@ symbol* conversion_instance(symbol* function_template, il_type* type);   // oper
 symbol* function_of_template_id(symbol* set);
 
 // The function that a declaration of this type means: of several templates the more specialised one's. Null: none.
-symbol* function_instance_in_set(symbol* named, il_type* type);
+// `equal` gets the templates that fit as well.
+symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const symbol*>* equal = nullptr);
 
 // 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has, with the
 // object if only one of them is a member.

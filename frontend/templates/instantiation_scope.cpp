@@ -144,6 +144,16 @@ void push_template_arguments(const template_text& text, const symbol* s, templat
   push_template_arguments(text.params, args);
 }
 
+const symbol* template_parameter_named(const symbol_header* header) {
+  const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;
+  if (!s || s->kind != sk_type) return nullptr;
+  for (int32_t depth = scopes.scope_depth; depth > 0; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    if (scope.number == s->scope_number) return scope.kind == sck_template_instantiation ? s : nullptr;
+  }
+  return nullptr;
+}
+
 bool names_parameters(const token_cache& tokens) {
   for (const cached_token* t = tokens.first; t; t = t->next) {
     const symbol* s = t->variant == ctv_identifier ? visible_symbol(t->locator.header) : nullptr;

@@ -45,6 +45,7 @@ void push_template_arguments(const template_params& params, template_args args);
 void push_outer_arguments(const std::vector<template_params>& headers, const il_type* class_type);
 // Those of a template itself, and of the classes around it when the text stands outside.
 void push_template_arguments(const template_text& text, const symbol* template_symbol, template_args args);
+const symbol* template_parameter_named(const symbol_header* header);    // the type that is bound to it; null: no parameter
 bool names_parameters(const token_cache& tokens);        // of the templates whose arguments are bound
 void push_own_parameters(const template_params& params); // each means itself: for a pattern
 
