@@ -76,6 +76,7 @@ message_id kind_word(const symbol* s) {
 
 // What a declaration of the entity would say around its name; null when that isn't a type.
 const il_type* declared_type(const symbol* s) {
+  if (s->kind == sk_function_template) return pattern_of_function_template(s);
   il_entry_kind kind;
   if (!symbol_il_entity(s, kind)) return nullptr;
   switch (s->kind) {
@@ -99,7 +100,7 @@ struct entity_form {
 void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
   s = underlying_symbol(s);
   const il_type* type = form.is_full ? declared_type(s) : nullptr;
-  if (message_id kind = kind_word(s); kind && !form.omits_kind && !type)
+  if (message_id kind = kind_word(s); kind && !form.omits_kind && (!type || s->kind == sk_function_template))
     pieces.push_back({message_text(kind) + std::string(" "), false});
 
   text_output_control out = insert_text_form();

@@ -18,4 +18,6 @@ std::vector<message_piece> expand_message(const char* format, std::initializer_l
 
 std::string type_to_diagnostic_string(const il_type* type); // as %t shows it, without the quotes
 
+il_type* pattern_of_function_template(const symbol* s);    // its type, in which parameters are themselves (templates/)
+
 } // namespace fe

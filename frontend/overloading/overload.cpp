@@ -209,7 +209,8 @@ candidate_function* select_best_candidate_functions(std::vector<candidate_functi
 void list_candidate_functions(const std::vector<candidate_function>& candidates) {
   for (const candidate_function& candidate : candidates) {
     if (!candidate.best_somewhere) continue;
-    if (candidate.function) diag_supplement(msg_entity_with_type_item, candidate.function);
+    if (candidate.made_from) diag_supplement(msg_entity_with_type_item, candidate.made_from);
+    else if (candidate.function) diag_supplement(msg_entity_with_type_item, candidate.function);
     else if (candidate.conversion) diag_supplement(msg_surrogate_function_item, candidate.conversion);
     else diag_supplement(msg_builtin_operator_item, candidate.signature);
   }

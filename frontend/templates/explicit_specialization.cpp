@@ -122,7 +122,7 @@ symbol* declared_instance(const function_declaration& f) {
   if (!equal.empty()) {
     equal.insert(equal.begin(), s->function_instance->of->symbol);
     diag_first_line(sev_error, msg_ambiguous_function_call, f.name.position, underlying_symbol(named));
-    for (const symbol* one : equal) diag_supplement(msg_entity_item, one);
+    for (const symbol* one : equal) diag_supplement(msg_entity_with_type_item, one);
     end_diagnostic();
     return nullptr;
   }

@@ -16,6 +16,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -286,6 +287,8 @@ class function_template_declarer {
 void function_template_declaration(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params) {
   function_template_declarer(std::move(params), tokens, outer_params).declare();
 }
+
+il_type* pattern_of_function_template(const symbol* s) { return s->template_supplement->pattern; }
 
 // --- Instances ---
 
