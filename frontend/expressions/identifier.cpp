@@ -23,6 +23,7 @@
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -126,7 +127,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       give_enumeration_type(op);
       reference_symbol_in_expr(s, at);
       return;
-    case sk_variable: case sk_static_data_member:
+    case sk_static_data_member: complete_static_array(s); [[fallthrough]];
+    case sk_variable:
       if (opt.auto_type && contains_auto(s->variable->type))
         return reject(op, msg_auto_variable_in_own_initializer, at);
       if (is_out_of_reach(s->variable)) return reject(op, msg_enclosing_function_local_referenced, at);

@@ -16,6 +16,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -277,6 +278,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
       return;
     case sk_static_data_member:
+      complete_static_array(member);
       if (is_property(member)) return make_property_operand(op, member, through_pointer);
       return select_static_variable(op, member, name);
     case sk_constant:

@@ -136,6 +136,7 @@ class class_template_declarer {
 
   void find_specialization(const symbol& s) {
     template_instance* instance = instance_named(&s);
+    if (!instance && reads_for_errors_alone()) return;     // struct P<U, T>, and T is the outer template's
     if (!instance) return error_at(msg_name_is_no_class_template, name_.position);
     if (!skip_typerefs(s.type)->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
     template_symbol_supplement& primary = *instance->of;

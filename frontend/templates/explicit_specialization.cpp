@@ -15,6 +15,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/pending.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/types/type_test.h"
@@ -46,6 +47,12 @@ void check_specialization_namespace(const symbol* s, const source_position& at) 
     diag_at(diag.strict_mode_discretionary_severity, msg_specialization_outside_namespace, at, s);
 }
 
+// Of an instance, and nothing has needed its members.
+bool is_unread_member_class(const symbol* s) {
+  return s && is_tag_kind(s->kind) && s->kind != sk_enum && s->is_class_member && is_part_of_instance(s->parent_class) &&
+         (s->class_supplement->first_waiting_token || !s->is_defined);
+}
+
 // True: it's a class, and done.
 bool specialize_class(const token_cache& tokens) {
   token_replay replay(tokens);
@@ -56,6 +63,12 @@ bool specialize_class(const token_cache& tokens) {
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
   if (named && names_unknown_type(named)) return true;
+  if (!instance && is_unread_member_class(named)) {        // struct A<int>::I { ... }
+    named->class_supplement->first_waiting_token = named->class_supplement->last_waiting_token = nullptr;
+    const_cast<symbol*>(named)->is_defined = false;
+    token_replay again(tokens);
+    return declaration(true), true;
+  }
   if (!instance) return error_at(msg_not_specializable, at, named), true;
   if (!instance->is_specialized &&
       !check_first_use(instance->instance_symbol, instance->first_use, instance->is_begun, at))

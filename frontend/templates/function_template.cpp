@@ -69,6 +69,11 @@ bool same_parameters(const template_params& a, const template_params& b) {
   return true;
 }
 
+bool is_function_or_type(const symbol* s) {
+  return is_type_name_kind(s->kind) || s->kind == sk_routine || s->kind == sk_member_function ||
+         s->kind == sk_overloaded_function || s->kind == sk_function_template;
+}
+
 class function_template_declarer {
  public:
   function_template_declarer(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params)
@@ -106,6 +111,7 @@ class function_template_declarer {
       error_at(msg_function_template_named_main, f_.name.position);
     symbol* known = known_functions();
     if (known) known = underlying_symbol(known);
+    if (known && !is_function_or_type(known)) return error_at(msg_not_compatible_with_previous_decl, f_.name.position, known);
     symbol* s = known ? find_declared(known, type) : nullptr;
     const bool is_new = !s;
     if (is_new && f_.name.is_qualified) {

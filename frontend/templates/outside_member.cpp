@@ -368,6 +368,12 @@ bool read_outside_definition(const symbol* member) {
   return has_definition(member);
 }
 
+void complete_static_array(const symbol* member) {
+  const il_variable* variable = member->variable;
+  if (variable->is_template_instance && is_array_type(variable->type) && is_incomplete_type(variable->type))
+    read_outside_definition(member);
+}
+
 void read_outside_specializations(template_symbol_supplement& of) {
   if (!of.symbol->is_class_member) return;
   uint32_t count = 0;
