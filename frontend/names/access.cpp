@@ -1,5 +1,7 @@
 #include "frontend/names/access.h"
 
+#include <algorithm>
+
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
@@ -40,6 +42,16 @@ bool is_friend_template(const template_instance* instance, const il_type* of) {
   return instance && instance->of->befriending_classes.count(of);
 }
 
+// template <class T> friend int A<T>::f();
+bool is_friend_member(const symbol* function, const il_type* of) {
+  const template_instance* instance = instance_around(function->parent_class);
+  if (!instance) return false;
+  const auto& members = instance->of->friend_members;
+  return std::any_of(members.begin(), members.end(), [&](const template_symbol_supplement::friend_member& member) {
+    return member.of == of && member.name == function->header;
+  });
+}
+
 bool function_here_is_friend(const il_type* of) {
   for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
     if (scopes.stack[depth].kind != sck_function) continue;
@@ -47,6 +59,7 @@ bool function_here_is_friend(const il_type* of) {
     for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
       if (f->routine == routine) return true;
     if (is_friend_template(routine->symbol ? routine->symbol->function_instance : nullptr, of)) return true;
+    if (routine->symbol && routine->symbol->is_class_member && is_friend_member(routine->symbol, of)) return true;
   }
   return false;
 }

@@ -315,11 +315,16 @@ template <class A> void keep(A& a, outside_member& member) {
   keep(a, member.is_class);
   keep(a, member.is_specialization);
 }
+template <class A> void keep(A& a, template_symbol_supplement::friend_member& member) {
+  keep(a, member.name);
+  keep(a, member.of);
+}
 template <class A> void keep(A& a, template_text& text) {
   keep(a, text.outer_params);
   keep(a, text.params);
   keep(a, text.tokens);
   keep(a, text.in_class);
+  keep(a, text.pack_alignment);
 }
 
 // Sets of records that others list, too, in the order of these.
@@ -359,6 +364,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.checked_class);
   keep(a, t.outside_members);
   keep(a, t.outside_specializations);
+  keep(a, t.friend_members);
   keep(a, t.definition);
   keep(a, t.pattern);
   keep(a, t.special_kind);

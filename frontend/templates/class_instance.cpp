@@ -7,6 +7,7 @@
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
@@ -94,6 +95,7 @@ void read_class_instance(template_instance& instance) {
   ++source.depth;
   {
     instantiation_scope scope;
+    local_packing packing(source.pack_alignment);
     push_scopes_around(s->type);
     push_template_arguments(source, source.symbol, instance.source_args);
     token_replay tokens(source.tokens);

@@ -2,6 +2,7 @@
 
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
+#include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
@@ -64,6 +65,7 @@ class class_template_declarer {
     }
     of_->tokens = definition();
     of_->outer_params = outer_params_;
+    of_->pack_alignment = packing.alignment;
     if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
     check_definition_when_complete(*of_);
   }

@@ -15,6 +15,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
@@ -134,7 +135,7 @@ class function_template_declarer {
       if (!forget_definition(of, f_.name.position)) return;
       if (!of.tokens.first) of.tokens = tokens_;
       if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
-      of.definition = {outer_params_, std::move(params_), tokens_, in_class_};
+      of.definition = {outer_params_, std::move(params_), tokens_, in_class_, packing.alignment};
       check_definition_when_complete(of);
     } else if (!is_new) {
       discard_token_cache(tokens_);
@@ -388,6 +389,7 @@ symbol* function_instance(symbol* function_template, template_args args) {
 // `routine` null: one that nobody calls is made.
 static void read_definition(template_symbol_supplement& of, template_args args, il_routine* routine) {
   instantiation_scope scope;
+  local_packing packing(of.definition.pack_alignment);
   token_replay tokens(of.definition.tokens);
   function_declaration f;
   const int32_t depth = scopes.scope_depth;

@@ -303,7 +303,9 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   template_symbol_supplement* of = outermost_template(name, headers[0], tokens, place);
   if (!of) return false;
   if (tokens.first->kind == tok_friend) {
-    error_at(msg_not_supported, tokens.first->position, "a class template's member as a friend");
+    template_symbol_supplement& primary = of->primary ? *of->primary : *of;
+    primary.friend_members.push_back({name.member, scopes.stack[scopes.decl_scope_index].assoc_type});
+    discard_token_cache(tokens);
     return true;
   }
   if (!may_declare_here(of->symbol)) {

@@ -87,6 +87,7 @@ struct template_text {
   template_params params;
   token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: there is none
   il_type* in_class = nullptr;         // a function's: the class that it stands in
+  uint8_t pack_alignment = 0;          // #pragma pack of the place where it stands
 };
 
 constexpr uint32_t kUnknownPosition = ~0u;
@@ -115,6 +116,11 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
   il_type* checked_class = nullptr;    // its members, as far as the template alone tells (definition_check.h)
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
+  struct friend_member {
+    symbol_header* name;
+    il_type* of;
+  };
+  std::vector<friend_member> friend_members; // template <class T> friend int A<T>::f(); in the class `of`
   uint32_t outside_specializations = 0; // how many of those that stand outside the class around it were read
 
   // Of a function:
