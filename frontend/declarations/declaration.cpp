@@ -448,7 +448,11 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
   if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
   if (!named) return token != tok_lbracket && !begins_type(token);       // "int (*[3])(int)"
   if (token == tok_operator || token == tok_colon_colon) return false;
-  if (token != tok_identifier || lex.curr_token_locator.is_qualified) return true;
+  // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
+  const bool is_qualified = lex.curr_token_locator.is_qualified;
+  const scope_kind here = scopes.stack[scopes.decl_scope_index].kind;
+  const bool may_define_member = is_namespace_kind(here) || here == sck_class || here == sck_class_reactivation;
+  if (token != tok_identifier || (is_qualified && !may_define_member)) return true;
   for (token = next(); open; token = next()) {           // what follows a name in a declarator
     if (token == tok_rparen) {
       --open;
@@ -466,12 +470,13 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
     }
   }
   switch (token) {
+    case tok_comma:
+    case tok_rparen: return is_qualified;
     case tok_semicolon:
     case tok_assign:
-    case tok_comma:
+    case tok_lbrace:
     case tok_lparen:
-    case tok_lbracket:
-    case tok_rparen: return false;
+    case tok_lbracket: return false;
     default: return true;
   }
 }
