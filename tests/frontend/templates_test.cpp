@@ -409,7 +409,7 @@ TEST(Templates, Friends) {
       {"class A; template <class T> int f(T *, A &);\nclass A { int x; friend int f<>(int *, A &); };\n"
        "template <class T> int f(T *, A &a) { return a.x; }\nint g(A &a, long *l) { return f(l, a); }",
        "3:268"},
-      {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", "2:2364"},
+      {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", ""},
       {"struct G;\ntemplate <class T> friend struct G;", "2:242 2:259"},
   });
 }
