@@ -107,6 +107,7 @@ class Names:
         plain.update({self.strange[name].encode(): self.plain[name].encode() for name in self.strange})
         spelled = re.compile(b"|".join(sorted(plain, key=len, reverse=True)) or b"$^")
         word = functools.lru_cache(None)(lambda text: spelled.sub(lambda match: plain[match[0]], text))
+        code = re.sub(rb"OCL\d+T\d+_cl_[0-9a-f]{8}", b"unit", code)    # the library's own name for the source
         return re.sub(rb"\w+", lambda match: word(match[0]), code)
 
 
