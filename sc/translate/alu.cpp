@@ -381,6 +381,9 @@ void IRTranslator::ScalarMove(IRInst* inst) {
   }
 }
 
+// Behind the value, in front of what the register held before.
+static bool HasLiveLanes(const IRInst& inst) { return inst.srcCount > (inst.HasPrevValueOperand() ? 2 : 1); }
+
 void IRTranslator::Ballot(IRInst* inst) {
   SCInst* holds = New(op::V_CMP_U32, inst);
   holds->SetSrcImm(0, 0);
@@ -388,7 +391,7 @@ void IRTranslator::Ballot(IRInst* inst) {
   build::Add(holds, MaskTemp());
   build::Add(holds, CondNotEqual);
   Place(holds);
-  if (inst->srcCount > 1) holds = Emit(op::S_AND_B64, MaskTemp(), holds, LiveLanes(inst, 2));
+  if (HasLiveLanes(*inst)) holds = Emit(op::S_AND_B64, MaskTemp(), holds, LiveLanes(inst, 2));
   SCInst* lanes = Build(compiler, op::S_BALLOT, ScalarTemp(2), holds);
   lanes->flags |= SCFlagCrossLane;
   SetResults(inst, Place(lanes)->GetDst());
@@ -409,7 +412,7 @@ void IRTranslator::WaveOperation(IRInst* inst) {
     const uint32_t dwords = made->row().dstSize == 8 ? 2 : 1;
     if (dwords == 2) c &= ~1u;  // x and y are a value, z and w another one
     SetSources(made, 0, inst, 1, c, dwords);
-    if (inst->srcCount > 1) made->SetSrc(1, LiveLanes(inst, 2));
+    if (HasLiveLanes(*inst)) made->SetSrc(1, LiveLanes(inst, 2));
     if (SCInstVectorWaveReduction* reduction = made->As<SCInstVectorWaveReduction>()) {
       reduction->waveOperation = inst->opInfo->waveOperation();
     } else {
