@@ -272,8 +272,8 @@ TEST(Target, StagesOfMergedHardware) {
     uint32_t offset, offset185, inputs;                 // offset with switch 185 on
     int places[3];                                      // of system values 0, 3 and 18
   } cases[] = {
-      {SCStageVS, 0, 8, 8, 6, {-1, 2, -1}},  {SCStageVS, 2, 8, 8, 9, {-1, 5, -1}}, {SCStageVS, 7, 8, 8, 9, {-1, 5, -1}},
-      {SCStageVS, 4, 0, 0, 4, {-1, 0, -1}},  {SCStageHS, 1, 8, 24, 4, {0, -1, 0}}, {SCStageGS, 3, 8, 24, 5, {2, -1, -1}},
+      {SCStageVS, 0, 8, 8, 6, {2, 2, -1}},  {SCStageVS, 2, 8, 8, 9, {2, 5, -1}}, {SCStageVS, 7, 8, 8, 9, {2, 5, -1}},
+      {SCStageVS, 4, 0, 0, 4, {2, 0, -1}},  {SCStageHS, 1, 8, 24, 4, {0, -1, 0}}, {SCStageGS, 3, 8, 24, 5, {2, -1, -1}},
       {SCStageDS, 2, 8, 8, 9, {3, -1, 8}},   {SCStageDS, 4, 0, 0, 4, {3, -1, 3}},  {SCStagePS, 5, 0, 0, 4, {-1, -1, -1}},
   };
   for (const auto& c : cases) {

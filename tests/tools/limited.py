@@ -3,6 +3,7 @@ with the result HANGS, and its message says so.
 
 The clock would count what other processes do, too, and call a right program wrong on a busy machine. It is asked only
 behind that, for what waits for ever and so uses nothing."""
+import contextlib
 import os
 import resource
 import signal
@@ -19,7 +20,8 @@ def run(command, seconds=60, input=None, check=False, **options):
     options = {"stdout": subprocess.PIPE, "stderr": subprocess.PIPE, "text": True, "errors": "replace", **options}
     stdin = subprocess.DEVNULL if input is None else subprocess.PIPE
     with subprocess.Popen(command, stdin=stdin, start_new_session=True, **options) as process:
-        resource.prlimit(process.pid, resource.RLIMIT_CPU, (seconds if hard < 0 else min(seconds, hard), hard))
+        with contextlib.suppress(OSError):                   # it may have ended already
+            resource.prlimit(process.pid, resource.RLIMIT_CPU, (seconds if hard < 0 else min(seconds, hard), hard))
         try:
             stdout, stderr = process.communicate(input, timeout=CLOCK)
             result = process.returncode
