@@ -1,10 +1,11 @@
 #!/usr/bin/env python3
 """Random classes and all that C++ does with their objects: is it what clang++ and g++ do?
 
-    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus]...     what differs stays in $TMPDIR
+    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus|memory|memory-gpus]...  what differs stays in $TMPDIR
     random_objects.py SEED kernel                                       prints one
 
 kernel: C++ of 2003 on the host; modern: with C++11's &&; plain: without OpenCL; gpus: kernels on all GPU families.
+memory: how objects are made, copied and ended in memory full of other values; few ways to call or convert anything.
 
 Classes get what they need by chance: bases, constructors, assignments, conversions, operators. Each function leaves a
 number of its own in the object, so a result tells which one was called. Statements are written without asking whether
@@ -26,6 +27,10 @@ OFF = set(os.environ.get("OFF", "").split(","))
 
 # Vectors are classes to the two others. A number that fills one is worse than any other conversion.
 JUDGES = """
+#include <new>
+#include <string.h>
+#define FILLED(space, place, size) memset(place, 85, size)
+#define END(type, p) p->~type()
 #define global
 #define local
 #define VECTOR(t, a, b) t(a, b)
@@ -53,6 +58,23 @@ static int total(float2 v) { return (int)v.x * 3 + (int)v.y; }
 MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t); }\n"
 NUMBERS = ["int", "int", "float", "char", "unsigned"]
 VECTORS = ["int2", "float2"]
+NOT_IN_MEMORY = {"vector member", "any type", "any object", "conversion", "member operators", "functions"}
+# Arrays in any memory. The two others know only one.
+ARRAYS = """
+#ifdef FILLED
+void *operator new[](size_t, char *place, int) { return place; }
+void operator delete[](void *) throw() { }
+#else
+void *operator new[](size_t, void *place, int) { return place; }
+global void *operator new[](size_t, global char *place, int) { return place; }
+local void *operator new[](size_t, local char *place, int) { return place; }
+void operator delete[](void *) { }
+void operator delete[](global void *) { }
+void operator delete[](local void *) { }
+#define END(type, p) delete p
+#define FILLED(space, place, size) for (int j = 0; j < size; ++j) ((space char *)place)[j] = 85
+#endif
+"""
 ROOM = 256                             # bytes for each object in global and local memory
 
 
@@ -67,6 +89,7 @@ class Class:
         self.number, self.name = number, f"C{number}"
         self.bases, self.members = [], []
         self.moves = False             # an object that may lose its value is treated in another way
+        self.copies_itself = False     # by functions whose references don't reach all memory
 
     def parts(self):
         return [self] + [part for base in self.bases for part in base.parts()]
@@ -77,18 +100,23 @@ class Class:
 
 class Program:
     def __init__(self, seed, kind):
-        kind = "kernel" if kind == "gpus" else kind
+        kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
         self.random = random.Random(f"{seed}{kind}")
+        self.is_memory = kind == "memory"
+        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set())
         self.is_modern, self.is_plain = kind == "modern", kind == "plain"
         self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
         self.codes = self.results = self.names = 0
         self.classes, self.functions = [], []
-        self.add(START + (MODERN if self.is_modern else ""))
+        self.add(START + (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
         for number in range(self.random.randint(3, 6)):
             self.add_class(Class(number))
-        for _ in range(self.random.randint(2, 4)):
-            self.add_functions(self.name("f"))
-        self.add_operators()
+        if "functions" not in self.off:
+            for _ in range(self.random.randint(2, 4)):
+                self.add_functions(self.name("f"))
+            self.add_operators()
+        if self.is_memory:
+            self.add_uncalled_functions()
         calls = []
         for number in range(self.random.randint(3, 5)):
             self.add_test(number)
@@ -100,7 +128,7 @@ class Program:
         return self.random.choice(list(choices))
 
     def may(self, name, share=0.5):
-        return self.random.random() < share and name not in OFF
+        return self.random.random() < share and name not in self.off
 
     def name(self, start):
         self.names += 1
@@ -160,6 +188,8 @@ class Program:
         others = self.random.sample(self.classes, min(n, 2)) + c.bases
         types = ["int", "float", "int2", "float2"] + [f"const {o.name} &" for o in others] + [o.name for o in others]
         types += ["const T &"] * self.may("any type") + ["T &"] * self.may("any object")
+        if self.is_memory:
+            types = ["int"] * 3
 
         def head(text, kind):
             return f"  {'template <class T> ' if 'T ' in kind else ''}{text}"
@@ -175,8 +205,12 @@ class Program:
             if needed or self.may("constructor from int", 0.6):
                 kinds.append("int")
             c.has_default = self.may("default constructor", 0.8) or "int" not in kinds
+        if not kinds and c.has_default and self.is_memory and self.may("constructor from nothing", 0.3):
+            kinds = ["int"]
         if kinds:
-            if c.has_default:
+            if c.has_default and self.is_memory and self.may("parts from nothing", 0.6):
+                self.add(f"  {me}(){self.parts_from_nothing(c, fields)} {{ }}")
+            elif c.has_default:
                 self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
             for kind in with_number(kinds):
                 explicit = "explicit " if not set(kinds) & set(VECTORS) and self.may("explicit", 0.2) else ""
@@ -184,6 +218,7 @@ class Program:
         for kind, share in [(f"const {me} &", 0.4), (f"{me} &", 0.05), (f"{me} &&", 0.4 * self.is_modern)]:
             if self.may("own copy", share):
                 c.moves |= "&&" in kind
+                c.copies_itself = True
                 if not kinds and c.has_default:
                     self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
                     kinds = [kind]
@@ -198,12 +233,14 @@ class Program:
         for kind, share in [(f"const {me} &", 0.3), (f"{me} &", 0.1), (f"{me} &&", 0.3 * self.is_modern)]:
             if self.may("own assignment", share):
                 c.moves |= "&&" in kind
+                c.copies_itself = True
                 self.add(f"  {me} &operator=({kind} o) {{ set{n}(o.sum{n}() + {self.code()}); "
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}return *this; }}", True)
         # Classes have no moves by themselves, and those with a destructor get none from the others either.
         if self.may("destructor", 0.3) or any(o.moves for o, _ in parts):
             self.add(f"  ~{me}() {{ set{n}({self.code()}); }}")
         c.moves |= any(o.moves for o, _ in parts)
+        c.copies_itself |= any(o.copies_itself for o, _ in parts)
 
         # Conversions, operators and functions
         if self.may("conversion", 0.7):
@@ -215,6 +252,8 @@ class Program:
                 self.add(f"  operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
         own = [f"const {me} &", me] + [f"{me} &&"] * self.is_modern
         for operator in self.random.sample(["+", "-", "+=", "*=", "==", "<", "()", "[]", "&&", ",", "!", "++"], self.pick([1, 2, 3])):
+            if "member operators" in self.off:
+                break
             of_constants = self.pick([" const", " const", ""])
             for kind in with_number(self.random.sample(types + own * 2, self.pick([1, 1, 2]))):
                 parameter, value = (kind, self.taken(kind, "a")) if operator not in ("!", "++") else ("", "3")
@@ -243,7 +282,25 @@ class Program:
             return str(self.code())
         return (f"{name}.sum{kind[1:]}()" if kind[0] == "C" else f"total({name})" if kind in VECTORS else f"(int){name}") + f" + {self.code()}"
 
+    def parts_from_nothing(self, c, fields):
+        parts = [f"{base.name}({'' if base.has_default else '5'})" for base in c.bases]
+        parts += [f"{field.split('[')[0]}()" for _, field in fields]
+        parts += [f"{m}({'' if o.has_default else '6'})" for o, m in c.members]
+        return f" : {', '.join(parts)}" if parts else ""
+
     # --- Functions outside classes ---
+
+    def add_uncalled_functions(self):
+        """What they need of a member function may stay without a use."""
+        for memory in ("global ", "local ", ""):
+            for c in self.classes:
+                if self.may("uncalled function", 0.4):
+                    n = c.number
+                    bodies = ["return p->get();", f"END({c.name}, p); return 1;", f"p->set{n}(3); return p->sum{n}();"]
+                    if not (memory and c.copies_itself):
+                        bodies.append(f"{c.name} t(*p); *p = t; return t.sum{n}();")
+                    body = self.pick(bodies)
+                    self.add(f"inline int {self.name('uncalled')}({memory}{c.name} *p) {{ {body} }}", True)
 
     def parameter_types(self):
         types = ["int", "float", "int2", "float2", "char", "bool", "const T &", "T &", "const int &"] + ["T &&"] * self.is_modern
@@ -307,6 +364,8 @@ class Program:
         self.variables, self.others = [], []
         self.add(f"static void test{number}(global int *out, global char *g, local char *l, int n) {{")
         self.add(f"  int2 i2 = VECTOR(int2, n, 3); float2 f2 = VECTOR(float2, 2, n); int i = 0;")
+        if self.is_memory:
+            self.add(f"  int2 mine[{ROOM // 8}];")
         for i, c in enumerate(self.classes):
             v = f"v{c.number}"
             self.add(f"  {c.name} {v}{'' if c.has_default else '(n)'}; {v}.set{c.number}({10 * i + number});")
@@ -323,7 +382,46 @@ class Program:
             self.results += 1
         self.add("}")
 
+    def memory_statement(self):
+        c = self.pick(self.classes)
+        n, me, v = c.number, c.name, self.name("t")
+        place = f"v{n}" if c.copies_itself else self.place(c)
+        value = "" if c.has_default else self.pick(["n", "4"])
+        memory, raw = self.pick([("global ", f"g + {8 * ROOM}"), ("local ", f"l + {8 * ROOM}"), ("", "mine")])
+        fresh = f"FILLED({memory.strip()}, {raw}, {ROOM - 16}); "
+        way = self.pick(["loop", "loop", "new", "new", "array", "braces", "whole", "whole", "part", "part", "slice", "temporary"])
+        if way == "loop":                # the second time its memory is that of the first
+            form = self.pick([f"{me} {v} = {me}({value});", f"{me} {v}(({me}({value})));"])
+            return f"for (int j = 0; j < 2; ++j) {{ {form} RESULT += {v}.sum{n}(); {v}.set{n}(77); }}"
+        if way == "new":
+            end = self.pick(["", f" END({me}, {v}); RESULT += 3 * {v}->sum{n}();"]) if self.may("end", 0.5) else ""
+            return f"{fresh}{memory}{me} *{v} = new ({raw}) {me}({value}); RESULT = {v}->sum{n}();{end}"
+        if way == "array" and c.has_default:
+            count = self.random.randint(1, 3)
+            return (f"if ({count} * sizeof({me}) <= {ROOM - 32}) {{ {fresh}{memory}{me} *{v} = new ({raw}, 1) {me}[{count}](); "
+                    f"RESULT = {v}[0].sum{n}() + 5 * {v}[{count - 1}].sum{n}(); {self.pick(['', f'delete[] {v}; '])}}}")
+        if way == "braces" and c.has_default:
+            return f"for (int j = 0; j < 2; ++j) {{ {me} {v}[3] = {{}}; RESULT += {v}[0].sum{n}() + 3 * {v}[2].sum{n}(); {v}[2].set{n}(9); }}"
+        if way == "part" and c.reachable_bases():
+            b = self.pick(c.reachable_bases())
+            space = {"(*g": "global ", "(*l": "local "}.get(place[:3], "")
+            return f"static_cast<{space}{b.name} &>({place}) = {self.value_of(b)}; RESULT = {place}.sum{n}();"
+        if way == "slice" and c.reachable_bases():
+            b = self.pick(c.reachable_bases())
+            return f"{b.name} {v}({place}); RESULT = {v}.sum{b.number}();"
+        if way == "temporary":
+            return f"RESULT = {me}({value}).sum{n}() + {self.value_of(c)}.get();"
+        other = f"v{n}" if c.copies_itself else self.place(c)
+        return self.pick([f"{place} = {self.value_of(c)}; RESULT = {place}.sum{n}();", f"{place} = {other}; RESULT = {place}.sum{n}();",
+                          f"{me} {v} = {place}; RESULT = {v}.sum{n}(); {place} = {v}; RESULT += 3 * {place}.sum{n}();"])
+
+    def value_of(self, c):
+        ways = [f"make{c.number}({self.random.randint(1, 50)})", f"{c.name}({'' if c.has_default else 'n'})"]
+        return self.pick(ways + [f"const{c.number}({v})" for v, t in self.variables if t is c])
+
     def statement(self):
+        if self.is_memory:
+            return self.memory_statement()
         c = self.pick(self.classes)
         n, v = c.number, self.name("t")
         place = self.place(c)
@@ -418,9 +516,10 @@ def differences(run, seed, kind):
         return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
     messages = []
     options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
-    for level in ("",) if kind == "gpus" else ("-O0", "-O3"):
+    is_for_gpus = kind.endswith("gpus")
+    for level in ("",) if is_for_gpus else ("-O0", "-O3"):
         found, text = random_programs.here(run, path, options + level, program.results,
-                                           "gpus" if kind == "gpus" else "host", [f"i32[{ROOM * 4}]:0"])
+                                           "gpus" if is_for_gpus else "host", [f"i32[{ROOM * 4}]:0"])
         messages += random_programs.compare(path, [values for values, _ in judged], found, text, level)
     if not messages:
         path.unlink()
