@@ -124,7 +124,9 @@ class layout {
 
   uint64_t place_base(const il_base_class* base) {
     const il_class_type_supplement& type = *base->type->class_supplement;
-    return place_object(type.size_without_virtual_bases, capped(type.alignment_without_virtual_bases));
+    const uint32_t alignment = type.alignment_without_virtual_bases;
+    return place_object(type.size_without_virtual_bases,
+                        opt.packing_applies_to_base_classes ? capped(alignment) : alignment);
   }
 
   // Would an object of the empty class at this place have the address of another one of its type?

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/display.h"
@@ -112,12 +113,20 @@ void unbind_object_lifetime(il_object_lifetime* lifetime) {
   lifetime->assoc = nullptr;
 }
 
+// --long_lifetime_temps: those of its expressions end with the block.
+static bool keeps_temporaries(const il_object_lifetime* block) {
+  if (!opt.long_lifetime_temps || block->is_of_statement) return false;
+  const il_object_lifetime* child = block->child_lifetime;
+  while (child && !(child->kind == olk_expr_temporary && child->destructions)) child = child->next;
+  return child;
+}
+
 bool object_lifetime_can_be_discarded(const il_object_lifetime* lifetime) {
   if (lifetime->destructions) return false;
   switch (lifetime->kind) {
     case olk_function_static: case olk_try_block: return false;
     case olk_global_static: return !lifetime->child_lifetime && !lifetime->has_destructions;
-    case olk_block: return !is_of_function(lifetime) || !lifetime->child_lifetime;
+    case olk_block: return is_of_function(lifetime) ? !lifetime->child_lifetime : !keeps_temporaries(lifetime);
     default: return true;
   }
 }

@@ -195,6 +195,7 @@ struct il_object_lifetime {
   bool has_destructions : 1;
   bool is_jump_end : 1;              // a goto or label is in it: its record stays until the function ends
   bool is_dropped : 1;               // it destroys nothing: its parent stands for it
+  bool is_of_statement : 1;          // olk_block: of a statement that isn't a compound one
   void* assoc;
   il_dynamic_init* destructions;     // linked by next_destruction, last object first
   il_dynamic_init* pending_init;     // first destruction of the parent that is still to run behind this lifetime

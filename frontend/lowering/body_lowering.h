@@ -61,6 +61,7 @@ class body_lowering {
     int region = no_region;
     bool is_result = false;            // returned_
     il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
+    bool lasts = false;                // a temporary, until the block ends
   };
   static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first
@@ -156,10 +157,12 @@ class body_lowering {
 
   // --- Expressions (expressions.cpp) ---
 
-  il_expr_node* lower_full(il_expr_node* expr);            // one that is no part of another
+  il_expr_node* lower_full(il_expr_node* expr, bool lasts = false);        // one that is no part of another
+  il_expr_node* lower_lasting(il_expr_node* expr);         // --long_lifetime_temps: its temporaries end with the block
   il_expr_node* lower(il_expr_node* expr);                 // gives what takes its place, without `next`
   il_expr_node* lower_leaf(il_expr_node* node);
   il_expr_node* lower_operation(il_expr_node* node);       // whose operands are lowered
+  il_expr_node* lower_minimum(const il_expr_node* node, il_expr_node* left, il_expr_node* right);
   il_expr_node* lower_call(il_expr_node* node, il_expr_node* result);      // result: the address for an object, or null
   il_expr_node* virtual_function(il_routine* routine, il_expr_node*& object, il_expr_node*& before);
   il_expr_node* function_behind_member_pointer(il_expr_node* pointer, il_expr_node*& object, il_expr_node*& before);
@@ -190,6 +193,8 @@ class body_lowering {
   std::vector<lasting_temporary> lasting_;  // of the static object at hand: what its references are bound to
   std::vector<pending_operation> spine_;
   std::vector<il_variable*> flags_;    // to be cleared in front of the expression at hand
+  std::vector<il_variable*> lasting_flags_;                // at the function's start: jumps may lead past the expression
+  bool temporaries_last_ = false;
   int conditional_ = 0;                // inside what may not be evaluated
 };
 

@@ -1,3 +1,4 @@
+#include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/copy.h"
 #include "frontend/il/il_state.h"
@@ -183,8 +184,15 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
 
 // --- The walk. A sum of ten thousand terms is a tree that deep on its left side: that side is a loop ---
 
-il_expr_node* body_lowering::lower_full(il_expr_node* expr) {
+il_expr_node* body_lowering::lower_lasting(il_expr_node* expr) {
+  if (!opt.long_lifetime_temps || !expr || expr->kind != enk_object_lifetime) return lower_full(expr);
+  expr->lifetime_expr->is_value_discarded |= expr->is_value_discarded;
+  return lower_full(expr->lifetime_expr, true);
+}
+
+il_expr_node* body_lowering::lower_full(il_expr_node* expr, bool lasts) {
   if (!expr) return nullptr;
+  std::swap(temporaries_last_, lasts);
   std::vector<il_variable*> outer;
   outer.swap(flags_);
   const int conditional = conditional_;
@@ -196,6 +204,7 @@ il_expr_node* body_lowering::lower_full(il_expr_node* expr) {
   if (is_discarded) mark_expr_value_discarded(expr);
   conditional_ = conditional;
   flags_.swap(outer);
+  temporaries_last_ = lasts;
   return expr;
 }
 
@@ -245,6 +254,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     case eok_dot_static: case eok_points_to_static:
       detach();
       return walk_expr_for_side_effects(first) ? sequence(first, second) : second;
+    case eok_gnu_min: case eok_gnu_max: detach(); return lower_minimum(node, first, second);
     case eok_dot_vacuous_destructor_call: case eok_points_to_vacuous_destructor_call: return as_void(first);
     case eok_address_of:
       detach();
@@ -272,6 +282,18 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
   }
   if (is_assignment_like(node->op)) node->is_lvalue = false;
   return node;
+}
+
+// a <? b, or >?: both are computed once.
+il_expr_node* body_lowering::lower_minimum(const il_expr_node* node, il_expr_node* left, il_expr_node* right) {
+  il_expr_node* before = nullptr;
+  left = keep(left, before);
+  right = keep(right, before);
+  il_expr_node* is_left =
+      binary(node->op == eok_gnu_min ? eok_lt : eok_gt, integer_type(ik_int), again(left), again(right));
+  is_left->next = left;
+  left->next = right;
+  return sequence(before, make_operation(eok_question, node->type, is_left));
 }
 
 il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {

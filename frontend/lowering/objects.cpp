@@ -383,6 +383,8 @@ il_expr_node* body_lowering::destroy(const live_object& object) {
   il_expr_node* work = destroy(object.destructor, object.object, object.parts);
   if (object.tables) work = sequence(hand_tables(object.object, object.tables), work);
   if (!object.flag) return work;
+  if (object.lasts)
+    work = sequence(work, as_void(assignment(variable_object(object.flag), make_integer_operand(0, ik_int))));
   il_expr_node* condition = make_variable_operand(object.flag);
   condition->next = work;
   work->next = as_void(make_integer_operand(0, ik_int));
@@ -398,12 +400,15 @@ il_expr_node* body_lowering::end_object(size_t i, bool for_good) {
 void body_lowering::note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction) {
   if (!init->destructor || !init->destruction_lifetime) return;
   il_variable* flag = nullptr;
-  if (conditional_) {
+  if (conditional_ || temporaries_last_) {
     flag = make_temporary(integer_type(ik_int));
-    flags_.push_back(flag);
+    (temporaries_last_ ? lasting_flags_ : flags_).push_back(flag);
     construction = sequence(construction, assignment(variable_object(flag), make_integer_operand(1, ik_int)));
   }
-  live_.push_back({again(object), init->destructor, init->destruction_lifetime, flag, destruct_all});
+  const il_object_lifetime* lifetime = init->destruction_lifetime;
+  while (temporaries_last_ && lifetime->kind == olk_expr_temporary) lifetime = lifetime->parent_lifetime;
+  live_.push_back({again(object), init->destructor, lifetime, flag, destruct_all});
+  live_.back().lasts = temporaries_last_;
   construction = sequence(construction, enter_region(live_.back()));
 }
 

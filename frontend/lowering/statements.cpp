@@ -111,6 +111,11 @@ void body_lowering::run() {
     end_objects(0, body);
     add_exit(body);
   }
+  for (il_variable* flag : lasting_flags_) {
+    il_statement* s = make_expression_statement(assignment(variable_object(flag), make_integer_operand(0, ik_int)));
+    s->next = body.first;
+    body.first = s;
+  }
   finish_regions(body);
   function_->statement->body = body.first;
   if (function_->statement->block) function_->statement->block->object_lifetime = nullptr;
@@ -231,7 +236,7 @@ void body_lowering::lower_block(il_statement* s) {
 
 void body_lowering::lower_statement(il_statement* s, statements& out) {
   switch (s->kind) {
-    case stmk_expr: s->expr = lower_full(s->expr); break;
+    case stmk_expr: s->expr = lower_lasting(s->expr); break;
     case stmk_if: case stmk_switch: {
       const size_t first = live_.size();
       statements list{};
@@ -242,8 +247,11 @@ void body_lowering::lower_statement(il_statement* s, statements& out) {
         lower_branch(s->body);
       }
       list.append(s);
-      end_objects(first, list);
-      live_.resize(first);
+      for (size_t i = live_.size(); i-- > first;)
+        if (!live_[i].lasts) {
+          add_work(end_object(i, opt.long_lifetime_temps), list);
+          live_.erase(live_.begin() + ptrdiff_t(i));
+        }
       s = as_statement(list);
       break;
     }
@@ -276,7 +284,7 @@ void body_lowering::lower_statement(il_statement* s, statements& out) {
 
 // `if (A *a = f())`
 il_expr_node* body_lowering::lower_condition(il_expr_node* condition) {
-  if (!condition || condition->kind != enk_condition) return lower_full(condition);
+  if (!condition || condition->kind != enk_condition) return lower_lasting(condition);
   const il_condition_supplement& declaration = *condition->condition;
   il_dynamic_init* init = declaration.dynamic_init;
   il_variable* variable = init->variable;
@@ -390,18 +398,25 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
 void body_lowering::lower_init(il_statement* s, statements& out) {
   il_dynamic_init* init = s->dynamic_init;
   il_variable* variable = init->variable;
+  if (opt.long_lifetime_temps) {
+    temporaries_last_ = true;
+    init->object_lifetime = nullptr;
+    if (init->kind == dik_expression && init->expr->kind == enk_object_lifetime) init->expr = init->expr->lifetime_expr;
+  }
   const bool is_object = is_class_type(innermost_array_element_type(variable->type));
   const bool is_plain =
       variable != returned_ && !init->destructor && !init->object_lifetime &&
       (init->kind == dik_zero || init->kind == dik_constant || (init->kind == dik_expression && !is_object));
   if (is_plain) {                      // C's own
-    if (init->kind == dik_expression) init->expr = lower_full(init->expr);
+    if (init->kind == dik_expression) init->expr = lower_full(init->expr, temporaries_last_);
+    temporaries_last_ = false;
     return out.append(s);
   }
   variable->init_kind = initk_none;
   variable->dynamic_initializer = nullptr;
   const size_t before = live_.size();
   il_expr_node* work = initialize(init, object_of(variable));
+  temporaries_last_ = false;
   note_live(init, object_of(variable), work);
   if (live_.size() > before) live_.back().is_result = variable == returned_;
   add_work(work, out);

@@ -192,6 +192,7 @@ il_statement* open_statement_scope() {
     pending_pragma* pragmas = scopes.top().construct_pragmas;          // they wait for the statement inside
     scopes.top().construct_pragmas = nullptr;
     push_scope({sck_block});
+    if (is_cplusplus()) il.curr_object_lifetime->is_of_statement = true;
     scopes.top().construct_pragmas = pragmas;
   }
   return curr_construct().last_statement;
