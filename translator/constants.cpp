@@ -104,7 +104,7 @@ llvm::Constant* T2lTranslator::translateStringConstant(const il_constant* consta
 llvm::Constant* T2lTranslator::translateAddressConstant(const il_constant* constant) {
   llvm::Constant* base = nullptr;
   switch (constant->address_base_kind) {
-    case abk_routine: base = functionForRoutine(constant->address_routine); break;
+    case abk_routine: base = addressOfRoutine(constant->address_routine); break;
     case abk_variable: base = globalForVariable(constant->address_variable); break;
     case abk_constant: base = constantObject(constant->address_constant, constant->address_constant->type); break;
     case abk_label: {

@@ -112,7 +112,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
       return translator.constantOfType(node->constant, node->type);
     }
     case enk_variable: return builder.loadValue(variableObject(node->variable), node->type);
-    case enk_routine: return translator.functionForRoutine(node->routine);
+    case enk_routine: return translator.addressOfRoutine(node->routine);
     case enk_statement: return statementExpression(node);
     case enk_temp_init: case enk_reuse_value: {
       const T2lFunctionTranslator::Temporary value = temporary(node);
@@ -156,7 +156,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
 ExprValue T2lExprTranslator::lvalueOf(const il_expr_node* node) {
   switch (node->kind) {
     case enk_variable: return variableObject(node->variable);
-    case enk_routine: return {translator.functionForRoutine(node->routine), 1, false};
+    case enk_routine: return {translator.addressOfRoutine(node->routine), 1, false};
     case enk_constant:
       if (node->constant->kind == ck_string || isPassedIndirectly(node->type))
         return {translator.constantObject(node->constant, node->type), alignmentOf(node->type), false};

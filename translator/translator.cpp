@@ -79,7 +79,8 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
         sameName, llvm::PointerType::get(type, variableAddressSpace(variable->type)));
     return;
   }
-  const bool isConstant = opt.emit_spir && isDefined(variable) && type_qualifiers(variable->type, true) & tq_const;
+  const bool isConstant = isDefined(variable) &&
+                          (variable->is_table || (opt.emit_spir && type_qualifiers(variable->type, true) & tq_const));
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
         module, valueType, isConstant,
@@ -197,6 +198,12 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
   setFunctionAttributes(routine, function, isKernel);
   if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
   return function;
+}
+
+llvm::Constant* T2lTranslator::addressOfRoutine(il_routine* routine) {
+  const bool mayBeTested = routine->is_weak || routine->is_weakref;  // is there such a function? The linker knows
+  if (!opt.cpu_target && !opt.emit_spir && !mayBeTested) refuse(msg_function_pointer_on_gpu, sourceNameOf(*routine));
+  return functionForRoutine(routine);
 }
 
 llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {

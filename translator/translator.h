@@ -88,6 +88,7 @@ struct T2lTranslator {
   std::string nameOf(const fe::il_routine* routine);  // in the module
   void translateRoutine(fe::il_routine* routine);
   llvm::Constant* functionForRoutine(fe::il_routine* routine);   // declared when first used
+  llvm::Constant* addressOfRoutine(fe::il_routine* routine);     // as a value
   llvm::AttributeList attributeListForRoutineType(const fe::il_type* routineType, bool isKernel);
   llvm::Function* declareNamedFunction(llvm::FunctionType* type, llvm::StringRef name);
   void tagFunction(llvm::Function* function, llvm::StringRef metadataName, uint32_t value);

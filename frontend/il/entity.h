@@ -51,6 +51,7 @@ struct il_variable : source_corresp {
   bool is_handler_parameter : 1;
   bool is_this : 1;
   bool holds_address : 1;            // lowered: a parameter that was an object, and now is a pointer to it
+  bool is_table : 1;                 // lowered: nobody writes to it
   bool is_partially_initialized : 1;
   bool is_anon_parent_object : 1;    // the unnamed object that holds an anonymous union
   bool is_member_constant : 1;       // initialised by a constant

@@ -34,6 +34,7 @@ enum table_entry_part { entry_adjustment, entry_number, entry_function };
 il_type* table_entry_type();
 il_field* table_entry_field(table_entry_part part);
 il_variable* virtual_table(il_type* class_type, const il_base_class* base);    // null: the class's own
+void define_virtual_tables(const il_scope* scope);       // those that other units use, too
 bool needs_own_table(const il_base_class* base);
 bool is_behind_virtual_base(const il_base_class* base);                        // or one itself
 void lower_member_pointer(il_constant* constant);

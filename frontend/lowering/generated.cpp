@@ -26,7 +26,9 @@ il_variable* make_generated_variable(const std::string& name, il_type* type, sto
 il_variable* make_generated_table(const std::string& name, il_type* row, const std::vector<il_constant*>& rows) {
   const file_scope_region there;
   il_type* type = make_array_type(row, rows.size());
-  return make_generated_variable(name, type, sc_static, aggregate_value(type, rows));
+  il_variable* table = make_generated_variable(name, type, sc_static, aggregate_value(type, rows));
+  table->is_table = true;
+  return table;
 }
 
 // --- Values ---

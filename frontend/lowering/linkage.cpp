@@ -80,8 +80,11 @@ class linkage_marker {
  private:
   void classes(il_scope* scope, bool is_private) {
     for (il_type* type = scope->types; type; type = type->next)
-      if (il_scope* members = is_class_kind(type->kind) ? type->class_supplement->class_scope : nullptr)
-        this->scope(members, is_private || hidden_types_.has(type));
+      if (il_scope* members = is_class_kind(type->kind) ? type->class_supplement->class_scope : nullptr) {
+        const bool is_hidden = is_private || hidden_types_.has(type);
+        if (is_hidden) type->linkage = lk_internal;
+        this->scope(members, is_hidden);
+      }
   }
 
   types_of_one_unit hidden_types_;

@@ -23,6 +23,7 @@ void lower_cplusplus(il_scope* file_scope) {
     body_lowering(body).run();
     check_for_done_with_memory_region(il.curr_il_region);
   }
+  define_virtual_tables(file_scope);
   make_static_init_routine();
   set_curr_il_region(region);
   lower_types(file_scope);             // their codes say where they belong

@@ -4,6 +4,7 @@
 #include <string>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 #include "frontend/fe.h"
 
 namespace fe {
@@ -19,6 +20,7 @@ struct lowering_state {                // of a translation unit
   il_type* table_entry_type = nullptr;   // {d, i, f}, see lowering/virtual_functions.cpp
   std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> tables;
   std::map<std::pair<const il_type*, const il_base_class*>, il_variable*> table_lists;
+  std::map<std::vector<std::pair<int64_t, const void*>>, il_variable*> equal_tables;       // by their numbers and addresses
   std::map<std::pair<const il_routine*, const il_routine*>, il_routine*> result_adjusters;
   il_type *stack_entry_type = nullptr, *catch_entry_type = nullptr, *region_entry_type = nullptr,
           *array_entry_type = nullptr;   // see lowering/exceptions.cpp

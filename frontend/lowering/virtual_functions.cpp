@@ -16,8 +16,9 @@
 //
 //     list of D      {V's table in a D}  {list for L}          list for L     {V's table in the L of a D, with L's f}
 #include <algorithm>
-#include <cstring>
+#include <functional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "frontend/base/settings.h"
@@ -201,6 +202,29 @@ class table_builder {
   std::vector<il_constant*> entries_;
 };
 
+// --- Where a class's tables are defined ---
+//
+// With its first virtual function that is neither inline nor pure: who defines that function defines them for all
+// units. A class without one has its own in each unit, unless --force_vtbl or --suppress_vtbl say otherwise.
+
+enum table_place { defined_here, defined_for_all, defined_elsewhere };
+
+const il_routine* key_function(const il_type* class_type) {
+  const il_routine* r = class_type->class_supplement->class_scope->routines;
+  while (r && !(r->is_virtual && !r->is_pure_virtual && !r->is_inline && !r->is_compiler_generated)) r = r->next;
+  return r;
+}
+
+table_place place_of_tables_of(const il_type* class_type) {
+  if (class_type->linkage == lk_internal) return defined_here;
+  if (class_type->class_supplement->is_dllimport) return defined_elsewhere;
+  if (class_type->class_supplement->is_dllexport) return defined_for_all;
+  if (const il_routine* key = key_function(class_type)) return key->is_defined ? defined_for_all : defined_elsewhere;
+  return opt.vtbl_mode == settings::vtbl_forced       ? defined_for_all
+         : opt.vtbl_mode == settings::vtbl_suppressed ? defined_elsewhere
+                                                      : defined_here;
+}
+
 // --- Lists of tables for classes with virtual bases ---
 
 bool has_moving_table(const il_base_class* base) { return needs_own_table(base) && is_behind_virtual_base(base); }
@@ -216,6 +240,20 @@ bool gets_list_from_derived(const il_base_class* base) {
   return base->is_direct && !base->is_virtual && needs_list(base->type);
 }
 
+// In a chain of virtual bases most parts find the same.
+il_variable* make_equal_table(const std::string& name, il_type* row, const std::vector<il_constant*>& rows) {
+  std::vector<std::pair<int64_t, const void*>> content{{0, row}};
+  const std::function<void(const il_constant*)> add = [&](const il_constant* c) {
+    if (c->kind == ck_aggregate)
+      for (const il_constant* e = c->first_element; e; e = e->next) add(e);
+    else if (c->kind == ck_address) content.emplace_back(c->address_offset, c->address_target);
+    else content.emplace_back(c->integer_value, nullptr);
+  };
+  for (const il_constant* c : rows) add(c);
+  il_variable*& table = lowering.equal_tables[content];
+  return table ? table : table = make_generated_table(name, row, rows);
+}
+
 // First the tables, then the lists of the bases that need one. `part`: a base of the whole; null: itself.
 il_variable* table_list(il_type* whole, const il_base_class* part) {
   il_variable*& list = lowering.table_lists[{whole, part}];
@@ -227,9 +265,9 @@ il_variable* table_list(il_type* whole, const il_base_class* part) {
   const il_base_class* const all = class_type->class_supplement->base_classes;
   for (const il_base_class* b = all; b; b = b->next) {
     if (!has_moving_table(b)) continue;
-    il_variable* table = part ? make_generated_table(name + "_" + std::to_string(entries.size()),
-                                                     make_qualified_type(table_entry_type(), tq_const),
-                                                     table_builder(class_type, whole, part).build(b))
+    il_variable* table = part ? make_equal_table(name + "_" + std::to_string(entries.size()),
+                                                 make_qualified_type(table_entry_type(), tq_const),
+                                                 table_builder(class_type, whole, part).build(b))
                               : virtual_table(whole, b);
     entries.push_back(address_value(table, pointer));
   }
@@ -241,7 +279,7 @@ il_variable* table_list(il_type* whole, const il_base_class* part) {
         if (place->type == b->type && place->offset == part->offset + b->offset) break;
     entries.push_back(address_value(place ? table_list(whole, place) : nullptr, pointer));
   }
-  return list = make_generated_table(name, pointer, entries);
+  return list = make_equal_table(name, pointer, entries);
 }
 
 } // namespace
@@ -250,8 +288,37 @@ il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   il_variable*& table = lowering.tables[{class_type, base}];
   if (table) return table;
   const file_scope_region there;
-  const std::vector<il_constant*> entries = table_builder(class_type).build(base);
-  return table = make_generated_table(table_name(class_type, base), make_qualified_type(table_entry_type(), tq_const), entries);
+  const std::string name = table_name(class_type, base);
+  il_type* row = make_qualified_type(table_entry_type(), tq_const);
+  const table_place place = place_of_tables_of(class_type);
+  if (place == defined_elsewhere) {
+    const il_type* functions = base ? base->type : class_type;
+    const uint64_t count = functions->class_supplement->highest_virtual_function_number + 1u;
+    table = make_generated_variable(name, make_array_type(row, count), sc_extern);
+  } else {
+    table = make_generated_table(name, row, table_builder(class_type).build(base));
+  }
+  if (place == defined_here) return table;
+  if (place == defined_for_all) table->storage_class = sc_unspecified;
+  table->linkage = lk_c;
+  table->may_be_repeated = class_type->is_template_instance;
+  table->is_dllimport = class_type->class_supplement->is_dllimport;
+  table->is_dllexport = class_type->class_supplement->is_dllexport;
+  return table;
+}
+
+void define_virtual_tables(const il_scope* scope) {
+  for (const il_namespace* space = scope->namespaces; space; space = space->next)
+    if (!space->is_alias) define_virtual_tables(space->scope);
+  for (il_type* type = scope->types; type; type = type->next) {
+    if (!is_class_kind(type->kind) || !type->class_supplement->class_scope) continue;
+    define_virtual_tables(type->class_supplement->class_scope);
+    if (!type->has_virtual_functions || type->is_incomplete || type->is_nonreal) continue;
+    if (place_of_tables_of(type) != defined_for_all) continue;
+    virtual_table(type, nullptr);
+    for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+      if (needs_own_table(base)) virtual_table(type, base);
+  }
 }
 
 void body_lowering::return_base_of_result(il_routine* function, const il_base_class* base, il_type* result,
@@ -528,24 +595,53 @@ void body_lowering::set_table_pointers(statements& out) {
 void body_lowering::set_virtual_base_pointers(statements& out) {
   il_type* class_type = routine_supplement_of(routine_).this_class;
   if (!class_type->has_virtual_bases) return;
-  statements list{};
+  struct pointer { uint64_t at; const il_base_class* to; };
+  std::vector<pointer> pointers;
   const il_base_class* all = class_type->class_supplement->base_classes;
-  const auto set_in = [&](const il_type* part, uint64_t offset) {
-    for (const il_base_class* b = part->class_supplement->base_classes; b; b = b->next) {
-      if (!b->is_virtual || b->vbase_pointer_holder) continue;
-      for (const il_base_class* place = all; place; place = place->next) {
-        if (!place->is_virtual || place->type != b->type) continue;
-        il_type* type = make_pointer_type(b->type);
-        il_expr_node* pointer = make_indirection_operation(
-            at_offset(make_variable_operand(this_), int64_t(offset + b->vbase_pointer_offset), make_pointer_type(type)));
-        add_work(assignment(pointer, at_offset(make_variable_operand(this_), int64_t(place->offset), type)), list);
-        break;
-      }
-    }
+  std::unordered_map<const il_type*, const il_base_class*> places;
+  for (const il_base_class* b = all; b; b = b->next)
+    if (b->is_virtual) places.emplace(b->type, b);
+  const auto add_those_in = [&](const il_type* part, uint64_t offset) {
+    for (const il_base_class* b = part->class_supplement->base_classes; b; b = b->next)
+      if (b->is_virtual && !b->vbase_pointer_holder)
+        pointers.push_back({offset + b->vbase_pointer_offset, places[b->type]});
   };
-  set_in(class_type, 0);
-  for (const il_base_class* base = all; base; base = base->next) set_in(base->type, base->offset);
-  if (!list.first) return;
+  add_those_in(class_type, 0);
+  for (const il_base_class* base = all; base; base = base->next) add_those_in(base->type, base->offset);
+  if (pointers.empty()) return;
+
+  constexpr size_t kMostWritten = 16;                    // more of them come from a table: {at, to}
+  statements list{};
+  if (pointers.size() <= kMostWritten) {
+    for (const pointer& p : pointers) {
+      il_type* type = make_pointer_type(p.to->type);
+      il_expr_node* place = make_indirection_operation(
+          at_offset(make_variable_operand(this_), int64_t(p.at), make_pointer_type(type)));
+      add_work(assignment(place, at_offset(make_variable_operand(this_), int64_t(p.to->offset), type)), list);
+    }
+  } else {
+    il_type *number = integer_type(ik_long), *row = make_array_type(number, 2), *any = make_pointer_type(void_type());
+    set_type_size(row);
+    std::vector<il_constant*> rows;
+    for (const pointer& p : pointers)
+      rows.push_back(aggregate_value(
+          row, {integer_value(int64_t(p.at), ik_long), integer_value(int64_t(p.to->offset), ik_long)}));
+    il_variable* table = make_equal_table("__places__" + std::to_string(lowering.equal_tables.size()), row, rows);
+    il_variable* first = make_temporary(make_pointer_type(row));
+    const auto moved = [&](const il_expr_node* of, int column, il_type* type) {
+      il_expr_node* bytes = make_indirection_operation(
+          binary(eok_padd, make_pointer_type(number), first_element(again(of)), make_integer_operand(column, ik_int)));
+      bytes->is_lvalue = false;
+      return moved_by(make_variable_operand(this_), bytes, type);
+    };
+    add_work(assignment(variable_object(first), first_element(variable_object(table))), list);
+    add_work(for_each_element(first, make_integer_operand(int64_t(rows.size()), target.size_t_int_kind), false,
+                              [&](il_expr_node* at, il_expr_node*) {
+                                il_expr_node* place = moved(at, 0, make_pointer_type(any));
+                                return assignment(make_indirection_operation(place), moved(at, 1, any));
+                              }),
+             list);
+  }
   il_statement* s = alloc_statement(stmk_if);
   s->expr = make_variable_operand(parts_);
   s->body = as_statement(list);
