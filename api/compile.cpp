@@ -116,12 +116,14 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
 // ---- The phases of one compile
 
 // Bitcode of another system's kernels, for the GPU targets that can run them.
-llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::LLVMContext& context,
-                            VtcError* err) {
+llvm::Module* loadForeignIR(CompilerHandle* compiler, BinaryHandle* binary, std::string_view data,
+                            llvm::LLVMContext& context, VtcError* err) {
   const llvm::StringRef bytes(data.data(), data.size());
   *err = VTC_INVALID_BINARY;
   if (llvm::identify_magic(bytes) != llvm::file_magic::bitcode) return nullptr;
-  llvm::Module* module = readModule(data, context);
+  std::string problem;
+  llvm::Module* module = readModule(data, context, problem);
+  appendBuildLog(compiler, problem);
   if (!module) return nullptr;
 
   *err = VTC_INVALID_ARG;
@@ -164,7 +166,7 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
     error = run.phase(compiler.frontEndLoader, VTC_FRONTEND_FAILURE, [&](void* phase, VtcError* err) {
       const FrontEndLoader& loader = compiler.frontEndLoader;
       if (from == VTC_TYPE_RSLLVMIR_BINARY)
-        module = loadForeignIR(run.binary, input, *context, err);
+        module = loadForeignIR(run.compiler, run.binary, input, *context, err);
       else
         module =
             (runs(0) ? loader.compileSource : loader.loadIR)(phase, input.data(), input.size(), context, err);

@@ -30,6 +30,9 @@ bool done(llvm::Error error) {
   return !failed;
 }
 
+// What is wrong; "": nothing.
+std::string textOf(llvm::Error error) { return error ? llvm::toString(std::move(error)) : ""; }
+
 // Both readers look for circles in debug information before LLVM checks it, which would already run in them.
 
 // Attributes name the parameter that they belong to, and LLVM makes room for all parameters up to there: for a
@@ -62,31 +65,37 @@ bool hasSoundAttributes(llvm::BitstreamCursor& cursor, unsigned block) {
   }
 }
 
-llvm::Module* readBitcode(llvm::StringRef data, llvm::LLVMContext& context) {
+llvm::Module* readBitcode(llvm::StringRef data, llvm::LLVMContext& context, std::string& problem) {
   const auto* begin = data.bytes_begin();
   const auto* end = data.bytes_end();
+  problem = "the bitcode is damaged";
   if (llvm::isBitcodeWrapper(begin, end) && llvm::SkipBitcodeWrapperHeader(begin, end, true)) return nullptr;
   llvm::BitstreamCursor cursor(llvm::ArrayRef<uint8_t>(begin, end));
   constexpr unsigned kMagicBits = 32, kOutside = ~0u;
   if (!done(cursor.JumpToBit(kMagicBits)) || !hasSoundAttributes(cursor, kOutside)) return nullptr;
 
   auto loaded = llvm::getLazyBitcodeModule(llvm::MemoryBufferRef(data, "input.bc"), context);
-  std::unique_ptr<llvm::Module> module = valueOr(std::move(loaded), std::unique_ptr<llvm::Module>());
-  if (!module) return nullptr;
+  if (problem = textOf(loaded.takeError()); !problem.empty()) return nullptr;
+  std::unique_ptr<llvm::Module> module = std::move(*loaded);
   for (llvm::Function& function : *module)
-    if (!done(function.materialize())) return nullptr;
+    if (problem = textOf(function.materialize()); !problem.empty()) return nullptr;
   dropCircularDebugInfo(*module);
-  return done(module->materializeAll()) ? module.release() : nullptr;
+  problem = textOf(module->materializeAll());
+  return problem.empty() ? module.release() : nullptr;
 }
 
-llvm::Module* readAssembly(std::string_view data, llvm::LLVMContext& context) {
+llvm::Module* readAssembly(std::string_view data, llvm::LLVMContext& context, std::string& problem) {
   const std::string terminated(data);  // the lexer stops at a NUL
   auto module = std::make_unique<llvm::Module>("", context);
   llvm::SourceMgr source;
   source.AddNewSourceBuffer(llvm::MemoryBuffer::getMemBuffer(terminated), {});
   llvm::SMDiagnostic diagnostic;
   llvm::LLParser parser(terminated, source, diagnostic, module.get(), nullptr, context);
-  if (parser.Run(/*UpgradeDebugInfo=*/false)) return nullptr;
+  if (parser.Run(/*UpgradeDebugInfo=*/false)) {
+    problem = "line " + std::to_string(diagnostic.getLineNo()) + ": " + diagnostic.getMessage().str() + "\n  " +
+              diagnostic.getLineContents().ltrim().str();
+    return nullptr;
+  }
   dropCircularDebugInfo(*module);
   llvm::UpgradeDebugInfo(*module);
   return module.release();
@@ -94,10 +103,13 @@ llvm::Module* readAssembly(std::string_view data, llvm::LLVMContext& context) {
 
 }  // namespace
 
-llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context) {
+llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context, std::string& log) {
   const llvm::StringRef bytes(data.data(), data.size());
   const bool isBitcode = llvm::identify_magic(bytes) == llvm::file_magic::bitcode;
   llvm::Module* module = nullptr;
-  runOnForeignModule([&] { module = isBitcode ? readBitcode(bytes, context) : readAssembly(data, context); });
+  std::string problem;
+  runOnForeignModule(
+      [&] { module = isBitcode ? readBitcode(bytes, context, problem) : readAssembly(data, context, problem); });
+  if (!module) log += "Error in the LLVM IR: " + problem + "\n";
   return module;
 }

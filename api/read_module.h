@@ -1,6 +1,7 @@
 // LLVM IR from outside, as bitcode or assembly.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 namespace llvm {
@@ -8,5 +9,5 @@ class LLVMContext;
 class Module;
 }  // namespace llvm
 
-// The module belongs to the context. Null: this is no LLVM IR, or wrong.
-llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context);
+// The module belongs to the context. Null: this is no LLVM IR, or wrong; the log says why.
+llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context, std::string& log);

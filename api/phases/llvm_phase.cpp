@@ -71,7 +71,7 @@ void LlvmCompilerPhase::attachContext(llvm::LLVMContext* newContext) {
   if (context) setCompileOptions(*context, &compileOptions);
 }
 
-llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) { return readModule(text, *context); }
+llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) { return readModule(text, *context, log); }
 
 std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   std::vector<const char*> words = binary->buildOptions->llvmArgv;

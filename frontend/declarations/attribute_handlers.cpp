@@ -13,6 +13,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/opencl/kernel_info.h"
@@ -609,6 +610,11 @@ void check_alloc_size(attribute_use& use) {
 void set_alias(attribute_use& use) {
   if (use.kind == iek_routine && scopes.function_scope_index >= 0 && opt.gnu_version >= 40000)
     return warning_at(msg_local_function_attribute_ignored, use.attribute->position, use.attribute->name);
+  if (use.kind == iek_routine && use.routine->is_inline && use.routine->is_defined && is_gnu_mode()) {
+    warning_at(msg_ignoring_inline_definition_because_of_alias, use.attribute->position);
+    undefine_routine(use.routine);
+    set_routine_inline_flag(use.routine, false);
+  }
   const char* target = copy_string_to_il(true, use.text(0));
   attributes.aliases.push_back(
       {source_corresp_of_entry(use.entity, use.kind), use.kind, target, use.attribute->position});

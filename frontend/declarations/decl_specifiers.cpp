@@ -4,6 +4,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/ms_declarator.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/extension.h"
@@ -100,6 +101,10 @@ class specifier_scanner {
       case tok_const: return qualifier(tq_const);
       case tok_volatile: return qualifier(tq_volatile);
       case tok_unaligned: return qualifier(tq_unaligned);
+      case tok_near: case tok_far:
+        if (!(options_ & dso_qualifiers_only)) return false;             // they belong to the declarator
+        state_.qualifiers = add_memory_attribute(state_.qualifiers);
+        return consume();
       case tok_restrict: case tok_restrict_ext: return qualifier(tq_restrict);
       case tok_w64:
         w64_position_ = lex.curr_token_position;
@@ -817,7 +822,9 @@ symbol* curr_token_type_symbol() {
 
 bool curr_token_is_type_qualifier() {
   switch (lex.curr_token) {
-    case tok_const: case tok_volatile: case tok_restrict: case tok_restrict_ext: case tok_unaligned: return true;
+    case tok_const: case tok_volatile: case tok_restrict: case tok_restrict_ext: case tok_unaligned:
+    case tok_near: case tok_far:
+      return true;
     default: return curr_token_address_space() != as_none;
   }
 }

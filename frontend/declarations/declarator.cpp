@@ -54,6 +54,7 @@ struct derivation {
   source_position restrict_position;
   il_attribute* attributes;
   il_variable* counted_from;           // Microsoft's __based
+  type_qualifier_set pointee_memory;   // near or far
 };
 
 class declarator_scanner {
@@ -80,6 +81,8 @@ class declarator_scanner {
       type = wrap(derivations_.back(), type);
       derivations_.pop_back();
     }
+    if (memory_ && !(options_ & (dlo_name | dlo_parameter))) warning_at(msg_mem_attrib_ignored, start);
+    else type = in_memory(type, memory_);
     return type;
   }
 
@@ -98,6 +101,7 @@ class declarator_scanner {
       if (is_reference_operator()) scan_reference();
       else scan_pointer();
       pointers_.back().counted_from = convention.counted_from;
+      pointers_.back().pointee_memory = convention.memory;
       convention = scan_ms_modifiers();
     }
     if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
@@ -116,6 +120,7 @@ class declarator_scanner {
            (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
+        if (convention.memory) error_here(msg_mem_attrib_before_nested_declarator);
         convention = {};
         ++stop_count(tok_rparen);
         level(true);
@@ -130,6 +135,7 @@ class declarator_scanner {
     }
     in_parentheses_ = is_nested;
     if (convention.convention) convention_ = convention; // else that of a pointer in the parentheses
+    if (convention.memory) memory_ = convention.memory;
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
       const bool may_have_value = derivations_.empty() || is_behind_parameters();
@@ -649,8 +655,16 @@ class declarator_scanner {
     return type;
   }
 
+  il_type* in_memory(il_type* type, type_qualifier_set memory) {
+    if (!memory || is_error_type(type)) return type;
+    if (((own_qualifiers(type) | memory) & (tq_near | tq_far)) == memory) return make_qualified_type(type, memory);
+    error_here(msg_mem_attrib_incompatible);
+    return type;
+  }
+
   il_type* pointer_to(il_type* inner, const derivation& step) {
     if (is_error_type(inner)) return inner;
+    inner = in_memory(inner, step.pointee_memory);
     if (step.kind != dk_ptr_to_member && is_cplusplus() && is_qualified_function_type(inner))
       return fail(msg_ptr_or_ref_to_qualified_function_type);
     if (step.kind == dk_reference || step.kind == dk_rvalue_reference) return reference_to(inner, step.kind);
@@ -755,6 +769,7 @@ class declarator_scanner {
   locator* name_;
   declarator_params* params_;
   source_position name_position_{};
+  type_qualifier_set memory_ = 0;      // near or far, of what is declared
   il_attribute* unplaced_attributes_ = nullptr;  // behind a "(", of a type that is still to come
   bool in_parentheses_ = false;
   bool has_default_arg_ = false;       // the parameter before this one

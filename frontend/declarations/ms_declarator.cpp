@@ -8,6 +8,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -57,8 +58,17 @@ il_variable* scan_based() {
 
 } // namespace
 
+type_qualifier_set add_memory_attribute(type_qualifier_set given) {
+  const type_qualifier_set own = lex.curr_token == tok_near ? tq_near : tq_far;
+  if (given & own) warning_here(msg_dupl_mem_attrib);
+  else if (given & (tq_near | tq_far)) error_here(msg_mem_attrib_incompatible);
+  else given |= own;
+  return given;
+}
+
 bool ms_modifier_follows() {
   const token_kind token = lex.curr_token;
+  if (token == tok_near || token == tok_far) return true;  // keywords of --microsoft_16 alone
   return opt.microsoft_mode &&
          (convention_of(token) || is_size(token) || is_extension(token) || token == tok_based || token == tok_w64);
 }
@@ -71,13 +81,18 @@ convention_word scan_ms_modifiers() {
       word.counted_from = scan_based();
       continue;
     }
+    if (token == tok_near || token == tok_far) {
+      word.memory = add_memory_attribute(word.memory);
+      get_token();
+      continue;
+    }
     if (is_size(token)) error_here(msg_ptr32_or_ptr64_without_star);
     else if (is_extension(token)) error_here(msg_sptr_uptr_without_pointer);
     else if (token == tok_w64) error_here(msg_invalid_type_for_w64);
     else if (token == tok_clrcall) error_here(msg_clrcall_needs_cli_mode);
     else if (word.convention == convention_of(token)) warning_here(msg_dupl_calling_convention);
     else if (word.convention) error_here(msg_conflicting_calling_conventions);
-    else word = {convention_of(token), lex.curr_token_position, word.counted_from};
+    else word.convention = convention_of(token), word.at = lex.curr_token_position;
     get_token();
   }
   return word;

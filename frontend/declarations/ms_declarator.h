@@ -3,7 +3,8 @@
 //     int __stdcall f();              f
 //     int (__stdcall *p)();           the function that p points to
 //
-// The marks of pointers, __ptr32 and its like, change nothing: all pointers have the target's size.
+// The marks of pointers, __ptr32 and its like, change nothing: all pointers have the target's size. Only with
+// --microsoft_16 there are two, by the memory that they point to: "int far *p".
 #pragma once
 #include "frontend/il/type.h"
 
@@ -13,11 +14,13 @@ struct convention_word {
   calling_convention convention;       // cc_default: none was written
   source_position at;
   il_variable* counted_from;           // __based(p), in front of "*"; null: none
+  type_qualifier_set memory;           // near or far, of what the pointer behind it points to, or of what is declared
 };
 
 bool ms_modifier_follows();            // at the current token
 convention_word scan_ms_modifiers();   // in front of a pointer, a name or a parenthesis
 il_type* pointer_counted_from(il_variable* base, const il_type* pointer);  // what it holds is the way from there
+type_qualifier_set add_memory_attribute(type_qualifier_set given);          // that of the current token
 void scan_pointer_marks(bool is_ptr_to_member);          // behind "*"
 void apply_calling_convention(il_type* function, const convention_word& word);
 

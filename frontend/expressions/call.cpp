@@ -211,6 +211,11 @@ bool check_gnu_argument(const il_routine* routine, arg_operand* first, const sou
   return false;
 }
 
+bool may_write_3d_images() {
+  constexpr uint32_t kOpenCL20 = 4;
+  return opt.opencl_level >= kOpenCL20 || extension_is_enabled(ext_cl_khr_3d_image_writes);
+}
+
 // An image that is only read can't be written, and the other way round.
 void check_image_access(const il_routine* routine, const arg_operand* first) {
   if (!routine || !routine->symbol || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
@@ -222,6 +227,8 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
     error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
   if (writes && access == 1)
     error_in_expr_at(msg_opencl_builtin_image_expectwriteonlyimage, first->operand.start_position);
+  else if (writes && !may_write_3d_images() && !strcmp(opencl_image_row_of(first->operand.type)->name, "image3d_t"))
+    error_in_expr_at(msg_opencl_builtin_image_expectwriteonly2dimage, first->operand.start_position);
 }
 
 // Calls that declare the function as they name it aren't OpenCL: an error that is said once.

@@ -341,7 +341,9 @@ void forget_template_args(il_type* type) {
   if (is_class_kind(type->kind)) type->class_supplement->template_args = nullptr;
 }
 
-void remove_body(il_routine* routine) {
+} // namespace
+
+void undefine_routine(il_routine* routine) {
   if (routine->body_region <= 0) return;
   if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", routine, iek_routine))
     fprintf(diag.debug_output_file, "Removing function body for %s\n", routine->name);
@@ -349,8 +351,6 @@ void remove_body(il_routine* routine) {
   routine->body_region = 0;
   routine->is_defined = false;
 }
-
-} // namespace
 
 void mark_needed_entities(il_scope* file_scope) {
   if (trace.debug_tracing && debug_flag_is_set("needed_flags"))
@@ -374,7 +374,7 @@ void remove_unneeded_entities(il_scope* file_scope) {
   visit_scopes(file_scope, [](il_scope* scope) {
     for (il_routine* routine = scope->routines; routine; routine = routine->next) forget_unneeded_copies(routine);
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
-    keep_needed(scope->routines, "routine", iek_routine, remove_body);
+    keep_needed(scope->routines, "routine", iek_routine, undefine_routine);
     keep_needed(scope->types, "type", iek_type, forget_template_args);
     if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
       forget_unneeded_friends(*scope->assoc_type->class_supplement);

@@ -18,5 +18,6 @@ void remove_unneeded_entities(il_scope* file_scope);
 inline bool is_marked_as_needed(const void* entry) { return prefix_of(entry).needed_by == il.marking; }
 
 bool is_needed_by_others(const il_routine* routine);     // whatever the unit itself does with it
+void undefine_routine(il_routine* routine);                    // what stays is a declaration
 
 } // namespace fe

@@ -181,9 +181,19 @@ static void replace_nulls(char* start, const char* newline) {
 struct literal_finder {
   char quote = 0;                      // '*': in a comment
   bool is_escaped = false;
+  const bool is_include;
+
+  explicit literal_finder(const char* line) : is_include(begins_include(line)) {}
+  static bool begins_include(const char* line) {
+    const char* word = line + strspn(line, " \t");
+    if (*word != '#') return false;
+    word += 1 + strspn(word + 1, " \t");
+    return !strncmp(word, "include", 7) || !strncmp(word, "import", 6);
+  }
 
   void pass(const char* p) {
-    if (quote == '*') quote = p[0] == '/' && p[-1] == '*' ? 0 : quote;
+    if (is_include && (quote == '>' || (!quote && *p == '<'))) quote = *p == '>' ? 0 : '>';
+    else if (quote == '*') quote = p[0] == '/' && p[-1] == '*' ? 0 : quote;
     else if (is_escaped) is_escaped = false;
     else if (quote) is_escaped = *p == '\\', quote = *p == quote ? 0 : quote;
     else if (*p == '"' || *p == '\'') quote = *p;
@@ -196,7 +206,8 @@ struct literal_finder {
 static const char* text_for_null(literal_finder& finder, const source_position& at, bool& reported) {
   const bool is_kept = finder.in_literal() && !opt.microsoft_mode;
   if (finder.quote != '*' && !reported) {
-    warning_at(is_kept ? msg_null_char_in_string : msg_null_char_ignored, at);
+    const auto in_text = finder.is_include ? msg_null_char_in_header_name : msg_null_char_in_string;
+    warning_at(is_kept ? in_text : msg_null_char_ignored, at);
     reported = true;
   }
   if (!is_kept) return finder.in_literal() ? "" : " ";
@@ -207,7 +218,7 @@ static const char* text_for_null(literal_finder& finder, const source_position& 
 static const char* join_line(const char* start, const char* newline, const char* file_end) {
   bool trigraphs = input_stack.top().text->may_have_trigraphs;
   const bool nulls = input_stack.top().text->has_nulls && accepts_nulls();
-  literal_finder finder;
+  literal_finder finder(start);
   std::string& line = scan.joined_line;
   struct change { size_t at; uint32_t seq; uint16_t columns; };
   std::vector<change> changes;

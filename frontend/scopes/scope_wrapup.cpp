@@ -79,8 +79,19 @@ void check_member_functions(const il_type* class_type) {
   }
 }
 
+// C99: the definition has to stand in the same source.
+void check_inline_declaration(const symbol* s, const il_routine* routine, bool is_referenced) {
+  if (is_cplusplus() || !opt.c99_inlining || !routine->is_inline || routine->is_defined ||
+      routine->storage_class == sc_static || is_builtin_routine(routine))
+    return;
+  int severity = is_gnu_mode() ? sev_warning : sev_soft_error;
+  if (!is_referenced) severity = opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_remark;
+  diag_at(severity, msg_inline_definition_required, s->position, s);
+}
+
 void check_routine(symbol* s, il_routine* routine) {
   bool referenced = s->is_referenced || routine->is_referenced;
+  check_inline_declaration(s, routine, referenced);
   if (referenced && routine->storage_class != sc_static && lacks_inline_definition(routine))
     report_missing_inline_definition(s);
   if (routine->storage_class == sc_unspecified) {
@@ -122,7 +133,7 @@ void check_variable(symbol* s) {
 
 void check_label(symbol* s) {
   if (s->is_referenced && !s->is_defined) error_at(msg_referenced_but_not_defined, s->position, s);
-  if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
+  if (s->is_defined && !s->is_referenced && !s->label->is_unused) report_unused(msg_declared_but_not_referenced, s);
 }
 
 // void f(L), where L is a local type: no other unit can define it. C++ of 2003 warns at the declaration.

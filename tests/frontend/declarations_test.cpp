@@ -56,6 +56,19 @@ TEST(Declarations, AttributesOfFunctionTypes) {
   });
 }
 
+// Pointers have the size of what reaches the memory that they point to.
+TEST(Declarations, NearAndFar) {
+  const std::vector<const char*> c = {"--opencl=0", "--microsoft_16"};
+  check({
+      {"int near *p; int far *q; int far * near *r; int near *far s; int far x; int (far *t)[3]; int (far *u)(int);\n"
+       "void far f(int near *a, char far *b) { *a = *b; }\n"
+       "int v[sizeof p == 2 && sizeof q == 4 && sizeof r == 2 && sizeof *r == 4 && sizeof t == 4 && sizeof(int far *) == 4 ? 1 : -1];",
+       "", c},
+      {"int far far *a;\nint far near *b;\nint far (d);\nint e = sizeof(int far);\ntypedef int far F; F near *g;",
+       "1:750w 2:747 3:749 4:748w 5:747", c},
+  });
+}
+
 TEST(Declarations, StaticAssertions) {
   check({
       {"_Static_assert(sizeof(int) == 4, \"\"); struct s { int a;\n_Static_assert(sizeof(int) == 8, \"\"); int b; };\n"

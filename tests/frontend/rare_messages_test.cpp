@@ -169,4 +169,23 @@ TEST(RareMessages, WhatDestructorsNeed) {
   });
 }
 
+TEST(RareMessages, DeclarationsInC) {
+  const std::vector<const char*> c = {"--opencl=0"}, plain = {"--opencl=0", "--no_gcc"};
+  check({
+      {"int f(int x) { end: __attribute__((unused)); return x; }", "", c},
+      {"int f(int x) {\nend: return x; }", "2:180w", c},
+      {"inline int f(void);\nint g(void) { return f(); }", "1:1055", plain},
+      {"inline int f(void);\nint g(void) { return f(); }", "1:1055w", c},
+      {"inline int f(void);\nint g(void) { return f(); }\nint f(void) { return 1; }", "", c},
+      {"int other(void) { return 2; }\ninline int f(void) { return 1; }\n"
+       "extern int f(void) __attribute__((alias(\"other\")));", "3:1172w", c},
+      {"kernel void k(write_only image3d_t p, write_only image2d_t q) {\n"
+       "write_imagef(q, (int2)(1, 2), (float4)(0));\nwrite_imagef(p, (int4)(1, 2, 3, 4), (float4)(0)); }",
+       "3:2306", {"-D__IMAGE_SUPPORT__=1"}},
+      {"#pragma OPENCL EXTENSION cl_khr_3d_image_writes : enable\n"
+       "kernel void k(write_only image3d_t p) { write_imagef(p, (int4)(1, 2, 3, 4), (float4)(0)); }",
+       "", {"-D__IMAGE_SUPPORT__=1", "-Dcl_khr_3d_image_writes=1"}},
+  });
+}
+
 } // namespace

@@ -1,13 +1,15 @@
 // Every function for images, of every kind and with every type of texel: GPUs give what the host gives.
-// RUN: for k in floats:f32 ints:i32 uints:u32; do t=${k#*:}image; set -- -k ${k%:*} -g 3 -l 3 %s \
-// RUN:   "${t}1d[3]:$(seq -s, 1 12)" "${t}1da[3,2]:$(seq -s, 101 124)" "${t}2d[3,2]:$(seq -s, 201 224)" \
+// RUN: for k in floats:f32 ints:i32 uints:u32; do t=${k#*:}image; set -- -o -Dcl_khr_3d_image_writes=1 -k ${k%:*} \
+// RUN:   -g 3 -l 3 %s "${t}1d[3]:$(seq -s, 1 12)" "${t}1da[3,2]:$(seq -s, 101 124)" "${t}2d[3,2]:$(seq -s, 201 224)" \
 // RUN:   "${t}2da[3,2,3]:$(seq -s, 301 372)" "${t}3d[3,2,3]:$(seq -s, 401 472)" "${t}1db[3]:$(seq -s, 501 512)" \
 // RUN:   "${t}1d[3]:0" "${t}1da[3,2]:0" "${t}2d[3,2]:0" "${t}2da[3,2,3]:0" "${t}3d[3,2,3]:0" "${t}1db[3]:0" u32:20 \
 // RUN:   "${k#*:}[192]:0"; %run "$@" > %t && %run -t gpus "$@" | diff %t - && %run -t gpus -w "$@" | diff %t - || exit 1; \
 // RUN:   done
-// RUN: %run -t gpus -k sizes %s 'f32image1d[5]:0' 'i32image1da[4,6]:0' 'u32image2d[3,7]:0' 'f32image2da[4,8,9]:0' \
-// RUN:   'f32image3d[5,6,7]:0' 'u32image1db[22]:0' 'i32[32]:0' | FileCheck %s
+// RUN: %run -t gpus -o -Dcl_khr_3d_image_writes=1 -k sizes %s 'f32image1d[5]:0' 'i32image1da[4,6]:0' \
+// RUN:   'u32image2d[3,7]:0' 'f32image2da[4,8,9]:0' 'f32image3d[5,6,7]:0' 'u32image1db[22]:0' 'i32[32]:0' | \
+// RUN:   FileCheck %s
 // CHECK: i32[]:5,4318,4277,4,4313,4277,3,4316,4277,4,4318,4277,5,4318,4277,22,4316,4277,6,9,7,8,6,7,3,7,4,8,5,6,7,0
+#pragma OPENCL EXTENSION cl_khr_3d_image_writes : enable
 #define KERNEL(name, element, read, write) \
   kernel void name(read_only image1d_t a, read_only image1d_array_t b, read_only image2d_t c, \
                    read_only image2d_array_t d, read_only image3d_t e, \
