@@ -23,6 +23,10 @@ void Put(uint32_t& low, uint32_t floatClass, uint32_t bits, bool on) {
   low = on ? low | bits : low & ~bits;
 }
 
+void PutFrom(uint32_t from, uint32_t& low, uint32_t floatClass, uint32_t bit) {
+  Put(low, floatClass, bit, from & (floatClass == 2 ? bit << 2 : bit));
+}
+
 }  // namespace
 
 FloatModeNeeds::FloatModeNeeds(Compiler* compiler)
@@ -55,16 +59,23 @@ bool FloatModeNeeds::IsSensitive(const SCInstVectorAlu* inst) const {
 void FloatModeNeeds::Apply(const SCInstVectorAlu* inst, Mode& mode) const {
   const SCTargetInfo::FloatModeClasses classes = target_->GetFloatModeClasses(inst->opcode);
   const bool fraction = inst->opcode == op::V_FRACT_RAW_F32 || inst->opcode == op::V_FRACT_RAW_F64;
-  if (inst->row().usesRoundMode && inst->roundMode && classes.dst &&
+  if (inst->row().usesRoundMode && classes.dst &&
       !(fraction && inst->roundMode == 4 && target_->IsFennicGeneration())) {
-    const uint32_t shift = classes.dst == 2 ? 2 : 0;
-    mode.low = (mode.low & ~(kRounding << shift)) | uint32_t(inst->roundMode - 1) << shift;
+    const uint32_t shift = classes.dst == 2 ? 2 : 0, own = program.low >> shift & kRounding;
+    const uint32_t rounding = inst->roundMode ? inst->roundMode - 1 : own;
+    mode.low = (mode.low & ~(kRounding << shift)) | rounding << shift;
   }
 
   // What each denormal mode says of sources and of results: 0 nothing, 1 flush, 2 keep.
   constexpr uint8_t kSources[10] = {0, 1, 2, 1, 2, 0, 0, 0, 1, 2}, kResults[10] = {0, 1, 1, 2, 2, 0, 1, 2, 0, 0};
+  // … but for halves that are rounded up or down: the least float makes one of them, if it isn't flushed.
   const bool honours = target_->IsSpecialFlagOpcode(inst->opcode);
-  const uint32_t wanted = honours ? inst->denormMode : 5;
+  const bool mayRoundUp = inst->opcode == op::V_CVT_F16_F32 && (inst->roundMode == 2 || inst->roundMode == 3);
+  const uint32_t wanted = honours || mayRoundUp ? inst->denormMode : 5;
+  if (!wanted) {
+    PutFrom(program.low, mode.low, classes.src, kKeepInputs);
+    PutFrom(program.low, mode.low, classes.dst, kKeepResults);
+  }
   if (kSources[wanted]) Put(mode.low, classes.src, kKeepInputs, kSources[wanted] == 2);
   if (ScalesFloat(inst) && !inst->IsListedFloatOpcode()) Put(mode.low, classes.dst, kKeepResults, false);
   else if (kResults[wanted]) Put(mode.low, classes.dst, kKeepResults, kResults[wanted] == 2);

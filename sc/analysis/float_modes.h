@@ -13,7 +13,8 @@ class FloatModeNeeds {
 
   bool AreMetByProgram() const;  // by the mode that it starts with
   bool IsSensitive(const SCInstVectorAlu* inst) const;
-  void Apply(const SCInstVectorAlu* inst, Mode& mode) const;  // what it asks for; the rest of the mode stays
+  // What it asks for, or else has from the program. What doesn't concern it stays.
+  void Apply(const SCInstVectorAlu* inst, Mode& mode) const;
   static bool Equal(Mode a, Mode b);
 
   const Mode program;  // at the start

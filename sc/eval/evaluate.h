@@ -18,6 +18,10 @@ class SCTargetInfo;
 struct SCFloatModes {
   FloatRules f16, f32, f64;
   bool minMaxFlushes = false;      // minimum and maximum return flushed denormals
+  // Of what the chip hasn't itself, but other operations give:
+  bool widensHalves = false;       // functions of halves are those of floats, which hold the denormals
+  bool boundsBehind = false;       // finite reciprocals and roots come from a median, which takes a NaN for the lowest,
+                                   // and what is 0 for a zero is so without a sign
 
   // As the chip's mode register says: 2 bits a rounding mode, 0 nearest even, 1 up, 2 down, 3 toward zero; 2 bits for
   // denormals, 1 keeps inputs, 2 results.

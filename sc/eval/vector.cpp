@@ -22,6 +22,8 @@ void SCFloatModes::SetDenormals(uint32_t single, uint32_t others) {
 void SCFloatModes::AdaptTo(const SCTargetInfo* target) {
   minMaxFlushes = target->MinMaxHonoursDenormalMode();
   if (!target->HasF16DenormControl()) f16.denormIn = f16.denormOut = true;
+  widensHalves = target->Lacks16BitSupport();
+  boundsBehind = !target->HasHardwareOpcode(V_RSQ_CLAMP_F32, false);
 }
 
 namespace {

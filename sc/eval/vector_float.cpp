@@ -190,7 +190,8 @@ bool Approximate(Approximation what, uint64_t x, uint64_t zero, const FloatRules
     case Exp2: {
       if (F::Round(x, RoundToZero, r) != x) return false;
       int64_t n = F::ToInteger(x, -100000, 100000);
-      return is(n > F::kBias ? r.overflowToMax ? F::kMax : F::kInfinity : n < 1 - F::kBias ? 0 : F::Pack(false, 1, n, false, exact));
+      if (n > F::kBias) return is(r.overflowToMax ? F::kMax : F::kInfinity);
+      return is(F::Pack(false, 1, n, false, exact));
     }
     case Sine: case Cosine: {                            // of quarters of a turn
       uint64_t quarters = F::Scale(x, 2, r);
@@ -257,7 +258,21 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
   };
   auto approximate16 = [&](Approximation what, uint64_t zero) {
     uint64_t x;
-    return Approximate<Float16>(what, a & 0xFFFF, zero, flushing(nearest(h)), &x) && f16(x);
+    const FloatRules rules = o.modes.widensHalves ? nearest(h) : flushing(nearest(h));
+    return Approximate<Float16>(what, a & 0xFFFF, zero, rules, &x) && f16(x);
+  };
+  auto approximateFinite = [&](Approximation what) {
+    if (!o.modes.boundsBehind) return approximate32(what, Float32::kMax);
+    constexpr uint32_t kLowest = Float32::kSign | Float32::kMax;
+    s = flushing(nearest(s));
+    uint64_t x;
+    return Approximate<Float32>(what, a32, Float32::kInfinity, s, &x) &&
+           f32(Med3<Float32>(x, kLowest, Float32::kMax, s, flushes));
+  };
+  auto approximateLegacy = [&](Approximation what) {
+    if (!o.modes.boundsBehind) return approximate32(what, 0);
+    const bool isZero = Float32::IsZero(a32) || (!s.denormIn && Float32::IsDenormal(a32));
+    return isZero ? f32(0) : approximate32(what, Float32::kInfinity);
   };
   const uint64_t infinity16 = h.overflowToMax ? Float16::kMax : Float16::kInfinity;
 
@@ -407,15 +422,15 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     case V_NOP: return plain(0);
 
     // ---- Approximations
-    case V_RCP_CLAMP_F32: return approximate32(Reciprocal, Float32::kMax);
+    case V_RCP_CLAMP_F32: return approximateFinite(Reciprocal);
     case V_RCP_F32: case V_RCP_INT_F32: return approximate32(Reciprocal, Float32::kInfinity);
-    case V_RCP_LEGACY_F32: return approximate32(Reciprocal, 0);
+    case V_RCP_LEGACY_F32: return approximateLegacy(Reciprocal);
     case V_RCP_F16: return approximate16(Reciprocal, infinity16);
     case V_RCP_F64: return approximate64(Reciprocal, Float64::kInfinity, false);
     case V_RCP_CLAMP_F64: return approximate64(Reciprocal, Float64::kInfinity, true);
-    case V_RSQ_CLAMP_F32: return approximate32(ReciprocalRoot, Float32::kMax);
+    case V_RSQ_CLAMP_F32: return approximateFinite(ReciprocalRoot);
     case V_RSQ_F32: return approximate32(ReciprocalRoot, Float32::kInfinity);
-    case V_RSQ_LEGACY_F32: return approximate32(ReciprocalRoot, 0);
+    case V_RSQ_LEGACY_F32: return approximateLegacy(ReciprocalRoot);
     case V_RSQ_F16: return approximate16(ReciprocalRoot, infinity16);
     case V_RSQ_F64: return approximate64(ReciprocalRoot, Float64::kInfinity, false);
     case V_RSQ_CLAMP_F64: return approximate64(ReciprocalRoot, Float64::kInfinity, true);
@@ -439,15 +454,16 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     }
     case V_TRIG_PREOP_F64: return f64(TrigPreop(a, b, d));
 
-    // Roots that are exact to the last bit.
+    // Roots that are exact to the last bit, of denormals, too.
     case V_SQRT_PRECISE_F32: case V_SQRT_PRECISE_F64: {
       bool wide = o.opcode == V_SQRT_PRECISE_F64;
-      uint64_t x = wide ? Float64::Input(a, d) : Float32::Input(a32, s);
+      const uint64_t x = wide ? a : a32;
       bool negative = wide ? Float64::SignOf(x) : Float32::SignOf(x);
       bool itself = wide ? Float64::IsNaN(x) || Float64::IsZero(x) || x == Float64::kInfinity
                          : Float32::IsNaN(x) || Float32::IsZero(x) || x == Float32::kInfinity;
       uint64_t root = itself ? x : wide ? Float64::kInfinity | Float64::kQuiet : Float32::kInfinity | Float32::kQuiet;
-      if (!itself && !negative) root = wide ? Float64::Sqrt(x, nearest(d)) : Float32::Sqrt(x, nearest(s));
+      if (!itself && !negative)
+        root = wide ? Float64::Sqrt(x, keeping(nearest(d))) : Float32::Sqrt(x, keeping(nearest(s)));
       return wide ? f64(root) : f32(root);
     }
   }

@@ -35,7 +35,9 @@ void SCRegisterAllocator::Prepare() {
         if (!def || def->opcode != UNDEFINED || def->GetNextInst() == inst) continue;
         SCInst* own = def->CloneWithNewRegisters(compiler_->compileArena());
         inst->block->InsertBefore(inst, own);
-        inst->ReplaceSrcOperand(i, own->GetDst());
+        const SCOperand* old = inst->GetSrc(i);
+        for (uint32_t k = i; k < inst->GetSrcCount(); ++k)  // a pair of halves lies in one
+          if (inst->GetSrc(k) == old) inst->ReplaceSrcOperand(k, own->GetDst());
       }
       ShareRegister(inst);
       if (ReadsAllLanes(inst)) KeepForAllLanes(inst);

@@ -251,8 +251,9 @@ void SCLegalizer::VisitScalarMem(SCInstScalarMem* inst) {
   if (IsImm(inst, 0) && inst->src(0).size == 8) MaterializeImm64InSgprs(inst, 0);
   illegal_ |= !IsScalar(inst, 0);
   const bool isLoad = inst->IsLoad(), isImm = IsImm(inst, 1);
-  const bool takesAll = isLoad ? target->ScalarLoadHasFeature(1) : target->ScalarMemHasFeature(1);
-  if (isImm && !takesAll && !target->IsLegalScalarMemOffset(inst->GetSrc(1)->immLow)) {
+  const bool takesLiterals = isLoad ? target->ScalarLoadHasFeature(1) : target->ScalarMemHasFeature(1);
+  const int32_t offset = isImm ? inst->GetSrc(1)->immLow : 0;
+  if (isImm && !target->IsLegalScalarMemOffset(offset) && !(takesLiterals && offset >= 0)) {
     if (isLoad) CopySrcToSgpr(inst, 1);
     else CopySrcToM0(inst, 1);
   } else if (!isImm) {

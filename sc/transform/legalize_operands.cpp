@@ -292,7 +292,9 @@ void SCLegalizer::PoolBlockLiterals(SCBlock* block) {
       const SCOperand* source = inst->GetSrc(i);
       if (inst->src(i).size != 8) {
         if (inst->GetSrcSizeLimit(i) != 2 || inst->src(i).size == 2) continue;
+        // Of integers, the shorter constant is the signed one. What stands in for a missing product reads more bits.
         if (inst->row().srcType == SCTypeFloat) inst->SetSrcImm16(i, source->immLow);
+        else if (inst->opcode == V_MUL_U32_U16) inst->SetSrcImm(i, uint16_t(source->immLow));
         else inst->SetSrcImm(i, int16_t(source->immLow));
       } else if (!(isMove && inst->IsVector()) && inst->TestSrcOperand(i) &&
                  !SCTargetInfo::GetLiteral32Of64(type, source->immLow, source->immHigh)) {

@@ -4,8 +4,9 @@
 //
 //     mode at a block's start    the one that all ways in agree on, or none. Where lanes take both sides of an if, the
 //                                wave runs through one after the other
-//     instruction                bits that it doesn't care about stay as they are; when another one must change, a
-//                                write of the mode register goes in front of it
+//     instruction                has the program's mode where it asks for none. Bits that it doesn't care about stay
+//                                as they are; when another one must change, a write of the mode register goes in
+//                                front of it
 //
 // The program starts with the mode that the client sets for it (SCShaderInfo::floatMode). So does each function, and
 // its callers find that mode again; so do exports of pixels.

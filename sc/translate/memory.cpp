@@ -358,6 +358,15 @@ SCInst* IRTranslator::LdsLimit() {
   return known ? known : compiler->targetInfo->EmitLdsLimitInit();
 }
 
+namespace {
+
+// Whether the counter's place can stand in the instruction.
+bool IsKnownCounter(const IRInst* inst, uint32_t* number) {
+  return inst->GetSrcLiteral(1, 0, number) && 4 * uint64_t(*number) < 1 << 16;
+}
+
+}  // namespace
+
 // The part of the memory of all groups that is the program's: M0 has its first byte in the upper half, its size in the
 // lower one. Counters may have a part of their own.
 SCInst* IRTranslator::GdsRange(const IRInst* inst) {
@@ -365,7 +374,7 @@ SCInst* IRTranslator::GdsRange(const IRInst* inst) {
   SCInst* range = stage->gdsSize ? Emit(op::S_MOV_B32, ScalarTemp(), stage->gdsBase << 16 | stage->gdsSize)
                                  : interface->Load(GdsRangeKind(inst), 0, 1, block);
   uint32_t counter;
-  if (IsCounter(inst) && !inst->GetSrcLiteral(1, 0, &counter)) {
+  if (IsCounter(inst) && !IsKnownCounter(inst, &counter)) {
     // The counter's place is known at run time only: the part begins there.
     SCInst* bytes = Emit(op::S_LSHL_B32, ScalarTemp(), ScalarSource(inst, 1, 0), 2);
     SCInst* moved = Emit(op::S_SUB_U32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), bytes, 16), bytes);
@@ -446,7 +455,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
   if (IsCounter(inst) || IsLocalCounter(inst)) {
-    if (inst->GetSrcLiteral(1, 0, &counter)) access->offset0 = 4 * counter;
+    if (IsKnownCounter(inst, &counter)) access->offset0 = 4 * counter;
     else if (IsLocalCounter(inst)) return CountLocally(inst);
   } else {
     for (uint32_t i = 1; i <= count; ++i) {

@@ -406,26 +406,29 @@ TEST(Evaluate, ApproximatedHalves) {
       {V_SIN_F16, [](double x) { return sin(2 * M_PI * x); }, 2100},
       {V_COS_F16, [](double x) { return cos(2 * M_PI * x); }, 2100},
   };
-  for (const auto& c : cases) {
-    uint32_t known = 0;
-    for (uint32_t h = 0; h < 0x10000; ++h) {
-      const bool denormal = !(h & 0x7C00) && (h & 0x3FF), special = !(h & 0x7FFF) || (h & 0x7C00) == 0x7C00;
-      double x = HalfToDouble(denormal ? h & 0x8000 : h), expected = c.host(x);
-      if (c.opcode == V_RSQ_F16 && x == 0) expected = copysign(infinity, x);
-      if (fabs(expected) < 1 / 16384.0) expected = 0;            // denormals are flushed
-      if (fabs(expected) > 65504) expected = copysign(infinity, expected);
-      SCValue value;
-      const bool answers = EvaluateVector({c.opcode, {h}}, &value);
-      ASSERT_TRUE(answers || !special) << c.opcode << " " << h;
-      if (!answers) continue;
-      ++known;
-      const double result = HalfToDouble(value.bits);
-      if (expected != expected) ASSERT_TRUE(result != result) << c.opcode << " " << h;
-      else if (fabs(expected) == infinity) ASSERT_EQ(expected, result) << c.opcode << " " << h;
-      else ASSERT_NEAR(expected, result, 1e-9) << c.opcode << " " << h;
+  for (const auto& c : cases)
+    for (bool widens : {false, true}) {
+      uint32_t known = 0;
+      for (uint32_t h = 0; h < 0x10000; ++h) {
+        const bool denormal = !(h & 0x7C00) && (h & 0x3FF), special = !(h & 0x7FFF) || (h & 0x7C00) == 0x7C00;
+        double x = HalfToDouble(denormal && !widens ? h & 0x8000 : h), expected = c.host(x);
+        if (c.opcode == V_RSQ_F16 && x == 0) expected = copysign(infinity, x);
+        if (fabs(expected) < 1 / 16384.0 && !widens) expected = 0;            // denormals are flushed
+        if (fabs(expected) > 65504) expected = copysign(infinity, expected);
+        SCOperation operation = {c.opcode, {h}};
+        operation.modes.widensHalves = widens;
+        SCValue value;
+        const bool answers = EvaluateVector(operation, &value);
+        ASSERT_TRUE(answers || !special) << c.opcode << " " << h;
+        if (!answers) continue;
+        ++known;
+        const double result = HalfToDouble(value.bits);
+        if (expected != expected) ASSERT_TRUE(result != result) << c.opcode << " " << h;
+        else if (fabs(expected) == infinity) ASSERT_EQ(expected, result) << c.opcode << " " << h;
+        else ASSERT_NEAR(expected, result, widens ? 3e-8 : 1e-9) << c.opcode << " " << h;   // half the least half
+      }
+      EXPECT_LE(c.known, known) << c.opcode;
     }
-    EXPECT_LE(c.known, known) << c.opcode;
-  }
 }
 
 // Where minimum and maximum flush denormals, too, a signaling NaN is no number either.
@@ -563,6 +566,16 @@ TEST(Evaluate, Modes) {
     bounded.modes.f16.overflowToMax = true;
     EvaluateVector(bounded, &result);
     EXPECT_EQ(0x7BFFu, result.bits) << o.opcode;
+  }
+  // What has several instructions on chips: exact roots hold denormals, and a bound makes a NaN the lowest number.
+  SCOperation root = {V_SQRT_PRECISE_F32, {0x400}}, reciprocal = {V_RCP_CLAMP_F32, {0x7FC00000}};
+  root.modes.SetDenormals(0, 0);
+  EvaluateVector(root, &result);
+  EXPECT_EQ(0x1CB504F3u, result.bits);
+  for (bool behind : {false, true}) {
+    reciprocal.modes.boundsBehind = behind;
+    EvaluateVector(reciprocal, &result);
+    EXPECT_EQ(behind ? 0xFF7FFFFF : 0x7FC00000, result.bits);
   }
 }
 

@@ -400,6 +400,15 @@ void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCount
   }
 }
 
+void Executor::CheckStored(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes) {
+  for (uint32_t i = reg; i < reg + count; ++i) CheckRead(w, i, 1, lanes & w.known[i & 255]);
+}
+
+void Executor::NoteStored(const uint8_t* dword, bool isValue) {
+  if (!isValue) noValues_.insert(dword);
+  else if (!noValues_.empty()) noValues_.erase(dword);
+}
+
 // Other lanes may do what they like with their parts of a vector register.
 bool Executor::IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers,
                           int32_t exceptOn) const {
@@ -1170,6 +1179,7 @@ struct Executor::MemoryWork {
   uint64_t exec = 0;
   uint32_t vdst = 0, dwords = 0;                       // what it loads
   std::vector<uint32_t> results = {};
+  std::vector<uint64_t> missing = {};                  // lanes in which a dword has no value
   // Vector memory
   uint64_t addresses[kLanes] = {};
   bool inside[kLanes] = {};                            // else it loads zeros and stores nothing
@@ -1178,11 +1188,12 @@ struct Executor::MemoryWork {
   bool status = false;                                 // a dword behind the data: not 0 where there is no memory
   std::vector<std::pair<const uint8_t*, uint32_t>> stores = {};
 
-  void Load(uint32_t words) { dwords = words, results.resize(words * kLanes); }
+  void Load(uint32_t words) { dwords = words, results.resize(words * kLanes), missing.resize(words); }
   uint32_t& Word(uint32_t i, uint32_t lane) { return results[i * kLanes + lane]; }
 };
 
 void Executor::BeginLoad(Wave& w, uint32_t counter, uint32_t cycles, MemoryWork work) {
+  for (uint32_t i = 0; i < work.dwords; ++i) w.known[work.vdst + i] &= ~work.missing[i];
   Access access = {nullptr, {}, {}, false};
   access.stores = std::move(work.stores);
   for (uint32_t i = 0; i < work.dwords; ++i) access.writes.push_back(work.vdst + i);
@@ -1220,7 +1231,10 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   }
   if (row.sources[0]) CheckRead(w, addr, 1, pulls ? work.exec & w.known[addr] : work.exec);
   for (uint32_t i = 0; i < 2; ++i)
-    if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i], pulls ? work.exec & w.known[data[i]] : work.exec);
+    if (row.sources[1 + i] && !row.atomic && !row.result && !row.part)
+      CheckStored(w, data[i], row.sources[1 + i], work.exec);
+    else if (row.sources[1 + i])
+      CheckRead(w, data[i], row.sources[1 + i], pulls ? work.exec & w.known[data[i]] : work.exec);
   if (row.result) CheckWrite(w, work.vdst, row.result, 1);
   if (pulls) w.known[work.vdst] &= ~(unknown & work.exec);
   if (global) ReadM0(w);
@@ -1321,6 +1335,15 @@ void Executor::ShareLane(Wave& w, MemoryWork* work, uint32_t lane) {
   const uint32_t data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)},
                  base = w.vector[Field(inst, fld::DS_addr)][lane], address = base + Field(inst, fld::DS_offset);
   auto stored = [&](uint32_t i, uint32_t dword) { return w.vector[data[i] + dword][lane]; };
+  auto store = [&](uint32_t* to, uint32_t i, uint32_t dword) {
+    *to = stored(i, dword);
+    NoteStored(reinterpret_cast<uint8_t*>(to), w.known[data[i] + dword] >> lane & 1);
+  };
+  auto load = [&](uint32_t dword, const uint32_t* from) {
+    work->Word(dword, lane) = *from;
+    if (!noValues_.empty() && noValues_.count(reinterpret_cast<const uint8_t*>(from)))
+      work->missing[dword] |= uint64_t(1) << lane;
+  };
   if (row.twoOffsets) {
     const bool reads = !row.sources[1];
     const uint32_t dwords = reads ? row.result / 2 : row.sources[1], step = 4 * dwords * (row.far ? 64 : 1);
@@ -1329,8 +1352,8 @@ void Executor::ShareLane(Wave& w, MemoryWork* work, uint32_t lane) {
                                reads ? order_.Read : order_.Write);
       for (uint32_t d = 0; d < dwords; ++d) {
         uint32_t* element = reinterpret_cast<uint32_t*>(place) + d;
-        if (row.result) work->Word(i * dwords + d, lane) = *element;
-        if (!reads) *element = stored(i, d);
+        if (row.result) load(i * dwords + d, element);
+        if (!reads) store(element, i, d);
       }
     }
   } else if (row.atomic) {
@@ -1341,14 +1364,16 @@ void Executor::ShareLane(Wave& w, MemoryWork* work, uint32_t lane) {
     uint64_t old = ApplyAtomic(row, place, 4 * dwords, value(row.sources[2] != 0), value(0));
     for (uint32_t d = 0; d < row.result; ++d) work->Word(d, lane) = old >> 32 * d;
   } else if (row.result) {
-    uint32_t bytes = Bytes(row, row.result), loaded[4] = {};
-    memcpy(loaded, ShareAt(w, inst, address, bytes, order_.Read), bytes);
-    for (uint32_t d = 0; d < row.result; ++d)
-      work->Word(d, lane) = Loaded(row, w.vector[work->vdst + d][lane], loaded[d]);
+    const uint8_t* from = ShareAt(w, inst, address, Bytes(row, row.result), order_.Read);
+    for (uint32_t d = 0; d < row.result && !row.part; ++d) load(d, reinterpret_cast<const uint32_t*>(from) + d);
+    uint32_t part = 0;
+    memcpy(&part, from, row.part);
+    if (row.part) work->Word(0, lane) = Loaded(row, w.vector[work->vdst][lane], part);
   } else {
-    uint32_t bytes = Bytes(row, row.sources[1]), values[4];
-    for (uint32_t d = 0; d < row.sources[1]; ++d) values[d] = stored(0, d) >> (row.upperHalf ? 16 : 0);
-    memcpy(ShareAt(w, inst, address, bytes, order_.Write), values, bytes);
+    uint8_t* to = ShareAt(w, inst, address, Bytes(row, row.sources[1]), order_.Write);
+    for (uint32_t d = 0; d < row.sources[1] && !row.part; ++d) store(reinterpret_cast<uint32_t*>(to) + d, 0, d);
+    const uint32_t part = row.part ? stored(0, 0) >> (row.upperHalf ? 16 : 0) : 0;
+    memcpy(to, &part, row.part);
   }
 }
 
@@ -1409,7 +1434,8 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const bool glc = Field(inst, typed ? fld::MTBUF_glc : buffer ? fld::MUBUF_glc : fld::FLAT_glc);
   work.vdst = buffer ? data : Field(inst, fld::FLAT_vdst);
   const uint32_t stored = row.store || row.atomic ? row.sources[0] : 0;
-  if (stored) CheckRead(w, data, stored);
+  if (stored && row.store && !row.part && !row.formatted) CheckStored(w, data, stored, work.exec);
+  else if (stored) CheckRead(w, data, stored);
   const bool toLds = format == HwFormat::MUBUF && Field(inst, fld::MUBUF_lds);
   if (row.atomic ? glc : !row.store) {
     work.Load(row.result + work.status);
@@ -1649,8 +1675,11 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
       for (uint32_t i = 0; i < size; i += 4)
         values[i / 4] = w.vector[data + d + i / 4][lane] >> (row.upperHalf ? 16 : 0);
       if (at) memcpy(at, values, size);
+      for (uint32_t i = 0; at && i + 4 <= size; i += 4) NoteStored(at + i, w.known[data + d + i / 4] >> lane & 1);
     } else if (at) {
       memcpy(values, at, size);
+      for (uint32_t i = 0; !noValues_.empty() && i + 4 <= size; i += 4)
+        if (noValues_.count(at + i)) work->missing[d + i / 4] |= uint64_t(1) << lane;
     }
     for (uint32_t i = 0; work->dwords && i < (apart ? 1 : dwords); ++i) {
       const uint32_t old = w.vector[work->vdst + d + i][lane];

@@ -14,6 +14,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -169,6 +170,9 @@ class Executor {
   uint32_t ReadM0(Wave& w);
   uint64_t ReadVccForBranch(Wave& w);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
+  // Of what is stored. Lanes that have no value store none: only who computes with it goes wrong.
+  void CheckStored(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes);
+  void NoteStored(const uint8_t* dword, bool isValue);
   bool IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers,
                   int32_t exceptOn = -1) const;        // this counter
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);
@@ -221,6 +225,7 @@ class Executor {
   Client client_;
   sc::Compiler compiler_;
   const sc::SCTargetInfo* target_;
+  std::set<const uint8_t*> noValues_;                  // dwords of memory that hold none, though something was stored
   std::vector<bool> writtenLds_ = std::vector<bool>(65536);
   uint64_t nowhere_[2];
   OrderOfWaves order_;

@@ -13,13 +13,14 @@ using namespace sctest;
 namespace {
 
 constexpr uint32_t kFloats = 4, kIntegers = 2, kRegisters = kFloats + kIntegers, kWords = 4 * kRegisters,
-                   kFirstBuffer = 0x1000;
+                   kFirstBuffer = 0x1000, kThrownAway = 4;  // dwords behind the results
 constexpr uint32_t kHestel = 7;
 constexpr const char* kRows[] = {"load and store halves", "compute floats as halves", "pack pairs of halves"};
 constexpr uint16_t kSpecial[] = {0,      0x8000, 0x3C00, 0xBC00, 0x3800, 0x4000, 0x0001,
                                  0x83FF, 0x0400, 0x7BFF, 0x7C00, 0xFC00, 0x7E01};
 
-// Of floats and of integers, so that nobody sees the bits of a NaN.
+// Of floats and of integers, so that nobody sees the bits of a NaN. Registers that nobody has written are computed
+// with, too, and thrown away.
 class Program {
  public:
   explicit Program(uint32_t seed) : random_(seed) {
@@ -56,6 +57,8 @@ class Program {
     while (open--) text += "endif\n";
     if (loops) text += "endloop\n";
     for (uint32_t i = 0; i < kRegisters; ++i) Store(i);
+    text += "dcl_literal l20, " + std::to_string(kFirstBuffer + 4 * kWords) +
+            ", 0, 0, 0\nishl r24, r24.ywyw, l9.x\nior r24, r24, r23\nuav_raw_store_id(0) mem0, l20.x, r24\n";
     text += "endmain\nend\n";
   }
 
@@ -128,8 +131,24 @@ class Program {
                      {"f16fma", 3}, {"f16mad", 3}, {"f16max", 2}, {"f16min", 2}, {"f16flr", 1}, {"f16max3", 3}},
       kIntegerOps[] = {{"i16add", 2}, {"u16sub", 2}, {"u16mul", 2}, {"i16mad", 3}, {"u16mad", 3},
                        {"i16max", 2}, {"u16min", 2}, {"i16shl", 2}, {"u16shr", 2}, {"i16shr", 2}};
-    const uint32_t what = Pick(12);
+    const uint32_t what = Pick(16);
     const bool isFloat = what > 3;
+    if (what == 12) {  // the sign of a word isn't that of its lower half
+      text += "mov r22, " + Name(Pick(kFloats)) + (Pick(2) ? "_neg(xyzw)" : "_abs") + "\nf16add " +
+              Name(Pick(kFloats)) + Mask() + ", r22, " + Source(true) + "\n";
+      return;
+    }
+    if (what == 13) {  // a float, perhaps denormal, between operations on halves
+      static const char* const kWays[] = {"f2f16", "f2f16_near", "f2f16_plus_inf", "f2f16_neg_inf"};
+      text += "uav_raw_load_id(0) r20, " + Address(Pick(kRegisters)) + "\niand r20, r20, l9.z\n" + kWays[Pick(4)];
+      text += " " + Name(Pick(kFloats)) + Mask() + ", r20" + (Pick(2) ? "" : "_neg(xyzw)") + "\n";
+      return;
+    }
+    if (what == 14) {  // r23 and r24 begin without values
+      text += Pick(2) ? "f16fma" : "i16mad";
+      text += (Pick(2) ? " r23" : " r24") + Mask() + ", r24.xyxy, " + Source(true) + ", r23\n";
+      return;
+    }
     if (what == 11) {
       const std::string to = Name(Pick(kFloats));
       text += "f162f r20, " + Source(true) + "\nmul_ieee r20, r20, " + (Pick(2) ? "r20" : "r20.xxxx") + "\n" +
@@ -154,17 +173,20 @@ TEST(Halves, RandomPrograms) {
   const StepNames none(optional.begin(), optional.end());
   for (uint32_t seed : RandomCases(300)) {
     const Program program(seed);
+    const uint32_t family = seed % 4 ? kHestel : 1 + seed / 4 % kHestel;
     NamedSwitches switches;
     static const char* const kOptions[] = {"HESTEL_DISABLE_D16_HI", "GALVOR_FLUSH_F16_DENORMS"};
     if (seed % 6 < std::size(kOptions)) switches.TurnOn(kOptions[seed % 6]);
     std::string problem;
     const auto run = [&](const char* level, const Steps& steps) {
-      std::string words = "u32[" + std::to_string(kWords) + "]:";
-      for (uint32_t i = 0; i < kWords; ++i) words += (i ? "," : "") + std::to_string(program.memory[i]);
+      std::string words = "u32[" + std::to_string(kWords + kThrownAway) + "]:";
+      for (uint32_t word : program.memory) words += std::to_string(word) + ",";
+      words += "0";
       std::vector<Argument> arguments = {Argument(words.c_str())};
       std::vector<uint32_t> results;
       try {
-        GpuKernel kernel(kHestel, program.text, level, switches, steps.data());
+        GpuKernel kernel(family, program.text, level, switches, steps.data());
+        kernel.layout.readsUnwritten = true;
         kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
       } catch (const std::exception& what) {
         problem = what.what();
@@ -178,6 +200,7 @@ TEST(Halves, RandomPrograms) {
     const std::vector<uint32_t> expected = run("-O0", StepsWithout({}));
     ASSERT_EQ("", problem) << "seed " << seed << "\n" << program.text;
     for (const char* name : kRows) {
+      if (family != kHestel) break;
       StepNames others = none;
       others.erase(name);
       EXPECT_TRUE(run("-O2", StepsWithout(others)) == expected) << "seed " << seed << ", \"" << name << "\" alone\n"

@@ -100,6 +100,7 @@ void ExpectOnGpu(uint32_t seed, const Case& program, const std::string& options,
   sctest::ChooseRoute(route, seed);
   if (seed % 5 == 1) route.switches.Set(Switch::SolverAllocation);  // registers are given out in other ways
   if (seed % 5 == 3) route.switches.Set(Switch::ScanCompositions);
+  if (seed % 4 == 2) route.switches.Set(Switch::EmbedConstantArrays);
   auto problemWith = [&](const sctest::Steps& steps) {
     return ProblemOnGpu(1 + seed % 7, program, options, steps, route, spillDwords);
   };

@@ -265,6 +265,31 @@ end
 )"});
     all.back().global = all.back().local = {4, 1, 1};
     all.back().arguments = {"u32[4]:0", "u32image2d[2,1]:7,0", "u32image2d[3,1]:9,0", "u32image2d[2,1]:5,0"};
+    std::string invariants;  // more than five waves have registers for
+    for (uint32_t i = 10; i < 70; ++i) {
+      const std::string literal = "l" + std::to_string(i);
+      invariants += "dcl_literal " + literal + ", " + std::to_string(4567 * i) + ", 0, 0, 0\n";
+      invariants += "imul r4.x, vAbsTidFlat.x, " + literal + ".x\n";
+      invariants += "ixor r2.x, r2.x, r4.x\nimad r2.x, r2.x, l10.x, r2.y\n";
+    }
+    all.push_back({"invariants", R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 0, 0
+mov r2, l0.z
+whileloop
+uge r3.x, r2.y, vAbsTidFlat.x
+break_logicalnz r3.x
+)" + invariants + R"(iadd r2.y, r2.y, l0.y
+endloop
+imad r0.x, vAbsTidFlat.x, l0.x, cb1[0].x
+uav_raw_store_id(0) mem0.x, r0.x, r2.x
+endmain
+end
+)"});
+    all.back().global = all.back().local = {4, 1, 1};
+    all.back().arguments = {"u32[4]:0"};
     // What the executor doesn't run is compiled alone.
     std::string much;
     for (uint32_t i = 0; i < 80; ++i) much += "imad r3, r3, r3.yzwx, r0.x\n";

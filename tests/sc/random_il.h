@@ -36,6 +36,8 @@ struct Machine {
   uint32_t lds[kWords] = {}, memory[kWords + 4 * kMostRegisters] = {};
   uint32_t known;                                                  // r23: lanes that are off have it, too
   uint32_t shared = 0;                                             // wv0
+  uint32_t given;                                                  // r29.x, of lanes for which r29.y isn't 0
+  bool has = false;
 };
 // Lanes that have parted run in any order until they meet again. Whoever reaches for what another lane has, or counts,
 // mustn't do it in between if the other lanes use that, too: then no result is the right one.
@@ -90,8 +92,8 @@ struct Ways {                                                      // the lanes 
 };
 
 struct Statement {
-  enum Kind { Assign, Float, Wide, Half, Sums, Unwritten, If, Loop, Switch, Jump, Call,
-              ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report,
+  enum Kind { Assign, Float, Wide, Half, Sums, Unwritten, Give, Take, If, Loop, Switch, Jump, Call,
+              ArrayStore, ArrayLoad, ConstantLoad, LdsStore, LdsLoad, Atomic, Report,
               Own,                                                 // private memory, through the last fields
               Joined, ReadLane, Receive, WriteLane, WaveRegister, Count,       // of the wave,
               ReadAnyLane, ReceiveFromAll } kind;                              // main program only
@@ -221,6 +223,7 @@ class Program {
         if (Differs(i)) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
       Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (result() + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
     }
+    Line("mov r29._y, l0.x");
     if (leavesUnwritten_) Line("iand r26.x, r20.x, " + Number(8));    // 0
     if (asksLanes_) {
       Line("dcl_wavesize 64\ndcl_wv wv0\ninitwv wv0.x, l0.x\nimad r23.x, vAbsTidFlat.x, l2.z, l1.y");
@@ -248,7 +251,7 @@ class Program {
     text_ = header + "\n";
     DeclareArrayAndLiterals();
     for (uint32_t i = 0; i < registers_; ++i) Line("dcl_output_generic o" + std::to_string(firstOutput + i));
-    Line(begin + "mov r20, l2");
+    Line(begin + "mov r20, l2\nmov r29._y, l0.x");
     firstOutput_ = firstOutput;
     for (uint32_t i = 0; i < registers_; ++i) {
       Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
@@ -262,12 +265,14 @@ class Program {
 
  private:
   void DeclareArrayAndLiterals() {
-    text_ += "dcl_indexed_temp_array x0[8]\n";
+    text_ += "dcl_indexed_temp_array x0[8]\ndcl_indexed_temp_array x2[" + std::to_string(std::size(kLiterals)) + "]\n";
     for (uint32_t i = 0; i < std::size(kLiterals); ++i) {
       text_ += "dcl_literal l" + std::to_string(i);
       for (uint32_t value : kLiterals[i]) text_ += ", " + std::to_string(value);
       text_ += "\n";
     }
+    for (uint32_t i = 0; i < std::size(kLiterals); ++i)
+      text_ += "mov x2[" + std::to_string(i) + "], l" + std::to_string(i) + "\n";
   }
   void SayEnd() {
     Line("endmain");
@@ -381,8 +386,9 @@ class Program {
       static constexpr Statement::Kind kOthers[] = {Statement::ArrayStore, Statement::ArrayLoad, Statement::LdsStore,
                                                     Statement::LdsLoad, Statement::Atomic, Statement::Float,
                                                     Statement::Wide, Statement::Half, Statement::Sums,
+                                                    Statement::ConstantLoad, Statement::Give, Statement::Take,
                                                     Statement::Unwritten};
-      s.kind = what < 14 ? kOthers[Random(9 + leavesUnwritten_)] : Statement::Assign;
+      s.kind = what < 14 ? kOthers[Random(12 + leavesUnwritten_)] : Statement::Assign;
       const bool isShared = s.kind == Statement::LdsStore || s.kind == Statement::LdsLoad || s.kind == Statement::Atomic;
       if (isShared && !shares_) s.kind = Statement::ArrayLoad;
       if (s.kind <= Statement::Unwritten && s.kind != Statement::Float && !Random(3))
@@ -465,6 +471,9 @@ class Program {
         Line(line);
         return Line("cmov_logical " + Destination(s) + ", r26.x, r28, " + Register(s.dst));
       }
+      case Statement::Give:
+        return Line("if_logicalnz " + Scalar(s, 0) + "\nmov r29.x, " + Scalar(s, 1) + "\nmov r29._y, l0.y\nendif");
+      case Statement::Take: return Line("if_logicalnz r29.y\nmov " + Destination(s) + ", r29.x\nendif");
       case Statement::If:
         Line("if_logicalnz " + Scalar(s, 0));
         Say(s.bodies[0]);
@@ -495,6 +504,9 @@ class Program {
       case Statement::ArrayLoad:
         Line("iand r20.x, " + Scalar(s, 0) + ", l1.y");
         return Line("mov " + Destination(s) + ", x0[r20.x]" + Source(s, 1).substr(Source(s, 1).find('.')));
+      case Statement::ConstantLoad:
+        Line("iand r20.x, " + Scalar(s, 0) + ", l0.w");
+        return Line("mov " + Destination(s) + ", x2[r20.x]" + Source(s, 1).substr(Source(s, 1).find('.')));
       case Statement::LdsStore: return Line(address + "\niadd r20.x, r20.x, r24.y\nlds_store_id(1) r20.x, " + Scalar(s, 1));
       case Statement::LdsLoad: return Line(address + "\niadd r20.x, r20.x, r24.y\nlds_load_id(1) r21.x, r20.x\nmov " + Destination(s) + ", r21.x");
       case Statement::Atomic:
@@ -768,6 +780,15 @@ class Program {
         write([&](uint32_t c) { return element[s.swizzle[1][c]]; });
         break;
       }
+      case Statement::Give:
+        if (a[0][0]) m.given = a[1][0], m.has = true;
+        break;
+      case Statement::Take:
+        if (m.has) write([&](uint32_t) { return m.given; });
+        break;
+      case Statement::ConstantLoad:
+        write([&](uint32_t c) { return kLiterals[a[0][0] & 3][s.swizzle[1][c]]; });
+        break;
       case Statement::Own: {
         const uint32_t added = s.isVariable ? a[0][0] : 0, size = s.place < kOwnBytes ? s.op : 4;
         void* at = s.place < kOwnBytes ? static_cast<void*>(m.own + ((s.place + added) & (kOwnBytes - size)))

@@ -192,6 +192,8 @@ uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t addr
 
 void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
                     const std::array<uint32_t, 3>& local) {
+  memory_.Map(0, 4 * code_.size());  // constants stand behind the code
+  memcpy(memory_.At(0, 4 * code_.size()), code_.data(), 4 * code_.size());
   // Between buffers there is nothing, so that no one reaches another's.
   uint32_t next = 0x1000;
   const uint32_t high = layout.widePointers ? kMemory >> 32 : 0;

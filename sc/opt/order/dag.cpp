@@ -84,17 +84,22 @@ bool IsIndexed(const SCInst* inst) {
   }
 }
 
-// What several instructions of the machine do may use the flags in between.
-bool MayClobberFlags(const SCInst* inst) {
+// What several instructions of the machine do.
+bool IsSequence(const SCInst* inst) {
   return inst->IsInternal() && !inst->IsPhiOrMarker() && inst->opcode != op::MERGE &&
          inst->opcode != op::MEMORY_MERGE && !IsFence(inst) && inst->row().latency;
 }
-bool ChangesScc(const SCInst* inst) {
-  if (inst->row().setsScc || MayClobberFlags(inst)) return true;
+// They may use the flags in between.
+bool MayClobberFlags(const SCInst* inst) {
+  return IsSequence(inst) && inst->opcode != op::LANE_ID && inst->opcode != op::ACTIVE_LANE_INDEX;
+}
+bool WritesScc(const SCInst* inst) {
+  if (inst->row().setsScc) return true;
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
     if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Scc) return true;
   return false;
 }
+bool ChangesScc(const SCInst* inst) { return WritesScc(inst) || MayClobberFlags(inst); }
 bool ChangesVcc(const SCInst* inst) { return inst->WritesVcc() || (MayClobberFlags(inst) && !IsIndexed(inst)); }
 
 enum Flag : uint8_t { LiveScc = 1, LiveVcc = 2 };
@@ -149,15 +154,18 @@ void SCBlockDAGInfo::BuildDAG(SCBlock* of) {
   LinkSuccessors();
 }
 
-// Only what somebody reads is worth a place in the order.
+// Only what somebody reads is worth a place in the order. What merely may write a flag doesn't count where the flag is
+// read behind: then whoever wrote it before has that reader.
 void SCBlockDAGInfo::FindLiveFlags() {
   liveFlags_.Clear();
   liveFlags_.Resize(nodes.size());
   uint8_t live = hasRegisters_ ? LiveScc | LiveVcc : 0;   // perhaps another block reads them
   for (uint32_t i = nodes.size(); i--;) {
     const SCInst* inst = nodes[i].inst;
-    if (ChangesScc(inst)) liveFlags_[i] |= live & LiveScc, live &= ~LiveScc;
-    if (ChangesVcc(inst)) liveFlags_[i] |= live & LiveVcc, live &= ~LiveVcc;
+    if (ChangesScc(inst)) liveFlags_[i] |= live & LiveScc;
+    if (ChangesVcc(inst)) liveFlags_[i] |= live & LiveVcc;
+    if (WritesScc(inst)) live &= ~LiveScc;
+    if (inst->WritesVcc()) live &= ~LiveVcc;
     if (inst->ReadsScc()) live |= LiveScc;
     if (inst->ReadsVcc()) live |= LiveVcc;
   }
@@ -302,7 +310,7 @@ void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
   if (inst->IsDataShare() && readsLdsLimit_ && !inst->As<SCInstDataShare>()->gds) Read(M0, node, kind::M0);
   if (inst->IsKill()) {
     Kill(node);
-  } else if (inst->IsVector() || inst->opcode == op::S_SENDMSG || MayClobberFlags(inst)) {
+  } else if (inst->IsVector() || inst->opcode == op::S_SENDMSG || IsSequence(inst)) {
     Read(Exec, node, kind::Exec, SCDAGEdgeKind::ExecUse);
   }
   // Memory as a whole: fences part its accesses.

@@ -1,9 +1,12 @@
 // Private arrays that the program fills with constants alone needn't be filled at all: their contents stand behind the
 // code, and each load reads them from there.
 //
-//     a[0] = 7; a[3] = 9; x = a[i]      →      x = *(label + 4 * i)      label: 7, 0, 0, 9
+//     a[0] = 7; a[3] = 9; x = a[i]      →      x = *(label + min(4 * i, 16))      label: 7, 0, 0, 9, 0
 //
+// Elements behind the last one that is written, and behind the array, are the last word: no read leaves the program.
 // The stores stay, for whoever else reads the array; the clean-up takes them when nobody does.
+#include <algorithm>
+
 #include "sc/opt/private/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/object_descriptor.h"
@@ -78,6 +81,7 @@ class ConstantArrays {
   SCBlock* EmitWords() {
     SCBlock* data = cfg_->NewBlock();
     data->region = cfg_->GetMainExitBlock()->region;
+    words_.Resize(words_.size() + 1);
     for (const Word& word : words_) {
       SCInst* inst = SCInst::Create(compiler_, op::LITERAL_WORD);
       inst->SetSrcImm(0, word.value);
@@ -94,23 +98,34 @@ class ConstantArrays {
       load->block->InsertBefore(load, inst);
       return inst;
     };
-    SCInst* label = place(op::LABEL_ADDRESS, kind::ScalarTemp, 8);
-    label->SetSrcBlock(0, data);
-    SCInst* base = place(op::S_ADD_U64, kind::ScalarTemp, 8);
-    base->SetSrc(0, label->GetDst());
-    base->SetSrcImm64(1, load->As<SCInstMemBuf>()->immOffset);
+    SCInst* base = place(op::LABEL_ADDRESS, kind::ScalarTemp, 8);
+    base->SetSrcBlock(0, data);
+    const uint32_t last = 4 * (words_.size() - 1), offset = load->As<SCInstMemBuf>()->immOffset;
+    const bool isVector = load->GetSrc(0)->IsVectorRegister();
+    SCSource start = load->src(0);
+    auto with = [&](uint32_t opcode, uint32_t number) {
+      SCInst* inst = place(opcode, isVector ? kind::VectorTemp : kind::ScalarTemp, 4);
+      inst->SetSrcImm(0, number);
+      inst->SetSrcFull(1, start.opnd, start.subloc, 4);
+      start = {inst->GetDst(), 4, 0};
+    };
+    if (!start.opnd->IsImm()) {
+      if (offset) with(isVector ? op::V_ADD_U32 : op::S_ADD_U32, offset);
+      with(isVector ? op::V_MIN_U32 : op::S_MIN_U32, last);
+    }
 
     SCInst* now;
-    if (!load->GetSrc(0)->IsVectorRegister()) {
+    if (!isVector) {
       SCInst* word = place(op::S_LOAD_DWORD, kind::ScalarTemp, 4);
       word->SetSrc(0, base->GetDst());
-      word->CopySrcFrom(1, 0, load);
+      if (start.opnd->IsImm()) word->SetSrcImm(1, std::min(start.opnd->immLow + offset, last));
+      else word->SetSrc(1, start.opnd);
       word->SetSrcImm(2, 0);
       now = place(op::V_MOV_B32, 0, 0);
       now->SetSrc(0, word->GetDst());
     } else {
       SCInst* index = place(op::MERGE, kind::VectorTemp, 8);
-      index->CopySrcFrom(0, 0, load);
+      index->SetSrc(0, start.opnd);
       index->SetSrcImm(1, 0);
       const SCTargetInfo* target = compiler_->targetInfo;
       if (target->HasHardwareOpcode(op::GLOBAL_LOAD_DWORD, false)) {
