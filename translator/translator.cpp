@@ -230,6 +230,7 @@ llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
 
 void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Function* function, bool isKernel) {
   function->setAttributes(attributeListForRoutineType(routine->type, isKernel));
+  if (opt.emit_spir && has_cplusplus_name(routine)) function->addFnAttr("cplusplus-name");
   applyVisibility(routine->visibility, function);
   if (routine->section_name) function->setSection(routine->section_name);
   if (routine->is_pure_attr) function->addFnAttr(llvm::Attribute::ReadOnly);

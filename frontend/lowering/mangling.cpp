@@ -1,14 +1,27 @@
 #include "frontend/lowering/mangling.h"
 
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
 #include <vector>
 
+#include "frontend/base/file_name.h"
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
 #include "frontend/lowering/cplusplus.h"
+#include "frontend/lowering/state.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/templates/template_info.h"
+#include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -31,51 +44,345 @@ const char* opencl_type_code(const il_type* type) {
   return nullptr;
 }
 
+const char* source_name(const source_corresp* entity) {
+  const char* name = entity->alt_name ? entity->alt_name : entity->name;
+  return name && *name != '<' && !entity->prints_as_unnamed ? name : "";
+}
+
+struct operator_code_row { const char *binary, *unary; };
+constexpr operator_code_row kOperatorCodes[] = {
+#define FE_OPERATOR_NAME(kind, symbol, c_binary, c_unary, binary, unary) {binary, unary},
+#include "frontend/symbols/operator_names.def"
+#undef FE_OPERATOR_NAME
+};
+
 class mangler {
  public:
-  std::string routine(const il_routine* r) {
-    const std::string name = r->has_external_name && r->alt_name ? r->alt_name : r->name;
-    text_ = "_Z" + std::to_string(name.size()) + name;
-    parameters(skip_typerefs(r->type));
+  std::string function_of_c(const char* name, const il_type* type) {
+    text_ = "_Z";
+    source_text(name);
+    parameters(skip_typerefs(type));
+    return std::move(text_);
+  }
+
+  std::string function(const il_routine* r) {
+    text_ = "_Z";
+    encoding(r);
     return std::move(text_);
   }
 
  private:
+  // What S_, S0_ and so on stand for: a type, or a namespace or template.
+  struct candidate { const il_type* type; const void* entity; bool is_pack; };
+
+  // --- Functions ---
+
+  void encoding(const il_routine* r);
+  void function_name(const il_routine* r, const il_type* signature);
+  void parameters(const il_type* routine_type);
+
+  // --- Where something belongs ---
+
+  void function_around(const il_type* local);
+  void prefix(const il_scope* scope);
+  template <class Own> void name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own);
+  void class_component(const il_type* type);
+  void class_name(const il_type* type);
+  bool standard_class(const il_type* type);
+  void discriminator(const il_type* local);
+  void tag(const il_type* type);
+  void unnamed_type(const il_type* type);
+
+  // --- Types and arguments ---
+
   void type(const il_type* given);
   void plain_type(const il_type* type);
-  void parameters(const il_type* routine_type);
+  void array(const il_type* type, const il_type* element);
+  void expandable_type(const il_type* type, bool is_expansion);
   void qualifiers(type_qualifier_set set);
-  void tag(const il_type* type);
-  bool repeats(const il_type* type);
-  void remember(const il_type* type) { known_.push_back(type); }
+  void template_parameter(uint32_t position);
+  void template_arguments(const template_instance& instance);
+  void template_argument(const il_template_arg& arg);
+  void template_name(const symbol* named);
+  void constant(const il_constant* value);
+  void entity(const source_corresp* named, bool is_function);
+  void text_alone(const char* text);
+
+  bool is_known(const void* entity) const {
+    return std::any_of(known_.begin(), known_.end(), [&](const candidate& c) { return !c.type && c.entity == entity; });
+  }
+  bool repeats(const candidate& wanted);
+  bool repeats(const il_type* type) { return repeats({type, nullptr, false}); }
+  void remember(const il_type* type) { known_.push_back({type, nullptr, false}); }
+  void remember(const void* entity) { known_.push_back({nullptr, entity, false}); }
+  void number(size_t n);               // the second one is _, the third 0_
+  void source_text(const std::string& name) { text_ += std::to_string(name.size()) + name; }
 
   std::string text_;
-  std::vector<const il_type*> known_;  // what S_, S0_ and so on stand for
+  std::vector<candidate> known_;
 };
 
-bool mangler::repeats(const il_type* type) {
-  for (size_t i = 0; i < known_.size(); ++i) {
-    if (!f_identical_types(const_cast<il_type*>(type), const_cast<il_type*>(known_[i])) ||
-        opencl_image_access_kind(type) != opencl_image_access_kind(known_[i]))
-      continue;
-    text_ += 'S';
-    if (i) {
-      std::string digits;
-      for (size_t n = i - 1; n || digits.empty(); n /= 36)
-        digits.insert(digits.begin(), "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ"[n % 36]);
-      text_ += digits;
+// --- What was there before ---
+
+bool mangler::repeats(const candidate& wanted) {
+  const auto is_same = [&](const candidate& known) {
+    if (!wanted.type || !known.type) return wanted.type == known.type && wanted.entity == known.entity;
+    return wanted.is_pack == known.is_pack &&
+           f_identical_types(const_cast<il_type*>(wanted.type), const_cast<il_type*>(known.type)) &&
+           opencl_image_access_kind(wanted.type) == opencl_image_access_kind(known.type);
+  };
+  const auto found = std::find_if(known_.begin(), known_.end(), is_same);
+  if (found == known_.end()) return false;
+  std::string digits;
+  if (const size_t i = size_t(found - known_.begin()))
+    for (size_t n = i - 1; n || digits.empty(); n /= 36)
+      digits.insert(digits.begin(), "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ"[n % 36]);
+  text_ += 'S' + digits + '_';
+  return true;
+}
+
+// --- Functions ---
+
+bool is_std(const il_scope* scope) {
+  if (!scope || scope->kind != sck_namespace) return false;
+  const il_namespace* space = scope->assoc_namespace;
+  return !strcmp(source_name(space), "std") && (!space->parent_scope || space->parent_scope->kind == sck_file);
+}
+
+// Does a name from there stand between N and E?
+bool is_nested_in(const il_scope* scope) {
+  return scope && (scope->kind == sck_class || scope->kind == sck_enum || (scope->kind == sck_namespace && !is_std(scope)));
+}
+
+// The class of a function body that the scope belongs to; null: none.
+const il_type* local_class_around(const il_scope* scope) {
+  for (; scope && scope->kind == sck_class; scope = scope->assoc_type->parent_scope)
+    if (scope->assoc_type->is_local && !scope->assoc_type->is_class_member) return scope->assoc_type;
+  return nullptr;
+}
+
+void mangler::encoding(const il_routine* r) {
+  const il_type *type = skip_typerefs(r->type), *signature = type;
+  if (r->linkage == lk_c) {
+    source_text(source_name(r));
+    return parameters(type);
+  }
+  const template_instance* instance = r->symbol ? r->symbol->function_instance : nullptr;
+  if (instance) signature = instance->of->pattern;
+  const il_type* local = local_class_around(r->parent_scope);
+  if (local) function_around(local);
+  const bool is_nested = is_nested_in(r->parent_scope);
+  if (is_nested) text_ += 'N';
+  if (type->routine_supplement->this_class) qualifiers(type->routine_supplement->this_qualifiers);
+  name_in(r->parent_scope, instance ? instance->of : nullptr, [&] { function_name(r, signature); });
+  if (instance) template_arguments(*instance);
+  if (is_nested) text_ += 'E';
+  if (local) discriminator(local);
+  const bool has_result = r->special_kind != sfk_constructor && r->special_kind != sfk_destructor &&
+                          r->special_kind != sfk_conversion;
+  if (instance && has_result) this->type(signature->return_type);
+  parameters(signature);
+}
+
+void mangler::function_name(const il_routine* r, const il_type* signature) {
+  switch (r->special_kind) {
+    case sfk_constructor: text_ += "C1"; return;
+    case sfk_destructor: text_ += "D1"; return;
+    case sfk_conversion:
+      text_ += "cv";
+      return type(signature->return_type);
+    case sfk_operator: {
+      const il_param_type* first = signature->routine_supplement->param_types;
+      const bool is_unary = signature->routine_supplement->this_class ? !first : !first || !first->next;
+      const operator_code_row& row = kOperatorCodes[r->operator_kind - 1];
+      text_ += is_unary ? row.unary : row.binary;
+      return;
     }
-    text_ += '_';
+    default:
+      if (r->storage_class == sc_static && !r->is_class_member && !is_in_unnamed_namespace(r)) text_ += 'L';
+      source_text(source_name(r));
+  }
+}
+
+void mangler::parameters(const il_type* routine_type) {
+  const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
+  constexpr type_qualifier_set kOwn = tq_const | tq_volatile | tq_restrict;
+  for (const il_param_type* p = supplement.param_types; p; p = p->next) {
+    const il_type* own = p->type;      // its own qualifiers are the function's affair
+    while (is_cplusplus() && own->kind == tk_typeref && (own_qualifiers(own) & kOwn)) own = own->referenced_type;
+    expandable_type(own, p->is_pack);
+  }
+  if (supplement.has_ellipsis) text_ += 'z';
+  else if (!supplement.param_types) text_ += 'v';
+}
+
+// --- Where something belongs ---
+
+void mangler::function_around(const il_type* local) {
+  text_ += 'Z';
+  if (local->enclosing_routine) encoding(local->enclosing_routine);
+  text_ += 'E';
+}
+
+// A name and what is in front of it. A template can be known already.
+template <class Own> void mangler::name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own) {
+  if (of && repeats({nullptr, of, false})) return;
+  if (of && is_std(scope)) {
+    const std::string_view name = of->symbol->header->name;
+    if (name == "allocator" || name == "basic_string") return void(text_ += name == "allocator" ? "Sa" : "Sb");
+  }
+  prefix(scope);
+  own();
+  if (of) remember(of);
+}
+
+void mangler::prefix(const il_scope* scope) {
+  if (!scope) return;
+  if (scope->kind == sck_class || (scope->kind == sck_enum && scope->assoc_type)) {
+    const il_type* outer = scope->assoc_type;
+    if (repeats(outer) || standard_class(outer)) return;
+    class_component(outer);
+    remember(outer);
+  } else if (is_std(scope)) {
+    text_ += "St";
+  } else if (scope->kind == sck_namespace) {
+    const il_namespace* space = scope->assoc_namespace;
+    if (repeats({nullptr, space, false})) return;
+    prefix(space->parent_scope);
+    const char* name = source_name(space);
+    source_text(*name ? name : std::string("_GLOBAL__N_") + make_module_id());
+    remember(space);
+  }
+}
+
+const template_instance* instance_of_class(const il_type* type) {
+  return is_class_kind(type->kind) && type->symbol && type->symbol->class_supplement
+             ? type->symbol->class_supplement->instance
+             : nullptr;
+}
+
+void mangler::class_component(const il_type* type) {
+  const template_instance* instance = instance_of_class(type);
+  name_in(type->parent_scope, instance ? instance->of : nullptr, [&] {
+    if (instance && instance->of->is_stand_in) template_parameter(instance->of->stand_in_position);
+    else tag(type);
+  });
+  if (instance) template_arguments(*instance);
+}
+
+void mangler::class_name(const il_type* type) {
+  const bool is_own = type->is_local && !type->is_class_member;
+  const il_type* local = is_own ? type : local_class_around(type->parent_scope);
+  if (local) function_around(local);
+  const bool is_nested = !is_own && is_nested_in(type->parent_scope);
+  if (is_nested) text_ += 'N';
+  class_component(type);
+  if (is_nested) text_ += 'E';
+  if (local) discriminator(local);
+}
+
+// std::string and the streams of char have codes of their own.
+bool mangler::standard_class(const il_type* type) {
+  static constexpr struct { const char *name, *code; } kClasses[] = {
+      {"basic_string", "Ss"}, {"basic_istream", "Si"}, {"basic_ostream", "So"}, {"basic_iostream", "Sd"}};
+  const auto is_of_char = [](const il_template_arg* arg, const char* name) {           // traits<char>, or char
+    if (!arg || arg->kind != tak_type) return false;
+    const il_type* t = skip_typerefs(arg->type);
+    if (!name) return t->kind == tk_integer && t->integer_kind <= ik_signed_char && !t->is_explicitly_signed;
+    const template_instance* of = instance_of_class(t);
+    return of && is_std(t->parent_scope) && !strcmp(source_name(t), name) && of->args && !of->args->next &&
+           of->args->kind == tak_type && skip_typerefs(of->args->type)->kind == tk_integer &&
+           skip_typerefs(of->args->type)->integer_kind <= ik_signed_char;
+  };
+  const template_instance* instance = is_std(type->parent_scope) ? instance_of_class(type) : nullptr;
+  if (!instance) return false;
+  for (const auto& row : kClasses) {
+    if (strcmp(source_name(type), row.name)) continue;
+    const bool has_allocator = &row == kClasses;
+    const il_template_arg *character = instance->args, *traits = character ? character->next : nullptr,
+                          *rest = traits ? traits->next : nullptr;
+    if (!is_of_char(character, nullptr) || !is_of_char(traits, "char_traits")) return false;
+    if (has_allocator ? !is_of_char(rest, "allocator") || rest->next : rest != nullptr) return false;
+    text_ += row.code;
     return true;
   }
   return false;
 }
 
+// The second class of a name in one function has _0 behind it.
+void mangler::discriminator(const il_type* local) {
+  const uint32_t n = local->symbol && *source_name(local) ? local->symbol->local_number : 0;
+  if (n >= 2) text_ += n < 12 ? "_" + std::to_string(n - 2) : "__" + std::to_string(n - 2) + "_";
+}
+
+void mangler::tag(const il_type* type) {
+  const char* name = source_name(type);
+  if (*name) source_text(name);
+  else if (is_cplusplus() && (type->is_class_member || type->is_local)) unnamed_type(type);
+  else source_text(type->name && !is_cplusplus() ? type->name : tag_name(type));
+}
+
+const il_type* call_type(const il_type* closure) {
+  const il_routine* r = closure->class_supplement->class_scope->routines;
+  while (r && r->special_kind != sfk_operator) r = r->next;
+  return r ? r->type : nullptr;
+}
+
+bool is_closure(const il_type* type) { return is_class_kind(type->kind) && type->class_supplement->is_lambda_closure; }
+
+// How many there are of its kind in front of it.
+template <class Alike> bool count_until(const il_scope* scope, const il_type* wanted, const Alike& alike, uint32_t& count) {
+  for (const il_type* type = scope->types; type; type = type->next) {
+    if (type == wanted) return true;
+    count += !*source_name(type) && (is_class_kind(type->kind) || type->kind == tk_integer) && alike(type);
+  }
+  if (scope->kind != sck_class)
+    for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+      if (count_until(nested, wanted, alike, count)) return true;
+  return false;
+}
+
+void mangler::unnamed_type(const il_type* type) {
+  const il_type* call = is_closure(type) ? call_type(type) : nullptr;
+  const std::string signature = call ? mangler().function_of_c("", call) : "";
+  const auto is_alike = [&](const il_type* other) {
+    const il_type* others_call = is_closure(other) ? call_type(other) : nullptr;
+    return !call == !others_call && (!call || mangler().function_of_c("", others_call) == signature);
+  };
+  uint32_t place = 0;
+  const il_scope* scope = type->is_class_member ? type->parent_scope : function_scope_of_routine(type->enclosing_routine);
+  if (scope) count_until(scope, type, is_alike, place);
+  text_ += call ? "Ul" : "Ut";
+  if (call) {
+    parameters(skip_typerefs(call));
+    text_ += 'E';
+  }
+  number(place);
+}
+
+// --- Types ---
+
+void mangler::number(size_t n) { text_ += (n ? std::to_string(n - 1) : "") + '_'; }
+
+void mangler::template_parameter(uint32_t position) {
+  text_ += 'T';
+  number(position);
+}
+
 void mangler::qualifiers(type_qualifier_set set) {
+  if (!set) return;
   if (set & tq_restrict) text_ += 'r';
   if (set & tq_volatile) text_ += 'V';
   if (set & tq_const) text_ += 'K';
-  text_ += "U2A" + std::to_string(address_space_of(set));
+  if (opt.spir_mode) text_ += "U2A" + std::to_string(address_space_of(set));
+}
+
+void mangler::expandable_type(const il_type* given, bool is_expansion) {
+  if (!is_expansion) return type(given);
+  if (repeats({given, nullptr, true})) return;
+  text_ += "Dp";
+  type(given);
+  known_.push_back({given, nullptr, true});
 }
 
 void mangler::type(const il_type* given) {
@@ -83,22 +390,29 @@ void mangler::type(const il_type* given) {
     text_ += "1?";
     return;
   }
-  if (repeats(given)) return;
+  if (repeats(given) || (is_class_kind(given->kind) && standard_class(given))) return;
   const il_type* t = given;
   while (t->kind == tk_typeref && !opencl_type_code(t)) t = t->referenced_type;
   constexpr type_qualifier_set kWritten = tq_const | tq_volatile | tq_restrict | tq_address_space;
   const type_qualifier_set set = t == given ? 0 : own_qualifiers(given) & kWritten;
-  if (set) qualifiers(set);
+  if (t->kind == tk_array && set && is_cplusplus()) {      // its elements are const
+    array(t, make_qualified_type(t->element_type, set));
+    return remember(given);
+  }
+  qualifiers(set);
   const uint8_t access = opencl_image_access_kind(given) % 3;  // of a built-in function's images nothing is said
   if (access) text_ += access == 1 ? "U1R" : "U1W";
-  const bool is_known = set && repeats(t);
+  const bool is_known = set && (repeats(t) || (is_class_kind(t->kind) && standard_class(t)));
   if (!is_known) plain_type(t);
   if (set || access) remember(given);
 }
 
-void mangler::tag(const il_type* type) {
-  const std::string name = type->name ? type->name : tag_name(type);
-  text_ += std::to_string(name.size()) + name;
+void mangler::array(const il_type* t, const il_type* element) {
+  text_ += 'A';
+  if (t->bound_is_dependent_constant) constant(t->array_bound_dependent);
+  else if (!is_cplusplus() || t->array_bound) text_ += std::to_string(t->array_bound);
+  text_ += '_';
+  type(element);
 }
 
 void mangler::plain_type(const il_type* t) {
@@ -111,52 +425,157 @@ void mangler::plain_type(const il_type* t) {
   switch (t->kind) {
     case tk_void: text_ += 'v'; return;
     case tk_integer:
-      if (t->is_enum) break;
+      if (t->is_enum) {
+        class_name(t);
+        break;
+      }
       if (t->is_bool) text_ += 'b';
+      else if (t->is_wchar_t) text_ += 'w';
+      else if (t->is_char16_t || t->is_char32_t) text_ += t->is_char16_t ? "Ds" : "Di";
       else text_ += kIntegers[t->integer_kind];
       return;
     case tk_complex: text_ += 'C'; [[fallthrough]];
     case tk_float: text_ += kFloats[t->float_kind]; return;
+    case tk_nullptr: text_ += "Dn"; return;
     case tk_imaginary: text_ += std::string("G") + kFloats[t->float_kind]; break;
     case tk_vector:
       text_ += (t->element_count < 10 ? "u2v" : "u3v") + std::to_string(t->element_count);
       return type(t->element_type);
     case tk_pointer:
-      text_ += 'P';
+      text_ += !t->is_reference ? 'P' : t->is_rvalue_reference ? 'O' : 'R';
       type(t->pointed_type);
       break;
-    case tk_array:
-      text_ += 'A' + std::to_string(t->array_bound) + '_';
-      type(t->element_type);
-      break;
+    case tk_array: array(t, t->element_type); break;
     case tk_routine:
+      qualifiers(t->routine_supplement->this_qualifiers);
       text_ += 'F';
       type(t->return_type);
       parameters(t);
       text_ += 'E';
       break;
-    case tk_struct: case tk_union: case tk_class: break;
+    case tk_ptr_to_member:
+      text_ += 'M';
+      type(t->member_class_type);
+      type(t->member_type);
+      break;
+    case tk_template_param:
+      if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
+      else template_parameter(t->template_param_supplement->position);
+      break;
+    case tk_struct: case tk_union: case tk_class: class_name(t); break;
     default: text_ += "1?"; return;
   }
-  if (is_class_kind(t->kind) || t->kind == tk_integer) tag(t);
   remember(t);
 }
 
-void mangler::parameters(const il_type* routine_type) {
-  const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
-  for (const il_param_type* p = supplement.param_types; p; p = p->next) type(p->type);
-  if (supplement.has_ellipsis) text_ += 'z';
-  else if (!supplement.param_types) text_ += 'v';
+// --- Arguments ---
+
+void mangler::template_arguments(const template_instance& instance) {
+  text_ += 'I';
+  for_each_parameter(instance.of->params, instance.args, [&](const template_param& param, template_args arg, template_args end) {
+    if (param.is_pack) text_ += 'J';
+    for (; arg != end; arg = arg->next) template_argument(*arg);
+    if (param.is_pack) text_ += 'E';
+  });
+  text_ += 'E';
+}
+
+void mangler::template_argument(const il_template_arg& arg) {
+  if (arg.kind == tak_type) return expandable_type(arg.type, arg.is_pack_expansion);
+  if (arg.kind == tak_template) return template_name(arg.assoc_template->symbol);
+  const il_constant* value = arg.constant;
+  if (value->kind == ck_integer || (value->kind == ck_address && is_reference_type(value->type))) return constant(value);
+  text_ += 'X';
+  if (arg.is_pack_expansion) text_ += "sp";
+  constant(value);
+  text_ += 'E';
+}
+
+void mangler::template_name(const symbol* named) {
+  const template_symbol_supplement* of = named->template_supplement;
+  const il_scope* home = home_of_symbol(named);
+  const bool is_nested = !of->is_stand_in && is_nested_in(home) && !is_known(of);
+  if (is_nested) text_ += 'N';
+  name_in(of->is_stand_in ? nullptr : home, of, [&] {
+    if (of->is_stand_in) template_parameter(of->stand_in_position);
+    else source_text(named->header->name);
+  });
+  if (is_nested) text_ += 'E';
+}
+
+void mangler::constant(const il_constant* value) {
+  switch (value->kind) {
+    case ck_integer: {
+      text_ += 'L';
+      type(value->type);
+      std::string digits = is_signed_integer_constant(value) ? std::to_string(value->integer_value)
+                                                             : std::to_string(uint64_t(value->integer_value));
+      if (digits[0] == '-') digits[0] = 'n';
+      text_ += digits + 'E';
+      return;
+    }
+    case ck_address:
+      if (!is_reference_type(value->type)) text_ += "ad";
+      return entity(value->address_base_kind == abk_routine ? static_cast<source_corresp*>(value->address_routine)
+                                                            : value->address_variable,
+                    value->address_base_kind == abk_routine);
+    case ck_ptr_to_member:
+      if (!value->ptm_field) break;
+      text_ += "ad";
+      return entity(value->ptm_is_routine ? static_cast<source_corresp*>(value->ptm_routine) : value->ptm_field,
+                    value->ptm_is_routine);
+    case ck_template_param:
+      if (value->template_param_constant_kind == tpck_param) template_parameter(value->tp_position);
+      else text_alone(value->alt_name);
+      return;
+    default: break;
+  }
+  text_ += 'L';
+  type(value->type);
+  text_ += "0E";
+}
+
+void mangler::entity(const source_corresp* named, bool is_function) {
+  text_ += "L_Z";
+  if (is_function) {
+    encoding(static_cast<const il_routine*>(named));
+  } else {
+    const bool is_nested = is_nested_in(named->parent_scope);
+    if (is_nested) text_ += 'N';
+    prefix(named->parent_scope);
+    if (!named->is_class_member && named->linkage == lk_internal) text_ += 'L';
+    source_text(source_name(named));
+    if (is_nested) text_ += 'E';
+  }
+  text_ += 'E';
+}
+
+// What only its text tells: a name of letters and digits.
+void mangler::text_alone(const char* text) {
+  std::string name;
+  for (char digits[4]; *text; ++text)
+    if (isalnum(uint8_t(*text))) name += *text;
+    else snprintf(digits, sizeof digits, "_%02x", uint8_t(*text)), name += digits;
+  source_text(name);
 }
 
 } // namespace
 
 std::string mangled_routine_name(const il_routine* routine) {
-  // A name that the source gives in asm("...") stays, and so does that of a function of C++, which tells its type.
+  if (const auto known = lowering.spir_names.find(routine); known != lowering.spir_names.end()) return known->second;
+  // A name that the source gives in asm("...") stays.
   const bool is_given = routine->has_external_name && !routine->builtin_function_kind;
   const bool is_static = routine->storage_class == sc_static;
   if (is_given || routine == il.header.main_routine || !(opt.spir_mode || is_static)) return routine->name;
-  return mangler().routine(routine);
+  const char* name = routine->has_external_name && routine->alt_name ? routine->alt_name : routine->name;
+  return mangler().function_of_c(name, routine->type);
 }
+
+bool has_cplusplus_name(const il_routine* routine) {
+  return routine->linkage != lk_c && !routine->is_kernel && lowering.spir_names.count(routine);
+}
+
+std::string mangled_cplusplus_name(const il_routine* routine) { return mangler().function(routine); }
+std::string mangled_kernel_name(const il_routine* kernel) { return mangler().function_of_c(kernel->name, kernel->type); }
 
 } // namespace fe

@@ -14,4 +14,9 @@ namespace fe {
 // The plain name where the routine has no other: main, and outside SPIR mode all that C declares.
 std::string mangled_routine_name(const il_routine* routine);
 
+// Of C++, while classes and namespaces still hold their members. A kernel has the name by which hosts know it.
+std::string mangled_cplusplus_name(const il_routine* routine);
+std::string mangled_kernel_name(const il_routine* kernel);
+bool has_cplusplus_name(const il_routine* routine);        // one that no function of C can have
+
 } // namespace fe

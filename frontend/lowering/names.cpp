@@ -30,6 +30,7 @@
 #include "frontend/il/text.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
+#include "frontend/lowering/mangling.h"
 #include "frontend/lowering/state.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/symbols/symbol.h"
@@ -54,7 +55,7 @@ const char* const kFloatCodes[] = {"h", "f", "d", "r"};
 
 struct operator_code_row { uint8_t kind; const char *binary, *unary; };
 constexpr operator_code_row kOperatorCodes[] = {
-#define FE_OPERATOR_NAME(kind, symbol, binary, unary) {kind, binary, unary},
+#define FE_OPERATOR_NAME(kind, symbol, binary, unary, ...) {kind, binary, unary},
 #include "frontend/symbols/operator_names.def"
 #undef FE_OPERATOR_NAME
 };
@@ -487,11 +488,12 @@ class naming {
  public:
   void scope(il_scope* scope) {
     const bool is_outermost = scope->kind == sck_file;
-    for (il_routine* r = scope->routines; r; r = r->next)
-      if (!keeps_its_name(r)) {
-        renamings_.push_back({r, routine_code(r)});
-        if (r->is_kernel) kernels_.push_back({r, r->name});
-      }
+    for (il_routine* r = scope->routines; r; r = r->next) {
+      if (opt.emit_spir && has_spir_name(r)) spir_functions_.push_back(r);
+      if (keeps_its_name(r)) continue;
+      renamings_.push_back({r, routine_code(r)});
+      if (r->is_kernel) kernels_.push_back({r, r->name});
+    }
     for (const il_routine* r = scope->routines; r; r = r->next)
       if (r->is_kernel)
         for (const il_param_type* p = routine_supplement_of(r).param_types; p; p = p->next) keep_source_name(p->type);
@@ -531,9 +533,16 @@ class naming {
       r.entity->has_external_name = true;
     }
     for (const renaming& kernel : kernels_) rename_kernel(kernel.name, kernel.entity->name);
+    for (const il_routine* r : spir_functions_)
+      lowering.spir_names[r] = r->is_kernel ? mangled_kernel_name(r) : mangled_cplusplus_name(r);
   }
 
  private:
+  static bool has_spir_name(const il_routine* r) {
+    if (r->linkage == lk_c || r->is_kernel) return opt.spir_mode && (!r->has_external_name || r->is_kernel) && !is_builtin_routine(r);
+    return !keeps_its_name(r);
+  }
+
   void block(il_scope* scope, const std::string& routine, uint32_t& number) {
     const std::string place = "__L" + std::to_string(number++) + "__" + routine;
     for (il_variable* v = scope->variables; v; v = v->next)
@@ -542,6 +551,7 @@ class naming {
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) block(nested, routine, number);
   }
 
+  std::vector<const il_routine*> spir_functions_;
   std::vector<renaming> renamings_, kernels_;            // kernels: with the names that they had
 };
 

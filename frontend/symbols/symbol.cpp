@@ -183,7 +183,7 @@ symbol_header* unnamed_namespace_symbol_header() {
 
 static constexpr const char* kOperatorTexts[] = {
     "",
-#define FE_OPERATOR_NAME(kind, text, binary, unary) text,
+#define FE_OPERATOR_NAME(kind, text, ...) text,
 #include "frontend/symbols/operator_names.def"
 #undef FE_OPERATOR_NAME
 };

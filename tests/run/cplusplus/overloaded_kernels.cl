@@ -4,10 +4,10 @@
 // CHECK-COUNT-2: i32[]:1073741824,0
 // CHECK-COUNT-2: i32[]:3,0
 // CHECK-COUNT-2: i32[]:4,0
-// RUN: %ir --c++ %s | FileCheck %s --check-prefix SIZES
+// RUN: env -u ZOR_OPENCL_SPIR %ir --c++ %s | FileCheck %s --check-prefix SIZES
 // SIZES: RWG2,1,1
 // SIZES: RWG4,1,1
-// RUN: %ir --c++ --no_mangle_minimum %s | FileCheck %s --check-prefix WHOLE
+// RUN: env -u ZOR_OPENCL_SPIR %ir --c++ --no_mangle_minimum %s | FileCheck %s --check-prefix WHOLE
 // WHOLE: @__OpenCL_k__FPagi_kernel(
 // WHOLE: @__OpenCL_l__FPagi_kernel(
 kernel __attribute__((reqd_work_group_size(2, 1, 1))) void k(global int *o) { local int a[2]; a[0] = 1; o[0] = a[0]; }
