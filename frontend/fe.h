@@ -185,5 +185,6 @@ struct decl_parse_state;
 struct trans_unit;
 struct template_instance;
 struct deferred_default_arg;
+struct pattern_node;
 
 } // namespace fe

@@ -72,7 +72,7 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
       enum template_param_constant_kind template_param_constant_kind;
       union {
         struct { uint32_t tp_position, tp_level; };
-        il_expr_node* tp_expr;
+        struct { il_expr_node* tp_expr; pattern_node* tp_tree; };  // tp_tree: for SPIR, templates/pattern_tree.h
         il_constant* tp_constant;
         struct { il_type* tp_type; il_expr_node* tp_type_expr; }; // tpck_sizeof, tpck_alignof: one of them
         struct { il_routine* tp_routine; il_template_arg* tp_args; };

@@ -268,6 +268,7 @@ struct il_template_param_type_supplement {
   uint32_t position;
   int32_t level;                     // -1 for an auto placeholder
   il_type* default_type;
+  pattern_node* tree;                // tpk_text, for SPIR: see templates/pattern_tree.h
 };
 
 // How a based type is derived from its base. dk_qualified_array goes the other way: an array of qualified

@@ -20,11 +20,13 @@
 #include "frontend/lowering/state.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/symbols/symbol.h"
-#include "frontend/templates/template_info.h"
+#include "frontend/templates/pattern_tree.h"
 #include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -73,7 +75,12 @@ class mangler {
 
  private:
   // What S_, S0_ and so on stand for: a type, or a namespace or template.
-  struct candidate { const il_type* type; const void* entity; bool is_pack; };
+  struct candidate {
+    const il_type* type;
+    const void* entity;
+    bool is_pack;
+    const pattern_node* node = nullptr;  // S<T>::B<U>; is_pack: as a template, whatever its arguments
+  };
 
   // --- Functions ---
 
@@ -108,6 +115,19 @@ class mangler {
   void entity(const source_corresp* named, bool is_function);
   void text_alone(const char* text);
 
+  // --- What a template's text tells (templates/pattern_tree.h) ---
+
+  void pattern_type(const pattern_node* tree);
+  void pattern_prefix(const pattern_node* scope);
+  void expression(const pattern_node* node);
+  void operands(const pattern_node* first) {
+    for (; first; first = first->next) expression(first);
+  }
+  void size(const pattern_node* node, const il_type* wanted);
+  void unresolved_name(const pattern_node* node);
+  void unresolved_prefix(const pattern_node* scope, bool is_outer);
+  void arguments_of_unknown(const il_template_arg* args);
+
   bool is_known(const void* entity) const {
     return std::any_of(known_.begin(), known_.end(), [&](const candidate& c) { return !c.type && c.entity == entity; });
   }
@@ -120,12 +140,17 @@ class mangler {
 
   std::string text_;
   std::vector<candidate> known_;
+  const il_type* signature_ = nullptr;   // whose parameters expressions name
 };
 
 // --- What was there before ---
 
 bool mangler::repeats(const candidate& wanted) {
   const auto is_same = [&](const candidate& known) {
+    if (wanted.node || known.node)
+      return wanted.node && known.node && wanted.is_pack == known.is_pack && wanted.node->name == known.node->name &&
+             same_pattern(wanted.node->operands, known.node->operands) &&
+             (wanted.is_pack || equal_template_args(wanted.node->args, known.node->args));
     if (!wanted.type || !known.type) return wanted.type == known.type && wanted.entity == known.entity;
     return wanted.is_pack == known.is_pack &&
            f_identical_types(const_cast<il_type*>(wanted.type), const_cast<il_type*>(known.type)) &&
@@ -169,6 +194,7 @@ void mangler::encoding(const il_routine* r) {
   }
   const template_instance* instance = r->symbol ? r->symbol->function_instance : nullptr;
   if (instance) signature = instance->of->pattern;
+  signature_ = signature;
   const il_type* local = local_class_around(r->parent_scope);
   if (local) function_around(local);
   const bool is_nested = is_nested_in(r->parent_scope);
@@ -459,7 +485,9 @@ void mangler::plain_type(const il_type* t) {
       type(t->member_type);
       break;
     case tk_template_param:
-      if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
+      if (t->template_param_kind == tpk_text && t->template_param_supplement->tree)
+        pattern_type(t->template_param_supplement->tree);
+      else if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
       else template_parameter(t->template_param_supplement->position);
       break;
     case tk_struct: case tk_union: case tk_class: class_name(t); break;
@@ -526,6 +554,7 @@ void mangler::constant(const il_constant* value) {
                     value->ptm_is_routine);
     case ck_template_param:
       if (value->template_param_constant_kind == tpck_param) template_parameter(value->tp_position);
+      else if (value->tp_tree) expression(value->tp_tree);
       else text_alone(value->alt_name);
       return;
     default: break;
@@ -550,7 +579,162 @@ void mangler::entity(const source_corresp* named, bool is_function) {
   text_ += 'E';
 }
 
-// What only its text tells: a name of letters and digits.
+// --- What a template's text tells ---
+
+void mangler::pattern_type(const pattern_node* tree) {
+  if (tree->kind == pnk_decltype) {
+    const pattern_node* of = tree->operands;
+    const bool is_name = of->kind == pnk_parameter || of->kind == pnk_member || of->kind == pnk_selection;
+    text_ += is_name ? "Dt" : "DT";
+    expression(of);
+  } else {
+    text_ += 'N';
+    pattern_prefix(tree);
+  }
+  text_ += 'E';
+}
+
+void mangler::arguments_of_unknown(const il_template_arg* args) {
+  text_ += 'I';
+  for (; args; args = args->next) template_argument(*args);
+  text_ += 'E';
+}
+
+void mangler::pattern_prefix(const pattern_node* scope) {
+  if (scope->kind == pnk_type) {
+    const il_type* t = skip_typerefs(scope->type);
+    if (!is_class_kind(t->kind)) return type(t);
+    if (repeats(t) || standard_class(t)) return;
+    class_component(t);
+    return remember(t);
+  }
+  if (!scope->has_args) {
+    if (scope->operands) pattern_prefix(scope->operands);
+    return source_text(scope->name->name);
+  }
+  if (repeats({nullptr, nullptr, false, scope})) return;
+  if (!repeats({nullptr, nullptr, true, scope})) {
+    if (scope->operands) pattern_prefix(scope->operands);
+    source_text(scope->name->name);
+    known_.push_back({nullptr, nullptr, true, scope});
+  }
+  arguments_of_unknown(scope->args);
+  known_.push_back({nullptr, nullptr, false, scope});
+}
+
+// Does a call with this argument mean a function that only an instance finds?
+bool has_unknown_type(const pattern_node* node) {
+  if (!node) return false;
+  if (node->kind == pnk_member || node->kind == pnk_parameter) return true;
+  if (node->type && is_template_dependent_type(node->type)) return node->kind == pnk_cast;
+  if (node->kind == pnk_sizeof || node->kind == pnk_alignof || node->kind == pnk_sizeof_pack) return false;
+  for (const pattern_node* o = node->operands; o; o = o->next)
+    if (has_unknown_type(o)) return true;
+  return false;
+}
+
+// sizeof and alignof: of known types they are numbers.
+void mangler::size(const pattern_node* node, const il_type* wanted) {
+  const bool is_sizeof = node->kind == pnk_sizeof;
+  if (node->type && !is_template_dependent_type(node->type)) {
+    const il_type* t = skip_typerefs(node->type);
+    text_ += 'L';
+    type(wanted);
+    text_ += std::to_string(is_sizeof ? t->size : t->alignment) + 'E';
+  } else if (node->type) {
+    text_ += is_sizeof ? "st" : "at";
+    type(node->type);
+  } else {
+    text_ += is_sizeof ? "sz" : "az";
+    expression(node->operands);
+  }
+}
+
+void mangler::expression(const pattern_node* node) {
+  switch (node->kind) {
+    case pnk_operation: {
+      const operator_code_row& row = kOperatorCodes[node->operator_kind - 1];
+      text_ += node->operands->next ? row.binary : row.unary;
+      if (node->is_prefix) text_ += '_';
+      return operands(node->operands);
+    }
+    case pnk_cast: {
+      text_ += node->code;
+      type(node->type);
+      const bool is_list = !node->operands || node->operands->next;
+      if (is_list) text_ += '_';
+      const pattern_node* first = node->operands;
+      const bool is_size = first && (first->kind == pnk_sizeof || first->kind == pnk_alignof) && !is_list;
+      if (is_size && is_integral_type(node->type)) size(first, node->type);    // a number of the type that is wanted
+      else operands(first);
+      if (is_list) text_ += 'E';
+      return;
+    }
+    case pnk_call: {
+      const pattern_node* callee = node->operands;
+      bool is_unknown = false;
+      for (const pattern_node* arg = callee->next; arg; arg = arg->next) is_unknown |= has_unknown_type(arg);
+      text_ += "cl";
+      if (callee->kind == pnk_function && is_unknown) unresolved_name(callee);
+      else expression(callee);
+      operands(callee->next);
+      text_ += 'E';
+      return;
+    }
+    case pnk_selection:
+      text_ += node->is_arrow ? "pt" : "dt";
+      expression(node->operands);
+      return unresolved_name(node->operands->next);
+    case pnk_sizeof: case pnk_alignof: return size(node, integer_type(target.size_t_int_kind));
+    case pnk_sizeof_pack:
+      text_ += "sZ";
+      if (const il_type* t = node->operands->type; t && skip_typerefs(t)->kind == tk_template_param)
+        return template_parameter(skip_typerefs(t)->template_param_supplement->position);
+      return expression(node->operands);
+    case pnk_constant: return constant(node->constant);
+    case pnk_parameter: {
+      const il_param_type* p = signature_ ? signature_->routine_supplement->param_types : nullptr;
+      size_t place = 0;
+      while (p && (!p->name || strcmp(p->name, node->name->name))) p = p->next, ++place;
+      text_ += "fp";
+      if (p) qualifiers(own_qualifiers(p->type));
+      return number(place);
+    }
+    case pnk_function: return entity(node->symbol->routine, true);
+    case pnk_variable: return entity(node->symbol->variable, false);
+    case pnk_type: return type(node->type);
+    case pnk_member: return unresolved_name(node);
+    default: text_ += "1?";
+  }
+}
+
+void mangler::unresolved_name(const pattern_node* node) {
+  if (node->operands) unresolved_prefix(node->operands, false);
+  source_text(node->name->name);
+  if (node->has_args) arguments_of_unknown(node->args);
+}
+
+// As it is written: "sr" and the parts, with an "E" behind them unless a parameter is all there is.
+void mangler::unresolved_prefix(const pattern_node* scope, bool is_outer) {
+  if (scope->kind == pnk_global) {
+    text_ += is_outer ? "gssr" : "gs";
+    return;
+  }
+  if (scope->operands) unresolved_prefix(scope->operands, true);
+  else text_ += "sr";
+  const il_type* t = scope->kind == pnk_type ? skip_typerefs(scope->type) : nullptr;
+  const template_instance* instance = t ? instance_of_class(t) : nullptr;
+  if (t && (!is_class_kind(t->kind) || (instance && instance->of->is_stand_in))) {
+    if (is_outer) text_ += 'N';
+    return type(t);
+  }
+  source_text(scope->name->name);
+  if (instance) template_arguments(*instance);
+  if (scope->has_args) arguments_of_unknown(scope->args);
+  if (!is_outer) text_ += 'E';
+}
+
+// Of a text without a tree: a name of letters and digits.
 void mangler::text_alone(const char* text) {
   std::string name;
   for (char digits[4]; *text; ++text)

@@ -12,6 +12,7 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/pattern_tree.h"
 #include "frontend/templates/state.h"
 
 namespace fe {

@@ -9,6 +9,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/templates/pattern_tree.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -64,6 +65,14 @@ expression_text text_of(const token_cache& tokens) {
   return text;
 }
 
+pattern_node* tree_of(const token_cache& tokens, pattern_node* (*read)(const token_cache&)) {
+  token_cache whole = copy_of_token_cache(tokens);
+  terminate_token_cache(whole);
+  pattern_node* tree = read(whole);
+  discard_token_cache(whole);
+  return tree;
+}
+
 il_constant* constant_of(const token_cache& tokens, const expression_text& text) {
   const cached_token* first = tokens.first;
   if (first->variant == ctv_identifier && (!first->next || first->next->kind == tok_end_of_source))
@@ -73,6 +82,7 @@ il_constant* constant_of(const token_cache& tokens, const expression_text& text)
   constant->type = unknown_type();
   constant->name = copy_string_to_il(true, text.written.c_str());
   constant->alt_name = copy_string_to_il(true, text.numbered.c_str());
+  if (opt.emit_spir) constant->tp_tree = tree_of(tokens, tree_of_constant);
   return constant;
 }
 
@@ -184,6 +194,7 @@ il_type* scan_pattern_type() {
   token_cache whole = copy_of_token_cache(tokens);
   cache_curr_token(whole);
   const expression_text text = text_of(whole);
+  pattern_node* tree = text.is_dependent && opt.emit_spir ? tree_of(whole, tree_of_type) : nullptr;
   discard_token_cache(whole);
   if (!text.is_dependent) {
     rescan_cached_tokens(tokens);
@@ -194,6 +205,7 @@ il_type* scan_pattern_type() {
   type->template_param_kind = tpk_text;
   type->name = copy_string_to_il(true, text.written.c_str());
   type->alt_name = copy_string_to_il(true, text.numbered.c_str());
+  type->template_param_supplement->tree = tree;
   set_type_size(type);
   return type;
 }

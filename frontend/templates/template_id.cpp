@@ -111,6 +111,7 @@ class argument_scanner {
     nesting_level guard;
     do {
       get_token();
+      if (lex.curr_token == tok_shr && !args_.first && opt.cplusplus11_mode) split_right_shift();        // A<B<>>
       if (lex.curr_token == tok_gt && !args_.first) break;
       if (!expand_packs(tok_gt)) break;
       ++stop_count(tok_gt);
@@ -370,6 +371,8 @@ static symbol* make_function_template_id(symbol* named, template_args args) {
   }
   return set;
 }
+
+template_args scan_template_args() { return argument_scanner(nullptr).scan(); }
 
 static bool is_unknown(const il_template_arg& arg) {
   if (arg.kind == tak_template) return !in_pattern() && arg.assoc_template->symbol->template_supplement->is_stand_in;

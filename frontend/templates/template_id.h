@@ -11,6 +11,7 @@ symbol* template_named(symbol* s);
 // At "<", behind the name of a template. Leaves the ">" current. A class for a class template, the type for an alias
 // template, else the functions that are meant. Null: an error, reported.
 symbol* scan_template_id(symbol* named, const source_position& at);
+template_args scan_template_args();    // the same of a template that nobody knows yet
 
 // A class of its own for these arguments, which nobody else finds.
 template_instance& keep_template_instance(const template_instance& instance); // until the end of the run

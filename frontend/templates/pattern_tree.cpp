@@ -1,0 +1,398 @@
+#include "frontend/templates/pattern_tree.h"
+
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/nesting.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/template_id.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+// Of two operators, the one with the larger number takes the operand between them.
+int precedence_of(uint8_t operator_kind) {
+  switch (operator_kind) {
+    case 7: case 8: case 9: return 12;                     // * / %
+    case 5: case 6: return 11;                             // + -
+    case 26: case 27: return 10;                           // << >>
+    case 16: case 17: case 32: case 33: return 9;          // < > <= >=
+    case 30: case 31: return 8;                            // == !=
+    case 11: return 7;                                     // &
+    case 10: return 6;                                     // ^
+    case 12: return 5;                                     // |
+    case 34: return 4;                                     // &&
+    case 35: return 3;                                     // ||
+    case 43: case 15: case 18: case 19: case 20: case 21: case 22: case 23: case 24: case 25: case 28: case 29:
+      return 2;                                            // ? and assignments, which begin on the right
+    case 38: return 1;                                     // ,
+    default: return 0;
+  }
+}
+
+class tree_reader {
+ public:
+  pattern_node* whole_constant() {
+    pattern_node* tree = expression(2);
+    if (lex.curr_token != tok_end_of_source) fail();
+    return has_failed_ ? nullptr : tree;
+  }
+
+  pattern_node* whole_type() {
+    if (lex.curr_token != tok_typename) {                  // decltype(x)
+      pattern_node* node = make(pnk_decltype);
+      get_token();
+      node->operands = in_parentheses();
+      return has_failed_ ? nullptr : node;
+    }
+    get_token();
+    pattern_node* tree = name();
+    return has_failed_ ? nullptr : tree;
+  }
+
+ private:
+  static pattern_node* make(pattern_node_kind kind) {
+    auto* node = new (alloc_in_region(0, sizeof(pattern_node))) pattern_node{};
+    node->kind = kind;
+    return node;
+  }
+  static pattern_node* make(pattern_node_kind kind, pattern_node* first, pattern_node* second = nullptr) {
+    pattern_node* node = make(kind);
+    node->operands = first;
+    if (first) first->next = second;
+    return node;
+  }
+  pattern_node* of_type(il_type* type) {
+    if (!type || is_error_type(type)) return fail();
+    pattern_node* node = make(pnk_type);
+    node->type = type;
+    return node;
+  }
+
+  pattern_node* fail() {                 // there is no tree for what comes here
+    has_failed_ = true;
+    return make(pnk_global);
+  }
+  void expect(token_kind token) {
+    if (!match_token(token)) fail();
+  }
+
+  // Behind "(". S<T> does, S<T>::x doesn't: only "typename" makes a type of it.
+  bool starts_type() {
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return token_starts_declaration(false);
+    token_cache rest{};
+    stop_token_set end{};
+    end.counts[tok_rparen] = 1;
+    cache_token_stream(rest, end);
+    token_cache copy = copy_of_token_cache(rest);
+    terminate_token_cache(copy);
+    const bool had_failed = has_failed_;
+    bool is_type;
+    {
+      token_replay replay(copy);
+      is_type = name()->kind == pnk_type && lex.curr_token != tok_lparen;
+    }
+    has_failed_ = had_failed;
+    discard_token_cache(copy);
+    rescan_cached_tokens(rest);
+    return is_type;
+  }
+
+  static uint8_t operator_here() {
+    return lex.curr_token == tok_identifier || lex.curr_token == tok_end_of_source
+               ? uint8_t(0)
+               : operator_kind_of_text(curr_token_text().c_str());
+  }
+
+  pattern_node* in_parentheses() {
+    expect(tok_lparen);
+    pattern_node* inner = expression(1);
+    expect(tok_rparen);
+    return inner;
+  }
+
+  pattern_node* expression(int least) {
+    nesting_level guard;
+    pattern_node* left = unary();
+    for (;;) {
+      const uint8_t op = operator_here();
+      const int precedence = precedence_of(op);
+      if (has_failed_ || !precedence || precedence < least) return left;
+      get_token();
+      pattern_node* node = make(pnk_operation, left);
+      node->operator_kind = op;
+      if (op == 43) {
+        left->next = expression(1);
+        expect(tok_colon);
+        left->next->next = expression(precedence);
+      } else {
+        left->next = expression(precedence == 2 ? 2 : precedence + 1);
+      }
+      left = node;
+    }
+  }
+
+  pattern_node* unary() {
+    nesting_level guard;
+    const token_kind token = lex.curr_token;
+    const uint8_t op = operator_here();
+    if (token == tok_sizeof || token == tok_alignof) return size();
+    if (op == 5 || op == 6 || op == 7 || op == 11 || op == 13 || op == 14 || op == 36 || op == 37) {
+      get_token();
+      pattern_node* node = make(pnk_operation, unary());
+      node->operator_kind = op;
+      node->is_prefix = op >= 36;
+      return node;
+    }
+    if (token != tok_lparen) return postfix(primary());
+    get_token();
+    if (!starts_type()) {
+      pattern_node* inner = expression(1);
+      expect(tok_rparen);
+      return postfix(inner);
+    }
+    pattern_node* node = make(pnk_cast);
+    node->code = "cv";
+    node->type = of_type(type_name())->type;
+    expect(tok_rparen);
+    node->operands = unary();
+    return node;
+  }
+
+  pattern_node* size() {
+    const bool is_sizeof = lex.curr_token == tok_sizeof;
+    get_token();
+    if (is_sizeof && match_token(tok_ellipsis)) {
+      pattern_node* node = make(pnk_sizeof_pack);
+      expect(tok_lparen);
+      node->operands = starts_type() ? of_type(type_name()) : expression(1);
+      expect(tok_rparen);
+      return node;
+    }
+    pattern_node* node = make(is_sizeof ? pnk_sizeof : pnk_alignof);
+    if (lex.curr_token != tok_lparen) return node->operands = unary(), node;
+    get_token();
+    if (starts_type()) node->type = of_type(type_name())->type;
+    else node->operands = expression(1);
+    expect(tok_rparen);
+    return node;
+  }
+
+  pattern_node* arguments(pattern_node* to) {              // at "("
+    pattern_node** link = &to->operands;
+    while (*link) link = &(*link)->next;
+    get_token();
+    while (!has_failed_ && lex.curr_token != tok_rparen) {
+      *link = expression(2);
+      link = &(*link)->next;
+      if (lex.curr_token != tok_rparen) expect(tok_comma);
+    }
+    expect(tok_rparen);
+    return to;
+  }
+
+  pattern_node* postfix(pattern_node* node) {
+    while (!has_failed_) {
+      const uint8_t op = operator_here();
+      if (lex.curr_token == tok_lparen && node->kind == pnk_type) {
+        pattern_node* cast = make(pnk_cast);
+        cast->type = node->type;
+        cast->code = "cv";
+        node = arguments(cast);
+      } else if (lex.curr_token == tok_lparen) {
+        node = arguments(make(pnk_call, node));
+      } else if (lex.curr_token == tok_lbracket) {
+        get_token();
+        node = make(pnk_operation, node, expression(1));
+        node->operator_kind = 42;
+        expect(tok_rbracket);
+      } else if (lex.curr_token == tok_dot || op == 40) {
+        get_token();
+        match_token(tok_template);
+        if (lex.curr_token != tok_identifier) return fail();
+        node = make(pnk_selection, node, member(nullptr));
+        node->is_arrow = op == 40;
+      } else if (op == 36 || op == 37) {
+        get_token();
+        node = make(pnk_operation, node);
+        node->operator_kind = op;
+      } else {
+        break;
+      }
+    }
+    return node;
+  }
+
+  pattern_node* primary() {
+    switch (lex.curr_token) {
+      case tok_static_cast: return named_cast("sc");
+      case tok_const_cast: return named_cast("cc");
+      case tok_reinterpret_cast: return named_cast("rc");
+      case tok_dynamic_cast: return named_cast("dc");
+      case tok_identifier: case tok_colon_colon: return name();
+      case tok_typename: return of_type(type_name_in_front_of_parenthesis());
+      default: break;
+    }
+    if (lex.curr_token == tok_true || lex.curr_token == tok_false || lex.curr_token == tok_int_constant ||
+        lex.curr_token == tok_char_constant || lex.curr_token == tok_float_constant) {
+      pattern_node* node = make(pnk_constant);
+      node->constant = alloc_file_scope_constant(ck_integer);
+      copy_constant_contents(&lex.curr_token_constant, node->constant);
+      if (lex.curr_token == tok_true || lex.curr_token == tok_false) {
+        set_integer_constant(node->constant, lex.curr_token == tok_true, ik_int);
+        node->constant->type = bool_type();
+      }
+      get_token();
+      return node;
+    }
+    if (begins_type(lex.curr_token)) return of_type(type_name_in_front_of_parenthesis());
+    return fail();
+  }
+
+  // "unsigned(x)", "typename T::x(3)"
+  static il_type* type_name_in_front_of_parenthesis() {
+    token_cache tokens{};
+    stop_token_set end{};
+    end.counts[tok_lparen] = 1;
+    while (lex.curr_token != tok_lparen && lex.curr_token != tok_end_of_source) {
+      cache_curr_token(tokens);
+      get_token();
+    }
+    terminate_token_cache(tokens);
+    token_replay replay(tokens);
+    return type_name();
+  }
+
+  pattern_node* named_cast(const char* code) {
+    get_token();
+    pattern_node* node = make(pnk_cast);
+    node->code = code;
+    expect(tok_lt);
+    ++stop_count(tok_gt);
+    node->type = type_name();
+    --stop_count(tok_gt);
+    expect(tok_gt);
+    node->operands = in_parentheses();
+    return node;
+  }
+
+  // --- Names. Behind a class that depends on parameters nothing is known ---
+
+  static const symbol* meaning(const pattern_node* scope, const symbol_header* header) {
+    if (!scope) return visible_symbol(header);
+    if (scope->kind == pnk_type && !is_template_dependent_type(scope->type) && is_class_type(scope->type)) {
+      il_type* known = skip_typerefs(scope->type);
+      return is_incomplete_type(known) ? nullptr : find_class_member(known, header, lookup_state(0));
+    }
+    if (scope->kind != pnk_global && scope->kind != pnk_namespace) return nullptr;
+    const il_namespace* space = scope->symbol ? resolve_namespace_alias(scope->symbol->assoc_namespace) : nullptr;
+    const symbol* s = find_namespace_member(space, header, lookup_state(0));
+    return s ? underlying_symbol(const_cast<symbol*>(s)) : nullptr;
+  }
+
+  pattern_node* name() {
+    pattern_node* scope = nullptr;
+    if (match_token(tok_colon_colon)) scope = make(pnk_global);
+    for (;;) {
+      match_token(tok_template);
+      if (lex.curr_token != tok_identifier) return fail();
+      pattern_node* part = component(scope);
+      if (has_failed_ || !match_token(tok_colon_colon)) return part;
+      scope = part;
+    }
+  }
+
+  pattern_node* component(pattern_node* scope) {
+    const symbol_header* header = lex.curr_token_locator.header;
+    const symbol* s = meaning(scope, header);
+    if (s) s = underlying_symbol(const_cast<symbol*>(s));
+    symbol* named = s ? template_named(const_cast<symbol*>(s)) : nullptr;
+    if (named && named->kind == sk_class_template && next_token() == tok_lt) {
+      const source_position at = lex.curr_token_position;
+      get_token();
+      symbol* made = scan_template_id(named, at);
+      if (!made) return fail();
+      expect(tok_gt);
+      pattern_node* node = of_type(made->type);
+      node->operands = scope;
+      node->name = header;
+      return node;
+    }
+    pattern_node* node = nullptr;
+    if (s && s->kind == sk_namespace) {
+      node = make(pnk_namespace);
+      node->symbol = s;
+    } else if (s && is_type_name_kind(s->kind)) {
+      node = of_type(s->type);
+    } else if (s && s->kind == sk_constant) {
+      node = make(pnk_constant);
+      node->constant = s->constant;
+      il_type* type = s->constant->kind == ck_integer ? skip_typerefs(s->constant->type) : nullptr;
+      if (type && type->kind == tk_integer && !type->is_enum && type->enum_type) {         // an enumerator
+        node->constant = alloc_file_scope_constant(ck_integer);
+        copy_constant_contents(s->constant, node->constant);
+        node->constant->type = type->enum_type;
+      }
+    } else if (s && s->kind == sk_parameter) {
+      node = make(pnk_parameter);
+    } else if (s && (s->kind == sk_variable || s->kind == sk_static_data_member || s->kind == sk_routine)) {
+      node = make(s->kind == sk_routine ? pnk_function : pnk_variable);
+      node->symbol = s;
+    } else {
+      return member(scope);
+    }
+    node->operands = scope;
+    node->name = header;
+    get_token();
+    return node;
+  }
+
+  pattern_node* member(pattern_node* scope) {
+    pattern_node* node = make(pnk_member, scope);
+    node->name = lex.curr_token_locator.header;
+    get_token();
+    if (lex.curr_token != tok_lt || !node->name->names_template) return node;
+    node->has_args = true;
+    node->args = scan_template_args();
+    expect(tok_gt);
+    return node;
+  }
+
+  bool has_failed_ = false;
+};
+
+pattern_node* read(const token_cache& tokens, pattern_node* (tree_reader::*whole)()) {
+  const token_replay replay(tokens);
+  const trial_reading trial;
+  tree_reader reader;
+  pattern_node* tree = (reader.*whole)();
+  return trial.has_failed() ? nullptr : tree;
+}
+
+} // namespace
+
+pattern_node* tree_of_constant(const token_cache& tokens) { return read(tokens, &tree_reader::whole_constant); }
+pattern_node* tree_of_type(const token_cache& tokens) { return read(tokens, &tree_reader::whole_type); }
+
+bool same_pattern(const pattern_node* a, const pattern_node* b) {
+  for (; a && b; a = a->next, b = b->next) {
+    if (a->kind != b->kind || a->operator_kind != b->operator_kind || a->name != b->name || a->symbol != b->symbol) return false;
+    if (a->type != b->type && (!a->type || !b->type || !f_identical_types(a->type, b->type))) return false;
+    if (a->constant != b->constant && (!a->constant || !b->constant || !constants_are_equal(a->constant, b->constant)))
+      return false;
+    if (!equal_template_args(a->args, b->args) || !same_pattern(a->operands, b->operands)) return false;
+  }
+  return a == b;
+}
+
+} // namespace fe
