@@ -88,6 +88,7 @@
 //                   template_declaration.h      "template <...>", and what may follow
 //                   class_template.h function_template.h alias_template.h
 //                   pattern.h deduction.h       types with parameters in them, and which arguments make them fit
+//                   pattern_tree.h              what patterns say in words, for SPIR's names
 //                   instantiation_scope.h pack.h  what names mean in an instance
 //                   explicit_specialization.h outside_member.h default_argument.h
 //                   definition_check.h          what a template alone shows to be wrong
@@ -98,6 +99,7 @@
 //   lowering/       linkage.h                   which functions and variables several sources may define
 //                   inlining.h                  rewrites the finished program: calls of small inline functions
 //                   mangling.h                  names with types in them, for SPIR
+//                   source_view.h               what debuggers are told of a program in C++
 //   c_text/         c_gen.h                     the finished program as C text; state.h is its map
 //
 // frontend/CMakeLists.txt says which folder may include which. What outlives a function call is in state.h.

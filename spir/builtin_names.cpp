@@ -105,7 +105,7 @@ void spir::renameBuiltins(Module& module) {
   for (Function& function : make_early_inc_range(module)) {
     const StringRef mangled = function.getName();
     if (!mangled.startswith("_Z") || (!function.isDeclaration() && !allAreMangled)) continue;
-    if (function.hasFnAttribute("cplusplus-name")) {       // ours, of C++: one of several that share the plain name
+    if (function.hasFnAttribute("cplusplus-name")) {  // ours, of C++: one of several that share the plain name
       function.removeFnAttr("cplusplus-name");
       continue;
     }

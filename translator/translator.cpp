@@ -39,7 +39,8 @@ static bool isDefined(const il_routine* routine) { return routine->is_defined; }
 static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak, bool isDefined = true,
                                                  bool mayBeRepeated = false) {
   if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
-  if (mayBeRepeated && !isWeak && isDefined) return llvm::GlobalValue::WeakODRLinkage;
+  if (mayBeRepeated && !isWeak && isDefined)  // SPIR knows no such linkage: each module has its own
+    return opt.emit_spir ? llvm::GlobalValue::InternalLinkage : llvm::GlobalValue::WeakODRLinkage;
   if (!isWeak) return llvm::GlobalValue::ExternalLinkage;
   return isDefined ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalWeakLinkage;
 }

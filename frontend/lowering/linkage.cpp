@@ -6,6 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/expr.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
 #include "frontend/lowering/cplusplus.h"
@@ -17,7 +18,7 @@ namespace {
 
 bool is_unnamed(const il_namespace* space) { return space->symbol->header == unnamed_namespace_symbol_header(); }
 
-// Which types other units can't name. A type can be an argument of many others, so each is looked at once.
+// Which types and arguments other units can't name. A type can be an argument of many, so each is looked at once.
 class types_of_one_unit {
  public:
   bool has(const il_type* type) {
@@ -34,11 +35,20 @@ class types_of_one_unit {
 
   bool has_argument(const il_template_arg* arg) {
     for (; arg; arg = arg->next)
-      if (arg->kind == tak_type && has(arg->type)) return true;
+      if (arg->kind == tak_type ? has(arg->type) : arg->kind == tak_nontype && names_private(arg->constant))
+        return true;
     return false;
   }
 
  private:
+  bool names_private(const il_constant* value) {  // &f, where f is static
+    if (value->kind != ck_address) return false;
+    const source_corresp* named = value->address_base_kind == abk_routine    ? value->address_routine
+                                  : value->address_base_kind == abk_variable ? value->address_variable
+                                                                             : static_cast<source_corresp*>(nullptr);
+    return named && (named->linkage == lk_internal || is_in_one(named->parent_scope));
+  }
+
   bool is_in_one(const il_scope* scope) {
     for (; scope; scope = scope->parent) {
       if (scope->kind == sck_namespace && is_unnamed(scope->assoc_namespace)) return true;
@@ -58,7 +68,8 @@ class linkage_marker {
       const bool is_hidden = is_private || hidden_types_.has_argument(r->template_args) ||
                              (r->is_template_instance && opt.instantiation_mode == 3);  // "local"
       if (is_class || is_hidden) r->storage_class = is_hidden ? sc_static : sc_unspecified;
-      r->may_be_repeated = r->is_inline || r->is_template_instance || r->is_compiler_generated;
+      const bool is_asked_for = opt.emit_spir && r->symbol && r->symbol->is_explicit_instance;
+      r->may_be_repeated = !is_asked_for && (r->is_inline || r->is_template_instance || r->is_compiler_generated);
       if (is_hidden && trace.debug_level >= 3)
         fprintf(diag.debug_output_file, "internal linkage given to \"%s\"\n", r->name);
     }

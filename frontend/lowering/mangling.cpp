@@ -22,8 +22,8 @@
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/pattern_tree.h"
 #include "frontend/types/int_value.h"
-#include "frontend/types/target.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -51,7 +51,9 @@ const char* source_name(const source_corresp* entity) {
   return name && *name != '<' && !entity->prints_as_unnamed ? name : "";
 }
 
-struct operator_code_row { const char *binary, *unary; };
+struct operator_code_row {
+  const char *binary, *unary;
+};
 constexpr operator_code_row kOperatorCodes[] = {
 #define FE_OPERATOR_NAME(kind, symbol, c_binary, c_unary, binary, unary) {binary, unary},
 #include "frontend/symbols/operator_names.def"
@@ -92,7 +94,8 @@ class mangler {
 
   void function_around(const il_type* local);
   void prefix(const il_scope* scope);
-  template <class Own> void name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own);
+  template <class Own>
+  void name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own);
   void class_component(const il_type* type);
   void class_name(const il_type* type);
   bool standard_class(const il_type* type);
@@ -135,12 +138,12 @@ class mangler {
   bool repeats(const il_type* type) { return repeats({type, nullptr, false}); }
   void remember(const il_type* type) { known_.push_back({type, nullptr, false}); }
   void remember(const void* entity) { known_.push_back({nullptr, entity, false}); }
-  void number(size_t n);               // the second one is _, the third 0_
+  void number(size_t n);  // the second one is _, the third 0_
   void source_text(const std::string& name) { text_ += std::to_string(name.size()) + name; }
 
   std::string text_;
   std::vector<candidate> known_;
-  const il_type* signature_ = nullptr;   // whose parameters expressions name
+  const il_type* signature_ = nullptr;  // whose parameters expressions name
 };
 
 // --- What was there before ---
@@ -176,7 +179,8 @@ bool is_std(const il_scope* scope) {
 
 // Does a name from there stand between N and E?
 bool is_nested_in(const il_scope* scope) {
-  return scope && (scope->kind == sck_class || scope->kind == sck_enum || (scope->kind == sck_namespace && !is_std(scope)));
+  return scope &&
+         (scope->kind == sck_class || scope->kind == sck_enum || (scope->kind == sck_namespace && !is_std(scope)));
 }
 
 // The class of a function body that the scope belongs to; null: none.
@@ -204,8 +208,8 @@ void mangler::encoding(const il_routine* r) {
   if (instance) template_arguments(*instance);
   if (is_nested) text_ += 'E';
   if (local) discriminator(local);
-  const bool has_result = r->special_kind != sfk_constructor && r->special_kind != sfk_destructor &&
-                          r->special_kind != sfk_conversion;
+  const bool has_result =
+      r->special_kind != sfk_constructor && r->special_kind != sfk_destructor && r->special_kind != sfk_conversion;
   if (instance && has_result) this->type(signature->return_type);
   parameters(signature);
 }
@@ -214,9 +218,7 @@ void mangler::function_name(const il_routine* r, const il_type* signature) {
   switch (r->special_kind) {
     case sfk_constructor: text_ += "C1"; return;
     case sfk_destructor: text_ += "D1"; return;
-    case sfk_conversion:
-      text_ += "cv";
-      return type(signature->return_type);
+    case sfk_conversion: text_ += "cv"; return type(signature->return_type);
     case sfk_operator: {
       const il_param_type* first = signature->routine_supplement->param_types;
       const bool is_unary = signature->routine_supplement->this_class ? !first : !first || !first->next;
@@ -225,7 +227,7 @@ void mangler::function_name(const il_routine* r, const il_type* signature) {
       return;
     }
     default:
-      if (r->storage_class == sc_static && !r->is_class_member && !is_in_unnamed_namespace(r)) text_ += 'L';
+      if (r->linkage == lk_internal && !r->is_class_member && !is_in_unnamed_namespace(r)) text_ += 'L';
       source_text(source_name(r));
   }
 }
@@ -234,7 +236,7 @@ void mangler::parameters(const il_type* routine_type) {
   const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
   constexpr type_qualifier_set kOwn = tq_const | tq_volatile | tq_restrict;
   for (const il_param_type* p = supplement.param_types; p; p = p->next) {
-    const il_type* own = p->type;      // its own qualifiers are the function's affair
+    const il_type* own = p->type;  // its own qualifiers are the function's affair
     while (is_cplusplus() && own->kind == tk_typeref && (own_qualifiers(own) & kOwn)) own = own->referenced_type;
     expandable_type(own, p->is_pack);
   }
@@ -251,7 +253,8 @@ void mangler::function_around(const il_type* local) {
 }
 
 // A name and what is in front of it. A template can be known already.
-template <class Own> void mangler::name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own) {
+template <class Own>
+void mangler::name_in(const il_scope* scope, const template_symbol_supplement* of, const Own& own) {
   if (of && repeats({nullptr, of, false})) return;
   if (of && is_std(scope)) {
     const std::string_view name = of->symbol->header->name;
@@ -309,9 +312,10 @@ void mangler::class_name(const il_type* type) {
 
 // std::string and the streams of char have codes of their own.
 bool mangler::standard_class(const il_type* type) {
-  static constexpr struct { const char *name, *code; } kClasses[] = {
-      {"basic_string", "Ss"}, {"basic_istream", "Si"}, {"basic_ostream", "So"}, {"basic_iostream", "Sd"}};
-  const auto is_of_char = [](const il_template_arg* arg, const char* name) {           // traits<char>, or char
+  static constexpr struct {
+    const char *name, *code;
+  } kClasses[] = {{"basic_string", "Ss"}, {"basic_istream", "Si"}, {"basic_ostream", "So"}, {"basic_iostream", "Sd"}};
+  const auto is_of_char = [](const il_template_arg* arg, const char* name) {  // traits<char>, or char
     if (!arg || arg->kind != tak_type) return false;
     const il_type* t = skip_typerefs(arg->type);
     if (!name) return t->kind == tk_integer && t->integer_kind <= ik_signed_char && !t->is_explicitly_signed;
@@ -357,7 +361,8 @@ const il_type* call_type(const il_type* closure) {
 bool is_closure(const il_type* type) { return is_class_kind(type->kind) && type->class_supplement->is_lambda_closure; }
 
 // How many there are of its kind in front of it.
-template <class Alike> bool count_until(const il_scope* scope, const il_type* wanted, const Alike& alike, uint32_t& count) {
+template <class Alike>
+bool count_until(const il_scope* scope, const il_type* wanted, const Alike& alike, uint32_t& count) {
   for (const il_type* type = scope->types; type; type = type->next) {
     if (type == wanted) return true;
     count += !*source_name(type) && (is_class_kind(type->kind) || type->kind == tk_integer) && alike(type);
@@ -376,7 +381,8 @@ void mangler::unnamed_type(const il_type* type) {
     return !call == !others_call && (!call || mangler().function_of_c("", others_call) == signature);
   };
   uint32_t place = 0;
-  const il_scope* scope = type->is_class_member ? type->parent_scope : function_scope_of_routine(type->enclosing_routine);
+  const il_scope* scope =
+      type->is_class_member ? type->parent_scope : function_scope_of_routine(type->enclosing_routine);
   if (scope) count_until(scope, type, is_alike, place);
   text_ += call ? "Ul" : "Ut";
   if (call) {
@@ -421,7 +427,7 @@ void mangler::type(const il_type* given) {
   while (t->kind == tk_typeref && !opencl_type_code(t)) t = t->referenced_type;
   constexpr type_qualifier_set kWritten = tq_const | tq_volatile | tq_restrict | tq_address_space;
   const type_qualifier_set set = t == given ? 0 : own_qualifiers(given) & kWritten;
-  if (t->kind == tk_array && set && is_cplusplus()) {      // its elements are const
+  if (t->kind == tk_array && set && is_cplusplus()) {  // its elements are const
     array(t, make_qualified_type(t->element_type, set));
     return remember(given);
   }
@@ -490,7 +496,9 @@ void mangler::plain_type(const il_type* t) {
       else if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
       else template_parameter(t->template_param_supplement->position);
       break;
-    case tk_struct: case tk_union: case tk_class: class_name(t); break;
+    case tk_struct:
+    case tk_union:
+    case tk_class: class_name(t); break;
     default: text_ += "1?"; return;
   }
   remember(t);
@@ -500,11 +508,12 @@ void mangler::plain_type(const il_type* t) {
 
 void mangler::template_arguments(const template_instance& instance) {
   text_ += 'I';
-  for_each_parameter(instance.of->params, instance.args, [&](const template_param& param, template_args arg, template_args end) {
-    if (param.is_pack) text_ += 'J';
-    for (; arg != end; arg = arg->next) template_argument(*arg);
-    if (param.is_pack) text_ += 'E';
-  });
+  for_each_parameter(instance.of->params, instance.args,
+                     [&](const template_param& param, template_args arg, template_args end) {
+                       if (param.is_pack) text_ += 'J';
+                       for (; arg != end; arg = arg->next) template_argument(*arg);
+                       if (param.is_pack) text_ += 'E';
+                     });
   text_ += 'E';
 }
 
@@ -512,7 +521,8 @@ void mangler::template_argument(const il_template_arg& arg) {
   if (arg.kind == tak_type) return expandable_type(arg.type, arg.is_pack_expansion);
   if (arg.kind == tak_template) return template_name(arg.assoc_template->symbol);
   const il_constant* value = arg.constant;
-  if (value->kind == ck_integer || (value->kind == ck_address && is_reference_type(value->type))) return constant(value);
+  if (value->kind == ck_integer || (value->kind == ck_address && is_reference_type(value->type)))
+    return constant(value);
   text_ += 'X';
   if (arg.is_pack_expansion) text_ += "sp";
   constant(value);
@@ -665,7 +675,7 @@ void mangler::expression(const pattern_node* node) {
       if (is_list) text_ += '_';
       const pattern_node* first = node->operands;
       const bool is_size = first && (first->kind == pnk_sizeof || first->kind == pnk_alignof) && !is_list;
-      if (is_size && is_integral_type(node->type)) size(first, node->type);    // a number of the type that is wanted
+      if (is_size && is_integral_type(node->type)) size(first, node->type);  // a number of the type that is wanted
       else operands(first);
       if (is_list) text_ += 'E';
       return;
@@ -685,7 +695,8 @@ void mangler::expression(const pattern_node* node) {
       text_ += node->is_arrow ? "pt" : "dt";
       expression(node->operands);
       return unresolved_name(node->operands->next);
-    case pnk_sizeof: case pnk_alignof: return size(node, integer_type(target.size_t_int_kind));
+    case pnk_sizeof:
+    case pnk_alignof: return size(node, integer_type(target.size_t_int_kind));
     case pnk_sizeof_pack:
       text_ += "sZ";
       if (const il_type* t = node->operands->type; t && skip_typerefs(t)->kind == tk_template_param)
@@ -760,6 +771,8 @@ bool has_cplusplus_name(const il_routine* routine) {
 }
 
 std::string mangled_cplusplus_name(const il_routine* routine) { return mangler().function(routine); }
-std::string mangled_kernel_name(const il_routine* kernel) { return mangler().function_of_c(kernel->name, kernel->type); }
+std::string mangled_kernel_name(const il_routine* kernel) {
+  return mangler().function_of_c(kernel->name, kernel->type);
+}
 
 } // namespace fe

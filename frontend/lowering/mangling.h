@@ -1,6 +1,7 @@
 // Names of routines with their types in them, by Itanium's rules:
 //
 //     float4 f(global float* p, float4 v)      _Z1fPU2A1fu2v4f
+//     int N::C::f(int)                         _ZN1N1C1fEi
 //
 // Vectors, images and the other types of OpenCL have codes of their own; a pointer's address space stands with the
 // qualifiers of what it points to. SPIR calls every routine so.

@@ -25,8 +25,8 @@
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
-#include "frontend/il/entity_query.h"
 #include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/text.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
@@ -301,7 +301,8 @@ std::string type_component(const il_type* type) {
                                           ? type->symbol->class_supplement->instance
                                           : nullptr;
   if (instance && instance->of->is_stand_in)
-    return parameter_code(instance->of->stand_in_position) + template_argument_codes(instance->of->params, instance->args);
+    return parameter_code(instance->of->stand_in_position) +
+           template_argument_codes(instance->of->params, instance->args);
   std::string text = tag_name(type);
   if (instance) text += template_argument_codes(instance->of->params, instance->args);
   if (type->is_local && !type->is_class_member) {
@@ -539,7 +540,8 @@ class naming {
 
  private:
   static bool has_spir_name(const il_routine* r) {
-    if (r->linkage == lk_c || r->is_kernel) return opt.spir_mode && (!r->has_external_name || r->is_kernel) && !is_builtin_routine(r);
+    if (r->linkage == lk_c || r->is_kernel)
+      return opt.spir_mode && (!r->has_external_name || r->is_kernel) && !is_builtin_routine(r);
     return !keeps_its_name(r);
   }
 

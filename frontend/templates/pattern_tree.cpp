@@ -1,7 +1,7 @@
 #include "frontend/templates/pattern_tree.h"
 
-#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -23,19 +23,37 @@ namespace {
 // Of two operators, the one with the larger number takes the operand between them.
 int precedence_of(uint8_t operator_kind) {
   switch (operator_kind) {
-    case 7: case 8: case 9: return 12;                     // * / %
-    case 5: case 6: return 11;                             // + -
-    case 26: case 27: return 10;                           // << >>
-    case 16: case 17: case 32: case 33: return 9;          // < > <= >=
-    case 30: case 31: return 8;                            // == !=
-    case 11: return 7;                                     // &
-    case 10: return 6;                                     // ^
-    case 12: return 5;                                     // |
-    case 34: return 4;                                     // &&
-    case 35: return 3;                                     // ||
-    case 43: case 15: case 18: case 19: case 20: case 21: case 22: case 23: case 24: case 25: case 28: case 29:
-      return 2;                                            // ? and assignments, which begin on the right
-    case 38: return 1;                                     // ,
+    case 7:
+    case 8:
+    case 9: return 12;  // * / %
+    case 5:
+    case 6: return 11;  // + -
+    case 26:
+    case 27: return 10;  // << >>
+    case 16:
+    case 17:
+    case 32:
+    case 33: return 9;  // < > <= >=
+    case 30:
+    case 31: return 8;  // == !=
+    case 11: return 7;  // &
+    case 10: return 6;  // ^
+    case 12: return 5;  // |
+    case 34: return 4;  // &&
+    case 35: return 3;  // ||
+    case 43:
+    case 15:
+    case 18:
+    case 19:
+    case 20:
+    case 21:
+    case 22:
+    case 23:
+    case 24:
+    case 25:
+    case 28:
+    case 29: return 2;  // ? and assignments, which begin on the right
+    case 38: return 1;  // ,
     default: return 0;
   }
 }
@@ -49,7 +67,7 @@ class tree_reader {
   }
 
   pattern_node* whole_type() {
-    if (lex.curr_token != tok_typename) {                  // decltype(x)
+    if (lex.curr_token != tok_typename) {  // decltype(x)
       pattern_node* node = make(pnk_decltype);
       get_token();
       node->operands = in_parentheses();
@@ -79,7 +97,7 @@ class tree_reader {
     return node;
   }
 
-  pattern_node* fail() {                 // there is no tree for what comes here
+  pattern_node* fail() {  // there is no tree for what comes here
     has_failed_ = true;
     return make(pnk_global);
   }
@@ -188,7 +206,7 @@ class tree_reader {
     return node;
   }
 
-  pattern_node* arguments(pattern_node* to) {              // at "("
+  pattern_node* arguments(pattern_node* to) {  // at "("
     pattern_node** link = &to->operands;
     while (*link) link = &(*link)->next;
     get_token();
@@ -239,7 +257,8 @@ class tree_reader {
       case tok_const_cast: return named_cast("cc");
       case tok_reinterpret_cast: return named_cast("rc");
       case tok_dynamic_cast: return named_cast("dc");
-      case tok_identifier: case tok_colon_colon: return name();
+      case tok_identifier:
+      case tok_colon_colon: return name();
       case tok_typename: return of_type(type_name_in_front_of_parenthesis());
       default: break;
     }
@@ -338,7 +357,7 @@ class tree_reader {
       node = make(pnk_constant);
       node->constant = s->constant;
       il_type* type = s->constant->kind == ck_integer ? skip_typerefs(s->constant->type) : nullptr;
-      if (type && type->kind == tk_integer && !type->is_enum && type->enum_type) {         // an enumerator
+      if (type && type->kind == tk_integer && !type->is_enum && type->enum_type) {  // an enumerator
         node->constant = alloc_file_scope_constant(ck_integer);
         copy_constant_contents(s->constant, node->constant);
         node->constant->type = type->enum_type;
@@ -379,14 +398,15 @@ pattern_node* read(const token_cache& tokens, pattern_node* (tree_reader::*whole
   return trial.has_failed() ? nullptr : tree;
 }
 
-} // namespace
+}  // namespace
 
 pattern_node* tree_of_constant(const token_cache& tokens) { return read(tokens, &tree_reader::whole_constant); }
 pattern_node* tree_of_type(const token_cache& tokens) { return read(tokens, &tree_reader::whole_type); }
 
 bool same_pattern(const pattern_node* a, const pattern_node* b) {
   for (; a && b; a = a->next, b = b->next) {
-    if (a->kind != b->kind || a->operator_kind != b->operator_kind || a->name != b->name || a->symbol != b->symbol) return false;
+    if (a->kind != b->kind || a->operator_kind != b->operator_kind || a->name != b->name || a->symbol != b->symbol)
+      return false;
     if (a->type != b->type && (!a->type || !b->type || !f_identical_types(a->type, b->type))) return false;
     if (a->constant != b->constant && (!a->constant || !b->constant || !constants_are_equal(a->constant, b->constant)))
       return false;
@@ -395,4 +415,4 @@ bool same_pattern(const pattern_node* a, const pattern_node* b) {
   return a == b;
 }
 
-} // namespace fe
+}  // namespace fe

@@ -111,7 +111,7 @@ class argument_scanner {
     nesting_level guard;
     do {
       get_token();
-      if (lex.curr_token == tok_shr && !args_.first && opt.cplusplus11_mode) split_right_shift();        // A<B<>>
+      if (lex.curr_token == tok_shr && !args_.first && opt.cplusplus11_mode) split_right_shift();  // A<B<>>
       if (lex.curr_token == tok_gt && !args_.first) break;
       if (!expand_packs(tok_gt)) break;
       ++stop_count(tok_gt);
