@@ -1,5 +1,7 @@
 #include "sc/decode/function_state.h"
 
+#include <cmath>
+
 #include "sc/core/retry.h"
 
 namespace sc {
@@ -34,6 +36,7 @@ ILFunctionState::ILFunctionState(const uint32_t* il, uint32_t words, Compiler* c
       bools_(compiler->compileArena(), 4),
       floats_(compiler->compileArena(), 4) {
   if (words < 2) compiler->FatalError(SCFatalProgram);
+  AddClientConstants();
   Scan();
   CountCalls();
   EnterBody(0, 0);
@@ -309,6 +312,8 @@ bool ILFunctionState::HandleIf(Kind kind, uint32_t close) {
   if (inst.opcode == IL_ifnz) known = inst.src[0].type == reg::b ? FindBoolConst(inst.src[0].number) : -1;
   float a[4], b[4];
   if (inst.opcode == IL_ifc && EvalLiteral(inst.src[0], a) && EvalLiteral(inst.src[1], b)) {
+    for (float* value : {a, b})
+      if (std::fpclassify(*value) == FP_SUBNORMAL && !compiler_->IsSwitchOn(Switch::KeepF32Denorms)) *value = 0;
     const bool holds[] = {a[0] != b[0], a[0] == b[0], a[0] >= b[0], a[0] > b[0], a[0] <= b[0], a[0] < b[0]};
     const uint32_t relation = inst.token >> 16 & 7;
     if (relation < 6) known = holds[relation];
@@ -448,6 +453,15 @@ void ILFunctionState::NextFunction() {
 }
 
 // ---- Constants
+
+// What the program defines itself comes later, and stays.
+void ILFunctionState::AddClientConstants() {
+  const SC_SRCSHADER* client = compiler_->GetStageInput();
+  const uint32_t tables = compiler_->stage() == SCStagePS || compiler_->stage() == SCStageCS;
+  for (uint32_t i = 0; i < client->u32NumBoolConst[tables]; ++i) AddBoolConst(i, client->boolConsts[tables][i]);
+  for (uint32_t i = 0; i < client->u32NumFloatConst[tables]; ++i)
+    AddFloatLiteral(client->floatConsts[tables][i].b, client->floatConsts[tables][i].xyzw);
+}
 
 void ILFunctionState::AddFloatLiteral(uint32_t number, const uint32_t values[4]) { floats_.SetPair(number, values); }
 

@@ -54,6 +54,7 @@ class ILFunctionState {
   // ---- Constants that the client or the program gives to registers. What an if compares may be among them.
   void AddBoolConst(uint32_t number, bool value) { bools_.SetPair(number, value ? 2 : 1); }
   int FindBoolConst(uint32_t number) const { return int(bools_.Lookup(number)) - 1; }     // -1: not known
+  void AddClientConstants();
   void AddFloatLiteral(uint32_t number, const uint32_t values[4]);
   bool EvalLiteral(const ILOperand& source, float values[4]) const;                       // false: not known
 

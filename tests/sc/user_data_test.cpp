@@ -335,6 +335,56 @@ end
       }
 }
 
+// Constants that the client knows decide branches, as far as the program doesn't define them itself. Denormal ones are 0.
+TEST(UserData, KnownConstantsDecideBranches) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+def c7, 5.0, 0.0, 0.0, 0.0
+mov r1, l0
+ifc_relop(lt) c5, c6
+mov r1.x, l0.w
+endif
+ifc_relop(eq) c7, c5
+mov r1.y, l0.x
+endif
+ifc_relop(eq) c8, c9
+mov r1.z, l0.x
+endif
+ifnz b1
+mov r1.w, l0.y
+endif
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  const auto bits = [](float value) {
+    uint32_t word;
+    memcpy(&word, &value, 4);
+    return word;
+  };
+  const SCFloatConst floats[] = {
+      {0, 5, {bits(1)}}, {0, 6, {bits(2)}}, {0, 7, {bits(1)}}, {0, 8, {256}}, {0, 9, {0}}};
+  const uint32_t bools[] = {1, 0};
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2}) {
+      sctest::IlCompile compile;
+      compile.source.floatConsts[1] = floats, compile.source.u32NumFloatConst[1] = std::size(floats);
+      compile.source.boolConsts[1] = bools, compile.source.u32NumBoolConst[1] = std::size(bools);
+      ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+      ASSERT_EQ(1u, compile.elements.size());          // no constants
+      sctest::Executor run(family, compile.client.code);
+      run.memory.Map(0x1000, 16);
+      const uint32_t registers[] = {0x1000, 0, 16, 0x24FAC}, expected[] = {3, 1, 0, 3};
+      std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
+      run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family;
+      for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(expected[c], run.memory.Word(0x1000 + 4 * c)) << family << " " << c;
+    }
+}
+
 // Formats at addresses of 64 bits, in lanes on both sides of a boundary of 4 GB.
 TEST(UserData, FormatsAtWideAddresses) {
   const IlTranslation il(R"(il_cs_2_0
