@@ -225,6 +225,13 @@ class SCRegisterAllocator {
   // ---- Registers (assign.cpp)
   class Walk;
   bool Assign(Class& c);  // false: there aren't enough
+  // What the client wants most: by default, as few moves as go without a loss of waves.
+  enum class Aim { Usual, FewRegisters, FewMoves };
+  Aim AimOf(const Class& c) const;
+  static uint32_t EndOfUsed(const Class& c);
+  // So many registers may be used when a walk took `used`.
+  uint32_t MostRegisters(const Class& c, uint32_t used) const;
+  bool SpreadsLoads(const Class& c) const;
   void Allocate(Class& c);
 
   // ---- Vector registers by costs (solve.cpp)

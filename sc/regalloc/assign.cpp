@@ -5,6 +5,7 @@
 // a phi wants it in; the first free one.
 #include "sc/core/build.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"
@@ -15,10 +16,13 @@ using namespace op;
 
 class SCRegisterAllocator::Walk {
  public:
-  Walk(SCRegisterAllocator* allocator, Class* c, bool spreads)
+  // `loadsEnd`: registers below it are for loads, too, as long as no one had them before in the block; 0: any free one.
+  Walk(SCRegisterAllocator* allocator, Class* c, bool spreads, uint32_t loadsEnd = 0)
       : allocator_(allocator),
         c_(*c),
         spreads_(spreads),
+        loadsEnd_(loadsEnd),
+        released_(loadsEnd ? BitVector::Create(kMostRegisters, allocator->workArena()) : nullptr),
         alive_(arena()),
         ends_(arena()),
         held_(arena()),
@@ -111,6 +115,7 @@ class SCRegisterAllocator::Walk {
     const Block& code = c_.blocks[block];
     if (code.phis == code.end) return true;
     FindEnds(block);
+    if (released_) released_->ClearAll();
     // Most of them hold their registers already.
     position_ = 2 * code.phis;
     auto leave = [this](uint32_t reg) { Free(reg); };
@@ -191,6 +196,7 @@ class SCRegisterAllocator::Walk {
     const VirtualRegister& v = c_.values[reg];
     if (always_->TestBit(v.assigned)) return;
     taken_->ClearBit(v.assigned);
+    if (released_) released_->SetBit(v.assigned);
     if (allocator_->savesMoves_ && position_ > v.heldSince) c_.spans.PushBack({reg, v.heldSince, position_});
   }
   void Release(uint32_t reg) {
@@ -254,7 +260,20 @@ class SCRegisterAllocator::Walk {
       }
       if (whole.wanted != kNone && Suits(barred, whole.wanted + v.offset, count)) return whole.wanted + v.offset;
     }
+    if (released_ && def && def->inst->IsLoad() && v.partOf == kNoValue) {
+      const int32_t place = FindForLoad(barred, count);
+      if (place >= 0) return place;
+    }
     return Find(barred, count);
+  }
+
+  // A load into a register that was read just before must wait for its reader. So it gets another one.
+  int32_t FindForLoad(const BitVector* barred, uint32_t count) {
+    const uint32_t alignment = RegisterAlignment(c_.vector, count);
+    for (int32_t first = 0; uint32_t(first) + count <= loadsEnd_; first += alignment)
+      if (barred->IsRangeClear(first, count) && released_->IsRangeClear(first, count)) return first;
+    released_->ClearAll();
+    return kNone;
   }
 
   int32_t Find(const BitVector* barred, uint32_t count) const {
@@ -268,6 +287,8 @@ class SCRegisterAllocator::Walk {
   SCRegisterAllocator* allocator_;
   Class& c_;
   bool spreads_;
+  uint32_t loadsEnd_;
+  BitVector* released_;   // in this block
   uint32_t entry_ = ~0u;  // the main function's
   RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
@@ -285,6 +306,62 @@ class SCRegisterAllocator::Walk {
   Vector<Note> notes_;
 };
 
-bool SCRegisterAllocator::Assign(Class& c) { return Walk(this, &c, false).Run() || Walk(this, &c, true).Run(); }
+bool SCRegisterAllocator::Assign(Class& c) {
+  const uint32_t budget = c.budget, unread = unreadPhis_.size();
+  auto walk = [&](uint32_t registers, bool spreads, uint32_t loadsEnd = 0) {
+    unreadPhis_.Truncate(unread);
+    c.budget = registers;
+    const bool fits = Walk(this, &c, spreads, loadsEnd).Run();
+    c.budget = budget;
+    return fits;
+  };
+  if (!walk(budget, false)) return walk(budget, true);
+  if (SpreadsLoads(c)) return walk(budget, false, MostRegisters(c, EndOfUsed(c))) || walk(budget, false);
+  if (AimOf(c) != Aim::FewRegisters || c.followsClauses) return true;
+  // Values lie closer together when the walk has fewer registers to choose from.
+  uint32_t fewest = budget;
+  bool spreads = false;
+  for (uint32_t next = EndOfUsed(c); --next > 0; next = EndOfUsed(c)) {
+    const bool fits = walk(next, false);
+    if ((!fits && !walk(next, true)) || EndOfUsed(c) > next) break;  // inputs may lie further up
+    fewest = next, spreads = !fits;
+  }
+  return walk(fewest, spreads);
+}
+
+// ---- How many registers to use
+
+SCRegisterAllocator::Aim SCRegisterAllocator::AimOf(const Class& c) const {
+  constexpr uint32_t kFewRegisters = 2, kFewMoves = 3, kFewVectors = 2;
+  const uint32_t strategy = compiler_->description()->regAllocStrategy;
+  if (strategy == kFewRegisters || (c.vector && compiler_->shaderInfo->GetMinVgprStrategyBit(kFewVectors)))
+    return Aim::FewRegisters;
+  return strategy == kFewMoves ? Aim::FewMoves : Aim::Usual;
+}
+
+uint32_t SCRegisterAllocator::EndOfUsed(const Class& c) {
+  uint32_t end = 0;
+  for (int32_t reg = c.used->FindNext(0); reg >= 0; reg = c.used->FindNext(reg + 1)) end = reg + 1;
+  return end;
+}
+
+uint32_t SCRegisterAllocator::MostRegisters(const Class& c, uint32_t used) const {
+  if (AimOf(c) == Aim::FewRegisters) return std::min(SCTargetInfo::RoundUpRegs(used, c.vector), c.budget);
+  const SCTargetInfo* target = compiler_->targetInfo;
+  auto waves = [&](uint32_t count) { return c.vector ? target->WavesForVgprs(count) : target->WavesForSgprs(count); };
+  // As many as cost no wave; or a few more, whatever they cost.
+  constexpr uint32_t kMany = 130, kFewMore = 12;
+  if (!compiler_->IsSwitchOn(Switch::CoalesceToWaveLimit))
+    return std::min(used + (used < kMany ? kFewMore : used / 10), c.budget);
+  for (const uint32_t now = waves(used); used < c.budget && waves(used + 1) == now;) ++used;
+  return used;
+}
+
+// Where instructions are ordered once more behind allocation, it should leave them free to move. Vector loads lose more
+// by it, since their results often have to stand side by side.
+bool SCRegisterAllocator::SpreadsLoads(const Class& c) const {
+  return !c.vector && compiler_->IsSwitchOn(Switch::ScheduleAfterAllocation) && !compiler_->IsSwitchOn(Switch::Xnack) &&
+         AimOf(c) != Aim::FewRegisters;
+}
 
 }  // namespace sc

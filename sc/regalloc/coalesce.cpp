@@ -37,17 +37,19 @@ class SCRegisterAllocator::Coalescer {
 
   void Run() {
     FindMoves();
-    if (std::all_of(moves_.begin(), moves_.end(), [this](const Move& move) { return IsSaved(move); })) return;
+    const Aim aim = allocator_->AimOf(c_);
+    auto isSaved = [this](const Move& move) { return IsSaved(move); };
+    if (aim != Aim::FewRegisters && std::all_of(moves_.begin(), moves_.end(), isSaved)) return;
     FindGroups();
     FindLimit();
     DrawTimelines();
     std::stable_sort(moves_.begin(), moves_.end(), [](const Move& a, const Move& b) { return a.depth > b.depth; });
-    // What changes its register may make room for others.
-    bool saves = true;
-    for (uint32_t round = 0; round < kRounds && saves; ++round) {
-      saves = false;
-      for (const Move& move : moves_) saves |= !IsSaved(move) && effort_ < MostEffort() && Save(move);
+    SaveAll();
+    if (aim == Aim::FewMoves) {
+      AddTimelines(c_.budget);
+      SaveAll();
     }
+    while (aim == Aim::FewRegisters && limit_ > 1 && effort_ < MostEffort() && EmptyLastRegister()) --limit_;
     c_.used->Assign(*c_.fixed);
     for (const VirtualRegister& v : c_.values)
       if (v.assigned != kNone) c_.used->SetBit(v.assigned);
@@ -84,6 +86,16 @@ class SCRegisterAllocator::Coalescer {
   template <class F>
   void ForEachMember(uint32_t group, F visit) const {
     for (uint32_t value = group; value != kNoValue; value = values_[value].next) visit(value);
+  }
+
+  // What changes its register may make room for others.
+  void SaveAll() {
+    bool saves = true;
+    for (uint32_t round = 0; round < kRounds && saves; ++round) {
+      saves = false;
+      for (const Move& move : moves_) saves |= !IsSaved(move) && effort_ < MostEffort() && Save(move);
+    }
+    effort_ = 0;
   }
 
   // ---- What there is to do
@@ -147,15 +159,9 @@ class SCRegisterAllocator::Coalescer {
     ForEachMember(b, [&](uint32_t value) { values_[value].group = a, values_[value].offset += shift; });
   }
 
-  // No more registers than now, or so many more that as many waves run.
   void FindLimit() {
-    for (int32_t reg = c_.used->FindNext(0); reg >= 0; reg = c_.used->FindNext(reg + 1)) limit_ = reg + 1;
-    if (allocator_->functions_.size() > 1) return;
-    const SCTargetInfo* target = allocator_->compiler_->targetInfo;
-    auto waves = [&](uint32_t count) {
-      return c_.vector ? target->WavesForVgprs(count) : target->WavesForSgprs(count);
-    };
-    for (const uint32_t now = waves(limit_); limit_ < c_.budget && waves(limit_ + 1) == now;) ++limit_;
+    limit_ = EndOfUsed(c_);
+    if (allocator_->functions_.size() == 1) limit_ = allocator_->MostRegisters(c_, limit_);
   }
 
   // ---- Timelines
@@ -168,9 +174,13 @@ class SCRegisterAllocator::Coalescer {
     spans_.Resize(c_.spans.size());
     for (const Span& span : c_.spans) spans_[spansOf_[span.reg + 1]++] = span;
 
-    for (uint32_t reg = 0; reg < limit_; ++reg)
-      timelines_.PushBack(BitVector::Create(2 * c_.instructions.size() + 1, arena()));
+    AddTimelines(limit_);
     for (const Span& span : spans_) timelines_[PlaceOf(span.reg)]->SetRange(span.begin, span.end - span.begin);
+  }
+
+  void AddTimelines(uint32_t end) {
+    while (timelines_.size() < end) timelines_.PushBack(BitVector::Create(2 * c_.instructions.size() + 1, arena()));
+    limit_ = end;
   }
 
   void Lift(uint32_t group) {
@@ -261,6 +271,26 @@ class SCRegisterAllocator::Coalescer {
     }
     if (place != kNone) Join(a, b);
     return place != kNone;
+  }
+
+  // All that it holds goes to lower ones. False: not all of it can.
+  bool EmptyLastRegister() {
+    const int32_t last = limit_ - 1;
+    if (c_.fixed->TestBit(last)) return false;
+    for (uint32_t reg = 0; reg < c_.values.size(); ++reg) {
+      if (PlaceOf(reg) != last) continue;
+      const uint32_t group = values_[c_.values[reg].value->reg].group;
+      if (values_[group].stays || values_[group].count > kMostMembers) return false;
+      const int32_t old = PlaceOf(group);
+      Lift(group);
+      int32_t place = 0;
+      --limit_;
+      while (place < last && !Fits(group, place)) ++place;
+      ++limit_;
+      Put(group, place < last ? place : old);
+      if (place == last) return false;
+    }
+    return true;
   }
 
   // A value that thousands are copied from has a long life, and it is looked at for each of them.

@@ -2,6 +2,7 @@
 
 #include "sc/core/block.h"
 #include "sc/core/inst_classes.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
@@ -41,6 +42,12 @@ int32_t GetPreferredSrcIndex(const SCInst* inst) {
     case op::S_CMPSEL_I32_B32:
     case op::S_CMPSEL_U32_B32:
     case op::S_CMPSEL_U64_B32: return isShort(2) ? 3 : -1;
+    case op::V_MAD_LEGACY_F32: {
+      const Compiler* c = inst->compiler();
+      const bool accumulates =
+          c->targetInfo->HasHardwareOpcode(op::V_MAC_LEGACY_F32, false) || c->IsSwitchOn(Switch::RelaxedMultiplyZero);
+      return accumulates && inst->GetSrc(2)->IsVectorRegister() ? 2 : -1;
+    }
     default: return -1;
   }
 }

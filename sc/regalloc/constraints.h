@@ -13,7 +13,7 @@ int32_t GetSharedSrcIndex(const SCInst* inst);
 bool GivesStatus(const SCInst* inst);
 
 // The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a
-// constant of 16 bits have one then.
+// constant of 16 bits have one then, and sums of products.
 int32_t GetPreferredSrcIndex(const SCInst* inst);
 
 // Whether it reads its vector registers also in lanes that are off.

@@ -135,6 +135,34 @@ TEST(Registers, OtherWaysToGiveThemDoTheSame) {
   EXPECT_LE(cases.count() / 4, others);
 }
 
+// … or say what counts most: few registers, or few moves.
+TEST(Registers, ClientsSayWhatCountsMost) {
+  enum { Usual, FewRegisters = 2, FewMoves = 3 };
+  size_t registers[4] = {}, moves[4] = {};
+  const RandomCases cases(200);
+  for (uint32_t seed : cases) {
+    sctest::Outcome usual;
+    for (uint32_t strategy : {Usual, FewRegisters, FewMoves}) {
+      auto make = [&](Compiler* c) {
+        sctest::RandomGraph(c, seed, {1 + seed % 8});
+        c->description()->regAllocStrategy = strategy;
+      };
+      const sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}), 2);
+      const sctest::Outcome outcome = code.Run();
+      ASSERT_EQ("", outcome.problem) << seed;
+      if (!strategy) usual = outcome;
+      ASSERT_EQ("", outcome.DifferenceTo(usual)) << seed << " " << strategy;
+      const SCShaderInfo* info = code.shader.compiler.shaderInfo;
+      registers[strategy] += info->numVgprs + info->numSgprs;
+      const std::string text = PrintCFG(code.shader.compiler.cfg);
+      for (size_t at = 0; (at = text.find("_MOV_B32", at)) != text.npos; ++at) ++moves[strategy];
+    }
+  }
+  if (!cases.areMany()) return;
+  EXPECT_LT(registers[FewRegisters], registers[Usual]);
+  EXPECT_LT(moves[FewMoves], moves[Usual]);
+}
+
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.
 TEST(Registers, WideScalarsBeginWhereTheyMay) {
   for (const auto& [dwords, first] : {std::pair(1, 1), {2, 2}, {3, 1}, {4, 4}, {8, 4}, {16, 4}}) {

@@ -74,6 +74,8 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   compile.named = switches;
   compile.pipeline = pipeline;
   compile.description[0].ldsSpillDwords = spillDwords;
+  constexpr uint32_t kUsual = 4;
+  compile.description[0].regAllocStrategy = values.scras == kUsual ? 0 : values.scras;
   if (values.limitVectorRegisters) compile.description[0].numVGPRsAvailable = values.limitVectorRegisters;
   if (values.limitScalarRegisters) compile.description[0].numSGPRsAvailable = values.limitScalarRegisters;
   for (const auto& list : {scOptionsOf(values), qelScOptionsOf(values)})

@@ -175,7 +175,11 @@ class SCRegisterTracking {
       default: return;
     }
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    if (!compiler_->targetInfo->HasHardwareOpcode(form, false) || compiler_->IsSwitchOn(Switch::FmaForMad)) return;
+    const SCTargetInfo* target = compiler_->targetInfo;
+    if (form == op::V_MAC_LEGACY_F32 && !target->HasHardwareOpcode(form, false) &&
+        compiler_->IsSwitchOn(Switch::RelaxedMultiplyZero))
+      form = op::V_MAC_F32;
+    if (!target->HasHardwareOpcode(form, false) || compiler_->IsSwitchOn(Switch::FmaForMad)) return;
     if (alu->ModifiesResult() || alu->ModifiesSources() || inst->dstWidth != 4 || inst->flags & SCFlagKeep) return;
     if (inst->GetSrcCount() != 3 || inst->src(2).subloc || SlotOf(inst->GetDst()) != SlotOf(inst->GetSrc(2))) return;
     const bool exchange = !inst->GetSrc(1)->IsVectorRegister();
