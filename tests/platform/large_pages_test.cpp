@@ -1,8 +1,9 @@
 #include "platform/large_pages.h"
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <thread>
 #include <vector>
@@ -11,7 +12,8 @@ namespace {
 
 using host::kLargePage;
 
-bool isMapped(void* page) { return madvise(page, kLargePage, MADV_NORMAL) == 0 || errno != ENOMEM; }
+// The system refuses to read a file's name where nothing is mapped. Emulators do that, too.
+bool isMapped(void* page) { return access(static_cast<char*>(page), F_OK) == 0 || errno != EFAULT; }
 
 TEST(LargePages, StayWithTheirThreadUpToABound) {
   std::vector<void*> pages;
