@@ -165,7 +165,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
     initialize_variable(variable, name.position, state.deduced_type);
   } else {
     get_token();
-    initializer(state, name.position, false);
+    initializer(state, name.position, false, in_parentheses);
     if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
   }
   pop_reopened_scopes(depth);

@@ -301,7 +301,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     name.position = lex.curr_token_position;
     declarator_params params{};
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
-    if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(&name);
+    if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(&name, state.declared_type);
     scan_gnu_asm_name(state, name);
     if (attributes_follow())
       append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
@@ -422,22 +422,27 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
-static bool begins_functional_cast(bool named);
+static bool begins_functional_cast(bool named, bool as_parameter);
 
-// A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. At the "(".
-static bool value_is_in_parentheses(bool named, token_cache& read) {
+// A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. As a parameter, "S()" is a function.
+// At the "(".
+static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& read) {
   auto next = [&] {
     cache_curr_token(read);
     get_token();
     join_name();
     return lex.curr_token;
   };
-  auto begins_parameters = [named] {
+  auto begins_parameters = [=] {
     if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
-    return token_begins_decl_specifiers() && !begins_functional_cast(named);             // S(T(1))
+    return token_begins_decl_specifiers() && !begins_functional_cast(named, as_parameter);             // S(T(1))
   };
   token_kind token = next();
-  if (token == tok_rparen) return true;
+  if (token == tok_rparen && !as_parameter) return true;
+  if (token == tok_rparen) {
+    token = next();
+    return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis;
+  }
   if (begins_parameters()) return false;
   auto begins_declarator = [&] {
     return token == tok_star || token == tok_amp || token == tok_ptr_to_member || token == tok_lparen ||
@@ -481,7 +486,7 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
   }
 }
 
-static bool begins_functional_cast(bool named) {
+static bool begins_functional_cast(bool named, bool as_parameter) {
   if (lex.curr_token == tok_typename && !in_pattern()) { // typename T::type()
     source_position saved = error_position;
     token_cache read{};
@@ -490,7 +495,7 @@ static bool begins_functional_cast(bool named) {
     if (is_value) {
       cache_curr_token(read);
       get_token();
-      is_value = value_is_in_parentheses(named, read);
+      is_value = value_is_in_parentheses(named, as_parameter, read);
     }
     rescan_cached_tokens(read);
     error_position = saved;
@@ -505,7 +510,7 @@ static bool begins_functional_cast(bool named) {
   token_cache read{};
   cache_curr_token(read);
   get_token();
-  const bool is_value = value_is_in_parentheses(named, read);
+  const bool is_value = value_is_in_parentheses(named, as_parameter, read);
   rescan_cached_tokens(read);
   error_position = saved;
   return is_value;
@@ -542,10 +547,10 @@ static bool declaration_follows_attributes(bool named) {
   return follows;
 }
 
-bool token_starts_declaration(bool named) {
+bool token_starts_declaration(bool named, bool as_parameter) {
   if (is_cplusplus()) {
     join_name();
-    if (begins_functional_cast(named)) return false;
+    if (begins_functional_cast(named, as_parameter)) return false;
   }
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
@@ -571,7 +576,7 @@ bool token_starts_declaration(bool named) {
       token_cache extension{};
       cache_curr_token(extension);
       get_token();
-      bool starts = token_starts_declaration(named);
+      bool starts = token_starts_declaration(named, as_parameter);
       rescan_cached_tokens(extension);
       return starts;
     }

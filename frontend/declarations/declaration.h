@@ -24,8 +24,8 @@ void skip_declaration();                                 // to its ";" or behind
 il_variable* condition_declaration();                    // "int x = f()" in a condition; null: an error
 
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows
-// counts too: its declaration says what is wrong.
-bool token_starts_declaration(bool named);
+// counts too: its declaration says what is wrong. `as_parameter`: in a list where "S()" would be a function, no value.
+bool token_starts_declaration(bool named, bool as_parameter = false);
 
 // Reads the declarators behind the specifiers, of members, too, and has each declared. `declare` is true when it read a
 // function's body, which ends the declaration; then the result is false, else "," or ";" is to come.

@@ -117,7 +117,7 @@ class declarator_scanner {
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&
-           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0)));
+           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false, true)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         if (convention.memory) error_here(msg_mem_attrib_before_nested_declarator);
@@ -170,8 +170,18 @@ class declarator_scanner {
     token_cache parenthesis{};
     cache_curr_token(parenthesis);
     get_token();
-    bool is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
-                   (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true));
+    bool is_list;
+    for (;;) {
+      is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
+                (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, true));
+      if (!is_list || next_token() != tok_lparen) break;
+      stop_token_set end{};            // S s(T(), 1): where the first one may be both, the others decide
+      end.counts[tok_comma] = end.counts[tok_rparen] = 1;
+      cache_tokens_with_template_ids(parenthesis, end);
+      if (lex.curr_token != tok_comma) break;
+      cache_curr_token(parenthesis);
+      get_token();
+    }
     rescan_cached_tokens(parenthesis);
     error_position = saved;
     return !is_list;
@@ -188,7 +198,7 @@ class declarator_scanner {
     bool result;
     {
       token_replay replay(copy);
-      result = token_starts_declaration(true);
+      result = token_starts_declaration(true, true);
     }
     discard_token_cache(copy);
     rescan_cached_tokens(pattern);

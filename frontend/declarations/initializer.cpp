@@ -71,7 +71,8 @@ bool has_lasting_member(const il_type* class_type) {
   return false;
 }
 
-void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern) {
+void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern,
+                 bool in_parentheses) {
   traced t(3, "initializer");
   il_variable* variable = state.symbol->variable;
   bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
@@ -84,7 +85,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   int32_t region = 0;
   if (lasts) switch_to_file_scope_il_region(region);
   il_type* type = refusal ? error_type() : variable->type;
-  scanned_initializer value = scan_initializer(type, !may_be_computed);
+  scanned_initializer value = scan_initializer(type, !may_be_computed, in_parentheses);
   switch_to_il_region(region);
   if (refusal || state.symbol->is_error) return;
 

@@ -9,7 +9,8 @@ namespace fe {
 
 // Behind the "=". Reads the initialiser of state.symbol's variable and attaches it; a bound that it gives completes
 // the variable's type and state.declared_type.
-void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern);
+void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern,
+                 bool in_parentheses = false);
 
 // A variable declared without one.
 void check_for_missing_initializer(symbol* variable, il_type* type);
@@ -21,7 +22,7 @@ struct scanned_initializer {
   il_constant* constant;               // ck_error after an error, which was reported
   bool has_dynamic_parts;
 };
-scanned_initializer scan_initializer(il_type*& type, bool constant_required);
+scanned_initializer scan_initializer(il_type*& type, bool constant_required, bool in_parentheses = false);
 
 // The run-time initialisation with that value.
 il_dynamic_init* make_dynamic_init(const scanned_initializer& value);

@@ -237,7 +237,8 @@ class level {
 
 class initializer_scanner {
  public:
-  explicit initializer_scanner(bool constant_required) : constant_required_(constant_required) {}
+  explicit initializer_scanner(bool constant_required, conversion_occasion occasion = co_initialization)
+      : constant_required_(constant_required), occasion_(occasion) {}
 
   scanned_initializer scan(il_type*& type) {
     if (is_error_type(type)) {
@@ -290,7 +291,7 @@ class initializer_scanner {
     bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && !is_class_type(op.type) &&
                         (is_constant || !is_bool_type(op.type));
     bool is_valid = fills_vector ? conversion_possible(op, type, msg_bad_initializer_type)
-                                 : prep_initializer_operand(op, type, msg_bad_initializer_type);
+                                 : prep_initializer_operand(op, type, msg_bad_initializer_type, occasion_);
     if (fills_vector && is_valid) {
       if (is_constant && is_bool_type(op.type)) {        // true is all ones
         il_constant ones{};
@@ -775,6 +776,7 @@ class initializer_scanner {
   }
 
   bool constant_required_;
+  conversion_occasion occasion_;
   bool has_dynamic_parts_ = false;
   bool had_error_ = false;
   std::map<const il_type*, bool> empty_classes_;                    // what holds_nothing found
@@ -826,8 +828,8 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
 
 } // namespace
 
-scanned_initializer scan_initializer(il_type*& type, bool constant_required) {
-  return initializer_scanner(constant_required).scan(type);
+scanned_initializer scan_initializer(il_type*& type, bool constant_required, bool in_parentheses) {
+  return initializer_scanner(constant_required, in_parentheses ? co_direct : co_initialization).scan(type);
 }
 
 scanned_initializer scan_vector_components(il_type* type) {

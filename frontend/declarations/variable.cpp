@@ -279,7 +279,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
     const bool has_value = !in_parentheses || expand_pack_to_one();
     if (!in_braces) get_token();
     if (!has_value) put_zero(state.declared_type);
-    initializer(state, name.position, is_block_extern);
+    initializer(state, name.position, is_block_extern, in_parentheses);
     if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
     if (in_parentheses && opt.gnu_cplusplus_mode && lex.curr_token == tok_attribute) {
       warning_here(msg_attributes_after_initializer_ignored);

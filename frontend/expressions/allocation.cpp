@@ -102,7 +102,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     operand value = arguments.first->operand;
     if (arguments.first->next) error_in_expr_at(msg_exp_rparen, arguments.first->next->operand.start_position);
     free_arg_operand_list(arguments);
-    if (prep_initializer_operand(value, type, msg_bad_initializer_type)) init = take_temporary(value);
+    if (prep_initializer_operand(value, type, msg_bad_initializer_type, co_direct)) init = take_temporary(value);
   }
   if (init) leave_end_to_whole(init);                    // "delete" ends it
   return init;

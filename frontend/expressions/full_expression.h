@@ -2,6 +2,7 @@
 // first, then the first behind it. After an error the result is an error node or an error constant.
 #pragma once
 #include "frontend/expressions/expression.h"
+#include "frontend/operands/conversion_test.h"
 
 namespace fe {
 
@@ -24,7 +25,8 @@ returned_value scan_return_expression(il_type*& return_type);
 // Of assembly. What it writes, or reads where it lies, stays an object.
 il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is_in_memory);
 il_expr_node* scan_typed_expression(il_type* type, precedence level = prec_none,
-                                    message_id failure = msg_bad_initializer_type);  // converted as if assigned
+                                    message_id failure = msg_bad_initializer_type,
+                                    conversion_occasion occasion = co_initialization);   // converted as if assigned
 il_expr_node* scan_lasting_expression(il_type* type);    // the same up to a comma, and it stays: a default argument
 
 } // namespace fe

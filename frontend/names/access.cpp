@@ -7,6 +7,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/template_info.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -52,7 +53,19 @@ bool is_friend_member(const symbol* function, const il_type* of) {
   });
 }
 
+// friend int f(int); and here f is declared.
+bool declares_friend(const il_type* of) {
+  const auto& declared = declarators.declared_function;
+  if (!declared.name) return false;
+  for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
+    if (f->routine->symbol && f->routine->symbol->header == declared.name &&
+        f_types_are_compatible(f->routine->type, declared.type, cf_accept_error))
+      return true;
+  return false;
+}
+
 bool function_here_is_friend(const il_type* of) {
+  if (declares_friend(of)) return true;
   for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
     if (scopes.stack[depth].kind != sck_function) continue;
     const il_routine* routine = scopes.stack[depth].routine;
@@ -200,9 +213,21 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
   report_access_error(member, through, at, refusal);
 }
 
+// Does the name stand in a declaration outside of all classes and functions? Then what that declares may be a member or
+// a friend.
+static bool precedes_declared_name(bool in_parameters) {
+  int32_t depth = scopes.scope_depth;
+  while (depth > 0 && scopes.stack[depth].kind == sck_function_prototype) --depth;
+  if (in_parameters && depth == scopes.scope_depth) return false;
+  const scope_kind here = scopes.stack[depth].kind;      // a template's parameters have a scope
+  return is_namespace_kind(here) || here == sck_template_declaration || here == sck_template_instantiation;
+}
+
 void check_member_access(const symbol* named, const il_type* object, const source_position& at, message_id refusal) {
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
   if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
+  if (get_symbol_access(named) != ak_public && precedes_declared_name(true))
+    return declarators.waiting_access_checks.push_back({named, object, at, refusal});
   check_access(named, member, get_symbol_access(named), object, at, refusal);
 }
 
@@ -218,20 +243,20 @@ void check_function_access(const symbol* named, const symbol* function, const il
 
 void check_type_access(const symbol* named, const source_position& at) {
   if (!named->is_class_member) return;
-  const scope_kind here = scopes.top().kind;             // a template's parameters have a scope
-  const bool may_define_member =
-      is_namespace_kind(here) || here == sck_template_declaration || here == sck_template_instantiation;
-  if (may_define_member) declarators.waiting_access_checks.push_back({named, at});
+  if (precedes_declared_name(false)) declarators.waiting_access_checks.push_back({named, nullptr, at, message_id(0)});
   else check_member_access(named, nullptr, at);
 }
 
-void finish_deferred_access_checks(const locator* declared) {
+void finish_deferred_access_checks(const locator* declared, il_type* type) {
   auto checks = std::move(declarators.waiting_access_checks);
   declarators.waiting_access_checks.clear();
   const int32_t depth = scopes.scope_depth;
   if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error)
     push_class_scopes(declared->qualifier_class);
-  for (const auto& check : checks) check_member_access(check.named, nullptr, check.at);
+  if (declared && !declared->is_error && type && is_function_type(type))
+    declarators.declared_function = {declared->header, type};
+  for (const auto& check : checks) check_member_access(check.named, check.object, check.at, check.refusal);
+  declarators.declared_function = {};
   pop_reopened_scopes(depth);
 }
 

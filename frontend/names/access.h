@@ -19,10 +19,10 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
 void check_function_access(const symbol* named, const symbol* function, const il_type* object,
                            const source_position& at);
 
-// The same of a class or type that a declaration names. In front of a member that is defined outside its class, this
-// waits until the member is known: `A::T A::f() { ... }`.
+// The same of a class or type that a declaration names. Outside of classes this waits until it is known what is
+// declared, a member or a friend: `A::T A::f() { ... }`. So it does in parameters.
 void check_type_access(const symbol* named, const source_position& at);
-void finish_deferred_access_checks(const locator* declared); // null: nothing is declared
+void finish_deferred_access_checks(const locator* declared, il_type* type = nullptr);         // null: nothing is declared
 
 // The using-declaration by which the class has this member of a base; null: there is none.
 const symbol* using_in_class(const il_type* class_type, const symbol* member);

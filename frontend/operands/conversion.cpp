@@ -555,10 +555,11 @@ void report_impossible_conversion(operand& op, message_id failure, const user_co
   else error_on_operand(failure, op);
 }
 
-static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
+static bool conversion_possible(operand& op, il_type* type, message_id failure, conversion_occasion occasion,
+                                user_conversion_info& found) {
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
-  bool is_possible = find_conversion(op, type, co_initialization, found);
+  bool is_possible = find_conversion(op, type, occasion, found);
   if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
   if (found.refusal) return report_impossible_conversion(op, failure, found), false;
   if (!is_possible && op.kind == ok_indefinite_function)
@@ -570,7 +571,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     return report_missing_user_conversion(op, type, co_initialization, found.is_ambiguous), false;
   if (!is_possible && is_reference_type(type)) {
     if (il_type* value = type_of_new_object(op, type))   // which can't be made
-      return conversion_possible(op, value, failure, found);
+      return conversion_possible(op, value, failure, occasion, found);
     return report_unbound_reference(op, type), false;
   }
   if (!is_possible) convert_operand_value(op);           // the message tells what its value would be
@@ -590,7 +591,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
 
 bool conversion_possible(operand& op, il_type* type, message_id failure) {
   user_conversion_info found;
-  return conversion_possible(op, type, failure, found);
+  return conversion_possible(op, type, failure, co_initialization, found);
 }
 
 // The function may give something else, which the language converts.
@@ -642,8 +643,12 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
 }
 
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
+  return prep_initializer_operand(op, type, failure, co_initialization);
+}
+
+bool prep_initializer_operand(operand& op, il_type* type, message_id failure, conversion_occasion occasion) {
   user_conversion_info found{};
-  if (!conversion_possible(op, type, failure, found)) return false;
+  if (!conversion_possible(op, type, failure, occasion, found)) return false;
   bool is_copied = found.copies_object && found.function;
   apply_conversion(op, type, found);
   if (found.function && !is_copied && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {

@@ -8,6 +8,7 @@ namespace fe {
 
 struct folding;
 struct user_conversion_info;
+enum conversion_occasion : uint8_t;
 
 // --- Value conversions: lvalues are read, arrays and functions become pointers ---
 
@@ -40,6 +41,7 @@ void promote_ellipsis_argument(operand& op);
 
 // Converts when C allows it, else reports `failure` with both types and gives an error operand.
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure);
+bool prep_initializer_operand(operand& op, il_type* type, message_id failure, conversion_occasion occasion);
 bool conversion_possible(operand& op, il_type* type, message_id failure); // its messages, without the conversion
 
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found); // as find_conversion found it
