@@ -166,6 +166,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
   if (is_cplusplus() && cast_to_derived_class(op, type)) return;
   if (message_id m = found.standard.diagnostic) warning_in_expr_at(m, op.start_position, op.type, type);
   if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);
+  found.asks_no_leave = true;
   apply_conversion(op, type, found);
 }
 

@@ -132,6 +132,11 @@ void cast_object(cast c, operand& op) {
     op.is_xvalue = is_rvalue_reference_type(c.type);
     return set_operand_positions(op, start, end);
   }
+  if (c.op == tok_lparen && base_class_of_type(op.type, type) && !found.is_ambiguous) {
+    found.asks_no_leave = true;
+    apply_conversion(op, c.type, found);
+    return dereference_reference_operand(op, false);
+  }
   if (c.op != tok_const_cast) return bind_as_reference(c.type, op);
   error_on_operand(msg_const_cast_changes_type, op);
 }
@@ -176,6 +181,10 @@ void cast_value(cast c, operand& op) {
       return apply_conversion(op, c.type, found);
     if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
   }
+  if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {    // the one of this type
+    if (prep_initializer_operand(op, c.type, msg_bad_type_conversion)) convert_operand_to_type(op, c.type, false);
+    return;
+  }
   convert_operand_value(op);
   if (op.kind == ok_error) return;
   if (is_void_type(c.type)) return convert_operand_to_type(op, c.type, false);
@@ -184,6 +193,9 @@ void cast_value(cast c, operand& op) {
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_const_cast) {
     il_type *from = op.type, *to = c.type;
+    if (is_ptr_to_member_type(from) && is_ptr_to_member_type(to) &&
+        skip_typerefs(skip_typerefs(from)->member_class_type) == skip_typerefs(skip_typerefs(to)->member_class_type))
+      from = skip_typerefs(from)->member_type, to = skip_typerefs(to)->member_type;
     while (is_pointer_type(from) && is_pointer_type(to)) from = referenced_type(from), to = referenced_type(to);
     if (!f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers))
       return error_on_operand(msg_const_cast_changes_type, op);

@@ -93,6 +93,9 @@ bool match_template_word() {
 
 class name_reader {
  public:
+  // `object`: the class of an object in front of "." or "->". The first name may be one of its members.
+  explicit name_reader(il_type* object) : object_(object) {}
+
   locator read() {                     // leaves its last token current
     source_position start = lex.curr_token_position;
     if (lex.curr_token == tok_colon_colon) {
@@ -235,6 +238,11 @@ class name_reader {
 
   symbol* find(locator& component, uint32_t options) const {
     if (enumeration_) return component.symbol = enumerator_named(component.header);
+    if (!name_.is_qualified && object_) {
+      locator member = component;
+      symbol* s = class_qualified_id_lookup(member, object_, options);
+      if (s && (is_type_name_kind(s->kind) || s->kind == sk_class_template)) return component = member, s;
+    }
     if (!name_.is_qualified) return normal_id_lookup(component, options);
     if (name_.is_class_qualified) return class_qualified_id_lookup(component, name_.qualifier_class, options);
     return namespace_qualified_id_lookup(component, name_.qualifier_namespace, options);
@@ -324,6 +332,7 @@ class name_reader {
   }
 
   locator name_ = null_locator;
+  il_type* object_;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
   const symbol_header* written_qualifier_ = nullptr;     // the last one
   bool follows_template_ = false;     // the last component stands behind "template"
@@ -373,15 +382,17 @@ static void replace_super() {
   lex.curr_token_locator = error_locator();
 }
 
-void join_name_tokens() {
+static void join_name_tokens(il_type* object) {
   if (lex.curr_token == tok_super) replace_super();
   if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
-  locator name = name_reader().read();
+  locator name = name_reader(object).read();
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
 }
+
+void join_name_tokens() { join_name_tokens(nullptr); }
 
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_template_word();
@@ -419,7 +430,7 @@ void join_member_name(const il_type* class_type) {
       return;
     }
   }
-  join_name_tokens();
+  join_name_tokens(const_cast<il_type*>(class_type));
 }
 
 void refuse_operator_name(locator& name) {

@@ -397,9 +397,10 @@ static void convert_ptr_to_member(operand& op, const il_base_class* base) {
 }
 
 // The object, or the one that a pointer points to, is taken for its base.
-static void convert_to_base(operand& op, const il_base_class* base) {
+static void convert_to_base(operand& op, const user_conversion_info& found) {
+  const il_base_class* base = found.base;
   if (is_ptr_to_member_type(op.type)) return convert_ptr_to_member(op, base);
-  if (!base_path_is_accessible(base->derived_class, base))
+  if (!found.asks_no_leave && !base_path_is_accessible(base->derived_class, base))
     error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   if (op.kind == ok_error) return;
   if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);
@@ -455,7 +456,7 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
   if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
   if (operand_designates_vector_component(op)) return error_on_operand(msg_opencl_address_of_vectorfield, op);
   const bool has_new_value = found.binds_to_temporary && (found.function || !found.copies_object); // converted already
-  if (found.base && !has_new_value) convert_to_base(op, found.base);
+  if (found.base && !has_new_value) convert_to_base(op, found);
   if (op.kind == ok_error) return;
   il_expr_node* object = make_node_from_operand(op);
   il_constant address{};
@@ -628,13 +629,13 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
   }
   if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);
   if (found.function) return apply_user_conversion(op, type, found);
-  if (found.base && found.copies_object) convert_to_base(op, found.base);
+  if (found.base && found.copies_object) convert_to_base(op, found);
   convert_operand_value(op);
   if (found.copies_object) {
     if (op.kind == ok_expression) op.type = op.expr->type = rvalue_type_of(type);        // what was constant, isn't now
     return finish_copy(op, type);
   }
-  if (found.base) convert_to_base(op, found.base);
+  if (found.base) convert_to_base(op, found);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.
   if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))

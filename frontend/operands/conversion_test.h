@@ -45,6 +45,7 @@ struct user_conversion_info {
   bool reinterprets : 1;               // a cast that keeps the bits
   bool fills_vector : 1;               // with the number that `function` gives
   bool is_explicit : 1;                // any cast
+  bool asks_no_leave : 1;              // (Base &)x: of private bases, too
   bool is_ambiguous : 1;               // several ways are equally good, so there is none
   message_id refusal;                  // names why there is none from the class of `base`, or to it; 0: nothing to say
 };

@@ -176,6 +176,9 @@ symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   symbol* s = member_of(members_of(class_type), name, state);
   if (!s && name->operator_kind == kAssignment) s = declare_named_assignment(class_type);
+  // F::F::T and struct F::F, where F::F is no constructor.
+  const bool may_be_itself = state.options & (lo_qualifier | lo_tag) && name == class_type->symbol->header;
+  if (!s && may_be_itself && opt.class_name_injection) return class_type->symbol;
   return s ? s : find_projected_symbol(class_type, name, state);
 }
 
