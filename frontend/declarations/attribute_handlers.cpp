@@ -523,11 +523,15 @@ bool points_to_characters(const il_type* type) {
          skip_typerefs(skip_typerefs(type)->pointed_type)->size == 1;
 }
 
+// A member function's object is the first one.
+int64_t number_of_objects(const il_routine_type_supplement& prototype) { return prototype.this_class ? 1 : 0; }
+
 bool check_format_param(const attribute_use& use, const il_routine_type_supplement& prototype, int64_t number) {
-  const il_param_type* param = param_of_number(prototype, number);
-  message_id m = !param                              ? msg_fmt_arg_does_not_exist
-                 : !points_to_characters(param->type) ? msg_fmt_arg_is_not_string
-                                                      : message_id{};
+  const bool is_object = number <= number_of_objects(prototype) && prototype.this_class;
+  const il_param_type* param = param_of_number(prototype, number - number_of_objects(prototype));
+  message_id m = !param && !is_object                              ? msg_fmt_arg_does_not_exist
+                 : is_object || !points_to_characters(param->type) ? msg_fmt_arg_is_not_string
+                                                                   : message_id{};
   if (m) error_at(m, use.attribute->position);
   return !m;
 }
@@ -551,12 +555,13 @@ void set_format(attribute_use& use) {
     return;
   }
   if (!check_format_param(use, *prototype, format)) return;
-  int64_t params = 0;
+  const int64_t objects = number_of_objects(*prototype);
+  int64_t params = objects;
   for (const il_param_type* p = prototype->param_types; p; p = p->next) ++params;
   if (first && first != params + 1) return error_at(msg_subst_arg_is_not_variable, use.attribute->position);
   if (!first) return;
   prototype->format_kind = uint8_t(kind);
-  prototype->format_param = uint32_t(format);
+  prototype->format_param = uint32_t(format - objects);
 }
 
 void set_format_arg(attribute_use& use) {
@@ -564,7 +569,7 @@ void set_format_arg(attribute_use& use) {
   auto* prototype = prototype_of(use);
   if (prototype && get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, number) && prototype->is_prototyped &&
       check_format_param(use, *prototype, number))
-    prototype->format_arg_param = uint32_t(number);
+    prototype->format_arg_param = uint32_t(number - number_of_objects(*prototype));
 }
 
 void set_nonnull(attribute_use& use) {

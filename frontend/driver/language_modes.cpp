@@ -181,6 +181,7 @@ void set_cplusplus_mode_defaults() {
   opt.svr4_mode = opt.c99_mode = false;
   opt.enum_types_are_integral = in_cfront_mode();
   by_default(false, {option_long_preserving_rules});
+  if (!opt.opencl_level && !in_cfront_mode()) by_default(true, {option_array_new_and_delete});
   reject(option_designators, msg_designators_need_c);
   reject(option_extended_designators, msg_extended_designators_need_c);
   reject(option_compound_literals, msg_compound_literals_need_c);
