@@ -227,9 +227,10 @@ class name_reader {
   void enter(locator component) {
     written_qualifier_ = component.header;
     if (name_.is_error) return;
+    const bool is_behind_object = object_ && !name_.is_qualified;         // b.A::x: the member's access tells
     symbol* s = find(component, lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
-    else if (s) check_type_access(component.symbol, component.position);
+    else if (s && !is_behind_object) check_type_access(component.symbol, component.position);
     if (s) return enter_symbol_found(s);
     if (may_be_inherited()) return void(is_unknown_ = true);
     if (!component.is_error) error_here(msg_name_before_colons_not_a_scope);

@@ -6,7 +6,9 @@ struct P { int d; P() : d(0) { ++log; if (log % 10 == 3) throw 5; } ~P() { log +
 char memory[256];
 typedef __typeof__(sizeof(int)) size;
 void *operator new(size) { return memory; }
+void *operator new[](size) { return memory; }
 void operator delete(void *p) { log += p == memory ? 200 : 1000000; }
+void operator delete[](void *p) { operator delete(p); }
 struct F { F() { throw 4; } };
 struct Q { P p[5]; Q() {} };
 extern "C" void test(int *results) {

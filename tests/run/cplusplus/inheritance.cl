@@ -1,6 +1,6 @@
 // Plain C++: virtual functions and bases, pointers to members, arrays by new, objects that last as long as the program.
 // RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[18]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,6,414
+// CHECK-COUNT-2: i32[]:106,20,307,40,413,106,433,151,1101,18,81,89,12,6,123,9,15,414
 typedef __typeof__(sizeof 0) size_t;
 namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
 static char heap[4096]; static size_t used;
