@@ -85,7 +85,7 @@ bool is_size_type(const il_type* type) {
 } // namespace
 
 symbol* allocation_functions(allocation_kind kind, il_type* type, bool is_global) {
-  il_type* object = is_global ? nullptr : skip_typerefs(innermost_array_element_type(type));          // new S[2][2]
+  il_type* object = is_global ? nullptr : skip_typerefs(innermost_array_element_type(type));  // new S[2][2]
   if (object && is_class_type(object))
     if (symbol* own = find_class_member(object, opname_symbol_header(kind), lookup_state(0))) return own;
   return global_functions(kind);

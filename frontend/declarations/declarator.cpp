@@ -175,7 +175,7 @@ class declarator_scanner {
       is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
                 (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, true));
       if (!is_list || next_token() != tok_lparen) break;
-      stop_token_set end{};            // S s(T(), 1): where the first one may be both, the others decide
+      stop_token_set end{};  // S s(T(), 1): where the first one may be both, the others decide
       end.counts[tok_comma] = end.counts[tok_rparen] = 1;
       cache_tokens_with_template_ids(parenthesis, end);
       if (lex.curr_token != tok_comma) break;

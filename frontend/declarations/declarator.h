@@ -33,9 +33,17 @@ void free_param_ids(declarator_params& params);
 
 struct declarator_state {              // of a translation unit
   param_id* avail_param_ids = nullptr;
-  struct access_check { const symbol* named; const il_type* object; source_position at; message_id refusal; };
+  struct access_check {
+    const symbol* named;
+    const il_type* object;
+    source_position at;
+    message_id refusal;
+  };
   std::vector<access_check> waiting_access_checks;       // names/access.h
-  struct { const symbol_header* name; il_type* type; } declared_function{};        // while they are made
+  struct {
+    const symbol_header* name;
+    il_type* type;
+  } declared_function{};               // while they are made
   bool linkage_precedes = false;       // extern "C" int x; doesn't define x
 };
 extern thread_local declarator_state& declarators;

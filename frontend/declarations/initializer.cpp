@@ -71,8 +71,7 @@ bool has_lasting_member(const il_type* class_type) {
   return false;
 }
 
-void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern,
-                 bool in_parentheses) {
+void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern, bool in_parentheses) {
   traced t(3, "initializer");
   il_variable* variable = state.symbol->variable;
   bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;

@@ -219,7 +219,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
   locator name = tag.name;
-  const bool names_itself = name.is_class_qualified && !name.is_error && !name.symbol;    // struct S::S
+  const bool names_itself = name.is_class_qualified && !name.is_error && !name.symbol;  // struct S::S
   symbol* found = names_itself ? class_qualified_id_lookup(name, name.qualifier_class, lo_tag)
                                : normal_id_lookup(name, lo_tag | lo_no_fallback);
   if (tag.name.is_qualified && !found) {

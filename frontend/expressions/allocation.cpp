@@ -147,7 +147,9 @@ bool refuse_in_constant(const source_position& at) {
 // For the destructor, or for an operator delete[] that is told the size.
 bool keeps_count(il_type* type, bool is_global) {
   if (destructor_of(type)) return true;
-  if (is_global || !is_class_type(innermost_array_element_type(type)) || !(opt.opencl_level || opt.array_new_and_delete)) return false;
+  if (is_global || !is_class_type(innermost_array_element_type(type)) ||
+      !(opt.opencl_level || opt.array_new_and_delete))
+    return false;
   bool is_ambiguous;
   symbol* frees =
       usual_deallocation_function(allocation_functions(alk_delete_array, type, false), as_none, is_ambiguous);

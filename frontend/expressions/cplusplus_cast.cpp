@@ -181,7 +181,7 @@ void cast_value(cast c, operand& op) {
       return apply_conversion(op, c.type, found);
     if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
   }
-  if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {    // the one of this type
+  if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {  // the one of this type
     if (prep_initializer_operand(op, c.type, msg_bad_type_conversion)) convert_operand_to_type(op, c.type, false);
     return;
   }

@@ -217,8 +217,7 @@ il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is
   return finish_full_expression(op);
 }
 
-il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id failure,
-                                    conversion_occasion occasion) {
+il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id failure, conversion_occasion occasion) {
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op, level);

@@ -26,7 +26,7 @@ returned_value scan_return_expression(il_type*& return_type);
 il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is_in_memory);
 il_expr_node* scan_typed_expression(il_type* type, precedence level = prec_none,
                                     message_id failure = msg_bad_initializer_type,
-                                    conversion_occasion occasion = co_initialization);   // converted as if assigned
+                                    conversion_occasion occasion = co_initialization);  // converted as if assigned
 il_expr_node* scan_lasting_expression(il_type* type);    // the same up to a comma, and it stays: a default argument
 
 } // namespace fe

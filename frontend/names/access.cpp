@@ -219,7 +219,7 @@ static bool precedes_declared_name(bool in_parameters) {
   int32_t depth = scopes.scope_depth;
   while (depth > 0 && scopes.stack[depth].kind == sck_function_prototype) --depth;
   if (in_parameters && depth == scopes.scope_depth) return false;
-  const scope_kind here = scopes.stack[depth].kind;      // a template's parameters have a scope
+  const scope_kind here = scopes.stack[depth].kind;  // a template's parameters have a scope
   return is_namespace_kind(here) || here == sck_template_declaration || here == sck_template_instantiation;
 }
 

@@ -22,7 +22,7 @@ void check_function_access(const symbol* named, const symbol* function, const il
 // The same of a class or type that a declaration names. Outside of classes this waits until it is known what is
 // declared, a member or a friend: `A::T A::f() { ... }`. So it does in parameters.
 void check_type_access(const symbol* named, const source_position& at);
-void finish_deferred_access_checks(const locator* declared, il_type* type = nullptr);         // null: nothing is declared
+void finish_deferred_access_checks(const locator* declared, il_type* type = nullptr);  // null: nothing is declared
 
 // The using-declaration by which the class has this member of a base; null: there is none.
 const symbol* using_in_class(const il_type* class_type, const symbol* member);

@@ -227,7 +227,7 @@ class name_reader {
   void enter(locator component) {
     written_qualifier_ = component.header;
     if (name_.is_error) return;
-    const bool is_behind_object = object_ && !name_.is_qualified;         // b.A::x: the member's access tells
+    const bool is_behind_object = object_ && !name_.is_qualified;  // b.A::x: the member's access tells
     symbol* s = find(component, lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
     else if (s && !is_behind_object) check_type_access(component.symbol, component.position);

@@ -26,11 +26,11 @@ inline message_id conversion_message(const conversion_result& result, message_id
 }
 
 enum conversion_occasion : uint8_t {
-  co_initialization,                   // "=", arguments, return values
-  co_direct,                           // bool b(a): what is explicit counts, too
+  co_initialization,  // "=", arguments, return values
+  co_direct,          // bool b(a): what is explicit counts, too
   co_cast,
   co_condition,
-  co_nested                            // what a constructor or conversion function takes: the language converts to that
+  co_nested  // what a constructor or conversion function takes: the language converts to that
 };
 
 struct user_conversion_info {

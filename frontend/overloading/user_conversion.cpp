@@ -40,7 +40,10 @@ class conversion_search {
   // `copies`: the object is one of the class already. Then what a constructor takes may be another thing that it
   // converts to.
   conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
-      : op_(op), copies_(copies), is_explicit_(occasion == co_cast || occasion == co_direct), is_condition_(occasion == co_condition) {}
+      : op_(op),
+        copies_(copies),
+        is_explicit_(occasion == co_cast || occasion == co_direct),
+        is_condition_(occasion == co_condition) {}
 
   // S(x), with what the other parameters have by default.
   void try_constructors(il_type* class_type) {
