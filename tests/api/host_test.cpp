@@ -321,6 +321,7 @@ void runTrial(int seed) {
 }
 
 TEST(Host, OddStates) {
+  constexpr int kEmulated = 77;
   if (const char* seed = getenv("ODD_HOST")) runTrial(atoi(seed));
 
   // Where children find the tools, what the usual outcomes are, and a copy of the library.
@@ -338,19 +339,27 @@ TEST(Host, OddStates) {
   const auto run = [](int seed) {
     setenv("ODD_HOST", std::to_string(seed).c_str(), 1);
     const pid_t child = fork();
-    if (!child) _exit(execl("/proc/self/exe", "test_api", "--gtest_filter=Host.OddStates", "--gtest_brief=1", nullptr));
+    if (!child) {
+      execl("/proc/self/exe", "test_api", "--gtest_filter=Host.OddStates", "--gtest_brief=1", nullptr);
+      _exit(errno == ENOEXEC ? kEmulated : 1);
+    }
     unsetenv("ODD_HOST");
     int status = 1;
     waitpid(child, &status, 0);
     return status;
   };
-  ASSERT_EQ(run(-1), 0);
-  for (const uint32_t seed : RandomCases(kTrials)) {
-    void (HostInOddState::*ignored[2])();
-    EXPECT_EQ(run(seed), 0) << "a host " << nameOfTrial(seed, ignored) << " (SEED=" << seed << ")";
+  const int ordinary = run(-1);
+  const bool emulated = WIFEXITED(ordinary) && WEXITSTATUS(ordinary) == kEmulated;
+  if (!emulated) {
+    EXPECT_EQ(ordinary, 0);
+    for (const uint32_t seed : RandomCases(kTrials)) {
+      void (HostInOddState::*ignored[2])();
+      EXPECT_EQ(run(seed), 0) << "a host " << nameOfTrial(seed, ignored) << " (SEED=" << seed << ")";
+    }
   }
   setenv("PATH", path.c_str(), 1);
   std::filesystem::remove_all(folder);
+  if (emulated) GTEST_SKIP() << "in an emulator, programs can't start themselves anew";
 }
 
 }  // namespace
