@@ -172,6 +172,9 @@ std::string T2lTranslator::nameOf(const il_routine* routine) {
   return name;
 }
 
+// Also by way of SPIR. A program that stays SPIR can go anywhere.
+static bool isForGpu() { return !opt.cpu_target && (!opt.emit_spir || opt.spir_loader_wanted); }
+
 void T2lTranslator::translateRoutine(il_routine* routine) {
   const bool hasBody = routine->body_region && routine->is_defined;
   position = routine->decl_position;
@@ -179,7 +182,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }
-  if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && !opt.cpu_target && !opt.emit_spir)
+  if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && isForGpu())
     refuse(msg_variadic_function_on_gpu, routine->name);
   std::string kernelName;
   llvm::Function* function = module.getFunction(nameOf(routine));
@@ -203,7 +206,7 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
 
 llvm::Constant* T2lTranslator::addressOfRoutine(il_routine* routine) {
   const bool mayBeTested = routine->is_weak || routine->is_weakref;  // is there such a function? The linker knows
-  if (!opt.cpu_target && !opt.emit_spir && !mayBeTested) refuse(msg_function_pointer_on_gpu, sourceNameOf(*routine));
+  if (isForGpu() && !mayBeTested) refuse(msg_function_pointer_on_gpu, sourceNameOf(*routine));
   return functionForRoutine(routine);
 }
 

@@ -17,7 +17,7 @@ kernel void ids(global int* o) {
 }
 
 // Images of depths have one number a texel.
-// RUN: for s in "" 1; do ZOR_OPENCL_SPIR=$s %run -k depths -o '-cl-std=CL2.0' %s r-f32image2d[2,2]:1,2,3,4 \
+// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do env $spir %run -k depths -o '-cl-std=CL2.0' %s r-f32image2d[2,2]:1,2,3,4 \
 // RUN:   r-f32image2da[2,2,2]:0 f32[4]:0; done | FileCheck --check-prefix DEPTHS %s
 // DEPTHS-COUNT-2: f32[]:2,2.5,0,2
 kernel void depths(read_only image2d_depth_t i, write_only image2d_array_depth_t a, global float* o) {

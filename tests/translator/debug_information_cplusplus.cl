@@ -2,6 +2,15 @@
 // RUN: %ir -g --opencl=0 --march=x86-64 --c++ %s >%t.ll; FileCheck %s <%t.ll
 // RUN: llc-14 -O0 -filetype=obj %t.ll -o %t.o; llvm-dwarfdump-14 --verify %t.o | tail -n 1 | FileCheck %s --check-prefix SOUND
 // SOUND: No errors.
+// RUN: cp %s %t.cl; %binaries compile %host Generic "-O0 -Wf,-g -x vuz++ -Wf,--opencl=0" %t.cl; objcopy -O binary \
+// RUN:   -j .text %t.cl.elf %t.o; llvm-dwarfdump-14 --name=area --show-parents %t.o | FileCheck %s --check-prefix OBJECT
+// OBJECT: DW_TAG_namespace
+// OBJECT-NEXT: DW_AT_name ("N")
+// OBJECT: DW_TAG_class_type
+// OBJECT-NEXT: DW_AT_name ("Shape")
+// OBJECT-NOT: NULL
+// OBJECT: DW_TAG_subprogram
+// OBJECT: DW_AT_name ("area")
 // RUN: grep '^!' %t.ll | FileCheck %s --check-prefix NAMES --implicit-check-not='"__'
 // NAMES: DICompileUnit
 // CHECK-DAG: ![[N:[0-9]+]] = !DINamespace(name: "N", scope: null)

@@ -2,9 +2,10 @@
 // address of a function on a device that has none.
 // RUN: not %fe --opencl=0 --c++ --display_error_number -DFAR %s 2>&1 | FileCheck -check-prefix=FAR %s
 // RUN: not %run -k test -o "-Wf,--opencl=0 -x vuz++" %s i32:3 2>&1 | FileCheck %s
-// RUN: not %run -t deverel -k k -o "-DADDRESS -w -x vuz++" %s i32:0 i32[1]:0 2>&1 | FileCheck -check-prefix=ADDRESS %s
+// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do ! env $spir %run -t deverel -k k -o "-DADDRESS -w -x vuz++" %s i32:0 i32[1]:0; done \
+// RUN:   2>&1 | FileCheck -check-prefix=ADDRESS %s
 // FAR: #1257
-// ADDRESS: line [[@LINE+12]]: error: function "one": this device
+// ADDRESS-COUNT-2: line [[@LINE+12]]: error: function "one": this device
 // CHECK: Warning: '{{.*}}' is called but not defined.
 // CHECK: can't be loaded
 #ifdef FAR
