@@ -66,6 +66,7 @@ struct c_gen_state {
   void declare_type(const il_type* type, bool must_be_complete);
   void put_enum_definition(const il_type* type);
   void put_class_definition(const il_type* type);
+  std::string bit_field_type_name(const il_field* field);  // empty: its own type's
   void put_typedef(const il_type* type);
   bool prints_as_enum(const il_type* type) const;
   std::string integer_kind_text(integer_kind kind) const;

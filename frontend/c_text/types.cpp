@@ -13,6 +13,7 @@
 #include "frontend/c_text/state.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
+#include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -222,6 +223,16 @@ static std::string layout_text(const il_field* field) {
   return text + ", type alignment = " + std::to_string(skip_typerefs(field->type)->alignment);
 }
 
+// `int flag : 1;` and `char c : 3;` hold no sign here, and what an enumeration's holds depends on its values.
+std::string c_gen_state::bit_field_type_name(const il_field* field) {
+  const il_type* type = skip_typerefs(field->type);
+  integer_kind kind = type->integer_kind;
+  const bool is_signed = int_kind_is_signed(kind) && (kind != ik_char || target.plain_char_is_signed);
+  if (type->is_bool || is_signed == field->is_signed_bit_field) return "";
+  if (kind == ik_char) kind = ik_signed_char;
+  return integer_kind_text(integer_kind(kind + (is_signed ? 1 : -1)));
+}
+
 void c_gen_state::put_class_definition(const il_type* type) {
   const bool is_needed = keeps(type) && (opt.remove_unneeded_entities || type->definition_needed_by == il.marking);
   if (!begin_entity(is_needed)) return;
@@ -248,11 +259,13 @@ void c_gen_state::put_class_definition(const il_type* type) {
     set_output_position(field->decl_position);
     if (type->kind == tk_union) end = 0;
     if (fills) fill_to(bit_place(field));
-    if (field->is_bit_field)
-      put_str(declaration(field->type, field->name ? member_name(field) : "", true) + " : " +
+    if (field->is_bit_field) {
+      const std::string name = field->name ? member_name(field) : "", other_type = bit_field_type_name(field);
+      put_str((other_type.empty() ? declaration(field->type, name, true) : other_type + " " + name) + " : " +
               std::to_string(field->bit_size) + ";");
-    else
+    } else {
       put_str(declaration(field->type, member_name(field), true) + ";");
+    }
     put_note(layout_text(field));
     end += field->is_bit_field ? field->bit_size : skip_typerefs(field->type)->size * 8;
     size = std::max(size, end);

@@ -71,7 +71,8 @@ const il_constant* without_wrapping(const il_constant* constant, const il_type* 
 
 std::string c_gen_state::integer_text(const il_constant* constant, const il_type* type) {
   const int64_t value = constant->integer_value;
-  if (type->kind != tk_integer) return cast_text(type) + std::to_string(value) + (value == int32_t(value) ? "" : "LL");
+  if (type->kind != tk_integer)              // an address: "->" may follow
+    return "(" + cast_text(type) + std::to_string(value) + (value == int32_t(value) ? ")" : "LL)");
   if (type->is_enum && prints_as_enum(type))
     return constant->name && is_enumeration_constant(constant) ? entity_name(constant)
                                                                : cast_text(type) + std::to_string(value);
