@@ -87,7 +87,7 @@ struct Neighbour {
   int64_t distance;
 };
 
-// The array, the indices that lead to it, and the terms.
+// How many operands lead to the array, these, and the terms: p[g][i] isn't p[g + i], though g is a constant in both.
 using Common = std::vector<unsigned>;
 
 struct Group {
@@ -164,7 +164,7 @@ bool ZORShareAddresses::runOnFunction(Function& function) {
     Sum sum;
     add(index, own < width, layout, sum);
     sort(sum.terms, [&](const Value* a, const Value* b) { return numberOf(a) < numberOf(b); });
-    Common common;
+    Common common{place};
     for (unsigned i = 0; i < place; ++i) common.push_back(numberOf(address->getOperand(i)));
     for (const Value* term : sum.terms) common.push_back(numberOf(term));
     Group& group = groups[common];

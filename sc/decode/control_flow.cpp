@@ -282,9 +282,9 @@ bool ExpansionInfo::ExpandControlFlow() {
     case IL_ret: return LinkBlock(curBlock = new (cfg->blockArena) SubrExitBlock(compiler, funcEntryBlock_)), true;
 
     case IL_label: return true;                      // that no one jumps to: see branches.cpp
-    case IL_branch:
+    case IL_branch:                                  // others are ifs and loops by now
     case IL_branch_logicalz:
-    case IL_branch_logicalnz:
+    case IL_branch_logicalnz: compiler->FatalError(SCFatalProgram);   // its function has no end
     case IL_fcall: compiler->FatalError(SCFatalInternal);
     case IL_dcl_function_table:
     case IL_dcl_interface_ptr:

@@ -68,6 +68,7 @@ bool vertexOrDomain(Compiler* c) { return vertex(c) || domain(c); }
 bool vertexLike(Compiler* c) { return !pixel(c) && !compute(c); }
 
 bool hestel(Compiler* c) { return c->family == chip::Hestel; }
+bool refined(Compiler* c) { return c->cfg->hasRefinedMemory; }
 bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFlagDebugMarkers; }
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
@@ -230,6 +231,7 @@ const PipelineStep kPipeline[] = {
     {"refine private memory", on<Switch::RefineMemory>, true, RefineMemory, RemovesStores},
     {"compute floats as halves", on<Switch::UnsafeF16>, false, ComputeFloatsAsHalves, DenseNumbers},
     {"clean up after packing", always, true, CleanupPhis},
+    {"turn ifs without memory to selects", refined, true, IfConvert},
     {"reuse what private memory holds", on<Switch::RefineMemory>, true, ReuseStoredValues, RemovesStores},
     {"apply peephole rules", on<Switch::Peephole>, true, ApplyPeepholeRules, DenseNumbers},
     {"fold operands", always, true, FoldOperands},

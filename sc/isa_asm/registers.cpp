@@ -125,7 +125,8 @@ void tk4_update_sgpr_names(tk4_context& context) {
   tk4_shader& s = context.shader;
   const uint32_t type = s.type;
   const bool newest = context.asic->family == kHestel, off = s.oc_lds_en;
-  uint32_t next = s.user_sgpr_count;
+  constexpr uint32_t kBehindAll = 256;                  // no register has this number, nor those behind it
+  uint32_t next = std::min(s.user_sgpr_count, kBehindAll);
   auto take = [&next](uint32_t registers) { return next += registers, next - registers; };
 
   s.s_vs_state = next;

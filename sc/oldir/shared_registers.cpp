@@ -128,7 +128,8 @@ class SharedRegisters {
       isWrittenFirst |= touch.block == function && !touch.isExposed;
     });
     if (!isKept) return true;
-    if (reg->regType == regtype::cb) return true;  // never changes
+    if (reg->regType == regtype::cb) return true;   // never changes
+    if (reg->regType == regtype::F_T) return true;  // what fences write: nobody reads it
     if (!reg->IsTempValue()) return false;
     if (isWrittenFirst && !hasSeveral) return true;
     for (uint32_t i = 0; i < queue_.size(); ++i) {

@@ -191,7 +191,9 @@ void IRTranslator::ImageRead(IRInst* inst) {
 
   AddressVector address(this, inst);
   const bool isLoad = flags & Load;
-  const uint32_t texels = (field(4) >> 1 & 255) | (field(5) >> 1 & 255) << 8 | (field(6) >> 1 & 255) << 16;
+  const bool moves = opcode != op::IMAGE_GET_LOD;   // the level is the same for all texels
+  const uint32_t texels =
+      moves ? (field(4) >> 1 & 255) | (field(5) >> 1 & 255) << 8 | (field(6) >> 1 & 255) << 16 : 0;
   if (offset) {
     SCOperand* all = nullptr;
     for (uint32_t c = 0; c < GradientCount(dimension); ++c) {
@@ -348,13 +350,16 @@ void IRTranslator::BufferRead(IRInst* inst) {
   }
   MarkReads(inst, Load);
   const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
-  SCInst* load = New((formatted ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat)) + last, inst);
+  const bool hasDwords = !formatted && BytesOfChannel(inst->opData[0]) == 4;
+  const uint32_t first = hasDwords ? FirstUsedChannel(inst->GetDstMask()) : 0, count = last + 1 - first;
+  SCInst* load = New((formatted ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat)) + count - 1, inst);
   if (inst->opInfo->IsFetchExt()) load->flags |= SCFlagMaySkip;
-  if (hasFormat) SetFormat(load, inst, last + 1);
-  build::Add(load, VectorTemp(last + 1 + hasStatus));
+  if (hasFormat) SetFormat(load, inst, count);
+  build::Add(load, VectorTemp(count + hasStatus));
   for (uint32_t c = 0; c < 4; ++c)
-    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * c);
+    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * (c - first));
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
+  access->immOffset = 4 * first;
   access->idxen = formatted || structured ? 1 : 0;
   access->offen = formatted ? 0 : 1;
   access->integerData = formatted && (opcode != IrLdBuffer || HoldsIntegers(ir->images, inst->opData[3]));

@@ -168,11 +168,12 @@ TEST(IlPrograms, RandomOnManyLanes) {
     constexpr const char* kLimits[] = {"", " -limit-vector-registers=64 -limit-scalar-registers=48",
                                        " -limit-vector-registers=24",
                                        " -limit-vector-registers=16 -limit-scalar-registers=24"};
-    constexpr const char* kOrders[] = {"", " -fsc-post-ra-sched", " -fsc-live-sched"};
+    constexpr const char *kOrders[] = {"", " -fsc-post-ra-sched", " -fsc-live-sched"},
+                         *kRegisters[] = {"", " -scras=2", " -scras=3"};
     const uint32_t mix = seed * 2654435761u >> 8;
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] +
                                 kLimits[mix / 6 % (program.asksLanes ? 2 : 4)] +  // what all lanes do takes registers, too
-                                kOrders[mix / 24 % 3];
+                                kOrders[mix / 24 % 3] + kRegisters[mix / 216 % 3];
     const uint32_t spillDwords = mix / 72 % 3 * 3000;  // of local memory
     ExpectOnGpu(seed, program, options, spillDwords);
   }

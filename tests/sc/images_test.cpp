@@ -51,6 +51,7 @@ const struct {
     {"fetch4_resource(0)_sampler(1) r1, r0", "image_gather4_lz"},
     {"fetch4po_resource(0)_sampler(1) r1, r0, l0", "image_gather4_lz_o"},
     {"getlod_resource(0)_sampler(1) r1, r0", "image_get_lod"},
+    {"getlod_resource(0)_sampler(1)_aoffimmi(1,-1,0) r1, r0", "image_get_lod"},          // the level stays the same
     {"load_resource(3) r1, r0", "image_load_mip"},
     {"load_resource(0)_aoffimmi(1,-1,0) r1, r0", "image_load_mip"},
     {"resinfo_resource(0) r1, l0.w", "image_get_resinfo"},

@@ -642,6 +642,16 @@ TEST(Language, SystemValues) {
       ADD_FAILURE() << c.name << " " << p.error;
     }
   }
+  // User data that takes more registers than there are leaves none. Only a shader's type limits it.
+  for (int32_t count : {1 << 17, -1}) {
+    Program p(4);
+    Nodes lines = {p.Call("user_sgpr_count", {p.Int(count)}), p.Call("scratch_en", {p.Int(1)})};
+    lines.push_back(tk4_instruction(p.tk, "s_mov_b32", {tk4_named(p.tk, "s0"), tk4_named(p.tk, "s_scratch")}));
+    EXPECT_FALSE(p.Make(p.New(tk4::Block, lines)));
+    EXPECT_EQ("*E,BADALI: Operand 1 of instruction 's_mov_b32' exceeds the total number of SGPRs available (102 total "
+              "SGPRs).\n",
+              p.error);
+  }
 }
 
 // ---- Messages and memory

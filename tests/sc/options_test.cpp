@@ -240,7 +240,7 @@ const std::vector<Program>& Programs() {
     std::vector<Program> all;
     for (const Program& program : sctest::ReadPrograms(TEST_DATA "/../run/gpu"))
       if (program.isComplete) all.push_back(program);
-    for (uint32_t seed : {3, 4}) {
+    for (uint32_t seed : {3, 4, 5}) {
       const random_il::Program mixed(seed);
       all.push_back({"mixed " + std::to_string(seed), random_il::Program(seed).Text(true, 0x1000)});
       all.back().arguments = {"u32[" + std::to_string(mixed.result()) + "]:0", "u32x4:16,5,2654435769,64"};

@@ -333,7 +333,8 @@ bool SCRefineMemory::Run() {
 }
 
 void RefineMemory(Compiler* compiler) {
-  if (!compiler->cfg->scratchGlobals.empty()) SCRefineMemory(compiler->cfg).Run();
+  SCCFG* cfg = compiler->cfg;
+  if (!cfg->scratchGlobals.empty()) cfg->hasRefinedMemory = SCRefineMemory(cfg).Run();
 }
 
 void ReleaseUnusedScratch(Compiler* compiler) {
