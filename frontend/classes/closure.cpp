@@ -30,6 +30,7 @@
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -172,7 +173,7 @@ void scan_captures(open_closure& c) {
     goes_on = match_token(tok_comma);
     if (goes_on && lex.curr_token == tok_rbracket) soft_error_here(msg_nonstd_extra_comma), goes_on = false;
   }
-  while (goes_on) {
+  while (goes_on && expand_packs(tok_rbracket)) {
     scan_capture(c);
     goes_on = match_token(tok_comma);
   }

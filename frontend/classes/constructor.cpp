@@ -364,7 +364,7 @@ void make_implicit_bodies() {
     classes.implicit_functions.pop_back();
     if (routine->is_defined) continue;
     instantiation_context context(routine->symbol, needed_at);
-    if (routine->special_kind == sfk_constructor) need_virtual_functions(routine, needed_at);
+    if (routine->special_kind == sfk_constructor) need_virtual_functions(routine->symbol->parent_class, needed_at);
     make_implicit_body(routine);
   }
 }

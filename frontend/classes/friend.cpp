@@ -19,6 +19,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/state.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -149,7 +150,9 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     in.class_type->class_supplement->friend_routines = entry;
   }
   if (!has_body) return false;
-  if (!s || name.is_qualified) {
+  const bool is_repeated = s && !name.is_qualified && templates.member_bodies.count(s->routine);     // by each instance
+  if (is_repeated) error_at(msg_function_redefinition, name.position, s);
+  if (!s || name.is_qualified || is_repeated) {
     skip_declaration();
   } else {
     set_routine_inline_flag(s->routine, true);           // as all that is defined in a class

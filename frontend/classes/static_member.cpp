@@ -128,6 +128,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   const bool is_extern = state.written_storage_class == sc_extern && is_gnu_mode();
   if (state.written_storage_class != sc_unspecified)
     diag_at(is_extern ? sev_warning : sev_error, msg_storage_class_not_allowed, state.storage_class_position);
+  if (state.is_inline) error_at(msg_inline_and_nonfunction, state.inline_position);
   if (!s) {
     report_missing_declaration(name);
   } else if (s->kind == sk_field) {

@@ -482,6 +482,8 @@ class specifier_scanner {
     if (!found) return scan_unknown_identifier();
     if ((sign_ || length_) && !modify_typedef(found->type)) return false;
     if (!type_is_allowed()) return consume();
+    if (lex.curr_token_locator.is_member_of_parameter && !state_.has_typename && !opt.implicit_typename)
+      error_here(msg_sym_not_a_type_name, found);
     record_symbol_reference(su_reference, found, lex.curr_token_position, false);
     if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;

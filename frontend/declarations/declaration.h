@@ -13,6 +13,7 @@ namespace fe {
 
 struct token_cache;
 
+void declarations_to_end(void (*at_each)() = nullptr);   // of the source, or of the tokens that are read again
 void parse_translation_unit_declarations(void (*at_each)() = nullptr);   // all of the source
 
 // One declaration. `kr_params`: of these parameters, between an old-style declarator and its body.

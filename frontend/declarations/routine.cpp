@@ -31,6 +31,7 @@
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -311,6 +312,11 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     il_type* type = state.declared_type;
     bool shares_name = place.has_extern_symbol && !name.is_error && !earlier.is_conflict && !s->is_overload_member;
     symbol* shared = shares_name ? find_or_enter_extern_symbol(name, type, true, known) : nullptr;
+    const bool is_guided = opt.guiding_decls && earlier.others && !is_definition;
+    if (const symbol* made = is_guided ? guided_instance(earlier.others, type, name.position) : nullptr) {
+      known = made->routine;
+      s->function_instance = made->function_instance;
+    }
     if (known) {
       routine = static_cast<il_routine*>(known);
     } else {

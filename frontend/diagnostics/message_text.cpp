@@ -25,6 +25,7 @@ text_output_control insert_text_form() {
   text_output_control out;
   out.kr_c_form = opt.source_dialect == dialect_old_c;
   out.c99_form = opt.c99_mode;
+  out.hides_typedefs_of_instances = !opt.template_typedefs_in_diagnostics;
   return out;
 }
 

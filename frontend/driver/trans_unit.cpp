@@ -123,6 +123,7 @@ void process_translation_unit(const char* file_name) {
   open_preprocessing_output();
   trans_unit_init();
   push_primary_source(file_name);
+  input_stack.top().ends_source = opt.implicit_include;  // instances may need other files then
   const bool pch_wanted = !opt.preprocessing_only && il.is_primary_trans_unit &&
                           (opt.create_pch || opt.use_pch || opt.automatic_pch);
   if (!pch_wanted || !precompiled_header_processing()) {
@@ -134,6 +135,7 @@ void process_translation_unit(const char* file_name) {
   } else {
     parse_translation_unit_declarations(pch_wanted ? continue_precompiled_header : nullptr);
   }
+  if (opt.implicit_include) pop_input_stack();
   pop_scope();
   if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
 }

@@ -29,6 +29,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -395,6 +396,9 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   const symbol* named = routine ? routine->symbol : callee.symbol;
   if (named && !callee.is_exact_name && !callee.object && !named->is_class_member)
     add_associated_functions(named->header, arguments, found);
+  const symbol* first = named && named->kind == sk_overloaded_function ? named->overloads : nullptr;
+  if (first && first->has_explicit_args)                 // get<0>(pair)
+    for (symbol*& set : found) set = make_function_template_id(set, first->explicit_args);
   if (found.size() == 1 && routine &&
       (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
     found.clear();

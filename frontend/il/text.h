@@ -21,6 +21,7 @@ struct text_output_control {
   bool c99_form = false;               // "_Bool"
   bool spell_types = false;            // "unsigned int", as C and C++ know it, not "uint"
   bool expand_typedefs = false;
+  bool hides_typedefs_of_instances = false; // A<int>::P is shown as what it names
   bool debug_form = false;             // dumps: operations in full, addresses of what has no name
 };
 

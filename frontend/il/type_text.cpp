@@ -25,11 +25,19 @@ struct written_type {
 
   written_type(const il_type* t, const text_output_control& out) : type(t) {
     for (; type->kind == tk_typeref; type = type->referenced_type) {
-      if (type->name && !out.expand_typedefs && !(is_vector_type(type) && *type->name != '_')) break;
+      if (type->name && !out.expand_typedefs && !(is_vector_type(type) && *type->name != '_') &&
+          !(out.hides_typedefs_of_instances && is_member_of_instance(type)))
+        break;
       qualifiers |= type->qualifiers;
       may_alias += type->may_alias;
     }
     if (type->kind == tk_array && !out.expand_typedefs) find_array_typedef();
+  }
+
+  static bool is_member_of_instance(const il_type* type) {
+    const il_scope* in = type->parent_scope;
+    while (in && in->assoc_type && !in->assoc_type->is_template_instance) in = in->assoc_type->parent_scope;
+    return in && in->assoc_type;
   }
 
   // `const A`, where A names an array, is an array of const elements that remembers the name.

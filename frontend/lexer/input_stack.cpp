@@ -180,6 +180,17 @@ void push_include(const std::string& name, include_kind kind, bool is_angle, con
   push_input_stack(found.name, name.c_str(), found.text, entry);
 }
 
+bool push_related_file(const std::string& full_name) {
+  file_open_status status;
+  source_text* text = load(full_name, only_invalid_names, status);
+  if (!text || is_suppressible(input_stack.histories[full_name])) return false;
+  input_stack_entry entry{};
+  entry.is_include = entry.ends_source = true;
+  entry.found_in = file_names.include_search_list.end();
+  push_input_stack(full_name, full_name.c_str(), text, entry);
+  return true;
+}
+
 bool pop_input_stack() {
   if (input_stack.files.empty()) return false;
   input_stack_entry file = input_stack.top();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/declarations/declarator.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
@@ -193,6 +194,7 @@ static bool is_inherited(const symbol* named) { return named->kind == sk_project
 // `through`: the object's class, when it alone is in the way; else null.
 static void report_access_error(const symbol* member, const il_type* through, const source_position& at,
                                 message_id refusal) {
+  if (diag.trial_has_failed && opt.cplusplus11_sfinae_ignore_access) return;
   if (refusal) soft_error_at(refusal, at, member);
   else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);

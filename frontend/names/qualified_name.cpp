@@ -10,6 +10,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
@@ -139,6 +140,7 @@ class name_reader {
     if (is_unknown_) {
       name_.symbol = symbol_of_unknown(name_.header, is_behind_unknown_, start);
       name_.is_qualified = name_.has_template_args = true;
+      name_.is_member_of_parameter = is_behind_parameter_;
       name_.is_class_qualified = false;
       name_.qualifier_namespace = nullptr;
     }
@@ -167,6 +169,7 @@ class name_reader {
   void take_template_id(const locator& component, symbol* made) {
     name_.header = component.header;
     name_.symbol = made;
+    name_.is_bare_template_id = !name_.is_qualified;
     if (!name_.is_qualified) name_.qualifier_namespace = made->is_class_member ? nullptr : made->parent_namespace;
     name_.is_qualified = name_.has_template_args = true;
   }
@@ -211,6 +214,7 @@ class name_reader {
       name_.is_error = true;
     } else if (is_type_name_kind(s->kind) && is_error_type(s->type)) {
       is_unknown_ = true;
+      is_behind_parameter_ = template_parameter_named(s->header) == s;
     } else {
       error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;
@@ -339,6 +343,7 @@ class name_reader {
   bool follows_template_ = false;     // the last component stands behind "template"
   bool is_unknown_ = false;           // it stands in a class that has an error
   bool is_behind_unknown_ = false;    // or is a member of one
+  bool is_behind_parameter_ = false;  // of a template that is read for its errors alone
   bool has_no_members_ = false;       // the qualifier is a template's parameter, or a class that isn't complete
 };
 

@@ -370,6 +370,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.special_kind);
   keep(a, t.access);
   keep(a, t.is_static);
+  keep(a, t.is_inline);
 }
 
 template <class A> void keep(A& a, kept_parameter& parameter) {

@@ -197,6 +197,8 @@ struct locator {
   bool is_error : 1;
   bool is_undefined_name : 1;
   bool has_template_args : 1;        // written explicitly
+  bool is_bare_template_id : 1;      // f<int>, without a qualifier: a call's arguments may find others
+  bool is_member_of_parameter : 1;   // T::x, where nobody knows T
   bool is_qualified : 1;             // `symbol` is what the qualifier has, perhaps null
   bool is_class_qualified : 1;
   bool skip_use_check : 1;

@@ -53,8 +53,7 @@ class class_template_declarer {
     }
     if (!of_) return discard_token_cache(tokens_);
     if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
-      error_at(msg_tag_kind_incompatible_with_declaration, name_.position, kind_ == tk_union ? "union" : "class",
-               of_->symbol);
+      error_at(msg_not_compatible_with_previous_decl, name_.position, of_->symbol);
     if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
     if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
     if (!forget_definition(*of_, name_.position)) return discard_token_cache(tokens_);
@@ -128,7 +127,7 @@ class class_template_declarer {
     name_ = lex.curr_token_locator;
     name_.position = at;
     const symbol* s = name_.symbol ? underlying_symbol(name_.symbol) : nullptr;
-    if (!s && !name_.is_error) report_missing_member(name_), name_.is_error = true;
+    if (!s && !name_.is_error) report_missing_declaration(name_), name_.is_error = true;
     if (s && s->kind == sk_class_template) {
       qualified_ = const_cast<symbol*>(s);
       return nullptr;

@@ -178,10 +178,20 @@ template_args deduced_args::list(size_t end) const {
   return args.first;
 }
 
+// typename A<T>::X: nothing can be said yet. With --nonstd_qualifier_deduction the class around X tells T.
+static bool matches_qualifier(const il_type* type, const il_type* pattern, deduced_args& deduced) {
+  const auto known = templates.qualified_patterns.find(pattern);
+  if (known == templates.qualified_patterns.end()) return true;
+  const auto [qualifier, name] = known->second;
+  type = skip_typerefs(type);
+  const symbol* s = is_class_kind(type->kind) ? type->symbol : nullptr;
+  return !s || !s->is_class_member || s->header != name || matches_template_type(s->parent_class, qualifier, deduced);
+}
+
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
   const il_type* p = skip_typerefs(pattern);
   if (p->kind == tk_template_param) {
-    if (p->template_param_kind != tpk_position) return true;             // nothing can be said yet
+    if (p->template_param_kind != tpk_position) return matches_qualifier(type, p, deduced);
     return deduce_type(p->template_param_supplement->position, type, own_qualifiers(pattern), deduced);
   }
   if (!is_template_dependent_type(pattern)) return f_identical_types(type, pattern);

@@ -20,6 +20,7 @@
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/template_id.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -124,6 +125,47 @@ void check_definition(template_symbol_supplement& of) {
 
 namespace {
 
+// Types that depend on parameters are errors in both declarations.
+bool may_be_same_type(il_type* a, il_type* b) {
+  a = skip_typerefs(a);
+  b = skip_typerefs(b);
+  const bool a_is_known = !depends_on_error(a), b_is_known = !depends_on_error(b);
+  if (a_is_known != b_is_known) return false;
+  if (a_is_known) return f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers);
+  if (a->kind != b->kind || a->kind == tk_error) return a->kind == tk_error || b->kind == tk_error;
+  if (a->kind == tk_pointer) return may_be_same_type(a->pointed_type, b->pointed_type);
+  return a->kind != tk_array || may_be_same_type(a->element_type, b->element_type);
+}
+
+bool may_be_same_function(const il_type* a, const il_type* b, bool has_result) {
+  const il_routine_type_supplement &x = *a->routine_supplement, &y = *b->routine_supplement;
+  const il_param_type *p = x.param_types, *q = y.param_types;
+  while (p && q && may_be_same_type(p->type, q->type)) p = p->next, q = q->next;
+  return !p && !q && (!y.this_class || x.this_qualifiers == y.this_qualifiers) &&
+         (!has_result || may_be_same_type(a->return_type, b->return_type));
+}
+
+// Names of other classes, and what is computed, may be equal in ways that nobody sees here.
+bool is_plain_declaration(const token_cache& tokens) {
+  for (const cached_token* t = tokens.first; t && t->kind != tok_lbrace && t->kind != tok_assign; t = t->next)
+    if (t->kind == tok_colon_colon || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof ||
+        t->kind == tok_ellipsis || t->kind == tok_operator)
+      return false;
+  return true;
+}
+
+// As it would stand in the class.
+void scan_outside_declaration(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                              function_declaration& f) {
+  push_scopes_of_template(of.symbol);
+  push_outer_arguments(definition.outer, class_type);
+  const int32_t depth = scopes.scope_depth;
+  push_class_scopes(class_type);
+  scopes.decl_scope_index = scopes.scope_depth;
+  scan_function_declaration(f, true);
+  pop_reopened_scopes(depth);
+}
+
 // One that has as many parameters: the types can't tell.
 const symbol* function_like(const symbol* named, const il_type* type) {
   auto count = [](const il_type* function) {
@@ -158,6 +200,27 @@ il_routine* copy_without_body(const il_routine* declared) {
 
 } // namespace
 
+bool declares_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                     const symbol_header* name, const token_cache& tokens) {
+  const symbol* named = own_class_member(class_type, name);
+  const bool is_function = named && (named->kind == sk_member_function || named->kind == sk_overloaded_function);
+  if (!is_function || !definition.inner.empty() || !is_plain_declaration(tokens)) return true;
+  reading_for_errors reading(of);
+  trial_reading trial;
+  instantiation_scope scope;
+  token_replay replay(tokens);
+  function_declaration f;
+  scan_outside_declaration(of, definition, class_type, f);
+  free_param_ids(f.params);
+  if (trial.has_failed() || !is_function_type(f.state.declared_type)) return true;
+  const il_type* type = skip_typerefs(f.state.declared_type);
+  for (const symbol* s : overloads_of(named))
+    if (s->kind != sk_member_function ||
+        may_be_same_function(type, skip_typerefs(s->routine->type), s->routine->special_kind == sfk_none))
+      return true;
+  return false;
+}
+
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens) {
   const class_symbol_supplement& members = *class_type->symbol->class_supplement;
@@ -175,15 +238,9 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
   if (named->kind != sk_member_function && named->kind != sk_overloaded_function) return discard_token_cache(tokens);
   reading_for_errors reading(of);
   instantiation_scope scope;
-  push_scopes_of_template(of.symbol);
-  push_outer_arguments(definition.outer, class_type);
-  const int32_t depth = scopes.scope_depth;
-  push_class_scopes(class_type);
-  scopes.decl_scope_index = scopes.scope_depth;
   token_replay replay(tokens);
   function_declaration f;
-  scan_function_declaration(f, true);
-  pop_reopened_scopes(depth);
+  scan_outside_declaration(of, definition, class_type, f);
   const bool is_function = f.is_definition && is_function_type(f.state.declared_type);
   const symbol* declared = is_function ? function_like(named, skip_typerefs(f.state.declared_type)) : nullptr;
   if (declared) define_function_instance(copy_without_body(declared->routine), f);

@@ -17,6 +17,10 @@ namespace fe {
 void check_definition(template_symbol_supplement& of);
 void check_definition_when_complete(template_symbol_supplement& of);     // the class around it, all of which it may use
 
+// Does the class declare what `tokens` define outside, as far as the template alone tells?
+bool declares_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                     const symbol_header* name, const token_cache& tokens);
+
 // A function of a class template that is defined outside; `tokens`: as if it stood in the class.
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens);

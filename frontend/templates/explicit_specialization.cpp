@@ -1,6 +1,7 @@
 #include "frontend/templates/explicit_specialization.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
@@ -18,6 +19,7 @@
 #include "frontend/templates/pending.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_declaration.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -129,7 +131,10 @@ symbol* declared_instance(const function_declaration& f) {
   symbol* named = f.name.is_qualified ? named_functions(f.state, f.name) : visible_declaration(f.name);
   if (f.name.is_error) return nullptr;
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;
-  if (!has_function_template(named)) return nullptr;
+  const bool is_instance = named->function_instance;       // f<int> without parameters
+  if (is_instance && f_identical_types(named->routine->type, f.state.declared_type)) return named;
+  if (!has_function_template(named))
+    return is_instance ? error_at(msg_not_compatible_with_previous_decl, f.name.position, named) : void(), nullptr;
   std::vector<const symbol*> equal;
   symbol* s = function_instance_in_set(named, f.state.declared_type, &equal);
   if (!equal.empty()) {
@@ -181,6 +186,9 @@ void explicit_specialization(token_cache tokens) {
                  !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
         return;
       if (s->routine->is_deleted) return error_at(msg_specialization_of_deleted, f.name.position, s);
+      if (has_default_arguments(f.state.declared_type)) error_at(msg_default_arg_expr_not_allowed, f.name.position);
+      if (f.is_definition && !f.state.type_is_from_declarator)
+        return error_at(msg_function_type_must_come_from_declarator, f.name.position);
       if (!may_declare_here(s)) return error_at(msg_bad_scope_for_specialization, f.name.position, s);
       check_specialization_namespace(s, f.name.position);
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
@@ -204,10 +212,15 @@ void explicit_specialization(token_cache tokens) {
 
 namespace {
 
+enum directive_kind : uint8_t {
+  dk_here, dk_elsewhere,
+  dk_inline                            // GNU's "inline template": a class, and what its table of virtual functions needs
+};
+
 class instantiation_directive {
  public:
-  instantiation_directive(bool is_elsewhere, const source_position& at, bool is_pragma = false)
-      : is_elsewhere_(is_elsewhere), is_pragma_(is_pragma), at_(at) {}
+  instantiation_directive(directive_kind kind, const source_position& at, bool is_pragma = false)
+      : is_elsewhere_(kind == dk_elsewhere), is_inline_(kind == dk_inline), is_pragma_(is_pragma), at_(at) {}
 
   // "struct A<int>;", at "struct". False: it declares a function or variable.
   bool instantiate_class() {
@@ -261,6 +274,8 @@ class instantiation_directive {
     symbol* named = named_functions(f.state, f.name);
     if (!named && f.name.is_class_qualified && f.state.special_kind)
       return soft(msg_generated_function_instantiated, f.name.qualifier_class->symbol);
+    if (f.name.is_class_qualified && named && named->parent_class != f.name.qualifier_class)
+      return error_at(msg_inherited_member_not_allowed, f.name.position);
     if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) return request(named, false);
     if (declares_plain_member(f, named)) {
       if (symbol* s = member_of_type(named, f.state.declared_type)) return request(s, false);
@@ -284,7 +299,8 @@ class instantiation_directive {
     check_scope(s);
     if (instance.is_specialized) return;
     if (is_incomplete_type(s->type)) return error_at(msg_incomplete_type_not_allowed, at_);
-    if (is_elsewhere_ && instance.is_explicit) return soft(msg_extern_template_after_instantiation, s);
+    if (is_inline_) return need_virtual_functions(s->type, at_);
+    if (is_elsewhere_ && instance.is_explicit) return report_late_extern(s);
     instance.is_elsewhere = is_elsewhere_;
     instance.is_explicit |= !is_elsewhere_;
     instantiate_members(s->type);
@@ -325,6 +341,7 @@ class instantiation_directive {
 
   void request(symbol* s, bool with_class) {
     if (!with_class && !check_named(s)) return;
+    if (is_elsewhere_ && s->is_explicit_instance) return report_late_extern(s);
     if (is_elsewhere_) {
       s->is_instantiated_elsewhere = true;
       return;
@@ -337,20 +354,25 @@ class instantiation_directive {
   }
 
   void soft(message_id m, const symbol* s) const { soft_error_at(m, at_, s); }
+  void report_late_extern(const symbol* s) const {
+    diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_soft_error, msg_extern_template_after_instantiation, at_, s);
+  }
 
-  bool is_elsewhere_, is_pragma_;
+  bool is_elsewhere_, is_inline_, is_pragma_;
   source_position at_;
 };
 
 } // namespace
 
-void explicit_instantiation(token_kind first, const source_position&) {
+void explicit_instantiation(token_kind first, const source_position& at) {
   if (!is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
     error_here(msg_explicit_instantiation_not_allowed);
     return skip_declaration();
   }
   get_token();
-  instantiation_directive directive(first == tok_extern, lex.curr_token_position);
+  const bool is_inline = first == tok_inline;
+  instantiation_directive directive(is_inline ? dk_inline : first == tok_extern ? dk_elsewhere : dk_here,
+                                    lex.curr_token_position);
   ++stop_count(tok_semicolon);
   token_cache tokens{};
   cache_token_stream(tokens, lex.stop_tokens.back());
@@ -361,14 +383,15 @@ void explicit_instantiation(token_kind first, const source_position&) {
     token_replay replay(tokens);
     is_class = directive.instantiate_class();
   }
-  if (!is_class) directive.instantiate_function(tokens);
+  if (!is_class && is_inline) error_at(msg_inline_not_allowed, at);
+  else if (!is_class) directive.instantiate_function(tokens);
   discard_token_cache(tokens);
   --stop_count(tok_semicolon);
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 
 void instantiation_pragma(bool is_elsewhere, token_cache tokens) {
-  instantiation_directive directive(is_elsewhere, lex.curr_token_position, true);
+  instantiation_directive directive(is_elsewhere ? dk_elsewhere : dk_here, lex.curr_token_position, true);
   bool is_name = true;  // alone: a class or one of its members
   for (const cached_token* t = tokens.first; t; t = t->next) is_name &= t->kind != tok_lparen;
   if (is_name) {

@@ -125,6 +125,7 @@ class function_template_declarer {
     if (class_ && !f_.name.is_qualified && known && is_repeated_member(known, s, type)) return;
     if (is_new) s = enter(known, type);
     template_symbol_supplement& of = *s->template_supplement;
+    of.is_inline |= f_.state.is_inline || (in_class_ && f_.is_definition);
     check_use_of_parameters(type);
     check_gnu_attributes(of, is_new);
     if (!is_new) add_defaults(of.params);
@@ -191,7 +192,8 @@ class function_template_declarer {
     const il_param_type *known = of.pattern->routine_supplement->param_types,
                         *p = type->routine_supplement->param_types;
     for (; p && known; p = p->next, known = known->next) {
-      if (!p->has_default_arg || known->has_default_arg) continue;
+      if (!p->has_default_arg) continue;
+      if (known->has_default_arg) return error_at(msg_default_arg_already_defined, f_.name.position);
       if (!of.instances.empty()) return error_at(msg_default_arg_on_function_template_not_allowed, f_.name.position);
       return diag_at(strict_error_or(sev_warning), msg_nonstd_default_arg_on_function_template_redecl,
                      f_.name.position);
@@ -537,8 +539,9 @@ class call_deduction {
     return traverse_type_tree(
         pattern,
         [&](il_type* t, bool&) {
-          if (t->kind == tk_template_param)
-            return t->template_param_kind == tpk_position && is_open(t->template_param_supplement->position);
+          if (t->kind == tk_template_param && t->template_param_kind != tpk_position)
+            return templates.qualified_patterns.count(t) != 0;
+          if (t->kind == tk_template_param) return is_open(t->template_param_supplement->position);
           if (t->kind == tk_array) return t->bound_is_dependent_constant && is_open_constant(t->array_bound_dependent);
           if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
           if (t->symbol->class_supplement->instance->of->is_stand_in) return true;
@@ -769,6 +772,14 @@ int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   if (!b_takes_a) return 0;
   if (int order = compare_references(p, q, count)) return order;
   return int(of_b.is_variadic) - int(of_a.is_variadic);
+}
+
+symbol* guided_instance(symbol* set, il_type* type, const source_position& at) {
+  std::vector<const symbol*> equal;
+  symbol* instance = function_instance_in_set(set, type, &equal);
+  if (equal.empty()) return instance;
+  error_at(msg_ambiguous_guiding_decl, at, set, type);
+  return nullptr;
 }
 
 symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const symbol*>* equal) {

@@ -26,6 +26,9 @@ symbol* function_of_template_id(symbol* set);
 // `equal` gets the templates that fit as well.
 symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const symbol*>* equal = nullptr);
 
+// With --guiding_decls `int f(int, int);` beside a template f declares what the template makes. Null: it makes none.
+symbol* guided_instance(symbol* set, il_type* type, const source_position& at);
+
 // 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has, with the
 // object if only one of them is a member.
 int compare_function_templates(const symbol* a, const symbol* b, size_t count);

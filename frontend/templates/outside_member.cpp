@@ -338,8 +338,16 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     discard_token_cache(tokens);
     return true;
   }
-  if (checked && !member.is_class && checks_function_bodies())
-    check_outside_function(*of, member, checked, name.member, without_qualifier(tokens, name));
+  if (checked && !member.is_class) {
+    token_cache plain = without_qualifier(tokens, name);
+    if (!declares_member(*of, member, checked, name.member, plain)) {
+      error_at(msg_not_compatible_with_previous_decl, tokens.first->position, own_class_member(checked, name.member));
+      discard_token_cache(plain);
+      return discard_token_cache(tokens), true;
+    }
+    if (checks_function_bodies()) check_outside_function(*of, member, checked, name.member, plain);
+    else discard_token_cache(plain);
+  }
   of->outside_members[name.member].push_back(std::move(member));
   return true;
 }

@@ -1,12 +1,16 @@
 #include "frontend/templates/pending.h"
 
+#include "frontend/base/file_name.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/source_file.h"
+#include "frontend/lexer/input_stack.h"
 #include "frontend/templates/default_argument.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
@@ -70,9 +74,8 @@ static void read_member_function(il_routine* routine) {
   free_param_ids(function->params);
 }
 
-void need_virtual_functions(const il_routine* constructor, const source_position& at) {
-  const il_type* class_type = skip_typerefs(constructor->type)->routine_supplement->this_class;
-  if (!class_type || !class_type->has_virtual_functions) return;
+void need_virtual_functions(const il_type* class_type, const source_position& at) {
+  if (!class_type->has_virtual_functions) return;
   for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
     if (r->is_virtual && r->symbol) need_instance(r->symbol, at);
 }
@@ -80,7 +83,9 @@ void need_virtual_functions(const il_routine* constructor, const source_position
 // With --instantiate=none other sources have the instances, but for inline functions.
 static bool is_wanted(const symbol* s) {
   if (opt.instantiation_mode != instantiate_none || s->is_explicit_instance) return true;
-  return s->kind != sk_static_data_member && (s->routine->is_inline || s->routine->storage_class == sc_static);
+  if (s->kind == sk_static_data_member) return false;
+  const bool is_inline = s->function_instance ? s->function_instance->of->is_inline : s->routine->is_inline;
+  return is_inline || s->routine->storage_class == sc_static;
 }
 
 // f<L>(), where L is a local type and f has no body: no other unit has one for it.
@@ -99,15 +104,39 @@ static void check_instance_can_be_defined(const symbol* s) {
                s->position, s);
 }
 
+// With --implicit_include shape.cpp may define the templates that shape.h declares. True: it was read.
+static bool include_definitions(const symbol* s) {
+  if (!opt.implicit_include) return false;
+  const il_source_file* file = source_file_for_seq(s->position.seq).file;
+  if (!file || file->is_system_header || !templates.searched_files.insert(file).second) return false;
+  for (const char* suffix : {".c", ".cpp", ".cxx", ".cc", ".C", ".CPP", ".CXX", ".CC"}) {
+    const std::string name = std::string(file->full_name, file_name_suffix(file->full_name)) + suffix;
+    if (name == file->full_name || name == primary_source_file()->full_name || !push_related_file(name)) continue;
+    get_token();
+    declarations_to_end();
+    pop_input_stack();
+    return true;
+  }
+  return false;
+}
+
+static void read_function(il_routine* routine) {
+  if (routine->symbol->function_instance) read_function_instance(routine);
+  else read_member_function(routine);
+}
+
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
   if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
-  if (s->kind == sk_static_data_member) return void(read_outside_definition(s));
+  if (s->kind == sk_static_data_member) {
+    if (!read_outside_definition(s) && include_definitions(s)) read_outside_definition(s);
+    return;
+  }
   il_routine* routine = s->routine;
-  if (routine->special_kind == sfk_constructor) need_virtual_functions(routine, at);
+  if (routine->special_kind == sfk_constructor) need_virtual_functions(s->parent_class, at);
   if (routine->is_defined) return;
-  if (s->function_instance) read_function_instance(routine);
-  else read_member_function(routine);
+  read_function(routine);
+  if (!routine->is_defined && include_definitions(s)) read_function(routine);
   if (!routine->is_defined && !s->is_explicit_instance && !routine->is_deleted) check_instance_can_be_defined(s);
 }
 

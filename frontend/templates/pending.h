@@ -16,7 +16,7 @@ bool is_part_of_instance(const il_type* class_type);
 bool keep_members_of_instance(open_class& in);
 
 // Of an instance: who makes an object may call them through its table.
-void need_virtual_functions(const il_routine* constructor, const source_position& at);
+void need_virtual_functions(const il_type* class_type, const source_position& at);
 
 void instantiate_needed();             // at the end of the unit
 

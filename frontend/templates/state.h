@@ -1,6 +1,8 @@
 // What templates keep between their declaration and their instances.
 #pragma once
 #include <deque>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 #include "frontend/classes/open_class.h"
 #include "frontend/templates/template_info.h"
@@ -27,6 +29,9 @@ struct template_state {                // of a translation unit
   std::unordered_map<const il_routine*, waiting_function*> member_bodies;
   std::vector<needed_instance> explicit_instances; // each is to be defined in the end
   std::deque<deferred_default_arg> default_args;
+  std::unordered_set<const il_source_file*> searched_files;              // for those that define what they declare
+  // What `typename A<T>::X` is a member of, and its name.
+  std::unordered_map<const il_type*, std::pair<il_type*, symbol_header*>> qualified_patterns;
   // The instance of a function template whose declaration is being read.
   template_symbol_supplement* function_being_declared = nullptr;
   template_args function_args = nullptr;

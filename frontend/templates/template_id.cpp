@@ -51,6 +51,17 @@ symbol* template_named(symbol* s) {
 
 namespace {
 
+// Other units have objects of their own in its place. C++11 doesn't mind static ones.
+bool others_can_name(const il_constant& address) {
+  const auto is_known = [](linkage_kind linkage) { return linkage != lk_internal || opt.cplusplus11_mode; };
+  switch (address.address_base_kind) {
+    case abk_constant: return false;
+    case abk_variable: return is_known(address.address_variable->linkage);
+    case abk_routine: return is_known(address.address_routine->linkage);
+    default: return true;
+  }
+}
+
 // A value for a parameter of this type.
 il_constant* scan_constant_argument(il_type* type) {
   full_expr_context context(ek_constant);
@@ -76,7 +87,7 @@ il_constant* scan_constant_argument(il_type* type) {
         op);
     return make_error_constant_in_file_scope();
   }
-  if (value.kind == ck_string || (value.kind == ck_address && value.address_base_kind == abk_constant)) {
+  if (value.kind == ck_string || (value.kind == ck_address && !others_can_name(value))) {
     error_on_operand(msg_template_arg_not_external, op); // each unit has its own
     return make_error_constant_in_file_scope();
   }
@@ -351,8 +362,7 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args) 
   return instance.instance_symbol;
 }
 
-// f<int>: the function templates of this name, with these arguments.
-static symbol* make_function_template_id(symbol* named, template_args args) {
+symbol* make_function_template_id(symbol* named, template_args args) {
   symbol* set = alloc_symbol(sk_overloaded_function, named->header, named->position);
   set->is_class_member = named->is_class_member;
   set->parent_class = named->parent_class;

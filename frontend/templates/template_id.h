@@ -13,6 +13,9 @@ symbol* template_named(symbol* s);
 symbol* scan_template_id(symbol* named, const source_position& at);
 template_args scan_template_args();    // the same of a template that nobody knows yet
 
+// f<int>: the function templates of this name, with these arguments.
+symbol* make_function_template_id(symbol* named, template_args args);
+
 // A class of its own for these arguments, which nobody else finds.
 template_instance& keep_template_instance(const template_instance& instance); // until the end of the run
 template_instance& make_template_class(template_symbol_supplement& of, template_args args);

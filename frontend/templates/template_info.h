@@ -129,6 +129,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   special_function_kind special_kind = sfk_none;
   access_kind access = ak_public;
   bool is_static = false;
+  bool is_inline = false;              // some declaration says so, or the class has the body
   source_position gnu_attributes{};    // of the first declaration, if it has some
 };
 

@@ -248,6 +248,70 @@ TEST(Templates, DeclarationsThatAreRefused) {
                     {"--instantiate=all"}}});
 }
 
+TEST(Templates, DeclarationsThatFitNoOther) {
+  check_cplusplus({
+      {R"(template <class T> struct A { void f(T); int g(); friend void h() { } }; A<int> a; A<char> b;
+          template <class T> void A<T>::f(int) { }
+          template <class T> long A<T>::g() { return 1; }
+          template <class T> void k(T, int = 3); template <class T> void k(T, int = 4); template <> void k(int, int = 5);
+          struct S { }; template <class U> struct S::M { }; template <class T> struct C; template <class T> union C { };
+          template <int *> struct X { }; static int s; X<&s> x;
+          typedef int F(int); template <class T> T m(T); template <> F m<int> { return 1; }
+          template <class T> struct V { static int n; }; template <> inline int V<int>::n = 3;
+          template <class T> struct D : A<T> { }; template int D<char>::g(); inline template char m(char);)",
+       "1:305 2:150 3:150 4:310 4:350 5:745 5:150 6:478 7:93 8:328 9:301 9:329"},
+      // The same in other words.
+      {R"(template <class T> struct A { typedef T V; typedef int N; struct I { };
+            A &a(A<T> &); void b(const V &, N = 3); static N c(A); I *d(I &); N e(V (*)(N), T (&)[3]); void f(A<T *>);
+            int g(const T); int h(int *const); unsigned i(unsigned int); T (*j(int))(T); void k(double) volatile; };
+          template <class T> A<T> &A<T>::a(A &) { return *this; } template <class T> void A<T>::b(const T &, int) { }
+          template <class T> int A<T>::c(A<T>) { return 1; }
+          template <class T> typename A<T>::I *A<T>::d(I &i) { return &i; }
+          template <class T> int A<T>::e(T (*)(int), V (&)[3]) { return 1; } template <class T> void A<T>::f(A<V *>) { }
+          template <class T> int A<T>::g(T) { return 1; } template <class T> int A<T>::h(int *) { return 1; }
+          template <class T> unsigned int A<T>::i(unsigned) { return 1; }
+          template <class X> X (*A<X>::j(int))(X) { return 0; } template <class T> void A<T>::k(double) volatile { })",
+       ""},
+  });
+}
+
+TEST(Templates, WhatOptionsSay) {
+  const char *shortened = "template <class T> struct A { T::X x; };",
+             *inherited = "template <class T> struct B { int m; }; template <class T> struct D : B<T> { int f() { return m; } };\n"
+                          "int x = D<int>().f();",
+             *qualified = "template <class T> struct A { struct X { }; }; template <class T> int f(typename A<T>::X);\n"
+                          "int g(A<int>::X x) { return f(x); }",
+             *unwanted = "template <class T> int f(T) { return T::nope; } template <class T> inline int g(T) { return T::nope; }\n"
+                         "int a = f(1);\nint b = g(1);",
+             *one_type = "template <class T> T f(T, T); int f(int, int);\ntemplate <class T> T *f(T *, int); int *f(int *, int);\n"
+                         "template <class T> T g(T, int); template <class T> T g(int, T); int g(int, int); int i = f(1, 'c');";
+  check_cplusplus({
+      {shortened, "1:760", {"--strict"}},
+      {shortened, "", {"--implicit_typename"}},
+      {inherited, "1:20"},
+      {inherited, "", {"--microsoft"}},
+      {qualified, "2:307"},
+      {qualified, "", {"--nonstd_qualifier_deduction"}},
+      {unwanted, "1:279 1:279"},
+      {unwanted, "1:279", {"--instantiate=none"}},
+      {one_type, "3:875", {"--guiding_decls"}},
+  });
+  EXPECT_NE(compile("template <class T> struct A { typedef T *P; P p; }; struct S { } s; void f(A<int> a) { a.p = s; }",
+                    {"--c++", "--opencl=0"}).text.find("\"int *\""), std::string::npos);
+}
+
+// int *const & takes an int * as it is, const int *const & another pointer that is made of it.
+TEST(Templates, PointersBehindReferences) {
+  check_cplusplus({{
+      R"(char (&f(int *const &))[1]; char (&f(const int *const &))[2]; char (&g(int *))[1]; char (&g(const int *const &))[2];
+         char (&h(int *const &))[1]; char (&h(const int *))[2]; char (&k(int *&))[1]; char (&k(const int *const &))[2];
+         struct B { }; struct D : B { } *d; const D *e; char (&m(const B *const &))[2]; char (&m(B *const &))[1];
+         int *p, *const q = 0;)" "\n"
+      IS("sizeof f(p) == 1 && sizeof f(q) == 1 && sizeof g(p) == 1 && sizeof h(p) == 1 && sizeof k(p) == 1")
+      IS("sizeof k(q) == 2 && sizeof m(d) == 1 && sizeof m(e) == 2"),
+      ""}});
+}
+
 TEST(Templates, FunctionsThatTemplatesCantBe) {
   check_cplusplus({
       {R"(template <class T> void *operator new(unsigned, T *); template <class T> void *operator new(unsigned);
@@ -339,7 +403,8 @@ TEST(Templates, MembersDefinedOutside) {
           int h(A<int> a) { return a.f(1, 0) + a.g(2); })",
        ""},
       {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);",
-       "3:307"},
+       "3:307",
+       {"--no_c++11_sfinae_ignore_access"}},
       {R"(struct S { template <class T> int f(T, int = 1); template <class T> static int s(T); };
           template <class T> int S::f(T t, int i) { return t.x + i; }
           template <> int S::f(int t, int i) { return t + i; }
