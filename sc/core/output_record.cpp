@@ -118,7 +118,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->numSgprsReserved = stage->numSGPRsReserved;
   record->auxFlag1 = auxFlag1;
   record->FlatPtr32 = flatPtr32;
-  record->auxFlag2 = auxFlag2;
+  record->auxFlag2 = false;
 
   if (compiler->IsDebugInfoRequested()) {
     if (debugObject) {
@@ -203,6 +203,28 @@ uint32_t WriteInputMapping(const SCShaderInfo* info, uint32_t (&mapping)[32]) {
   return count;
 }
 
+// Who drops outputs that nobody reads goes by these lists.
+void WriteUsage(const InputUsage& usage, SCUsageList<1024>* list) {
+  list->unknown = usage.isUnknown;
+  list->count = 0;
+  for (uint32_t vertex = 0; vertex < 32; ++vertex)
+    for (uint32_t element = 0; element < 32; ++element)
+      if (const uint32_t mask = usage.channels[vertex][element])
+        list->entries[list->count++] = vertex | element << 8 | mask << 16;
+}
+
+template <class Record>
+void WritePatchUsage(const SCShaderInfo* info, Record* record) {
+  if (info->compiler->stage() != SCStageDS) return;
+  WriteUsage(info->inputUsage[InputUsage::Points], &record->controlPoints);
+  const InputUsage& constants = info->inputUsage[InputUsage::Constants];
+  record->patchConstants.unknown = constants.isUnknown;
+  record->patchConstants.count = 0;
+  for (uint32_t element = 0; element < 32; ++element)
+    if (const uint32_t mask = constants.channels[0][element])
+      record->patchConstants.entries[record->patchConstants.count++] = element | mask << 8;
+}
+
 void WriteOutputMapping(const SCShaderInfo* info, SCShaderOutputVS* vertex) {
   uint32_t count = 0;
   uint32_t slots = 1;
@@ -240,6 +262,7 @@ uint32_t FillGroupOutput(const SCShaderInfoVS* info, uint32_t positions, SCShade
   std::copy(std::begin(info->sgprMod), std::end(info->sgprMod), whole->sgpr_mod);
   std::copy(std::begin(info->vgprMod), std::end(info->vgprMod), whole->vgpr_mod);
   whole->inputCount = WriteInputMapping(info, whole->inputMapping);
+  WritePatchUsage(info, whole);
   SCShaderOutputVS* outputs = &whole->geometry.copyShader;
   WriteOutputMapping(info, outputs);
   whole->noExports = outputs->noExports;
@@ -303,6 +326,7 @@ void SCShaderInfoVS::WriteInterfaceMappings() {
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(output);
   vertex->inputCount = WriteInputMapping(this, vertex->inputMapping);
   WriteOutputMapping(this, vertex);
+  WritePatchUsage(this, vertex);
 }
 
 uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
@@ -408,14 +432,13 @@ uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
   return SCFatalNone;
 }
 void SCShaderInfoGS::WriteInterfaceMappings() {
-  SCUsageList<1024>& list = static_cast<SCShaderOutputGS*>(output)->geometry.inputs;
-  list.unknown = readsAnyInput;
-  list.count = 0;
-  for (uint32_t vertex = 0; vertex < 6; ++vertex)
-    for (uint32_t element = 0; element < 32; ++element)
-      if (const uint32_t mask = inputsRead[vertex][element])
-        list.entries[list.count++] = vertex | element << 8 | mask << 16;
+  WriteUsage(inputUsage[InputUsage::Vertices], &static_cast<SCShaderOutputGS*>(output)->geometry.inputs);
 }
-void SCShaderInfoHS::WriteInterfaceMappings() {}
+
+void SCShaderInfoHS::WriteInterfaceMappings() {
+  SCHullPart& part = static_cast<SCShaderOutputHS*>(output)->hull;
+  WriteUsage(inputUsage[InputUsage::Vertices], &part.inputs);
+  WriteUsage(inputUsage[InputUsage::Points], &part.controlPoints);
+}
 
 }  // namespace sc

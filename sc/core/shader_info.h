@@ -10,7 +10,6 @@
 
 namespace sc {
 
-class InputUsageMap;
 class SCInst;
 
 // One declared input or output.
@@ -29,6 +28,20 @@ struct InterfaceEntry {
   bool d16Pair;
   uint32_t paramSlot;
   bool fetchManaged;          // vertex inputs that the mapping leaves out
+};
+
+// What a program reads of the stage in front: channels, by vertex and register.
+struct InputUsage {
+  enum Kind : uint32_t { Vertices, Points, Constants, Kinds };   // the latter two: of a patch that a hull program made
+  static constexpr uint32_t kAny = 32;   // a register chooses
+
+  void Note(uint32_t vertex, uint32_t element, uint32_t mask) {
+    if (vertex < kAny && element < kAny) channels[vertex][element] |= mask;
+    else isUnknown = true;
+  }
+
+  uint8_t channels[32][32];
+  bool isUnknown;
 };
 
 struct UserElementRecord {
@@ -68,7 +81,7 @@ class SCShaderInfo {
   int32_t maxExportIndex = 0;
   int32_t rasterStream = 0;              // -1: none; with stream-out mode 2, a mask
   bool execOnHierFail = false;
-  InputUsageMap* inputUsage = nullptr;
+  InputUsage inputUsage[InputUsage::Kinds] = {};
 
   // ---- Registers and code
   uint32_t numVgprs = 0, numSgprs = 0;
@@ -82,7 +95,7 @@ class SCShaderInfo {
   uint32_t modeFlags = 0;                // bit 13: 16-bit overflow is clamped
   bool inReducedMode = false;            // only what is marked precise must be computed as the program says
   bool flatPtr32 = false;
-  bool auxFlag1 = false, auxFlag2 = false;
+  bool auxFlag1 = false;                 // the program reads primitives' numbers: the hardware is to count them
   bool emulateD16 = true;                // 16-bit data of memory accesses is converted where a chip lacks them
   bool dualRegisterFlag = false;         // colours of 16 bits: what converts them takes more room
   Vector<UserElementRecord*> userElements;
@@ -171,7 +184,7 @@ class SCShaderInfoVS : public SCShaderInfo {
   bool writesRenderTargetIndex = false, writesViewportIndex = false;
   bool keepReuseWithVPAI = false;
   bool writesEdgeFlag = false, writesPointSize = false;
-  bool vsFlagA = false, vsFlagB = false;
+  bool vsFlagA = false;                  // … and vertices' numbers
   uint32_t clipDistanceMask = 0, cullDistanceMask = 0;
   uint32_t usesMiscVector = 0;
   bool writesObjPrimId = false;
@@ -202,8 +215,6 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   bool gsUseInstanceID = false;
   uint32_t gsVgprCompCnt = 0;
   uint32_t gsVsRingItemSize = 0;
-  uint8_t inputsRead[6][32] = {};        // channels, by vertex and register
-  bool readsAnyInput = false;            // a register chooses
   // By stream
   bool perStreamExports = false;
   uint32_t streamMask = 0;               // streams that have outputs

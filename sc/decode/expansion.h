@@ -293,9 +293,10 @@ class ExpansionInfo {
   IRSource PatchConstantOf(uint32_t which);
   VRegInfo* AddressOf(bool post, std::initializer_list<std::pair<IRSource, IRSource>> products);
   IRSource IndexOf(const ILOperand& index, uint32_t limit, bool post);
-  IRSource ReadShared(VRegInfo* address);
+  using PatchRead = uint32_t[3];                     // InputUsage::Kind + 1, vertex, register; all 0: no input
+  IRSource ReadShared(VRegInfo* address, const PatchRead& read = {});
   void WriteShared(VRegInfo* address, uint32_t mask, VRegInfo* value);
-  IRSource ReadResult(VRegInfo* address);
+  IRSource ReadResult(VRegInfo* address, const PatchRead& read);
   IRSource ReadPatch(const ILOperand& operand);
   void StoreHullOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result);
   void ExportToLocalMemory();

@@ -195,7 +195,9 @@ IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
   if (IsStageInput(operand)) return ReadInput(operand);
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
   if (IsStageOutput(operand)) return IRSource(OutputOf(operand.type, operand.number).value);
-  return IRSource(GetILRegister(CheckRegisterType(operand.type), operand.number));
+  const uint32_t type = CheckRegisterType(operand.type);
+  cfg->hasWaveRegisters |= type == regtype::ENTITY_ID;
+  return IRSource(GetILRegister(type, operand.number));
 }
 
 // Integer and boolean constants that the program doesn't define itself come in tables beside it, or from memory.

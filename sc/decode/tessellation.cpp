@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "sc/core/shader_info.h"
 #include "sc/decode/expansion.h"
 
 namespace sc {
@@ -162,24 +163,28 @@ IRSource ExpansionInfo::IndexOf(const ILOperand& index, uint32_t limit, bool pos
   return IRSource::Int(index.number);
 }
 
-IRSource ExpansionInfo::ReadShared(VRegInfo* address) {
+IRSource ExpansionInfo::ReadShared(VRegInfo* address, const PatchRead& read) {
   VRegInfo *value = NewTemp(), *place = NewTemp();
   for (uint32_t c = 0; c < 4; ++c) {
     QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {IRSource(address, kSwizzleX), IRSource::Int(4 * c)}));
-    QueuePreInst(BuildInst(IrLDSRead, value, SingleChannelMask(c),
-                           {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))}));
+    IRInst* load = BuildInst(IrLDSRead, value, SingleChannelMask(c),
+                             {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))});
+    std::copy(std::begin(read), std::end(read), load->opData);
+    QueuePreInst(load);
   }
   return IRSource(value);
 }
 
 // Of a patch, for the domain program.
-IRSource ExpansionInfo::ReadResult(VRegInfo* address) {
+IRSource ExpansionInfo::ReadResult(VRegInfo* address, const PatchRead& read) {
   const uint32_t mode = compiler->limits->GetStageModeBits();
-  if (compiler->stage() == SCStageHS || mode == Never) return ReadShared(address);
+  if (compiler->stage() == SCStageHS || mode == Never) return ReadShared(address, read);
   VRegInfo* value = NewTemp();
-  QueuePreInst(BuildInst(IrFetchVertex, value, kWriteAll, {IRSource(address, kSwizzleX)}));
+  IRInst* load = BuildInst(IrFetchVertex, value, kWriteAll, {IRSource(address, kSwizzleX)});
+  std::copy(std::begin(read), std::end(read), load->opData);
+  QueuePreInst(load);
   if (mode == Always) return IRSource(value);
-  const IRSource isFar(cfg->LoadInput(SlotPatchOffChip), kSwizzleX), near = ReadShared(address);
+  const IRSource isFar(cfg->LoadInput(SlotPatchOffChip), kSwizzleX), near = ReadShared(address, read);
   QueuePreInst(BuildInst(IrCndEInt, value, kWriteAll, {isFar, near, IRSource(value)}));
   return IRSource(value);
 }
@@ -192,6 +197,9 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
   auto constant = [this](C which) { return PatchConstantOf(uint32_t(which)); };
   auto input = [this](uint32_t slot) { return IRSource(cfg->LoadInput(slot), kSwizzleX); };
   const IRSource one = IRSource::Int(1), bytes = IRSource::Int(kRegisterBytes);
+  auto known = [](const ILOperand& index) {
+    return index.relative == Relative::None ? uint32_t(index.number) : InputUsage::kAny;
+  };
   IRSource patch = input(PatchInGroup);
   if (!isHull && compiler->limits->GetStageModeBits() != Never) {   // the highest bit says something else
     if (!ownPatch_) {
@@ -216,25 +224,28 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
     }
     case reg::vpc:
       return ReadResult(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)},
-                                          {IndexOf(operand, kMostRegisters, false), bytes}}));
+                                          {IndexOf(operand, kMostRegisters, false), bytes}}),
+                        {InputUsage::Constants + 1, 0, known(operand)});
   }
   if (!operand.second) compiler->FatalError(SCFatalProgram);
   const IRSource point = IndexOf(operand, kMostControlPoints, false),
                  reg = IndexOf(*operand.second, kMostRegisters, false);
+  const bool isVertex = isHull && operand.type != reg::vocp;
+  const PatchRead read = {(isVertex ? InputUsage::Vertices : InputUsage::Points) + 1, known(operand), known(*operand.second)};
   if (!isHull)
     return ReadResult(AddressOf(false, {{one, constant(C::PointStart)}, {patch, constant(C::PatchStride)},
-                                        {point, constant(C::PointStride)}, {reg, bytes}}));
+                                        {point, constant(C::PointStride)}, {reg, bytes}}), read);
   VRegInfo* first = NewTemp();                   // of the patch
-  if (operand.type != reg::vocp || cfg->hull.passesPoints) {
+  if (isVertex || cfg->hull.passesPoints) {
     QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.inputPoints)}));
     return ReadShared(AddressOf(false, {{IRSource(first, kSwizzleX), constant(C::VertexStride)},
-                                        {point, constant(C::VertexStride)}, {reg, bytes}}));
+                                        {point, constant(C::VertexStride)}, {reg, bytes}}), read);
   }
   QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.outputPoints)}));
   return ReadShared(AddressOf(false, {{one, constant(C::PointStart)},
                                       {IRSource(first, kSwizzleX), constant(C::PointStride)},
                                       {point, constant(C::PointStride)},
-                                      {reg, bytes}}));
+                                      {reg, bytes}}), read);
 }
 
 // ---- What they write

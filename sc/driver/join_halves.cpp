@@ -156,6 +156,7 @@ void Compiler::JoinHalves() {
     if (first) {
       TakeVertexPart(to, first);
       to->esGsRingItemSize = first->esGsRingItemSize;
+      to->patchConstants = first->patchConstants, to->controlPoints = first->controlPoints;
       std::copy(std::begin(first->sgpr_mod), std::end(first->sgpr_mod), to->sgpr_mod);
       std::copy(std::begin(first->vgpr_mod), std::end(first->vgpr_mod), to->vgpr_mod);
     }

@@ -57,6 +57,7 @@ static void MoveVertexInputs(Compiler* compiler, InstList& start, SCInst* counts
     SCInst* input = start.Append(op::INPUT_REGISTER, Register{kind::Vgpr, 4, int32_t(i)});
     start.Append(op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t(kPlace + i)}, input);
   }
+  compiler->shaderInfo->MarkModifiedRegisters(kPlace, kInputs, false);   // the client's code in front may want them
 }
 
 void BeginHalf(Compiler* compiler) {

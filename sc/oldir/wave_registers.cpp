@@ -31,8 +31,11 @@ class WaveRegisters {
         next = NextInList(inst);
         Visit(inst);
       }
-    for (VRegInfo* reg : cfg_->vregs->all())
-      if (IsMemory(reg)) reg->regNum = cfg_->waveRegisters++;
+    for (VRegInfo* reg : cfg_->vregs->all()) {
+      if (!IsMemory(reg)) continue;
+      if (reg->defs.empty()) cfg_->compiler->FatalError(SCFatalProgram);   // neither declared nor written
+      reg->regNum = cfg_->waveRegisters++;
+    }
   }
 
  private:

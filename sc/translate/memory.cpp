@@ -453,6 +453,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   access->atomicKind = returnsWhole ? 8 : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
+  if (opcode == IrLDSRead) NotePatchRead(inst);
   uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
   if (IsCounter(inst) || IsLocalCounter(inst)) {
     if (IsKnownCounter(inst, &counter)) access->offset0 = 4 * counter;

@@ -38,7 +38,7 @@ void IRTranslator::FetchVertex(IRInst* inst) {
     SCInst* place = Build(compiler, op::V_MOV_B32, VectorTemp());
     SetSource(place, 0, inst, 1, 0);
     ReadVertexOnChip(inst, Place(place), inst->opData[0]);
-    return NoteVertexRead(inst);
+    return NoteRead(inst, InputUsage::Vertices, inst->opData[1], inst->opData[0]);
   }
   SCInst* ring = interface->LoadGlobalDescriptor(IntoGeometry, block);
   for (uint32_t c = 0; c < 4; ++c) {
@@ -53,16 +53,18 @@ void IRTranslator::FetchVertex(IRInst* inst) {
     access->slc = (compiler->description()->word(21) & 12) != 8;
     Place(load);
   }
-  NoteVertexRead(inst);
+  NoteRead(inst, InputUsage::Vertices, inst->opData[1], inst->opData[0]);
 }
 
-void IRTranslator::NoteVertexRead(const IRInst* inst) {
-  SCShaderInfoGS* info = static_cast<SCShaderInfoGS*>(compiler->shaderInfo);
-  for (uint32_t c = 0; c < 4; ++c) {
-    if (!inst->WritesChannel(c)) continue;
-    if (inst->opData[1] < 6) info->inputsRead[inst->opData[1]][inst->opData[0]] |= 1 << c;
-    else info->readsAnyInput = true;
-  }
+void IRTranslator::NoteRead(const IRInst* inst, uint32_t kind, uint32_t vertex, uint32_t element) {
+  uint32_t mask = 0;
+  for (uint32_t c = 0; c < 4; ++c) mask |= inst->WritesChannel(c) << c;
+  if (mask) compiler->shaderInfo->inputUsage[kind].Note(vertex, element, mask);
+}
+
+void IRTranslator::NotePatchRead(const IRInst* inst) {
+  const uint32_t* read = inst->opData;
+  if (read[0] && compiler->stage() != SCStageCS) NoteRead(inst, read[0] - 1, read[1], read[2]);
 }
 
 // ---- In local memory
@@ -218,6 +220,7 @@ void IRTranslator::AccessOffChip(IRInst* inst, uint32_t opcode) {
   SCInstMemBuf* fields = access->As<SCInstMemBuf>();
   fields->idxen = 0, fields->offen = fields->glc = 1;
   if (isLoad) {
+    NotePatchRead(inst);
     build::Add(access, VectorTemp(4));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, access->GetDst(), 4 * c);
   } else {
@@ -242,6 +245,7 @@ void IRTranslator::DescribeHull() {
   SCShaderInfoHS* info = static_cast<SCShaderInfoHS*>(compiler->shaderInfo);
   const IRCFG::Hull& hull = ir->hull;
   interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (hull.passesPoints) info->inputUsage[InputUsage::Vertices].isUnknown = true;   // domain programs read them
   info->numInputCP = hull.inputPoints;
   info->numOutputCP = hull.outputPoints;
   info->numPatchConst = hull.constantRegisters;

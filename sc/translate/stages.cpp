@@ -114,6 +114,11 @@ void IRTranslator::StageInput(IRInst* inst) {
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, isFar->GetDst());
     return;
   }
+  constexpr uint32_t kPatchOfVertex = 18;
+  const uint32_t primitive = compiler->stage() == SCStageVS   ? uint32_t(Usage::PrimitiveId)
+                             : compiler->stage() == SCStageDS ? kPatchOfVertex
+                                                              : 0;
+  compiler->shaderInfo->auxFlag1 |= compiler->stage() != SCStagePS && slot == primitive;
   if (compiler->stage() != SCStagePS && compiler->stage() != SCStageVS) {
     SCOperand* value = GeometryInput(slot);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
@@ -126,6 +131,7 @@ void IRTranslator::StageInput(IRInst* inst) {
                            : slot == kInGroup                     ? kInGroup
                                                                   : kInstance;
     const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
+    static_cast<SCShaderInfoVS*>(compiler->shaderInfo)->vsFlagA |= index == kVertex;
     // Of a batch, the numbers of all vertices come first.
     const int32_t batch = compiler->shaderInfo->GetBatchSize(), reg = place.reg + int32_t(inst->opData[1]);
     SCInst* id = VectorInput(index == kInstance ? std::max(reg, batch) : reg, 1, 0, 0);
@@ -201,6 +207,7 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
                         input.isHalf && compiler->limits->HasHalfParameters(), false,
                         ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
+    info->auxFlag1 |= input.usage == Usage::PrimitiveId;
   }
   info->inputs[number - 1].mask |= 1u << channel;
   // Only the place of those in memory is an attribute. Most chips have one place for all.

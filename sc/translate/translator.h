@@ -204,7 +204,8 @@ class IRTranslator {
 
   // ---- rings.cpp
   SCOperand* GeometryInput(uint32_t index);
-  void NoteVertexRead(const IRInst* inst);
+  void NoteRead(const IRInst* inst, uint32_t kind, uint32_t vertex, uint32_t element);
+  void NotePatchRead(const IRInst* inst);
   void ReadVertexOnChip(IRInst* inst, SCInst* place, uint32_t reg);
   SCInst* OwnVerticesOnChip();
   void StoreVertexOnChip(IRInst* inst, const StageOutput& output);
