@@ -236,6 +236,8 @@ class ExpansionInfo {
   IRSource VertexInput(uint32_t place);
   IRInst* Interpolate(uint32_t place, const IRSource* weights = nullptr);
   IRSource FixedInput(uint32_t slot);
+  IRSource OfPrimitive(uint32_t type);
+  VRegInfo* AncillaryField(uint32_t first, uint32_t width);
   VRegInfo* WindowPosition();
   VRegInfo* InputArray(uint32_t type);
   bool ExpandInterpolation();

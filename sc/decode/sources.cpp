@@ -191,6 +191,9 @@ IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
                         : operand.type == reg::vCoverageMask ? SlotCoverage
                                                              : SlotLineStipple);
   }
+  if (compiler->stage() == SCStagePS && (operand.type == reg::vObjIndex || operand.type == reg::vPrimIndex ||
+                                         operand.type == reg::vPrimCoord || operand.type == reg::vPrimType))
+    return OfPrimitive(operand.type);
   if (operand.relative == Relative::Address && !operand.byLoop()) compiler->FatalError(SCFatalAddressing);
   if (IsStageInput(operand)) return ReadInput(operand);
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);

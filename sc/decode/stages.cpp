@@ -66,6 +66,9 @@ bool MeanTheSame(const StageInput& a, const StageInput& b) {
          a.isHalf == b.isHalf && a.weights == b.weights;
 }
 
+// Whether lanes of the wave have a vertex, or a primitive.
+bool IsValidity(Usage usage) { return usage == Usage::VertexValid || usage == Usage::PrimitiveValid; }
+
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
 // Whether the instruction changes memory that others see.
@@ -327,10 +330,40 @@ IRSource ExpansionInfo::FixedInput(uint32_t slot) {
   VRegInfo* value = slot == SlotPosition ? WindowPosition() : cfg->LoadInput(slot);
   if (slot != SlotAncillary)
     return slot == SlotPosition || slot >= SlotWeights ? IRSource(value) : IRSource(value, kSwizzleX);
-  VRegInfo* sample = NewTemp();                      // its number stands in bits 8 to 11
-  QueuePreInst(BuildInst(IrLshrInt, sample, kWriteX, {IRSource(value, kSwizzleX), IRSource::Int(8)}));
-  QueuePreInst(BuildInst(IrAndInt, sample, kWriteX, {IRSource(sample, kSwizzleX), IRSource::Int(15)}));
-  return IRSource(sample, kSwizzleX);
+  cfg->readsSampleIndex = true;
+  return IRSource(AncillaryField(8, 4), kSwizzleX);
+}
+
+// One register has the primitive's type in bits 0 and 1, the sample's number in bits 8 to 11, the layer from bit 16 on.
+VRegInfo* ExpansionInfo::AncillaryField(uint32_t first, uint32_t width) {
+  VRegInfo* field = NewTemp();
+  const IRSource x(field, kSwizzleX), all(cfg->LoadInput(SlotAncillary), kSwizzleX);
+  QueuePreInst(BuildInst(IrLshrInt, field, kWriteX, {all, IRSource::Int(first)}));
+  QueuePreInst(BuildInst(IrAndInt, field, kWriteX, {x, IRSource::Int((1u << width) - 1)}));
+  return field;
+}
+
+// What pixel programs may ask about the primitive without a declaration.
+IRSource ExpansionInfo::OfPrimitive(uint32_t type) {
+  constexpr uint32_t kSign = 1u << 31;
+  if (type == reg::vObjIndex) return IRSource(AncillaryField(16, 11), kSwizzleX);
+  if (type == reg::vPrimType) {                      // the sign of x tells points, that of y lines
+    VRegInfo *own = AncillaryField(0, 2), *signs = NewTemp();
+    const IRSource number(own, kSwizzleX);
+    QueuePreInst(BuildInst(IrCndEInt, signs, kWriteAll, {number, IRSource::Int(kSign), IRSource::Int(0)}));
+    QueuePreInst(BuildInst(IrLshlInt, signs, SingleChannelMask(1), {number, IRSource::Int(31)}));
+    return IRSource(signs);
+  }
+  const bool isNumber = type == reg::vPrimIndex;
+  StageInput& input = InputOf(type, 0);
+  input.usage = isNumber ? Usage::PrimitiveId : Usage::PrimitiveCoordinates;
+  input.isFlat = isNumber;
+  const uint32_t mode = compiler->description()->interpolationMode;
+  input.isLinear = mode == 2 || mode == 3;
+  input.place = mode == 1 || mode == 3 ? StageInput::Centroid : StageInput::Center;
+  IRInst* made = Interpolate(&input - cfg->inputs.begin());
+  QueuePreInst(made);
+  return IRSource(made->dst().reg(), isNumber ? kSwizzleX : WithChannel(kSwizzleW, 0, uint8_t(2)));
 }
 
 VRegInfo* ExpansionInfo::WindowPosition() {
@@ -356,6 +389,10 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
     if (operand.type == reg::vInstance) return IRSource(cfg->LoadInput(kInstance), kSwizzleX);
     if (!operand.second) compiler->FatalError(SCFatalProgram);
     return ReadVertex(operand);
+  }
+  if (compiler->stage() == SCStageDS && operand.type == reg::v && !operand.second) {
+    const StageInput& input = InputOf(operand.type, operand.number);
+    if (IsValidity(input.usage)) return VertexInput(&input - cfg->inputs.begin());
   }
   if (compiler->stage() == SCStageHS || compiler->stage() == SCStageDS) return ReadPatch(operand);
   if (operand.second) compiler->FatalError(SCFatalProgram);
@@ -420,7 +457,7 @@ IRSource ExpansionInfo::VertexInput(uint32_t place) {
   const StageInput& input = cfg->inputs[place];
   VRegInfo* value = GetILRegister(regtype::V, input.number);
   if (!value->defs.empty()) return IRSource(value);
-  const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId;
+  const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId || IsValidity(input.usage);
   auto load = [&](VRegInfo* to, uint32_t vertex) {
     IRInst* made = BuildInst(isId ? IrLoadTemp : IrLoad, to, kWriteAll, {});
     made->opData[0] = isId ? uint32_t(input.usage) : place;
@@ -620,6 +657,8 @@ void ExpansionInfo::ExportVertex() {
     else if (output.usage == Usage::PointSize) put(0);
     else if (output.usage == Usage::TargetIndex) put(2), hasLayer = true;
     else if (output.usage == Usage::ViewportIndex && compiler->family != 7) put(3);
+    else if (output.usage == Usage::ObjectId && compiler->family == 7) put(3);
+    else if (output.usage == Usage::ObjectId) continue;
     else if (output.usage == Usage::ViewportIndex) Emit(IrMovFloat, viewport = NewTemp(), kWriteX, {first});
   }
   if (viewport) {                                    // it shares a channel with the layer: bits 16 to 19

@@ -237,7 +237,10 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
                                         {point, constant(C::PointStride)}, {reg, bytes}}), read);
   VRegInfo* first = NewTemp();                   // of the patch
   if (isVertex || cfg->hull.passesPoints) {
-    QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, IRSource::Int(cfg->hull.inputPoints)}));
+    const IRSource count = compiler->IsSwitchOn(Switch::HsPointCountFromUserData)
+                               ? IRSource(UserData(IRCFG::kPointCount, kWriteX), kSwizzleX)
+                               : IRSource::Int(cfg->hull.inputPoints);
+    QueuePreInst(BuildInst(IrMulLowInt, first, kWriteX, {patch, count}));
     return ReadShared(AddressOf(false, {{IRSource(first, kSwizzleX), constant(C::VertexStride)},
                                         {point, constant(C::VertexStride)}, {reg, bytes}}), read);
   }

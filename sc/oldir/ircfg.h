@@ -72,7 +72,8 @@ class IRCFG {
 
   Vector<ILResource> uavs, images;   // by number, as far as declared. IL expansion bounds the numbers.
   static constexpr uint32_t kMostUavs = 1024;
-  static constexpr uint32_t kBoolConstants = 1 << 24;  // user data has slots; from this one on, it is boolean constants
+  static constexpr uint32_t kBoolConstants = 1 << 24;  // user data has slots; from this one on, it is boolean constants …
+  static constexpr uint32_t kPointCount = 1 << 25;     // … but this is how many control points a patch has
   uint32_t threadsPerGroup = 0;      // at most; 0: not declared
   uint8_t unwritten[4] = {};         // what the channels of IL's registers hold at first: 0 anything, 1 0, 2 1.0
   uint32_t ldsBytes = 0, gdsBytes = 0;
@@ -85,6 +86,7 @@ class IRCFG {
   VRegInfo* liveLanes = nullptr;     // pixels: x is 0 where there is none, or none any more; null: all lanes have one
   bool killsPixels = false;
   bool storesFromPixels = false, testsDepthFirst = false;
+  bool readsSampleIndex = false;     // pixels run once for each
   bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 
   struct Geometry {

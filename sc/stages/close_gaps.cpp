@@ -14,7 +14,7 @@
 namespace sc {
 namespace {
 
-enum MarkerKind : uint32_t { kFixedInput = 38, kAttribute = 40 };
+enum MarkerKind : uint32_t { kFixedInput = 38, kMadeByChip = 39, kAttribute = 40 };
 
 SCInstInternalOp0* AsInput(SCInst* inst, uint32_t markerKind) {
   SCInstInternalOp0* input = inst->opcode == op::INPUT_REGISTER ? inst->As<SCInstInternalOp0>() : nullptr;
@@ -75,8 +75,13 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
   int32_t registers[15];
   info->numVgprs = info->AssignInputSlots(0, registers);
   if (info->numVgprs > cfg->compiler->targetInfo->GetVgprBudget()) cfg->compiler->FatalError(SCFatalInputRegisters);
-  for (SCInst* inst : entry->insts)
+  const int32_t behind = info->UsesParamSlots() ? std::min(info->maxInputIndex + 1, 1) : info->maxInputIndex + 1;
+  info->paramGen = 0;
+  for (SCInst* inst : entry->insts) {
     if (SCInstInternalOp0* input = AsInput(inst, kFixedInput)) input->GetDst()->reg = registers[input->markerValue];
+    if (SCInstInternalOp0* input = AsInput(inst, kMadeByChip))
+      input->GetDst()->reg = 4 * behind + input->markerValue, info->paramGen = 1;
+  }
   entry->flags &= ~(SCBlockLostAttribute | SCBlockLostInput);
 }
 

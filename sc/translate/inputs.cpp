@@ -75,6 +75,7 @@ SCElementKind IRTranslator::GdsRangeKind(const IRInst* inst) const {
 IRTranslator::Element IRTranslator::UserDataOf(const IRInst* inst) const {
   const uint32_t number = inst->opData[0];
   if (number < IRCFG::kBoolConstants) return {SCElementKind::GenericUserData, number};
+  if (number == IRCFG::kPointCount) return {SCElementKind::InputControlPointCount, 0};
   return {SCElementKind::BoolConst, number - IRCFG::kBoolConstants};
 }
 

@@ -6,6 +6,7 @@
 // Before a vertex program begins, the client's own code fetches the data. Positions, parameters, colours and depths
 // are exported in the program's last block.
 #include <algorithm>
+#include <utility>
 
 #include "sc/core/shader_info.h"
 #include "sc/oldir/ircfg.h"
@@ -119,6 +120,7 @@ void IRTranslator::StageInput(IRInst* inst) {
                              : compiler->stage() == SCStageDS ? kPatchOfVertex
                                                               : 0;
   compiler->shaderInfo->auxFlag1 |= compiler->stage() != SCStagePS && slot == primitive;
+  if (slot == uint32_t(Usage::VertexValid) || slot == uint32_t(Usage::PrimitiveValid)) return Validity(inst);
   if (compiler->stage() != SCStagePS && compiler->stage() != SCStageVS) {
     SCOperand* value = GeometryInput(slot);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
@@ -151,6 +153,24 @@ void IRTranslator::StageInput(IRInst* inst) {
     if (center && center->IsValid()) value = CentroidOrCenter(value, PixelValue(slot - 1, 2));
     SetResults(inst, value);
   }
+}
+
+// Waves of the last family that run two programs know how many lanes have a vertex, and how many a primitive. Elsewhere
+// only lanes that have both run.
+void IRTranslator::Validity(IRInst* inst) {
+  const bool isCounted = compiler->targetInfo->GetHalf() == SCTargetInfo::Half::First || compiler->shaderInfo->UsesMergedStage();
+  SCBlock* const current = std::exchange(block, cfg->GetMainEntryBlock());
+  SCOperand* value;
+  if (isCounted) {
+    const uint32_t field = 8 << 16 | (inst->opData[0] == uint32_t(Usage::PrimitiveValid) ? 8 : 0);
+    SCInst* count = Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwMergedWaveInfo), field);
+    SCInst* has = Emit(op::V_CMP_U32, MaskTemp(), Emit(op::LANE_ID, VectorTemp()), count, CondLess);
+    value = Emit(op::V_CNDMASK_B32, VectorTemp(), 0, ~0u, has)->GetDst();
+  } else {
+    value = Emit(op::V_MOV_B32, VectorTemp(), ~0u)->GetDst();
+  }
+  block = current;
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, value);
 }
 
 // Which stream a vertex belongs to. Nobody tells programs that write none to memory: there is one.
@@ -197,9 +217,17 @@ SCInst* IRTranslator::Parameters() {
 }
 
 SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
-  constexpr uint32_t kAttribute = 40;
+  constexpr uint32_t kMadeByChip = 39, kAttribute = 40;
   const sc::StageInput& input = ir->inputs[place];
   SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+  if (input.usage == Usage::PrimitiveCoordinates) {      // it gets its number when all others have theirs
+    SCInst*& attribute = attributes_.At(4 * place + channel);
+    if (attribute) return attribute;
+    attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, int32_t(channel)},
+                      Set(&SCInstInternalOp0::markerKind, kMadeByChip), Set(&SCInstInternalOp0::markerValue, channel));
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
+    return attribute;
+  }
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
@@ -225,7 +253,8 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
 
 void IRTranslator::Interpolate(IRInst* inst) {
   constexpr uint32_t kVertices[3] = {2, 0, 1};           // as the hardware numbers them
-  if (compiler->shaderInfo->UsesParamSlots()) {
+  const bool isMade = ir->inputs[inst->opData[0]].usage == Usage::PrimitiveCoordinates;
+  if (compiler->shaderInfo->UsesParamSlots() && !isMade) {
     const bool isCorner = inst->opcode() == IrInterpLoadP0;
     SCInst* corners[3];
     for (uint32_t i = 0; i < (isCorner ? 1 : 3); ++i)
@@ -493,13 +522,14 @@ void IRTranslator::DescribeOutputs() {
     info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
     info->writesViewportIndex |= output.usage == Usage::ViewportIndex;
+    info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->family == 7;
     if (!(output.clips | output.culls)) continue;
     info->clipDistanceMask |= uint32_t(output.clips) << distances;
     info->cullDistanceMask |= uint32_t(output.culls) << distances;
     distances += 4;
   }
   info->usesMiscVector = info->writesPointSize || info->writesEdgeFlag || info->writesRenderTargetIndex ||
-                         info->writesViewportIndex;
+                         info->writesViewportIndex || info->writesObjPrimId;
 }
 
 // What a group that rejects triangles gets, and where it writes.
@@ -575,7 +605,7 @@ void IRTranslator::FinishStage() {
   info->frontFace = slots_[SlotFrontFace], info->ancillary = slots_[SlotAncillary];
   // What differs by sample makes the program run for each of them.
   info->sampleInterpolation = info->interpolationMask & 0x9;
-  info->sampleIndexRate = info->ancillary;
+  info->sampleIndexRate = info->ancillary && ir->readsSampleIndex;
   for (const sc::StageInput& input : ir->inputs) {
     if (!info->positionMask || input.usage != Usage::Position || input.place == sc::StageInput::Center) continue;
     info->positionAtSample = input.place == sc::StageInput::Sample;

@@ -123,6 +123,7 @@ class IRTranslator {
   void VertexInput(IRInst* inst);
   void Interpolate(IRInst* inst);
   void StreamId(IRInst* inst);
+  void Validity(IRInst* inst);
   void Export(IRInst* inst);
   void FetchVertex(IRInst* inst);
   void TransformVertices(IRInst* inst);

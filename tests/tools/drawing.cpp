@@ -35,7 +35,7 @@ constexpr uint32_t kDepthTarget = 8, kFirstPosition = 12, kFirstParameter = 32; 
 enum DataClass : uint32_t {
   Resource = 0, Sampler = 1, ConstBuffer = 2, Uav = 4, FetchShader = 16, ResourceTable = 17, SamplerTable = 19,
   ConstBufferTable = 20, VertexBufferTable = 21, StreamOutTable = 22, UavTable = 23, GlobalTable = 24,
-  LdsEsGsSize = 30, IndexBase = 36, IndexFirst = 37, IndexLog2Size = 38
+  LdsEsGsSize = 30, PointCount = 34, IndexBase = 36, IndexFirst = 37, IndexLog2Size = 38
 };
 
 std::string Number(float value) {
@@ -414,6 +414,7 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
     case GlobalTable: return pointer(kTables + 5 * kRoom);
     case StreamOutTable: return pointer(kTables + 6 * kRoom);
     case LdsEsGsSize: return {kVerticesOnChip};
+    case PointCount: return {hullRecord().hull.numInputCP};
     case IndexBase: return pointer(kIndices);
     case IndexFirst: return {kFirstIndex};
     case IndexLog2Size: return {uint32_t(__builtin_ctz(settings_.indexBytes))};
@@ -588,6 +589,7 @@ void Drawing::takePosition(Vertex* vertex, uint32_t number, const std::array<uin
   if (!number) return take(vertex->position);
   if (number == hasMisc) {
     if (control >> 16 & 1) vertex->size = FloatOf(values[0]);
+    if (control >> 18 & 1) vertex->layer = values[2] & 0x7FF;
     return;
   }
   constexpr uint32_t kFirstFour = 22, kLastFour = 23;
@@ -922,6 +924,8 @@ std::vector<Drawing::Vertex> Drawing::widen(const std::vector<Vertex>& vertices,
     const double aside[2] = {-along[1], along[0]};
     auto corner = [&](const Vertex& vertex, double forward, double side) {
       triangles.push_back(vertex);
+      triangles.back().corners = corners;
+      if (corners == 1) triangles.back().place[0] = forward > 0, triangles.back().place[1] = side < 0;
       for (uint32_t c : {0, 1})
         triangles.back().position[c] += (forward * along[c] + side * aside[c]) * pixel[c] * vertex.position[3];
     };
@@ -1276,7 +1280,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
   const uint32_t next = start(*pixel_, executor);
   executor.lds.resize((pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 8 & 255) << sc::SCTargetConstants(family_).GetLdsGranuleLog2());
   executor.pixels = true;
-  executor.attributeCount = attributeCount();
+  executor.attributeCount = attributeCount() + madeByChip();
   executor.turn = hasTurn() ? 5 : 0;
   for (uint32_t w = waves.size(); w--;) {
     if (w) executor.waves[w] = executor.waves[0];
@@ -1360,7 +1364,10 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     last = quads[q].triangle;
     if (q) wave.parametersWord |= 1u << (15 + q);
     const size_t base = wave.attributes.size();
-    wave.attributes.resize(base + 4 * attributeCount());
+    wave.attributes.resize(base + 4 * (attributeCount() + madeByChip()));
+    for (uint32_t c = 0; c < 2 * madeByChip(); ++c)
+      for (uint32_t corner = 0; corner < 3; ++corner)
+        wave.attributes[base + 4 * attributeCount() + 2 + c][corner] = BitsOf(vertices[3 * last + corner].place[c]);
     if (inMemory && family_ != 7 && attributeCount())   // one attribute: where they lie
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
@@ -1439,8 +1446,10 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
       } else if (bit == 12) {
         put(planes.isFront ? 1 : -1);
       } else {
-        constexpr uint32_t kSampleNumber = 8;      // its first bit
-        wave.vector[reg++][lane] = bit == 14 ? samples : bit == 13 ? quad.sample << kSampleNumber : 0;
+        constexpr uint32_t kSampleNumber = 8, kLayer = 16;      // their first bits
+        const Vertex& corner = vertices[3 * quad.triangle];
+        const uint32_t numbers = (corner.corners - 1) | quad.sample << kSampleNumber | corner.layer << kLayer;
+        wave.vector[reg++][lane] = bit == 14 ? samples : bit == 13 ? numbers : 0;
       }
     }
   }

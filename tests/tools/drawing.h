@@ -8,6 +8,7 @@
 //     statistics, checksum, lists of what is used       they choose no value of a picture
 //     keepReuseWithVPAI, auxFlag1, auxFlag2, vsFlagA    let the hardware reuse vertices, and count; here it always does
 //     layer, viewport, edge flag, depth and stencil     there is one layer, and no test of what lies behind
+//     the object's number                               the chip only counts by it
 //     sgpr_mod, vgpr_mod                                but those of called programs: nobody else keeps registers
 //
 // A kernel may stand in place of the pixel program. It runs once a vertex; cb0[0].xy is the vertex program's address.
@@ -78,6 +79,8 @@ class Drawing {
   struct Vertex {
     double position[4] = {};
     double size = 1;                             // of a point: pixels
+    double place[2] = {};                        // on the point, from 0 to 1: right and down
+    uint32_t corners = 3, layer = 0;             // of its primitive
     double distances[8] = {};                    // to planes: what lies behind one isn't drawn
     std::vector<std::array<uint32_t, 4>> parameters;
     uint32_t region = 0;                         // where they lie, when they go through memory
@@ -137,6 +140,7 @@ class Drawing {
   void startPixels(sctest::Executor::Wave& wave, uint32_t next, const std::vector<Vertex>& vertices,
                    const std::vector<Quad>& quads);
   uint32_t attributeCount() const { return pixelRecord().SPI_PS_IN_CONTROL & 63; }
+  uint32_t madeByChip() const { return pixelRecord().SPI_PS_IN_CONTROL >> 6 & 1; }   // one more, behind them
   bool hasTurn() const;                          // pixel waves know their number
   bool isOrdered() const;
   void orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const;

@@ -77,8 +77,6 @@ class Cleanup {
     if (input->markerKind == 38) {
       info->ClearInputUsage(input->markerValue);
       cfg_->GetMainEntryBlock()->flags |= SCBlockLostInput;
-    } else if (input->markerKind == 39) {
-      info->paramGen = 0;
     } else if (input->markerKind == 40) {
       cfg_->GetMainEntryBlock()->flags |= SCBlockLostAttribute;
     }
