@@ -281,6 +281,7 @@ class ExpansionInfo {
   // Geometry programs (geometry.cpp)
   bool ExpandGeometryDeclaration();
   IRSource VertexPlace(const ILOperand& vertex);
+  IRSource PlaceInPatch(const IRSource& first, const IRSource& point);
   IRSource ReadVertex(const ILOperand& operand);
   void ScanGeometryProgram();
   bool WantsStream(uint32_t stream) const;

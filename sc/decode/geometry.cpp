@@ -19,6 +19,7 @@ namespace {
 
 constexpr uint32_t kStreams = 4;
 constexpr uint32_t kMostVertices = 1024, kMostInstances = 127;
+constexpr uint32_t kFirstPatch = 5;              // of one point, among the kinds of primitives; then of two, …
 enum Message : uint32_t { Emitted = 2, Cut = 3, EmittedAndCut = 4 };
 
 Message MessageOf(uint32_t opcode) {
@@ -47,7 +48,7 @@ bool ExpansionInfo::ExpandGeometryDeclaration() {
   const uint32_t control = inst.control();
   switch (inst.opcode) {
     case IL_dcl_input_primitive:
-      if (control > 4) compiler->FatalError(SCFatalProgram);    // patches come with tessellation
+      if (control > kFirstPatch + 31) compiler->FatalError(SCFatalProgram);
       geometry.primitive = control;
       return true;
     case IL_dcl_max_output_vertex_count:
@@ -74,9 +75,15 @@ bool ExpansionInfo::ExpandGeometryDeclaration() {
 
 // Where the vertex lies in the ring: dwords.
 IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
-  constexpr uint32_t kVertices[5] = {1, 2, 3, 4, 6}, kFirst = 9;
-  const uint32_t count = kVertices[cfg->geometry.primitive];
+  constexpr uint32_t kVertices[kFirstPatch] = {1, 2, 3, 4, 6}, kFirst = 9;
+  const uint32_t primitive = cfg->geometry.primitive;
+  const bool isPatch = primitive >= kFirstPatch;
+  const uint32_t count = isPatch ? primitive - kFirstPatch + 1 : kVertices[primitive];
   auto place = [&](uint32_t i) { return IRSource(cfg->LoadInput(kFirst + i), kSwizzleX); };
+  if (isPatch) {
+    if (vertex.relative == Relative::None && uint32_t(vertex.number) >= count) compiler->FatalError(SCFatalProgram);
+    return PlaceInPatch(place(0), vertex.relative == Relative::None ? IRSource::Int(vertex.number) : ElementIndex(vertex, 1));
+  }
   if (vertex.relative == Relative::None) {
     if (uint32_t(vertex.number) >= count) compiler->FatalError(SCFatalProgram);
     return place(vertex.number);
@@ -90,6 +97,29 @@ IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
         BuildInst(IrCndEInt, chosen, kWriteX, {IRSource(other, kSwizzleX), place(i), IRSource(chosen, kSwizzleX)}));
   }
   return IRSource(chosen, kSwizzleX);
+}
+
+// The hardware tells where a patch's first point lies; the others are its neighbours. In memory, those of a wave lie
+// side by side, one dword each, and the next wave's begin where all registers of this one end.
+IRSource ExpansionInfo::PlaceInPatch(const IRSource& first, const IRSource& point) {
+  constexpr uint32_t kVertexStride = 0, kWaveLog2 = 6;      // bytes, as for hull programs
+  VRegInfo *place = NewTemp(), *step = NewTemp();
+  const IRSource at(place, kSwizzleX), own(step, kSwizzleX), stride = PatchConstantOf(kVertexStride);
+  if (compiler->limits->TakesVerticesOnChip()) {
+    QueuePreInst(BuildInst(IrLshrInt, step, kWriteX, {stride, IRSource::Int(2)}));
+    QueuePreInst(BuildInst(IrMulLowInt, place, kWriteX, {point, own}));
+    QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {at, first}));
+    return at;
+  }
+  VRegInfo *wave = NewTemp(), *next = NewTemp();
+  QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {point, first}));
+  QueuePreInst(BuildInst(IrAddInt, step, kWriteX, {stride, IRSource::Int(uint32_t(-4))}));
+  QueuePreInst(BuildInst(IrLshlInt, step, kWriteX, {own, IRSource::Int(kWaveLog2 - 2)}));
+  QueuePreInst(BuildInst(IrAddInt, next, kWriteX, {at, own}));
+  QueuePreInst(BuildInst(IrXorInt, wave, kWriteX, {at, first}));
+  QueuePreInst(BuildInst(IrLshrInt, wave, kWriteX, {IRSource(wave, kSwizzleX), IRSource::Int(kWaveLog2)}));
+  QueuePreInst(BuildInst(IrCndEInt, place, kWriteX, {IRSource(wave, kSwizzleX), at, IRSource(next, kSwizzleX)}));
+  return at;
 }
 
 IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {

@@ -90,7 +90,7 @@ class IRCFG {
   bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 
   struct Geometry {
-    uint32_t primitive = 2;          // that comes in: points, lines, triangles, lines and triangles with neighbours
+    uint32_t primitive = 2;          // that comes in: points, lines, triangles, lines and triangles with neighbours; patches
     uint32_t mostVertices = 0;       // that go out
     uint32_t topology[4] = {2, 2, 2, 2};   // by stream: points, line strips, triangle strips
     uint32_t instances = 0;

@@ -304,7 +304,7 @@ void IRTranslator::DescribeGeometry() {
   info->gsUseInstanceID = ir->inputLoads[15] && ir->inputLoads[15]->IsValid();
   info->gsVgprCompCnt = compiler->targetInfo->GetInputVgprCount() - 1;
   info->takesTriangles = geometry.primitive == 2 || geometry.primitive == 4;
-  info->takesAdjacency = geometry.primitive > 2;
+  info->takesAdjacency = geometry.primitive == 3 || geometry.primitive == 4;
   info->perStreamExports = geometry.streams > 1;
   info->streamMask = geometry.streams;
   std::copy(std::begin(geometry.topology), std::end(geometry.topology), info->streamPrimType);

@@ -215,6 +215,8 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
       const bool isKnown = usage == "vertexid" || usage == "instance" || usage == "vertexva" || usage == "primitiv";
       if (!isKnown) inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][reg + 2]) + 1);
     }
+  const std::string patch = "dcl_input_primitive_patch";
+  if (const size_t at = texts[Geometry].find(patch); at != ilText.npos) patchSize_ = atoi(&texts[Geometry][at + patch.size()]);
   const uint32_t last = hasGeometry ? Geometry : hasHull ? Domain : Vertex;      // in front of the pixel program
   auto compile = [&](uint32_t which, uint32_t mode) {
     Settings own = settings_;
@@ -836,9 +838,10 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
       const uint32_t triangle = (first + lane) / instances;
-      const uint32_t* corners = &ringPlaces_.at(3 * triangle);
+      const uint32_t* corners = &ringPlaces_.at(patchSize_ * triangle);
+      const uint32_t last = std::min(patchSize_, 3u) - 1;
       fill(wave, lane, 0, record.vgprCompCnt,
-           {corners[0], corners[1], triangle, corners[2], 0, 0, 0, (first + lane) % instances});
+           {corners[0], corners[last != 0], triangle, corners[last], 0, 0, 0, (first + lane) % instances});
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
@@ -985,12 +988,12 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
   const Program& before = domain_ ? *domain_ : *vertex_;
   const uint32_t item = before.record.vertex.esGsRingItemSize,
                  instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
-  const uint32_t together = (ringsOnChip() ? 1 : 4) * kLanes / std::max(3u, instances);
+  const uint32_t corners = patchSize_, together = (ringsOnChip() ? 1 : 4) * kLanes / std::max(corners, instances);
   Places places;
   std::vector<Vertex> drawn;
-  for (uint32_t first = 0; first < vertices / 3; first += together) {
-    const uint32_t count = std::min(vertices / 3 - first, together);
-    const std::unique_ptr<sctest::Executor> pair = startPair(before, geometry_.get(), 3 * count, instances * count);
+  for (uint32_t first = 0; first < vertices / corners; first += together) {
+    const uint32_t count = std::min(vertices / corners - first, together);
+    const std::unique_ptr<sctest::Executor> pair = startPair(before, geometry_.get(), corners * count, instances * count);
     sctest::Executor& executor = *pair;
     auto partOf = [&](uint32_t wave) {
       return ringsOnChip() ? 0 : (first * instances + kLanes * wave) * kGeometryItem;
@@ -1001,17 +1004,18 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
       wave.scalar[2] = partOf(i / kLanes), wave.scalar[4] = patchPlace_;
       if (i < instances * count)
         fill(wave, lane, 0, record.vgprCompCnt,
-             {3 * triangle * item | (3 * triangle + 1) * item << 16, (3 * triangle + 2) * item, first + triangle,
-              i % instances, 0});
+             {corners * triangle * item | (corners * triangle + 1) * item << 16, (corners * triangle + 2) * item,
+              first + triangle, i % instances, 0});
       constexpr uint32_t kOwn = 5;
-      if (i < 3 * count && points.empty()) fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt, {3 * first + i, 0, 0, 0});
-      if (i >= 3 * count || points.empty()) continue;
-      const PatchPoint& point = points[3 * first + i];
+      if (i < corners * count && points.empty())
+        fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt, {corners * first + i, 0, 0, 0});
+      if (i >= corners * count || points.empty()) continue;
+      const PatchPoint& point = points[corners * first + i];
       fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt,
            {BitsOf(point.u), BitsOf(point.v), point.inGroup, point.patch});
     }
     emittedBytes_ = kVerticesOnChip + instances * count * 4 * record.gsVsRingItemSize;
-    giveLocalMemory(&executor, ringsOnChip() ? emittedBytes_ : 3 * count * roomOf(before));
+    giveLocalMemory(&executor, ringsOnChip() ? emittedBytes_ : corners * count * roomOf(before));
     runPair(executor, "primitives");
     if (ringsOnChip()) takeLocalMemory(executor);
     for (uint32_t w = 0; w < executor.waves.size(); ++w)
@@ -1504,6 +1508,7 @@ void Drawing::mapRings(uint32_t vertices) {
   const SCGeometryPart& record = geometryRecord().geometry;
   const uint32_t itemBytes = 4 * ringRecord().esGsRingItemSize, room = (vertices / kLanes + 2) * kLanes * itemBytes;
   memory_.Map(kVertexRing, room);
+  if (!hull_) memory_.Word(kConstants + kPatchBuffer * kRoom) = itemBytes;     // for patches
   constexpr uint32_t kSideBySide = 1u << 31, k64Lanes = 7u << 21, k16Lanes = 5u << 21;
   auto describe = [&](uint32_t dword, uint64_t base, uint32_t stride, uint32_t size, uint32_t lanes) {
     const uint32_t words[4] = {uint32_t(base), uint32_t(base >> 32) | stride << 16 | (lanes ? kSideBySide : 0), size,
@@ -1609,7 +1614,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
                                  : !settings_.indices.empty()
                                      ? runVertices(*vertex_, cornersOfTriangles().size(), cornersOfTriangles())
                                      : runVertices(*vertex_, count);
-  if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / 3);
+  if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / patchSize_);
   const uint32_t control = vertexRecord().PA_CL_VS_OUT_CNTL;
   if (!geometry_ && vertexRecord().VGT_STRMOUT_CONFIG >> 4 & 7) vertices.clear();    // it draws another stream
   for (uint32_t i = 0; i < 4; ++i) {

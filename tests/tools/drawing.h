@@ -170,6 +170,7 @@ class Drawing {
   uint32_t regions_ = 0;                         // of memory for parameters, that groups have had: bytes
   uint32_t fetchPlace_ = 0;                      // of the client's code that fetches vertices: bytes
   uint32_t inputCount_ = 0;                      // that the vertex program declares
+  uint32_t patchSize_ = 3;                       // vertices of what a geometry program takes: triangles, or patches
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;
   std::vector<Sample> picture_;
