@@ -745,6 +745,8 @@ void ExpansionInfo::ExportPixel() {
   Vector<IRInst*> colors(cfg->arena);
   for (uint32_t number = 0; number < 8; ++number)
     for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
+      // A client that has settled the formats also knows which targets there are.
+      if (compiler->IsSwitchOn(Switch::UnpatchableExports) && !compiler->description()->interpolantUsed[number]) continue;
       const StageOutput& output = cfg->outputs[i];
       if ((output.type == reg::o || output.type == reg::oC) && output.number == int32_t(number) && output.written)
         colors.PushBack(Export(ExportTo::Color, i, output.value, output.written));

@@ -317,7 +317,7 @@ bool ExpansionInfo::ExpandPhase() {
     case IL_hs_cp_phase: case IL_hs_fork_phase: case IL_hs_join_phase: {
       if (compiler->stage() != SCStageHS || isInPhase_) compiler->FatalError(SCFatalProgram);
       isInPhase_ = true;
-      if (phase_ != BeforePhases) OpenFence(true, true, false, false, false);
+      if (phase_ != BeforePhases) OpenFence(true, true, false, cfg->vregs->Find(regtype::G, 0) != nullptr, false);
       phase_ = inst.opcode == IL_hs_cp_phase     ? ControlPointPhase
                : inst.opcode == IL_hs_fork_phase ? ForkPhase
                                                  : JoinPhase;

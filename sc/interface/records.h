@@ -198,7 +198,7 @@ struct SCShaderDescription {
   uint32_t spare73;                 // 73
   SCWidePointer<SCStaticDescriptor> staticDescriptors;   // 74
   uint32_t exportFormats[8];        // 76  format code 0 to 9 of each client render target
-  uint32_t interpolantUsed[8];      // 84
+  uint32_t interpolantUsed[8];      // 84  0: nobody sees what a pixel program writes to this target
   uint32_t streamOutDeclCount;      // 92
   SCStreamOutDecl streamOutDecls[512];                   // 93
   uint32_t streamOutStrides[4];     // 3677  dwords

@@ -483,13 +483,50 @@ void IRTranslator::DataShare(IRInst* inst) {
 // ---- Private memory: each lane's own dwords in the scratch buffer. Arrays have rows, private UAVs bytes.
 
 void IRTranslator::PrivateLoad(IRInst* inst) {
-  if (inst->GetParm(1)->DstType() == regtype::G) compiler->FatalError(SCFatalProgram);
+  if (inst->GetParm(1)->DstType() == regtype::G) return AccessGlobal(inst, true);
   AccessArray(inst, inst->GetParm(1)->dst().regNum(), true);
 }
 
 void IRTranslator::PrivateStore(IRInst* inst) {
+  if (inst->DstType() == regtype::G) return AccessGlobal(inst, false);
   if (inst->DstType() != regtype::SMB) compiler->FatalError(SCFatalProgram);
   AccessArray(inst, inst->dst().regNum(), false);
+}
+
+// g[…]: rows of the memory off the chip that a group of patches has. Its hull program fills them, domain programs read
+// them, too.
+void IRTranslator::AccessGlobal(IRInst* inst, bool load) {
+  constexpr uint32_t kBuffer = 40;
+  const bool isHull = compiler->stage() == SCStageHS, isDomain = compiler->stage() == SCStageDS;
+  if (!compiler->limits->GetStageModeBits() || !(isHull || (load && isDomain))) compiler->FatalError(SCFatalProgram);
+  SCInst* address = Build(compiler, op::V_LSHL_B32, VectorTemp());     // the index counts dwords
+  SetSource(address, 0, inst, 2, 0);
+  address->SetSrcImm(1, 2);
+  Place(address);
+  SCInst* buffer = interface->LoadGlobalDescriptor(kBuffer, block);
+  SCOperand* state = nullptr;
+  for (uint32_t first = 0, count; first < 4; first += count) {
+    for (count = 0; first + count < 4 && inst->WritesChannel(first + count);) ++count;
+    if (!count) { count = 1; continue; }
+    SCInst* access = New(OfDwords(load ? op::BUFFER_LOAD_DWORD : op::BUFFER_STORE_DWORD, count), inst);
+    uint32_t next = 0;
+    access->SetSrc(next++, address->GetDst());
+    access->SetSrc(next++, HardwareInput(HwOffChip)->GetDst());
+    if (!load) SetSources(access, next++, inst, 1, first, count);
+    access->SetSrc(next, buffer->GetDst());
+    SCInstMemBuf* fields = access->As<SCInstMemBuf>();
+    fields->idxen = 0, fields->offen = fields->glc = 1;
+    fields->immOffset = 4 * first;
+    if (state) build::Add(access, state);
+    else AddState(access, inst, load ? 1 : inst->srcCount);
+    if (load) {
+      build::Add(access, VectorTemp(count));
+      for (uint32_t c = 0; c < count; ++c) SetResult(inst, first + c, access->GetDst(), 4 * c);
+    } else {
+      state = NewState(access, inst);
+    }
+    Place(access);
+  }
 }
 
 void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {

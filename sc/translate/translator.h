@@ -253,6 +253,7 @@ class IRTranslator {
   void CountLocally(IRInst* inst);
   SCInst* Turn();
   void AccessArray(IRInst* inst, uint32_t array, bool load);
+  void AccessGlobal(IRInst* inst, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);
   void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);
   void AccessPrivateFormat(IRInst* inst, bool load, SCOperand* address, uint32_t place);

@@ -789,7 +789,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
     isOffChip_ = header || hasPairs();
     groupsOffChip += isOffChip_;
     if (isOffChip_) std::fill_n(lds_.begin(), std::min<size_t>(patchBytes_, lds_.size()), 0xCD);
-    else if (mode) memset(memory_.At(kOffChip, kRoom), 0xCD, kRoom);
+    else if (mode) memset(memory_.At(kOffChip + patchPlace_ + rows[3], 4), 0xCD, kRoom - patchPlace_ - rows[3]);
 
     std::vector<PatchPoint> places;
     for (uint32_t patch = 0; patch < count; ++patch) {
