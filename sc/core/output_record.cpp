@@ -429,8 +429,10 @@ uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
   part.tessFactorStride = kFactorBytes[tsDomain];
   part.tsDomain = tsDomain;
   std::copy(std::begin(tessSetting), std::end(tessSetting), part.tessSetting);
+  WriteInterfaceMappings();
   return SCFatalNone;
 }
+
 void SCShaderInfoGS::WriteInterfaceMappings() {
   WriteUsage(inputUsage[InputUsage::Vertices], &static_cast<SCShaderOutputGS*>(output)->geometry.inputs);
 }

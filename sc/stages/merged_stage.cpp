@@ -37,7 +37,7 @@ void SCMergedStageSetup::Run() {
   RunOutputs();
   Barrier(kind::BufferState);
   WriteCounts();
-  info_->ldsByteSize = lds_ + Shared + 4 * kSharedDwords * kWaves * kLanes;
+  info_->ldsByteSize = lds_ + end_;
   cfg_->hasDominators = false;
 }
 
@@ -161,7 +161,9 @@ void SCMergedStageSetup::ClearAreas() {
 void SCMergedStageSetup::FindOwners() {
   hasVertex_ = Emit(op::V_CMP_U32, MaskTemp(), lane_, vertexCount_, CondLess);
   if (!Word(3696) || !Word(3697)) return;
-  constexpr uint32_t kTable = Shared + 4096, kEntries = 1024, kIndices = kTable + 4 * kEntries, kVertex = 5;
+  constexpr uint32_t kTable = Shared + 4096, kLog2Entries = 9, kEntries = 1 << kLog2Entries,
+                     kIndices = kTable + 4 * kEntries, kVertex = 5;
+  end_ = kIndices + 4 * (kWaves * kLanes + 1);
   SCInst* index = Build(compiler_, op::INPUT_VALUE, Register{kind::Vgpr, 4, kVertex});
   cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(index);
   IfThenElse* first = Begin(Emit(op::V_CMP_U32, MaskTemp(), inGroup_, kLanes, CondLess));
@@ -176,7 +178,7 @@ void SCMergedStageSetup::FindOwners() {
 
   SCInst* none = Emit(op::V_MOV_B32, VectorTemp(), -1);
   IfThenElse* ask = Begin(hasVertex_);
-  SCInst* step = Emit(op::V_OR_B32, VectorTemp(), Emit(op::V_LSHR_B32, VectorTemp(), index, 10), 1);
+  SCInst* step = Emit(op::V_OR_B32, VectorTemp(), Emit(op::V_LSHR_B32, VectorTemp(), index, kLog2Entries), 1);
   WhileLoop* loop = cfg_->CreateWhileLoop(block_, nullptr, false);
   block_ = loop->entry;
   SCInst* place = Emit(op::PHI, VectorTemp(), index);
@@ -220,6 +222,7 @@ void SCMergedStageSetup::StorePositions() {
     block_->Append(all);
     SCInst* address = Emit(op::V_LSHL_B32, VectorTemp(), inGroup_, 4);
     Store(op::DS_WRITE_B128, address, Shared, Part(all, 0, 16));
+    end_ = std::max(end_, Shared + 16 * kWaves * kLanes);
   }
   End(run);
   for (SCSource& source : position_) source.opnd = Out(run, Part(source))->GetDst();
@@ -370,6 +373,7 @@ void SCMergedStageSetup::HandOver(Vector<SCSource>& values) {
   uint32_t first = 0;
   do {
     const uint32_t end = std::min(first + kSharedDwords, values.size());
+    end_ = std::max(end_, Shared + kAll * (end - first));
     if (first) Barrier(kind::LdsState);          // the last ones have been read
     if (first < end) {
       IfThenElse* left = Begin(isLeft_);

@@ -38,7 +38,8 @@ class SCMergedStageSetup {
     Owners = 384,                                // by vertex: the one that runs for it, a byte
     Shared = 640,
   };
-  static constexpr uint32_t kSharedDwords = 16;
+  // So many, and the areas in front, let as many groups run at once as registers do. More take turns.
+  static constexpr uint32_t kSharedDwords = 7;
 
   // ---- Code, at the end of block_
   template <class... Parts>
@@ -117,7 +118,8 @@ class SCMergedStageSetup {
   SCBlock* block_ = nullptr;
   SCInst* state_ = nullptr;                      // of memory, behind the last barrier
   uint32_t streams_;
-  uint32_t lds_;                                 // where the areas begin
+  uint32_t lds_;                                 // where the areas begin …
+  uint32_t end_ = Shared;                        // … and how far they reach from there
 
   Vector<SCInst*> positions_, outputs_;          // exports
   Vector<uint8_t> inCopy_;                       // by block

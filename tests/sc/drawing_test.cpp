@@ -355,6 +355,48 @@ TEST(Drawing, WhatTheClientLearnsOfPatches) {
   }
 }
 
+// By these lists a driver drops what the program in front needn't write.
+TEST(Drawing, WhatProgramsReadOfPatches) {
+  const std::string hull = kHullHead + "hs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\n"
+                                       "mov o0, vicp[1][0]\nmov o1.x, vicp[2][3].w\nendphase\n",
+                    last = "hs_join_phase 1\ndcl_output_generic o5\nmov o5, vocp[2][1]\nendphase\nend\n",
+                    domain = "il_ds_2_0\ndcl_output_position o0\nadd o0, vicp[1][0], vpc[5]\nend\n";
+  const auto entries = [](const auto& list) { return std::vector<uint32_t>(list.entries, list.entries + list.count); };
+  for (uint32_t family : {1, 5, 7})
+    for (uint32_t flags : {0u, uint32_t(SCStageFlagOffChipLds2)}) {
+      Drawing::Settings settings;
+      settings.stageFlags = flags;
+      const Drawing drawing(family, kOneInput + hull + kFactors + last + domain + kPixel, settings);
+      const SCHullPart& record = drawing.hullRecord().hull;
+      EXPECT_EQ((std::vector<uint32_t>{0xF0001, 0x80302}), entries(record.inputs));
+      EXPECT_EQ((std::vector<uint32_t>{0xF0102}), entries(record.controlPoints));
+      EXPECT_EQ((std::vector<uint32_t>{0xF0001}), entries(drawing.vertexRecord().controlPoints));
+      EXPECT_EQ((std::vector<uint32_t>{0xF05}), entries(drawing.vertexRecord().patchConstants));
+      EXPECT_FALSE(record.inputs.unknown || record.controlPoints.unknown || drawing.vertexRecord().controlPoints.unknown);
+      EXPECT_TRUE(Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, settings)
+                      .hullRecord().hull.inputs.unknown);
+    }
+}
+
+// Whose numbers the hardware is to count.
+TEST(Drawing, NumbersThatAreRead) {
+  const std::string plain = kOneInput + kPixel;
+  const struct {
+    std::string program;
+    bool primitives, vertices;
+  } cases[] = {{plain, false, false},
+               {"il_vs_2_0\ndcl_input_vertexid v0\ndcl_output_position o0\nmov o0, v0\nend\n" + kPixel, false, true},
+               {"il_vs_2_0\ndcl_input_instanceid v0\ndcl_output_position o0\nmov o0, v0\nend\n" + kPixel, false, false}};
+  for (const auto& c : cases) {
+    const Drawing drawing(7, c.program, {});
+    EXPECT_EQ(c.primitives, drawing.vertexRecord().auxFlag1) << c.program;
+    EXPECT_EQ(c.vertices, drawing.vertexRecord().vsFlagA) << c.program;
+  }
+  Drawing::Settings asked;
+  asked.stageFlags = SCStageFlagPrimitiveId;
+  EXPECT_TRUE(Drawing(7, plain, asked).vertexRecord().auxFlag1);
+}
+
 // Control points that go on as they came aren't stored, if the client wants to know.
 TEST(Drawing, ControlPointsAsTheyCame) {
   const struct {
