@@ -105,6 +105,8 @@ void c_gen_state::put_routine_words(const il_routine* routine, bool is_definitio
   else if (routine->may_be_repeated && routine->is_defined && routine->storage_class != sc_static)
     put_str("__declspec( selectany ) ");
   if (routine->is_weak) put_str("__attribute__((weak)) ");
+  if (routine->is_constructor_attr) put_str("__attribute__((constructor)) ");
+  if (routine->is_destructor_attr) put_str("__attribute__((destructor)) ");
   if (is_definition && routine->is_inline && routine->storage_class == sc_static) put_str("__inline ");
   if (routine->is_noinline) put_str("__declspec(noinline) ");
   if (skip_typerefs(routine->type)->routine_supplement->is_noreturn) put_str("__declspec(noreturn) ");
@@ -247,8 +249,20 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
 
 // --- Assembly and pragmas ---
 
+// Intel's words mean something in a block only.
+void c_gen_state::put_asm_block(const il_asm_entry* entry) {
+  put_str("__asm {");
+  ++no_break_depth;
+  for (const char c : std::string_view(entry->text->string_text, entry->text->string_length - 1))
+    c == '\n' ? end_output_line() : put_char(c);
+  --no_break_depth;
+  end_output_line();                       // a comment may be the last thing
+  put_char('}');
+}
+
 void c_gen_state::put_asm_entry(const il_asm_entry* entry) {
   set_output_position(entry->decl_position);
+  if (entry->is_microsoft) return put_asm_block(entry);
   put_str(entry->is_volatile ? "__asm__ volatile (" : "__asm__ (");
   put_str(string_text(entry->text));
   if (entry->is_extended) {
@@ -294,8 +308,10 @@ void c_gen_state::put_pragma(const il_pragma* pragma) {
     return put_stdc_pragma(kind, pragma->byte_value);
   }
   set_output_position(pragma->position);
-  put_directive(pragma->pragma_kind == pk_ident ? "#ident " + string_text(pragma->constant)
-                                                : "#pragma " + std::string(pragma->text));
+  if (pragma->pragma_kind == pk_ident) return put_directive("#ident " + string_text(pragma->constant));
+  if (pragma->pragma_kind != pk_comment) return put_directive("#pragma " + std::string(pragma->text));
+  put_directive("#pragma comment(" + std::string(pragma->text) +
+                (pragma->constant ? ", " + string_text(pragma->constant) : "") + ")");
 }
 
 void c_gen_state::put_stdc_pragma(uint8_t kind, uint8_t state) {

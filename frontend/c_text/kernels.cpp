@@ -53,8 +53,10 @@ std::string c_gen_state::swizzle_text(const il_expr_node* projection) {
   vector_selector selection;
   decode_vector_selector(size, selector, selection);
   std::string text = selection.count > 1 && !projection->is_lvalue ? "v" : "";
-  const bool is_half = selector == "hi" || selector == "lo" || selector == "odd" || selector == "even";
-  if (is_half) return text + selector + std::to_string(size) + "()";
+  static constexpr const char* kHalves[][2] = {{"hi", "hi"}, {"lo", "lo"}, {"odd", "odd"}, {"o", "odd"},
+                                               {"even", "even"}, {"e", "even"}};
+  for (const auto& [written, half] : kHalves)
+    if (selector == written) return text + half + std::to_string(size) + "()";
   const bool is_numeric = selector[0] == 's' || selector[0] == 'S';
   return text + "swizzle" + std::to_string(selection.count) + (is_numeric ? "Numeric" : "") + "(\"" +
          selector.substr(is_numeric) + "\")";

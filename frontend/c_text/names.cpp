@@ -35,6 +35,8 @@ bool c_gen_state::is_keyword(const std::string& name) const {
 }
 
 std::string c_gen_state::without_keyword(const std::string& name) const {
+  if (const size_t number = name.find('#'); number != name.npos)         // a parameter of a pack: "t#1"
+    return name.substr(0, number) + "__" + name.substr(number + 1);
   return is_keyword(name) ? "__x" + name : name;
 }
 
@@ -90,6 +92,7 @@ void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
         for (const il_constant* e = type->enumerators; e; e = e->next) claim(e, suffix);
     } else if (type->kind == tk_typeref && type->name && !type->is_opencl_type_name) {
       claim(type, suffix);
+      named_typedefs.insert(type);
     }
   };
   for (il_type* type = file_scope->types; type; type = type->next) claim_type(type, "");

@@ -105,7 +105,7 @@ void c_gen_state::put_source_files(const il_source_file* first) {
   for (const il_source_file* file = first; file; file = file->next) {
     text += std::string(indent, ' ') + printable_string(file->file_name, escape_unprintable) + " (from line number " +
             std::to_string(file->first_line_number) + ", sequence numbers " + std::to_string(file->first_seq) + "-" +
-            std::to_string(file->last_seq) + ")\n";
+            std::to_string(file->last_seq) + (file->is_precompiled ? ", top level file from PCH" : "") + ")\n";
     indent += 2;
     put_source_files(file->included_files);
     indent -= 2;

@@ -50,7 +50,7 @@ struct c_gen_state {
   std::string generated_name(const void* entity);         // "__T3"
   std::string member_name(const il_field* field);
   bool is_keyword(const std::string& name) const;
-  std::string without_keyword(const std::string& name) const;         // "__xint"
+  std::string without_keyword(const std::string& name) const;         // "__xint"; for "t#1", "t__1"
   void add_local_name(const il_variable* variable);       // which hides nothing
   void open_names(const il_scope* scope);
   void close_names(const il_scope* scope);
@@ -127,6 +127,7 @@ struct c_gen_state {
   void declare_variables(il_scope* file_scope);
   void declare_variable(il_variable* variable, bool declares, bool defines);
   void put_asm_entry(const il_asm_entry* entry);
+  void put_asm_block(const il_asm_entry* entry);
 
   // --- Kernels ---
   static bool is_builtin_of_opencl(const il_routine* routine);
@@ -148,6 +149,7 @@ struct c_gen_state {
   bool is_c;                             // else C++
   std::unordered_set<std::string> file_names;                          // taken by the file scope
   std::unordered_map<const void*, std::string> given_names;            // of entities that can't have their own
+  std::unordered_set<const il_type*> named_typedefs;                   // the others are members of classes
   std::unordered_map<const void*, uint32_t> numbers;                   // for generated names
   std::unordered_set<std::string> tag_names, visible_names;            // of types; of variables in the open blocks
   std::unordered_map<const void*, std::string> local_names;            // variables and labels of this function

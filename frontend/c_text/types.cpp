@@ -124,7 +124,7 @@ std::string c_gen_state::parameter_list(const il_type* type, const il_scope* bod
       add(routine.is_prototyped ? local_declaration(p->type, entity_name(p)) : entity_name(p));
   } else if (routine.is_prototyped) {
     for (const il_param_type* p = routine.param_types; p; p = p->next)
-      add(declaration(p->type, p->name && !file_names.count(p->name) && !is_keyword(p->name) ? p->name : ""));
+      add(declaration(p->type, p->name && !file_names.count(p->name) ? without_keyword(p->name) : ""));
   }
   if (routine.is_prototyped && routine.has_ellipsis && !text.empty()) text += ", ...";
   else if (routine.is_prototyped && text.empty()) text = routine.has_ellipsis ? is_c ? "" : "..." : "void";
@@ -146,6 +146,7 @@ void c_gen_state::declare_type(const il_type* type, bool must_be_complete) {
       if (!is_typedef(type)) return declare_type(type->referenced_type, must_be_complete);
       if (declared_types.insert(type).second) {
         declare_type(type->referenced_type, false);
+        if (named_typedefs.insert(type).second) claim_name(type, without_keyword(type->name));
         put_typedef(type);
       }
       if (must_be_complete) declare_type(type->referenced_type, true);

@@ -231,12 +231,14 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
     const bool is_class = is_class_kind(type->kind);
     const il_type* part = is_class ? c.field->type : type->element_type;
     if (is_class && c.is_designated) put_str("." + member_name(c.field) + " = ");
-    if (!is_class && c.repeat > 1)
+    if (!is_class && c.repeat > 1) {
       put_str("[" + std::to_string(c.index) + " ... " + std::to_string(c.index + c.repeat - 1) + "] = ");
-    else if (!is_class && c.is_designated)
+      put_note(std::to_string(c.repeat) + " repetitions:");
+    } else if (!is_class && c.is_designated) {
       put_str("[" + std::to_string(c.index) + "] = ");
-    else if (!is_class && annotates)
+    } else if (!is_class && annotates) {
       put_note("[" + std::to_string(c.index) + "]:");
+    }
     put_initializer(part, c.element);
   }
   put_char('}');

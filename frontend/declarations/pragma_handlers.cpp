@@ -69,6 +69,16 @@ il_pragma* add_pragma_to_il(const pending_pragma& pragma, bool in_file_scope) {
   return entry;
 }
 
+il_pragma* keep_pragma_with_string(const pending_pragma& pragma) {       // the current token, if it is one
+  il_pragma* entry = add_pragma_to_il(pragma, true);
+  if (lex.curr_token != tok_string_literal) return entry;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  entry->constant = copy_constant(&lex.curr_token_constant);
+  switch_to_il_region(region);
+  return entry;
+}
+
 } // namespace
 
 namespace pragma_handlers {
@@ -167,11 +177,7 @@ void ident(const pending_pragma& pragma, const pragma_target&, pragma_tokens& to
     tokens.quiet = true;
     return;
   }
-  il_pragma* entry = add_pragma_to_il(pragma, true);
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  entry->constant = copy_constant(&lex.curr_token_constant);
-  switch_to_il_region(region);
+  keep_pragma_with_string(pragma);
   get_token();
   if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_in_directive);
   tokens.quiet = true;
@@ -349,6 +355,9 @@ void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
     if (!tokens.require(tok_comma, msg_exp_comma)) return;
     if (lex.curr_token == tok_string_literal && lex.curr_token_constant.char_kind != chk_plain)
       error_here(msg_bad_pragma_comment_string);
+  }
+  keep_pragma_with_string(pragma)->text = copy_string_to_il(true, kind.c_str());
+  if (lex.curr_token != tok_rparen) {
     if (!tokens.require(tok_string_literal, msg_exp_string_literal)) return;
   }
   tokens.require(tok_rparen, msg_exp_rparen);

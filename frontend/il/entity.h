@@ -355,6 +355,7 @@ struct il_source_file {
   bool is_never_primary : 1;         // passed over when the primary source file is looked for
   bool is_system_header : 1;
   bool is_top_level : 1;
+  bool is_precompiled : 1;           // a top-level file whose first part came from a precompiled header
 };
 struct il_seq_number_lookup_entry {  // a run of lines of one file
   il_seq_number_lookup_entry* next;
@@ -367,7 +368,7 @@ struct il_pragma {
   il_pragma* next;
   uint8_t pragma_kind;
   source_position position;
-  const char* text;
+  const char* text;                  // pk_comment: its kind, "lib"
   il_entry_kind entity_kind;         // what it applies to
   void* entity;
   union { uint8_t byte_value; uint32_t value; il_constant* constant; };

@@ -424,6 +424,7 @@ bool restore(const candidate& file, const record_set& of_new_unit) {
   source->file_name = names.file_name;
   source->full_name = names.full_name;
   source->display_name = names.display_name;
+  source->is_precompiled = true;
   pch.pragmas_before_first_token = std::exchange(lex.curr_token_pragmas, nullptr);
   lex.last_token_pragma = nullptr;
   resume_behind(pch.source_events[file.covered - 1], last_seq, lines);

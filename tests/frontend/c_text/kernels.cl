@@ -21,6 +21,7 @@ LIKE aligned_locals i64[2]:9
 kernel void swap(global float4 *x, int n) {
   int i = get_global_id(0);
   x[i] = x[i].wzyx * 2 + n;
+  x[i].e += x[i].o * 3;
 }
 // CHECK: __CL_EXPORT clk::parameter_descriptor __OpenCL_swap_metadata[] = {
 // CHECK-NEXT: {clk::T_POINTER, clk::A_GLOBAL, "x"}, {clk::T_VOID, clk::A_PRIVATE, NULL},
