@@ -24,7 +24,10 @@ test: all
 quick: setup
 	@tools/quick.sh $(BUILD)
 
-bench: all
+bench:
+	@tools/setup.sh $(BITS) bench
+	@! test -f $(BUILD)/build.ninja || cmake $(BUILD) >$(BUILD).log
+	@$(MAKE) --no-print-directory all
 	@tools/bench.sh $(BUILD)
 
 # The worst error of each built-in function, tried with all floats: up to an hour.

@@ -1,8 +1,13 @@
-// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text; what
-// several threads get done side by side, from LLVM IR and from OpenCL C; and how a GPU's compile grows with its kernel.
+// How long compiles take:
+//
+//     from LLVM IR to an x86 object     beside LLVM's own pipeline and code generator on the same text
+//     from OpenCL C to an x86 object    beside clang as a library, for small programs
+//     in several threads                beside one
+//     of a program eight times as long  for the host and a GPU, in many shapes. More than 16 times as long is too much,
+//                                       unless clang takes that, too
 //
 // Beside LLVM, each side runs in a process of its own, so that peak memory is its own too. The time is the best of
-// several compiles, after one that pays for start-up.
+// several compiles, after one that pays for start-up. `bench_compile growth` runs only the part of that name.
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
@@ -23,12 +28,18 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
+#include <ctime>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <string>
 #include <thread>
 #include <vector>
 
+#ifdef CLANG_RESOURCES
+#include "bench/clang_library.h"
+#endif
 #include "vtc.h"
 
 namespace {
@@ -118,15 +129,60 @@ void compileWithLlvm(const std::string& text) {
   passes.run(*module);
 }
 
-// Each tenth line stands behind an `if`.
-std::string longKernel(int lines) {
-  std::string text = "kernel void k(global float* x, global float* y) {\n  float b = 0;\n  int i = get_global_id(0);\n";
-  for (int i = 0; i < lines; ++i) {
-    const std::string n = std::to_string(i);
-    text += (i % 10 ? "  b += x[i + " : "  if (i > " + n + ") b += x[i + ") + n + "];\n";
+// ---- Shapes of programs, so many pieces long
+
+std::string repeat(int count, const std::string& piece, const std::string& between = "") {  // "$" is the piece's number
+  std::string text;
+  for (int i = 0; i < count; ++i) {
+    if (i) text += between;
+    for (const char c : piece) c == '$' ? text += std::to_string(i) : text += c;
   }
-  return text + "  y[i] = b;\n}\n";
+  return text;
 }
+
+std::string kernel(const std::string& body) { return "kernel void k(global int* x, int a) {\n" + body + "}\n"; }
+
+const struct {
+  const char* name;
+  int count;
+  std::string (*text)(int count);
+} kShapes[] = {
+    {"a && b && ...", 100, [](int n) { return kernel("if (" + repeat(n, "x[$] > $", " && ") + ") x[0] = 1;\n"); }},
+    {"a || b || ...", 100, [](int n) { return kernel("if (" + repeat(n, "x[$] > $", " || ") + ") x[0] = 1;\n"); }},
+    {"a ? 1 : b ? 2 : ...", 50, [](int n) { return kernel("x[0] = " + repeat(n, "x[$ + 1] == a ? $ : ") + "a;\n"); }},
+    {"if else if ...", 100, [](int n) { return kernel(repeat(n, "if (x[$] > $) x[$ + 1] = a;\n", "else ")); }},
+    {"switch", 200,
+     [](int n) { return kernel("switch (a) {\n" + repeat(n, "case $: x[$ & 7] = a * x[$ * 3]; break;\n") + "}\n"); }},
+    {"sums of loads", 1000,
+     [](int n) {
+       return "kernel void k(global float* x, global float* y) {\n  float b = 0;\n  int i = get_global_id(0);\n" +
+              repeat(n / 10, "if (i > $) b += x[i + $0];\n" + repeat(9, "b += x[i + $" + std::string("1];\n"))) +
+              "  y[i] = b;\n}\n";
+     }},
+    {"computed indexes", 500,
+     [](int n) { return kernel("int s = 0;\n" + repeat(n, "a = a * 5 + $; s += x[a + 1] * x[a + 2];\n") + "x[0] = s;\n"); }},
+    {"calls", 200,
+     [](int n) {
+       return repeat(n, "int f$(int a, int b) { if (a > b) return a - $; return a * b; }\n") +
+              kernel(repeat(n, "a = f$(a, x[$]);\n") + "x[0] = a;\n");
+     }},
+    {"structures", 200,
+     [](int n) {
+       return "struct S { int a, b, c[3]; };\n" +
+              kernel("struct S s = {a, 1, {2, 3, 4}};\n" +
+                     repeat(n, "struct S s$ = s; s$.a += x[$]; s$.c[1] ^= s.b; s = s$;\n") + "x[0] = s.a + s.c[1];\n");
+     }},
+    {"numbers in a table", 4000,
+     [](int n) { return "constant int t[] = {" + repeat(n, "$", ", ") + "};\n" + kernel("x[0] = t[a];\n"); }},
+    {"a table of zeros", 100000,
+     [](int n) { return "constant int t[" + std::to_string(n) + "] = {1};\n" + kernel("x[0] = t[a];\n"); }},
+    {"ways out of a loop", 100,
+     [](int n) { return kernel("for (;;) {\n" + repeat(n, "if (x[a + $] > $) break;\n++a;\n") + "}\nx[0] = a;\n"); }},
+    {"loops", 50,
+     [](int n) { return kernel(repeat(n, "for (int i = 0; i < a; ++i) x[i + $] += x[i] * $;\n")); }},
+    {"kernels", 50,
+     [](int n) { return repeat(n, "kernel void k$(global int* x, int a) { x[a] = x[$] / a; x[a + 1] = a; }\n"); }},
+};
 
 struct Cost {
   double milliseconds;
@@ -149,6 +205,20 @@ double withThreads(unsigned threads, int compiles, void (*compile)(const std::st
   ++ready;
   for (std::thread& worker : workers) worker.join();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Milliseconds of the processor, whatever else the machine does.
+double timeOf(void (*compile)(const std::string&), const std::string& text) {
+  timespec start, end;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &start);
+  compile(text);
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &end);
+  return 1e3 * (end.tv_sec - start.tv_sec) + 1e-6 * (end.tv_nsec - start.tv_nsec);
+}
+
+std::string readFile(const char* path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 Cost measure(void (*compile)(const std::string&), const std::string& text, int repeats) {
@@ -176,9 +246,9 @@ Cost measure(void (*compile)(const std::string&), const std::string& text, int r
   return cost;
 }
 
-}  // namespace
+// ---- The parts
 
-int main() {
+void besideLlvm() {
   printf("%-24s %12s %12s %7s %12s %12s\n", "LLVM IR to x86 object", "vtcCompile", "LLVM alone", "ratio",
          "peak memory", "LLVM alone");
   for (auto [name, kernels, repeats] : {std::tuple("1 kernel", 1u, 50), std::tuple("400 kernels", 400u, 5)}) {
@@ -187,29 +257,92 @@ int main() {
     printf("%-24s %9.2f ms %9.2f ms %7.2f %9.1f MB %9.1f MB\n", name, ours.milliseconds, llvm.milliseconds,
            ours.milliseconds / llvm.milliseconds, ours.megabytes, llvm.megabytes);
   }
+}
 
-  std::ifstream file(TEN_KERNELS);
-  const std::string kernels{std::istreambuf_iterator<char>(file), {}};
+// By turns, or a change in what else runs here would count as work.
+void besideClang() {
+#ifdef CLANG_RESOURCES
+  printf("%-24s %12s %12s %7s\n", "OpenCL C to x86 object", "vtcCompile", "clang", "ratio");
+  std::istringstream programs(readFile(SMALL_PROGRAMS));
+  double sums[2] = {};
+  while (programs) {
+    std::string text, name = "?";
+    for (std::string line; std::getline(programs, line) && !line.empty(); text += line + '\n')
+      if (line.rfind("kernel void ", 0) == 0) name = line.substr(12, line.find('(') - 12);
+    if (text.empty()) continue;
+    double best[2] = {1e9, 1e9};
+    for (int turn = 0; turn < 60; ++turn) {
+      best[0] = std::min(best[0], timeOf(compileOpenCL, text));
+      best[1] = std::min(best[1], timeOf(compileWithClang, text));
+    }
+    printf("  %-22s %9.2f ms %9.2f ms %7.2f\n", name.c_str(), best[0], best[1], best[0] / best[1]);
+    for (int i = 0; i < 2; ++i) sums[i] += best[i];
+  }
+  printf("  %-22s %9.2f ms %9.2f ms %7.2f\n", "all", sums[0], sums[1], sums[0] / sums[1]);
+#else
+  puts("clang is no library here: see tools/bench.sh");
+#endif
+}
+
+void inThreads() {
+  const std::string kernels = readFile(TEN_KERNELS);
   constexpr unsigned kThreads[] = {1, 2, 4, 8};
-  printf("\n%-24s", "milliseconds a compile");
+  printf("%-24s", "milliseconds a compile");
   for (const unsigned threads : kThreads) printf("%3u thread%s", threads, threads > 1 ? "s" : " ");
-  puts("");
+  puts("   4 get done");
   for (const auto& [name, compile, text, compiles] :
        {std::tuple("20 kernels of LLVM IR", &compileWithLibrary, makeModule(20), 16),
         std::tuple("11 kernels of OpenCL C", &compileOpenCL, kernels, 16),
+        std::tuple("  for a GPU", &compileForGpu, kernels, 16),
         std::tuple("  up to LLVM IR", &readOpenCL, kernels, 80)}) {
     double best[std::size(kThreads)];
     std::fill(std::begin(best), std::end(best), 1e9);
-    for (int turn = 0; turn < 3; ++turn)
+    for (int turn = 0; turn < 5; ++turn)
       for (size_t i = 0; i < std::size(kThreads); ++i)
         best[i] = std::min(best[i], withThreads(kThreads[i], compiles, compile, text) / compiles);
     printf("%-24s", name);
     for (const double time : best) printf("%11.2f", time);
+    printf("%8.1f times\n", best[0] / best[2]);
+  }
+}
+
+void withLength() {
+  struct Side {
+    const char* name;
+    void (*compile)(const std::string&);
+  } const sides[] = {{"host", compileOpenCL},
+                     {"GPU", compileForGpu},
+#ifdef CLANG_RESOURCES
+                     {"clang", compileWithClang}
+#endif
+  };
+  printf("%-24s", "8 times the program");
+  for (const Side& side : sides) printf("%28s", side.name);
+  puts("");
+  for (const auto& shape : kShapes) {
+    printf("  %-22s", shape.name);
+    for (const Side& side : sides) {
+      const std::string shorter = shape.text(shape.count), longer = shape.text(8 * shape.count);
+      side.compile(shorter);
+      double best[2] = {1e9, 1e9};
+      for (int turn = 0; turn < 3; ++turn) {
+        best[0] = std::min({best[0], timeOf(side.compile, shorter), timeOf(side.compile, shorter)});
+        if (!turn || best[1] < 2000) best[1] = std::min(best[1], timeOf(side.compile, longer));
+      }
+      printf("%7.1f %8.1f ms %5.1f%c%s", best[0], best[1], best[1] / best[0], best[1] > 16 * best[0] ? '!' : ' ', "   ");
+      fflush(stdout);
+    }
     puts("");
   }
+}
 
-  const double small = measure(compileForGpu, longKernel(1000), 3).milliseconds;
-  const double large = measure(compileForGpu, longKernel(8000), 1).milliseconds;
-  printf("\nfor a GPU, a kernel of 1000 lines: %.0f ms, of 8000 lines: %.0f ms, %.1f times as long\n", small, large,
-         large / small);
+}  // namespace
+
+int main(int count, char** words) {
+  const struct {
+    const char* name;
+    void (*run)();
+  } parts[] = {{"llvm", besideLlvm}, {"clang", besideClang}, {"threads", inThreads}, {"growth", withLength}};
+  for (const auto& part : parts)
+    if (count < 2 || !strcmp(words[1], part.name)) part.run(), puts("");
 }

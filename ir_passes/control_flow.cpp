@@ -1,5 +1,7 @@
 // What LLVM does to control flow, as GPUs want it: where lanes go both ways, a call that stands at two places runs
-// twice, and a few choices cost less than the branch that saves them.
+// twice, and a few choices cost less than the branch that saves them. And what it would take long for.
+#include <llvm/ADT/PostOrderIterator.h>
+#include <llvm/Analysis/CFG.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>
@@ -95,9 +97,68 @@ bool ZORSelectValues::select(BasicBlock& end) {
   return true;
 }
 
+// if (a && b && c): the branch behind a && b knows its condition where a is false:
+//
+//     end:  ab = phi [false, entry], [b, rhs]          entry goes to "no" at once
+//           br ab, next, no
+//
+// LLVM does that, too, but its time grows with the cube of the chain's length. From the last one to the first, each way
+// moves only once.
+class ZORSkipKnownBranches final : public FunctionPass {
+ public:
+  static char ID;
+  ZORSkipKnownBranches() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Skip branches on known conditions"; }
+  bool runOnFunction(Function& function) override;
+
+ private:
+  static bool skip(BasicBlock& block);
+};
+char ZORSkipKnownBranches::ID;
+
+bool ZORSkipKnownBranches::runOnFunction(Function& function) {
+  SmallVector<std::pair<const BasicBlock*, const BasicBlock*>, 16> backEdges;
+  FindFunctionBackedges(function, backEdges);
+  SmallPtrSet<const BasicBlock*, 16> headers;  // a loop with two of them is none to LLVM
+  for (const auto& [latch, header] : backEdges) headers.insert(header);
+  bool changed = false;
+  for (BasicBlock* block : SmallVector<BasicBlock*, 0>(post_order(&function)))
+    if (!headers.count(block)) changed |= skip(*block);
+  return changed;
+}
+
+bool ZORSkipKnownBranches::skip(BasicBlock& block) {
+  auto* const branch = dyn_cast<BranchInst>(block.getTerminator());
+  if (!branch || !branch->isConditional() || branch->hasMetadata(LLVMContext::MD_loop)) return false;
+  auto* const condition = dyn_cast<PHINode>(branch->getCondition());
+  if (!condition || condition->getParent() != &block || block.getFirstNonPHI() != branch) return false;
+  for (PHINode& phi : block.phis())
+    for (const Use& use : phi.uses()) {
+      auto* const reader = dyn_cast<PHINode>(use.getUser());
+      if (use.getUser() != branch && !(reader && reader->getIncomingBlock(use) == &block)) return false;
+    }
+
+  bool changed = false;
+  for (BasicBlock* from : SmallVector<BasicBlock*, 4>(predecessors(&block))) {
+    const auto* const known = dyn_cast<ConstantInt>(condition->getIncomingValueForBlock(from));
+    if (!known || !isa<BranchInst>(from->getTerminator())) continue;
+    BasicBlock* const to = branch->getSuccessor(known->isZero());
+    if (to == &block || count(successors(from), &block) != 1 || is_contained(successors(from), to)) continue;
+    for (PHINode& phi : to->phis()) {
+      Value* const value = phi.getIncomingValueForBlock(&block);
+      phi.addIncoming(value->DoPHITranslation(&block, from), from);
+    }
+    from->getTerminator()->replaceSuccessorWith(&block, to);
+    block.removePredecessor(from, /*KeepOneInputPHIs=*/true);
+    changed = true;
+  }
+  return changed;
+}
+
 }  // namespace
 
 std::pair<FunctionPass*, FunctionPass*> createKeepCallsPasses() {
   return {new ZORKeepCalls(/*marks=*/true), new ZORKeepCalls(/*marks=*/false)};
 }
 FunctionPass* createZORSelectValuesPass() { return new ZORSelectValues; }
+FunctionPass* createZORSkipKnownBranchesPass() { return new ZORSkipKnownBranches; }

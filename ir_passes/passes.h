@@ -55,6 +55,7 @@ llvm::FunctionPass* createZORSelectValuesPass();
 llvm::FunctionPass* createZORShareAddressesPass();
 llvm::ModulePass* createZORSimplifyCallPass();
 llvm::FunctionPass* createZORSimplifyLibCallsPass();
+llvm::FunctionPass* createZORSkipKnownBranchesPass();
 llvm::ModulePass* createZORSymbolLinkagePass(bool linkedProgram, const std::set<std::string>* keepNames);
 llvm::FunctionPass* createZORUseNativeCallsPass(llvm::StringRef list);  // "all", or names with commas
 llvm::FunctionPass* createZORWrapAroundPass();

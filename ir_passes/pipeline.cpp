@@ -134,6 +134,7 @@ const Step kPreparation[] = {
 const Step kFunctionPipeline[] = {
     // pass                                        levels target condition
     {add<createReadLoopPragmasPass>,               1, 5, Any, always},
+    {add<createZORSkipKnownBranchesPass>,          1, 5, Any, always},
     {simplifyControlFlow,                          1, 5, Any, always},
     {add<createSROAPass>,                          1, 5, Any, always},
     {findCommonValues,                             1, 5, Any, always},

@@ -13,6 +13,7 @@ packages=(
   csmith libcsmith-dev                    # random C programs
 )
 [ "${1:-64}" = 32 ] && packages+=(g++-multilib libllvm14:i386 libelf1:i386)
+[ "${1:-64} ${2:-}" = "64 bench" ] && packages+=(libclang-14-dev)
 
 missingOf() {
   local installed
