@@ -130,9 +130,10 @@ const Step kPreparation[] = {
     {add<createZORWrapAroundPass>,                 1, 5, Any, wrapsAround},
 };
 
-// Each function by itself
-const Step kFunctionPipeline[] = {
+// The program
+const Step kPipeline[] = {
     // pass                                        levels target condition
+    // Each function by itself
     {add<createReadLoopPragmasPass>,               1, 5, Any, always},
     {add<createZORSkipKnownBranchesPass>,          1, 5, Any, always},
     {simplifyControlFlow,                          1, 5, Any, always},
@@ -140,11 +141,7 @@ const Step kFunctionPipeline[] = {
     {findCommonValues,                             1, 5, Any, always},
     {add<createZORShareAddressesPass>,             1, 5, Gpu, always},
     {add<createLowerExpectIntrinsicPass>,          1, 5, Any, always},
-};
 
-// The program
-const Step kModulePipeline[] = {
-    // pass                                        levels target condition
     {linkage,                                      0, 5, Any, always},
 
     // Without optimisation
@@ -274,14 +271,7 @@ void optimizeProgram(const PipelineRequest& request, Module& program) {
   preparation.run(program);
   Optional<KernelBodies> bodies;
   if (!request.options->gpuTarget && request.level >= 2) bodies.emplace(program);
-
-  legacy::FunctionPassManager functionPasses(&program);
-  addSteps(request, kFunctionPipeline, functionPasses);
-  functionPasses.doInitialization();
-  for (Function& function : program) functionPasses.run(function);
-  functionPasses.doFinalization();
-
-  addSteps(request, kModulePipeline, passes);
+  addSteps(request, kPipeline, passes);
   passes.run(program);
   if (bodies) bodies->moveIntoStubs();
 }

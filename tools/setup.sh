@@ -2,6 +2,7 @@
 # Installs what the build and the tests need on Debian 12. Quick and silent when nothing is missing.
 # With the argument 32 it also installs what 32-bit programs need: the packages of another architecture, and
 # an emulator where the kernel runs none. No -dev package of i386: apt would remove the 64-bit tools for it.
+# With `bench` behind that, also the compiler as a library that benchmarks compare with.
 set -euo pipefail
 
 packages=(
