@@ -95,16 +95,26 @@ class LoopResults {
     }
   }
 
-  // Whether lanes can leave the loop in different iterations.
-  bool LeavesApart(WhileLoop* loop) {
+  // Whether lanes can leave the loop in different iterations: some take an exit, or are at an exit that all who get there
+  // take, while others have begun the next round.
+  bool LeavesApart(const WhileLoop* loop) {
     uint8_t& known = leavesApart_.At(loop->entry->id);
     if (known) return known == 2;
     bool apart = IsDivergentIf(loop->entry->GetBranchInst());
-    for (const SCBlock* from : loop->exit->preds)
-      for (const CFRegion* region = from->region; region && region != loop && !apart; region = region->parent)
-        apart = region->IsIf() && IsDivergentIf(region->entry->GetBranchInst());
+    for (const SCBlock* from : loop->exit->preds) apart |= IsForSome(from->region, loop);
+    bool continues = false;
+    for (const SCBlock* block = loop->entry; block != loop->exit && !apart; block = block->GetNextBlock()) {
+      apart = continues && SCBlock::HasEdge(block, loop->exit);
+      continues |= SCBlock::HasEdge(block, loop->latch) && IsForSome(RegionAround(block), loop);
+    }
     known = 1 + apart;
     return apart;
+  }
+  // Whether only some of the lanes that are in the loop may get into the region.
+  static bool IsForSome(const CFRegion* region, const CFRegion* loop) {
+    for (; region && region != loop; region = region->parent)
+      if (region->IsIf() && IsDivergentIf(region->entry->GetBranchInst())) return true;
+    return false;
   }
 
   SCOperand* Place(SCInst* after, SCInst* inst) {

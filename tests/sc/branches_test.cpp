@@ -99,3 +99,19 @@ TEST(Branches, BecomeConstructs) {
   }
   if (programs.areMany()) { EXPECT_GT(right, 2 * tangled); }     // a loop with two ways in can't be said with ifs and loops
 }
+
+// A function may end with the program, but not one with branches.
+TEST(Branches, StandInFunctionsWithAnEnd) {
+  for (const char* end : {"endfunc\nend\n", "end\n"}) {
+    const bool isRight = end[3] == 'f';
+    try {
+      GpuKernel(7, std::string("il_cs_2_0\ndcl_num_thread_per_group 4\ndcl_raw_uav_id(0)\ncall 1\n"
+                               "uav_raw_store_id(0) mem0, r0.x, r0\nendmain\nfunc 1\nbranch_logicalnz r0.x, 7\n"
+                               "iadd r0.x, r0.x, r0.y\nlabel 7\nret\n") + end, "-O0");
+      EXPECT_TRUE(isRight);
+    } catch (const std::exception& problem) {
+      EXPECT_FALSE(isRight);
+      EXPECT_EQ(std::string("the program doesn't compile: internal error 13 in \"expand IL\""), problem.what());
+    }
+  }
+}

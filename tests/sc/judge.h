@@ -81,9 +81,7 @@ inline Steps StepsWith(const StepNames& names, const std::string& first = "add t
   bool begun = false;
   return ChosenSteps([&](sc::PipelineStep& step) {
     begun |= first == step.name;
-    // What peephole rules make of selects needs masks there.
-    const bool goesAlong = !strcmp(step.name, "keep masks in VCC") && names.count("apply peephole rules");
-    if (names.count(step.name) || goesAlong) step.gate = [](sc::Compiler*) { return true; };
+    if (names.count(step.name)) step.gate = [](sc::Compiler*) { return true; };
     else if (!IsNeeded(step)) return false;
     return begun;
   });
@@ -175,6 +173,9 @@ class Judged {
          const NamedSwitches& named = {})
       : shader(family) {
     shader.SetLevel(level, named);
+    const auto keepsMasks = [](const sc::PipelineStep& s) { return s.name && !strcmp(s.name, "keep masks in VCC"); };
+    if (std::none_of(steps.begin(), steps.end(), keepsMasks))  // steps before it ask whether it will run
+      shader.compiler.switches.ClearSwitch(sc::Switch::MasksInVcc);
     shader.compiler.printAfter = getenv("PRINT_AFTER");
     try {
       make(&shader.compiler);

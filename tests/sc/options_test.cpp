@@ -79,7 +79,6 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
     {"nobody asks for its switch yet",
      {"SCOption_DGPU_SYSTEM_ATOMICS",
       "SCOption_FENNIC_FORCE_FLAT_64",
-      "SCOption_GALVOR_RELAXED_MULTIPLY_ZERO",
       "SCOption_GRA_COALESCE_REG_WAVE_LIMIT",
       "SCOption_HESTEL_DS_OPTIMIZE_DATA_FETCH",
       "SCOption_HESTEL_UNSAFE_MAD_MIX",
@@ -92,10 +91,10 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_REMAP_INT_REG",
       "SCOption_SPLIT_INTO_SCALAR",
       "SCOption_USE_BUFFER_FOR_HSA_GLOBAL",
-      "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER",
       "SCOption_USE_LEGACY_LOG_EXP",
       "SCOption_VGPR_FORWARDING_FOR_POWER"}},
-    {"it is for clients that lay out user data themselves", {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB"}},
+    {"it is for clients that lay out user data themselves",
+     {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER"}},
     {"no program here reads an image several times", {"SCOption_CLAUSE_DISREGARDING_COORDS"}},
     {"it has a say beside another option",
      {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE",
@@ -229,6 +228,17 @@ dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
 dcl_raw_uav_id(0)
 dcl_literal l0, 0, 0, 0, 0
 fetch4hpck_resource(0)_sampler(1)_img_dfmt(8_8)_d16 r1, l0
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 0, 0, 0
+uav_raw_load_id(0) r1, l0.x
+mad r1.x, r1.y, r1.z, r1.x
+mad r1.x, r1.y, r1.w, r1.x
 uav_raw_store_id(0) mem0, l0.x, r1
 endmain
 end

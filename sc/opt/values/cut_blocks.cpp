@@ -1,6 +1,7 @@
 // Branches on constants go one way in all lanes. What only the other way leads to never runs.
 #include "sc/core/bitset.h"
 #include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
 #include "sc/opt/values/passes.h"
 
 namespace sc {
@@ -9,8 +10,15 @@ namespace {
 // The only successor that runs, or -1.
 int32_t WayOf(const SCBlock* block) {
   const SCInst* branch = block->GetBranchInst();
-  if (!branch || (branch->opcode != op::IF_TRUE && branch->opcode != op::IF_FALSE) || block->succs.size() != 2) return -1;
+  if (!branch || block->succs.size() != 2) return -1;
   const SCOperand* mask = branch->GetSrc(0);
+  if (branch->opcode == op::SIF_CMP_U32) {
+    const SCOperand* other = branch->GetSrc(1);
+    const uint32_t condition = branch->GetCondition();
+    if (!mask->IsImm() || !other->IsImm() || mask->immLow != other->immLow) return -1;
+    return condition == CondEqual ? 0 : condition == CondNotEqual ? 1 : -1;
+  }
+  if (branch->opcode != op::IF_TRUE && branch->opcode != op::IF_FALSE) return -1;
   if (const SCInst* def = mask->GetDefInst(); def && def->opcode == op::LANEMASK_MOV) mask = def->GetSrc(0);
   if (!mask->IsImm() || (mask->imm && ~mask->imm)) return -1;
   return (mask->imm != 0) == (branch->opcode == op::IF_FALSE);

@@ -134,16 +134,19 @@ class Simplifier {
     Learn(test, 1, b, MirrorCondition(condition), a);
   }
 
-  // A branch that always goes one way says so.
+  // A branch that always goes one way says so. One that all lanes take alike stays such: else they would seem to leave a
+  // loop one by one.
   void DecideBranch(SCBlock* block) {
     SCInst* branch = block->GetBranchInst();
     if (!branch || block->succs.size() != 2) return;
     int32_t way = -1;
-    if (branch->opcode == SIF_CMP_I32 || branch->opcode == SIF_CMP_U32) way = facts_.WayOf(block);
+    const bool isUniform = branch->opcode == SIF_CMP_I32 || branch->opcode == SIF_CMP_U32;
+    if (isUniform) way = facts_.WayOf(block);
     else if ((branch->opcode == IF_TRUE || branch->opcode == IF_FALSE) && MaskOf(branch, 0) != Unknown)
       way = (MaskOf(branch, 0) == Set) != (branch->opcode == IF_TRUE);
     if (way < 0) return;
-    SCInst* decided = Build(compiler_, IF_TRUE, Lanes{way == 0});
+    SCInst* decided = isUniform ? Build(compiler_, SIF_CMP_U32, 0, 0, way == 0 ? CondEqual : CondNotEqual)
+                                : Build(compiler_, IF_TRUE, Lanes{way == 0});
     decided->origin = branch->origin;
     block->InsertBefore(branch, decided);
     branch->Remove();
