@@ -13,6 +13,7 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
@@ -387,6 +388,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     return convert_operand_to_error(op);
   if (is_cplusplus() && !name.is_qualified) class_qualified_id_lookup(name, class_type);
   symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);
+  if (!member && name.is_conversion_name) member = conversion_made_for(class_type, name.conversion_type);
   if (name.is_destructor_name && name.is_class_qualified) {              // s.S::~S()
     member = name.qualifier_class->symbol->class_supplement->destructor;
     if (!member) return make_vacuous_destructor_call(op, through_pointer), set_operand_positions(op, start, end, &at);

@@ -246,7 +246,8 @@ class name_reader {
     if (!name_.is_qualified && object_) {
       locator member = component;
       symbol* s = class_qualified_id_lookup(member, object_, options);
-      if (s && (is_type_name_kind(s->kind) || s->kind == sk_class_template)) return component = member, s;
+      const bool is_operator = component.header->operator_kind;          // s.operator()<int>(1)
+      if (s && (is_type_name_kind(s->kind) || s->kind == sk_class_template || is_operator)) return component = member, s;
     }
     if (!name_.is_qualified) return normal_id_lookup(component, options);
     if (name_.is_class_qualified) return class_qualified_id_lookup(component, name_.qualifier_class, options);

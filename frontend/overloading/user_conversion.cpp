@@ -224,6 +224,20 @@ void call_user_conversion(operand& op, il_type* type, const user_conversion_info
   set_operand_positions(op, range.start, range.end);
 }
 
+symbol* conversion_made_for(const il_type* class_type, il_type* type) {
+  symbol* found = nullptr;
+  const auto look_in = [&](const il_type* in) {
+    for_each_conversion_template(in, [&](symbol* conversion) {
+      symbol* made = found ? nullptr : conversion_instance(conversion, type);
+      if (made && f_identical_types(skip_typerefs(made->routine->type)->return_type, type)) found = made;
+    });
+  };
+  look_in(class_type);
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    look_in(skip_typerefs(base->type));
+  return found;
+}
+
 void report_missing_user_conversion(operand& op, il_type* type, conversion_occasion occasion, bool is_ambiguous) {
   const bool to_class = is_class_type(type), from_class = is_class_type(op.type);
   il_type* from = skip_unqualified_typerefs(op.type);

@@ -281,8 +281,6 @@ class tree_reader {
   // "unsigned(x)", "typename T::x(3)"
   static il_type* type_name_in_front_of_parenthesis() {
     token_cache tokens{};
-    stop_token_set end{};
-    end.counts[tok_lparen] = 1;
     while (lex.curr_token != tok_lparen && lex.curr_token != tok_end_of_source) {
       cache_curr_token(tokens);
       get_token();

@@ -300,6 +300,14 @@ TEST(Templates, WhatOptionsSay) {
                     {"--c++", "--opencl=0"}).text.find("\"int *\""), std::string::npos);
 }
 
+TEST(Templates, OperatorsWithArguments) {
+  check_cplusplus({{R"(struct S { template <class T> T operator()(T, int); template <class T> operator T *() const; };
+                       struct D : S { }; struct P { operator int(); };
+                       long f(D s) { return s.operator()<long>(1, 2) + *s.operator long *(); }
+                       int g(P p) { return p.operator int(); } int h(S s) { return s.operator int(); })",
+                    "4:135"}});
+}
+
 // int *const & takes an int * as it is, const int *const & another pointer that is made of it.
 TEST(Templates, PointersBehindReferences) {
   check_cplusplus({{
