@@ -362,23 +362,35 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args) 
   return instance.instance_symbol;
 }
 
-symbol* make_function_template_id(symbol* named, template_args args) {
+static symbol* make_overload_set_like(const symbol* named) {
   symbol* set = alloc_symbol(sk_overloaded_function, named->header, named->position);
   set->is_class_member = named->is_class_member;
   set->parent_class = named->parent_class;
   set->scope_number = named->scope_number;
-  for (symbol* member : overloads_of(named)) {
-    const symbol* function = underlying_symbol(member);
-    if (function->kind != sk_function_template) continue;
-    symbol* copy = alloc_symbol(sk_function_template, function->header, function->position);
-    *copy = *function;
-    copy->next_homonym = copy->next_in_hash_entry = copy->previous_in_scope = nullptr;
-    copy->explicit_args = args;
-    copy->has_explicit_args = true;
-    copy->is_overload_member = true;
-    copy->next_in_scope = set->overloads;
-    set->overloads = copy;
-  }
+  return set;
+}
+
+static void add_with_arguments(symbol* set, const symbol* function, template_args args) {
+  symbol* copy = alloc_symbol(sk_function_template, function->header, function->position);
+  *copy = *function;
+  copy->next_homonym = copy->next_in_hash_entry = copy->previous_in_scope = nullptr;
+  copy->explicit_args = args;
+  copy->has_explicit_args = true;
+  copy->is_overload_member = true;
+  copy->next_in_scope = set->overloads;
+  set->overloads = copy;
+}
+
+static std::vector<symbol*> function_templates_of(symbol* named) {
+  std::vector<symbol*> all;
+  for (symbol* member : overloads_of(named))
+    if (symbol* function = underlying_symbol(member); function->kind == sk_function_template) all.push_back(function);
+  return all;
+}
+
+symbol* make_function_template_id(symbol* named, template_args args) {
+  symbol* set = make_overload_set_like(named);
+  for (const symbol* function : function_templates_of(named)) add_with_arguments(set, function, args);
   return set;
 }
 
@@ -394,13 +406,43 @@ static bool has_unknown(const il_template_arg* args) {
   return args;
 }
 
+// Null: an error, or nobody knows yet.
+static symbol* scan_function_template_id(symbol* named) {
+  const std::vector<symbol*> all = function_templates_of(named);
+  const auto takes_values = [](const symbol* function) {
+    const template_params& params = function->template_supplement->params;
+    return std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.kind != sk_type; });
+  };
+  if (all.size() < 2 || std::none_of(all.begin(), all.end(), takes_values)) {
+    template_args args = argument_scanner(all.size() == 1 ? all[0]->template_supplement : nullptr).scan();
+    return has_unknown(args) ? nullptr : make_function_template_id(named, args);
+  }
+  // What an argument means depends on the parameter: f<g> may be the address of g, or g itself.
+  token_cache tokens{};
+  cache_template_argument_list(tokens);
+  cache_curr_token(tokens);
+  terminate_token_cache(tokens);
+  symbol* set = make_overload_set_like(named);
+  const auto read_for = [&](const symbol* function) {
+    token_replay replay(tokens);
+    template_args args = argument_scanner(function->template_supplement).scan();
+    if (!has_unknown(args)) add_with_arguments(set, function, args);
+  };
+  for (const symbol* function : all) {
+    const symbol* before = set->overloads;
+    trial_reading trial;
+    read_for(function);
+    if (trial.has_failed()) set->overloads = const_cast<symbol*>(before);
+  }
+  if (!set->overloads) read_for(all[0]);                 // and say what is wrong
+  discard_token_cache(tokens);
+  return set->overloads ? set : nullptr;
+}
+
 symbol* scan_template_id(symbol* named, const source_position& at) {
   if (named->kind != sk_class_template) {
-    template_symbol_supplement* only = named->kind == sk_function_template ? named->template_supplement : nullptr;
-    template_args args = argument_scanner(only).scan();
-    if (has_unknown(args)) return nullptr;
-    symbol* set = make_function_template_id(named, args);
-    symbol* function = next_token() == tok_lparen || in_pattern() ? nullptr : function_of_template_id(set);
+    symbol* set = scan_function_template_id(named);
+    symbol* function = !set || next_token() == tok_lparen || in_pattern() ? nullptr : function_of_template_id(set);
     return function ? function : set;
   }
   template_symbol_supplement& of = *named->template_supplement;

@@ -1,5 +1,5 @@
 ; A function that the program defines is no built-in one, whatever it is called and whatever it takes.
-; RUN: %run %s f32[]:7,0,0 | FileCheck %s
+; RUN: grep -v ^target %s > any.ll; %run any.ll f32[]:7,0,0 | FileCheck %s
 ; RUN: %run -w -t gpus %s f32[]:7,0,0 | FileCheck %s
 ; CHECK: f32[]:9,1,16
 target datalayout = "e-p:64:64:64-i64:64:64-v16:16:16-v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024"
