@@ -248,6 +248,8 @@ class ExpansionInfo {
   void HandOnPrimitive();
   void ExportToRing();
   void ExportVertex();
+  bool IsParameter(const StageOutput& output) const;
+  void PairHalves(Vector<uint8_t>& isDone);
   bool IsDrawn(const StageOutput& output) const;
   VRegInfo* Position();
   void ExportPixel();

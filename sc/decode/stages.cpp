@@ -641,6 +641,54 @@ VRegInfo* ExpansionInfo::Position() {
   return position;
 }
 
+bool ExpansionInfo::IsParameter(const StageOutput& output) const {
+  return output.usage != Usage::Position && output.usage != Usage::PointSize && output.type != reg::oEdgeFlag &&
+         IsDrawn(output);
+}
+
+// Two outputs that are halves share a parameter. The client tells which, by the mapping of the pixel program's inputs;
+// otherwise they pair up as they come.
+void ExpansionInfo::PairHalves(Vector<uint8_t>& isDone) {
+  constexpr uint32_t kMostPairs = 32, kLowOfBoth = 0x01000504;
+  const SCShaderDescription* stage = compiler->description();
+  if (!compiler->limits->HasHalfParameters() || compiler->IsSwitchOn(Switch::NoInputOutputPacking)) return;
+  auto isFree = [&](uint32_t i) { return !isDone[i] && cfg->outputs[i].isHalf; };
+  auto pair = [&](uint32_t low, uint32_t high, uint32_t names) {
+    const uint32_t none = cfg->outputs.size(), own = low != none ? low : high;
+    auto value = [&](uint32_t i) { return i != none ? IRSource(cfg->outputs[i].value) : IRSource::Int(0); };
+    auto written = [&](uint32_t i) { return i != none ? cfg->outputs[i].written : 0; };
+    VRegInfo* both = NewTemp();
+    Emit(IrPerm, both, kWriteAll, {value(low), value(high), IRSource::Int(kLowOfBoth)});
+    IRInst* made = Export(ExportTo::Parameter, own, both, written(low) | written(high));
+    made->opData[7] = names | ExportIsPair;
+    EmitInst(made);
+    for (uint32_t i : {low, high})
+      if (i != none) isDone[i] = true;
+  };
+  if (!stage->pairedOutputCount) {
+    for (uint32_t low = 0; low < cfg->outputs.size(); ++low)
+      for (uint32_t high = low + 1; high < cfg->outputs.size() && isFree(low); ++high)
+        if (isFree(high) && cfg->outputs[high].usage == cfg->outputs[low].usage)
+          pair(low, high, cfg->outputs[low].index | cfg->outputs[high].index << 16);
+    return;
+  }
+  if (stage->pairedOutputCount > kMostPairs || !stage->pairedOutputs) compiler->FatalError(SCFatalProgram);
+  for (uint32_t k = 0; k < stage->pairedOutputCount; ++k) {
+    const uint32_t first = stage->pairedOutputs.ptr[2 * k], second = stage->pairedOutputs.ptr[2 * k + 1];
+    constexpr uint32_t kIsPair = 4;
+    if (!(second & kIsPair)) continue;
+    auto find = [&](uint32_t index) {
+      uint32_t i = 0;
+      while (i < cfg->outputs.size() &&
+             !(isFree(i) && uint32_t(cfg->outputs[i].usage) == (first & 255) && cfg->outputs[i].index == index))
+        ++i;
+      return i;
+    };
+    const uint32_t lowIndex = first >> 8 & 255, highIndex = second >> 3 & 255, low = find(lowIndex), high = find(highIndex);
+    if (low != cfg->outputs.size() || high != cfg->outputs.size()) pair(low, high, lowIndex | highIndex << 16);
+  }
+}
+
 void ExpansionInfo::ExportVertex() {
   for (uint32_t i = 0; i < batch_.results.size(); ++i) EmitInst(Export(ExportTo::Caller, i, batch_.results[i], 15));
   if (batch_.turn) return;
@@ -687,11 +735,12 @@ void ExpansionInfo::ExportVertex() {
     EmitInst(Export(ExportTo::Position, number, output.value, output.clips | output.culls));
   }
   // Pixel programs may read what the hardware has taken, too: distances, layer and viewport.
-  for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
-    const StageOutput& output = cfg->outputs[i];
-    if (output.usage == Usage::Position || output.usage == Usage::PointSize || output.type == reg::oEdgeFlag) continue;
-    if (IsDrawn(output)) EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
-  }
+  Vector<uint8_t> isDone(cfg->arena);
+  isDone.Resize(cfg->outputs.size());
+  for (uint32_t i = 0; i < cfg->outputs.size(); ++i) isDone[i] = !IsParameter(cfg->outputs[i]);
+  PairHalves(isDone);
+  for (uint32_t i = 0; i < cfg->outputs.size(); ++i)
+    if (!isDone[i]) EmitInst(Export(ExportTo::Parameter, i, cfg->outputs[i].value, cfg->outputs[i].written));
   // What the client wants to have in memory
   const SCShaderDescription* stage = compiler->description();
   if (!(stage->stageFlags & SCStageFlagStreamOut)) return;

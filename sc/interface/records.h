@@ -151,6 +151,7 @@ enum SCStageFlag : uint32_t {
   SCStageFlagStreamOut = 1u << 5,
   SCStageFlagGsOnChip = 1u << 9,
   SCStageFlagParamSlots = 1u << 10,       // parameters go through memory
+  SCStageFlagHalvesFromCorner = 1u << 11, // halves are interpolated from the first corner's value, which is loaded first
   SCStageFlagOffChipLds2 = 1u << 12,
   SCStageFlagGsRingDescriptors = 1u << 13,
 };
@@ -204,8 +205,8 @@ struct SCShaderDescription {
   uint32_t streamOutStrides[4];     // 3677  dwords
   uint32_t streamOutMode;           // 3681  2: rasterStream is a mask
   uint32_t selectedStream;          // 3682
-  uint32_t pairedOutputCount;       // 3683
-  SCWidePointer<uint32_t> pairedOutputs;                 // 3684  entries of two words
+  uint32_t pairedOutputCount;       // 3683  inputs of the pixel program behind, as its record maps them:
+  SCWidePointer<uint32_t> pairedOutputs;                 // 3684  two words each. 0: halves pair up as they come
   uint32_t interpolationMode;       // 3686
   uint32_t mergedStage;             // 3687
   uint32_t word3688[3];             // 3688

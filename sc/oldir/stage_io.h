@@ -69,6 +69,8 @@ enum class ExportTo : uint32_t {
   Turn,
   Caller
 };
+// Word 7 of a parameter that two outputs share: the indices of their names, 16 bits each, and this
+constexpr uint32_t ExportIsPair = 1u << 31;
 constexpr uint32_t kOutsideRing = 0xFFF00000;   // the place of a vertex that is one too many
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;

@@ -34,6 +34,7 @@ void IRTranslator::DescribeStage() {
   }
   if (compiler->stage() == SCStagePS) {
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+    PairInputs();
     info->interpolationMask = 0;
     info->killUsed = ir->killsPixels;
     info->needsWholeQuads = ir->needsWholeQuads;
@@ -216,8 +217,24 @@ SCInst* IRTranslator::Parameters() {
   return parameters_;
 }
 
+// Two inputs that are halves share a parameter: each with the next one that is interpolated, too.
+void IRTranslator::PairInputs() {
+  if (!compiler->limits->HasHalfParameters() || compiler->IsSwitchOn(Switch::NoInputOutputPacking)) return;
+  auto mayShare = [this](uint32_t i) {
+    const sc::StageInput& input = ir->inputs[i];
+    return input.isHalf && !input.isFlat && !input.isCustom && !input.weights && !pairs_.At(i);
+  };
+  if (ir->geometry.stream >= 0) return;                  // names then depend on the stream
+  for (uint32_t low = 0; low < ir->inputs.size(); ++low)
+    for (uint32_t high = low + 1; high < ir->inputs.size() && mayShare(low); ++high)
+      if (mayShare(high) && ir->inputs[low].usage == ir->inputs[high].usage)
+        pairs_.At(low) = high + 1, pairs_.At(high) = low + 1;
+}
+
 SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   constexpr uint32_t kMadeByChip = 39, kAttribute = 40;
+  const uint32_t pair = pairs_.At(place);
+  if (pair) place = std::min(place, pair - 1);
   const sc::StageInput& input = ir->inputs[place];
   SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
   if (input.usage == Usage::PrimitiveCoordinates) {      // it gets its number when all others have theirs
@@ -231,8 +248,9 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, input.isCustom, 0, 0,
-                        input.isHalf && compiler->limits->HasHalfParameters(), false,
+    const uint32_t high = pair ? ir->inputs[pairs_[place] - 1].index << 16 : 0;
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index | high, input.isFlat, input.isCustom, 0, 0,
+                        input.isHalf && compiler->limits->HasHalfParameters(), pair,
                         ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
     info->auxFlag1 |= input.usage == Usage::PrimitiveId;
@@ -283,6 +301,9 @@ void IRTranslator::Interpolate(IRInst* inst) {
     return;
   }
   const bool isHalf = ir->inputs[inst->opData[0]].isHalf && compiler->limits->HasHalfParameters();
+  const uint32_t pair = pairs_.At(inst->opData[0]);
+  const bool isUpper = pair && pair - 1 < inst->opData[0],
+             fromCorner = isHalf && compiler->description()->stageFlags & SCStageFlagHalvesFromCorner;
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst *attribute = Attribute(inst->opData[0], c), *made;
@@ -291,18 +312,28 @@ void IRTranslator::Interpolate(IRInst* inst) {
       build::Add(made, attribute);
       build::Add(made, kVertices[inst->opData[1]]);
       build::Add(made, Parameters());
+      if (pair) {
+        build::Add(made, VectorTemp());
+        made = Build(compiler, op::V_BFE_U32, VectorTemp(), Place(made), isUpper ? 16 : 0, 16);
+        SetResult(inst, c, Place(made)->GetDst());
+        continue;
+      }
     } else {
-      SCInst* first = New(isHalf ? op::V_INTERP_P1_F16 : op::V_INTERP_P1_F32, inst);
+      SCInst* corner = fromCorner ? Emit(op::V_INTERP_MOV_F32, VectorTemp(), attribute, kVertices[0], Parameters()) : nullptr;
+      SCInst* first = New(!isHalf ? op::V_INTERP_P1_F32 : corner ? op::V_INTERP_P1V_F16 : op::V_INTERP_P1_F16, inst);
       build::Add(first, VectorTemp());
       build::Add(first, attribute);
       SetSource(first, 1, inst, 1, 0);
+      if (corner) build::Add(first, corner);
       build::Add(first, Parameters());
+      first->As<SCInstVectorInterp>()->upperAttribute = isUpper;
       Place(first);
       made = New(isHalf ? op::V_INTERP_P2_F16 : op::V_INTERP_P2_F32, inst);
       build::Add(made, attribute);
       SetSource(made, 1, inst, 1, 1);
       build::Add(made, isHalf ? first : Parameters());
       build::Add(made, isHalf ? Parameters() : first);
+      made->As<SCInstVectorInterp>()->upperAttribute = isUpper;
     }
     NewResult(made, inst, c);
     Place(made);
@@ -368,7 +399,9 @@ void IRTranslator::Export(IRInst* inst) {
       target.number = info->paramExportCount++;
       const bool isHalf = output.isHalf && compiler->limits->HasHalfParameters();
       if (isHalf) exported->src16 = 0;                   // nothing converts them
-      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, isHalf, false, slot);
+      const uint32_t pair = inst->opData[7];
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), pair ? pair & ~ExportIsPair : output.index, mask, isHalf,
+                              pair, slot);
       info->maxExportIndex = target.number;
     }
   }

@@ -124,6 +124,7 @@ IRTranslator::IRTranslator(Compiler* c)
       resultOf_(c->passArena(), 16),
       attributes_(c->passArena()),
       attributeOf_(c->passArena()),
+      pairs_(c->passArena()),
       temporaries_(c->passArena()),
       written_(c->passArena()),
       writes_(c->passArena()),

@@ -196,6 +196,7 @@ class IRTranslator {
   void AwaitTurn();
   void EndTurn();
   SCInst* Attribute(uint32_t input, uint32_t channel);
+  void PairInputs();
   SCInst* Parameters();
   static uint32_t ParameterSlot(Usage usage, uint32_t index);   // these: parameters.cpp
   static constexpr uint32_t kParameterRegion = 44;     // its descriptor in the driver's own table
@@ -298,6 +299,7 @@ class IRTranslator {
   SCInst* slots_[15] = {};           // of a pixel, by PixelSlot
   Vector<SCInst*> attributes_;       // by the input's place and channel
   Vector<uint32_t> attributeOf_;     // by the input's place: its number in hardware, + 1
+  Vector<uint32_t> pairs_;           // likewise: the input + 1 that has the other half of its parameter; 0: none
   SCInst* parameters_ = nullptr;     // M0 for interpolation
   SCInst *copiedPlace_ = nullptr, *copiedRing_ = nullptr;   // of a vertex that a geometry program has emitted
   SCInst* ownVertices_ = nullptr;    // where they go in local memory

@@ -234,12 +234,19 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
     words.insert(words.begin(), {{1, 1}, {3699, 8}, {3700, 16}, {3701, 16 * 256}, {3702, 4 * 256}, {3703, 16}});
   }
   const bool toGroups = hasGeometry || (family == 7 && rejectsTriangles());
+  if (!hasKernel) {                              // which halves share a parameter: its record tells the program in front
+    pixel_ = compile(Pixel, 5);
+    const SCShaderOutputPS& record = pixelRecord();
+    const uint64_t place = reinterpret_cast<uintptr_t>(record.inputMapping);
+    std::vector<std::pair<uint32_t, uint32_t>>& words = settings_.words;
+    words.insert(words.begin(), {{3683, record.inputCount}, {3684, uint32_t(place)}, {3685, uint32_t(place >> 32)}});
+  }
   vertex_ = compile(Vertex, hasHull ? 0 : toGroups ? 2 : 4);
   hull_ = compile(Hull, 1);
   domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
-  (hasKernel ? kernel_ : pixel_) = compile(Pixel, hasKernel ? kKernelMode : 5);
+  if (hasKernel) kernel_ = compile(Pixel, kKernelMode);
   if (settings.together && hasPairs()) {
     if (hull_) compileTogether(*vertex_, *hull_);
     if (geometry_) compileTogether(domain_ ? *domain_ : *vertex_, *geometry_);
@@ -1382,8 +1389,9 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
         constexpr uint32_t kPrimitive = 9;             // there is one number of it
         const uint32_t name = from.outputMapping[k][0] & 0xFFFF;
         if (name != (word & 0xFFFF) && ((name & 255) != kPrimitive || (word & 255) != kPrimitive)) continue;
-        const bool areHalves = from.outputMapping[k][0] >> 24 & 1;
-        if (areHalves != (record.inputMapping[i][1] >> 1 & 1))
+        // Halves, two of them, and the other one's name
+        const uint32_t halves = from.outputMapping[k][0] >> 24 & 3, other = from.outputMapping[k][1] & 255;
+        if (halves != (record.inputMapping[i][1] >> 1 & 3) || (halves > 1 && other != (record.inputMapping[i][1] >> 3 & 255)))
           throw std::runtime_error("a parameter has halves for one of the programs alone");
         const uint32_t parameter = from.outputMapping[k][0] >> 16 & 255;
         for (uint32_t c = 0; c < 4; ++c)
