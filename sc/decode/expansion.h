@@ -220,6 +220,7 @@ class ExpansionInfo {
   bool OpenForLivePixels();
   bool ExpandStageDeclaration();
   void DeclareOldInput();
+  void ReadPositionBits();
   void NeedHalves();
   void DeclareRange();
   StageInput& InputOf(uint32_t type, int32_t number);

@@ -186,6 +186,11 @@ bool ExpansionInfo::ExpandEmit() {
       if (emitted_[other] && other != stream)
         Emit(IrAddInt, all, kWriteX, {IRSource(all, kSwizzleX), IRSource(emitted_[other], kSwizzleX)});
     Emit(IrSetGTUint, isInside, kWriteX, {IRSource::Int(cfg->geometry.mostVertices), IRSource(all, kSwizzleX)});
+    if (compiler->IsSwitchOn(Switch::MaxEmitControl)) {   // a lane has nothing more to do behind its last vertex
+      OpenIf(inside, true);
+      EmitInst(cfg->NewInst(IrDynamicReturn));
+      CloseIf();
+    }
     Emit(IrLshlInt, place, kWriteX, {count, IRSource::Int(2)});
     Emit(IrCndEInt, place, kWriteX, {inside, IRSource::Int(kOutsideRing), IRSource(place, kSwizzleX)});
     // The last family doesn't drop stores that lie outside.

@@ -137,6 +137,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
       input.isHalf = inst.token >> 24 & 1;
       input.isCustom = inst.opcode == IL_dcl_custom_input;
+      if (compiler->stage() == SCStagePS && input.usage == Usage::Position && inst.opcode == IL_dcl_input) ReadPositionBits();
       if (input.isHalf) NeedHalves();
       return true;
     }
@@ -191,6 +192,10 @@ void ExpansionInfo::NeedHalves() {
   if (compiler->family < kOrbeck && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
 }
 
+void ExpansionInfo::ReadPositionBits() {
+  movesPosition_ = inst.token >> 25 & 1, invertsPosition_ = inst.token >> 26 & 1, centersPosition_ = inst.token >> 27 & 1;
+}
+
 // Those of old programs tell of each channel whether it is interpolated, or a constant.
 void ExpansionInfo::DeclareOldInput() {
   const ILOperand& operand = inst.dst[0];
@@ -200,9 +205,7 @@ void ExpansionInfo::DeclareOldInput() {
     if (isVertex || isNamed) compiler->FatalError(SCFatalProgram);
     return;
   }
-  if (operand.type == reg::vWinCoord) {
-    movesPosition_ = token >> 25 & 1, invertsPosition_ = token >> 26 & 1, centersPosition_ = token >> 27 & 1;
-  }
+  if (operand.type == reg::vWinCoord) ReadPositionBits();
   if (!IsStageInput(operand)) return;
   StageInput& input = InputOf(operand.type, operand.number);
   if (isVertex) {

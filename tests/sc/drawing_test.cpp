@@ -154,6 +154,19 @@ TEST(Drawing, HalvesAndScaledTexels) {
     }
 }
 
+// Clients count pixels as old programs do by bits that IL's text doesn't have.
+TEST(Drawing, WhereThePositionBegins) {
+  const std::string program = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"
+                              "il_ps_2_0\ndcl_input_position v0\ndcl_output_generic o0\nmov o0.xy, v0\nend\n";
+  const std::pair<uint32_t, const char*> cases[] = {{0, "0.5,0.5"}, {1 << 25, "100.5,200.5"}, {1 << 26, "0.5,-0.5"}, {1 << 27, "1,1"}};
+  for (const auto& [bits, first] : cases) {
+    Drawing::Settings settings;
+    settings.tokenBits = {{sc::il::IL_dcl_input, bits}};
+    std::vector<Argument> arguments = {Triangle()[0]};
+    EXPECT_EQ(std::string("color0\n") + first + " ", Drawing(5, program, settings).draw(arguments).substr(0, 8 + strlen(first)));
+  }
+}
+
 // Colours of 16 bits are brought into the client's format behind the last instruction. Two targets may have the same
 // ones.
 TEST(Drawing, OneValueForTwoTargets) {
