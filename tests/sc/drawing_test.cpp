@@ -1,6 +1,8 @@
 // Vertex and pixel programs: what the client learns about them, and programs that no one has thought of. Pictures are
 // text cases, in drawings/.
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <random>
 
 #include "random_cases.h"
@@ -152,6 +154,63 @@ TEST(Drawing, HalvesAndScaledTexels) {
       settings.format = format;
       EXPECT_EQ("color0\n1,7,16,2 3,7,16,2 5,7,16,2 7,7,16,2\n", draw(family).substr(0, 43)) << family;
     }
+}
+
+// A driver goes by the records alone: with a wrong field, a picture is another one, or there is none.
+TEST(Drawing, FieldsThatMatter) {
+  using Record = SCShaderOutput;
+  auto vertex = [](Record* r) { return static_cast<SCShaderOutputVS*>(r); };
+  auto pixel = [](Record* r) { return static_cast<SCShaderOutputPS*>(r); };
+  auto hull = [](Record* r) { return &static_cast<SCShaderOutputHS*>(r)->hull; };
+  auto geometry = [](Record* r) { return &static_cast<SCShaderOutputGS*>(r)->geometry; };
+  const std::string small = "f32[]:-1,-1,0,1,0,-1,0,1,-1,1,0,1", whole = "f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1";
+  const struct {
+    const char *name, *picture;
+    std::string positions;
+    uint32_t family, stage, stageFlags;
+    Drawing::Settings::Words words;
+    std::function<void(Record*)> change;
+  } cases[] = {
+      {"which streams are drawn", "two_streams", small, 3, SCStageGS, 0, {{3681, 2}, {3682, 3}},
+       [&](Record* r) { geometry(r)->copyShader.VGT_STRMOUT_CONFIG = 1; }},
+      {"what a geometry program gives", "primitives", whole, 3, SCStageGS, 0, {},
+       [&](Record* r) { geometry(r)->VGT_GS_OUT_PRIM_TYPE = 2; }},
+      {"registers of a geometry program", "patches_into_geometry", "f32[280]:0", 3, SCStageGS, 0, {},
+       [&](Record* r) { geometry(r)->vgprCompCnt = 0; }},
+      {"local memory in front of a hull program", "channel_of_point", whole, 3, SCStageVS, 0, {},
+       [&](Record* r) { vertex(r)->SPI_SHADER_PGM_RSRC2_VS &= 127; }},
+      {"local memory in front of a geometry program", "patches_into_geometry", "f32[280]:0", 3, SCStageVS, SCStageFlagGsOnChip, {},
+       [&](Record* r) { vertex(r)->SPI_SHADER_PGM_RSRC2_VS &= 127; }},
+      {"registers of a vertex program", "valid_vertices", whole, 7, SCStageVS, 0, {},
+       [&](Record* r) { vertex(r)->inputMapping[0] += 1 << 20; }},
+      {"factors of patches", "channel_of_point", whole, 3, SCStageHS, 0, {}, [&](Record* r) { hull(r)->cpStride = 0; }},
+      {"where a pixel's position lies", "pixel_values", whole, 3, SCStagePS, 0, {},
+       [&](Record* r) { pixel(r)->SPI_PS_INPUT_ADDR &= ~0x100u; }},
+      {"the stencil operation's value", "pixel_values", whole, 3, SCStagePS, 0, {},
+       [&](Record* r) { pixel(r)->DB_SHADER_CONTROL &= ~6u; }},
+      {"coordinates on a point", "primitives", whole, 3, SCStagePS, 0, {},
+       [&](Record* r) { pixel(r)->SPI_PS_IN_CONTROL &= ~64u; }},
+      {"parameters that are halves", "halves", whole, 7, SCStageVS, 0, {},
+       [&](Record* r) { vertex(r)->outputMapping[0][0] ^= 1 << 24; }}};
+  for (const auto& c : cases) {
+    std::ifstream file(TEST_DATA "/drawings/" + std::string(c.picture) + ".test");
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    auto draw = [&](bool isChanged) -> std::string {
+      Drawing::Settings settings;
+      settings.width = 14;
+      settings.stageFlags = c.stageFlags, settings.words = c.words;
+      settings.changeRecord = [&](Record* r) { if (isChanged && r->shaderKind == c.stage) c.change(r); };
+      std::vector<Argument> arguments = {Argument(c.positions), Argument("f32[12]:1")};
+      try {
+        return Drawing(c.family, text, settings).draw(arguments);
+      } catch (const std::exception& problem) {
+        return std::string("no picture: ") + problem.what();
+      }
+    };
+    const std::string right = draw(false);
+    EXPECT_EQ("color0", right.substr(0, 6)) << c.name;
+    EXPECT_NE(right, draw(true)) << c.name;
+  }
 }
 
 // Clients count pixels as old programs do by bits that IL's text doesn't have.
