@@ -48,12 +48,13 @@ void attachMetadata(ILFunction& function, const MDBlock& block, const ILProgram&
 
 // "16:4:1:2:3:4": offset, count, and the values.
 void linkEntry(DataEntry& entry) {
-  if (entry.values.size() < 2) return;
-  for (uint32_t* word : {&entry.offset, &entry.count}) {
-    std::string_view value = entry.values[word == &entry.count];
-    std::from_chars(value.data(), value.data() + value.size(), *word);
-  }
-  entry.values.erase(entry.values.begin(), entry.values.begin() + 2);
+  std::string_view& values = entry.values;
+  const size_t first = values.find(':');
+  if (first == values.npos) return;
+  const size_t second = std::min(values.find(':', first + 1), values.size());
+  std::from_chars(values.data(), values.data() + first, entry.offset);
+  std::from_chars(values.data() + first + 1, values.data() + second, entry.count);
+  values.remove_prefix(std::min(second + 1, values.size()));
 }
 
 }  // namespace

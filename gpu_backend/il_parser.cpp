@@ -232,6 +232,17 @@ class ILLexer {
   // What stands between the last token and the end of its line.
   std::string_view takeLine() { return take(std::min(rest.find_first_of("\r\n"), rest.size())); }
 
+  // "1:0:7:" of "1:0:7:3", so that long tables aren't read token by token.
+  std::string_view takeNumbers() {
+    size_t size = 0;
+    for (size_t i = 0; i < rest.size() && (rest[i] == ':' || is(rest[i], Digit)); ++i)
+      if (rest[i] == ':') {
+        if (i == size) break;
+        size = i + 1;
+      }
+    return take(size);
+  }
+
  private:
   std::string_view take(size_t size) {
     text = rest.substr(0, size);
@@ -527,8 +538,14 @@ class ILParser {
       do entry.type += expect(Token::Word);
       while (peek() == Token::Word);
       expect(Token::Colon);
-      do entry.values.push_back(expect(Token::Word));
-      while (accept(Token::Colon));
+      entry.values = lexer.takeNumbers();
+      const std::string_view last = expect(Token::Word);
+      if (entry.values.end() == last.begin()) entry.values = {entry.values.data(), entry.values.size() + last.size()};
+      else entry.values = program.keep(std::string(entry.values) + std::string(last));
+      if (peek() != Token::Colon) continue;
+      std::string values(entry.values);  // that stand apart
+      while (accept(Token::Colon)) (values += ':') += expect(Token::Word);
+      entry.values = program.keep(std::move(values));
     }
     if (named) {
       expect(Token::Colon);

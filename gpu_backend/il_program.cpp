@@ -175,8 +175,10 @@ std::vector<DataSegment> ILProgram::getDataSegments() const {
       const uint32_t type = argDataTypeCode(entry.type);
       const size_t size = valueSize(type);
       size_t at = entry.offset;
-      for (std::string_view text : entry.values) {
-        uint64_t value = decimal(text);
+      for (std::string_view rest = entry.values; !rest.empty();) {
+        const size_t length = std::min(rest.find(':'), rest.size());
+        uint64_t value = decimal(rest.substr(0, length));
+        rest.remove_prefix(std::min(length + 1, rest.size()));
         if (type == VTC_DATA_HALF) value = halfOf(value);  // written as single precision
         for (size_t i = 0; i < size && at < segment.bytes.size();
              i++, value >>= 8)  // the announced size holds
@@ -211,9 +213,7 @@ void DataBlock::dump(std::ostream& out) const {
   out << ";#DATASTART:" << (named ? name + ":" : "") << number << '\n';
   for (const DataEntry& entry : entries) {
     if (entry.values.empty()) continue;
-    out << ";#" << entry.type << ':' << entry.offset << ':' << entry.count;
-    for (std::string_view value : entry.values) out << ':' << value;
-    out << '\n';
+    out << ";#" << entry.type << ':' << entry.offset << ':' << entry.count << ':' << entry.values << '\n';
   }
   out << ";#DATAEND" << (named ? ":" + name : "") << '\n';
 }

@@ -93,7 +93,7 @@ struct DBGBlock : ILCodeUnit {
 struct DataEntry {
   uint32_t offset = 0, count = 0;  // the first two values, taken by the link
   std::string type;
-  std::vector<std::string_view> values;
+  std::string_view values;  // "1:0:7": there may be millions
 };
 
 struct DataBlock : ILNode {

@@ -94,22 +94,26 @@ bool isSimpleSum(Value* address) {
   return steps.size() <= kMostSteps;
 }
 
-// Moves what `value` is computed from above `place`. False, and nothing moved: a load is among it.
-bool hoist(Value* value, Instruction* place) {
-  SmallVector<Instruction*, 8> needed;
+// Moves what `value` is computed from above `place`. False, and nothing moved: a load is among it. It is all known at
+// `end`, not far behind: LLVM's own numbers of instructions would cost a walk through the block after each change.
+bool hoist(Value* value, Instruction* place, Instruction* end) {
+  SmallDenseMap<const Instruction*, unsigned, 128> places;
+  for (Instruction* i = place; i != end; i = i->getNextNode()) places.try_emplace(i, places.size());
+  SmallSetVector<Instruction*, 8> needed;
   const auto add = [&](Value* operand) {
     auto* instruction = dyn_cast<Instruction>(operand);
-    if (!instruction || instruction->getParent() != place->getParent() || instruction->comesBefore(place)) return true;
+    if (!instruction || !places.count(instruction)) return true;
     if (instruction == place || instruction->mayReadOrWriteMemory() || isa<PHINode>(instruction)) return false;
-    if (!is_contained(needed, instruction)) needed.push_back(instruction);
+    needed.insert(instruction);
     return true;
   };
   if (!add(value)) return false;
   for (size_t i = 0; i < needed.size(); ++i)
     for (Value* operand : needed[i]->operands())
       if (!add(operand)) return false;
-  sort(needed, [](const Instruction* a, const Instruction* b) { return a->comesBefore(b); });
-  for (Instruction* instruction : needed) instruction->moveBefore(place);
+  SmallVector<Instruction*, 8> ordered = needed.takeVector();
+  sort(ordered, [&](const Instruction* a, const Instruction* b) { return places[a] < places[b]; });
+  for (Instruction* instruction : ordered) instruction->moveBefore(place);
   return true;
 }
 
@@ -233,7 +237,7 @@ bool MemCombine::combine(const Access& early, const Access& late) {
   if (alignment < needed || !isUntouchedBetween(early, late)) return false;
 
   Instruction* place = early.isLoad ? early.instruction : late.instruction;
-  if (!hoist(low.address, place)) return false;
+  if (early.isLoad && &low == &late && !hoist(low.address, place, late.instruction)) return false;
   early.isLoad ? combineLoads(low, high, place, Align(alignment)) : combineStores(low, high, place, Align(alignment));
   return true;
 }

@@ -105,9 +105,9 @@ Instruction* placeBefore(ArrayRef<Neighbour> neighbours, const DominatorTree& do
   return place;
 }
 
-void share(const Group& group, const DominatorTree& dominators, const DataLayout& layout) {
+void share(const Group& group, Instruction* place, const DataLayout& layout) {
   const GetElementPtrInst& one = *group.neighbours[0].address;
-  IRBuilder<> builder(placeBefore(group.neighbours, dominators));
+  IRBuilder<> builder(place);
   Type* const indexType = layout.getIndexType(one.getType());
   Value* sum = nullptr;
   for (Value* term : group.terms) {
@@ -172,12 +172,13 @@ bool ZORShareAddresses::runOnFunction(Function& function) {
     group.terms.assign(sum.terms.begin(), sum.terms.end());
     group.neighbours.push_back({address, int64_t(sum.constant)});
   }
-  bool changed = false;
+  // All places first: LLVM numbers a block's instructions anew when it is asked for their order behind a change.
+  std::vector<std::pair<const Group*, Instruction*>> shared;
   for (const auto& [common, group] : groups) {
     const int64_t first = group.neighbours[0].distance;
-    if (all_of(group.neighbours, [&](const Neighbour& n) { return n.distance == first; })) continue;
-    share(group, dominators, layout);
-    changed = true;
+    if (any_of(group.neighbours, [&](const Neighbour& n) { return n.distance != first; }))
+      shared.push_back({&group, placeBefore(group.neighbours, dominators)});
   }
-  return changed;
+  for (const auto& [group, place] : shared) share(*group, place, layout);
+  return !shared.empty();
 }

@@ -53,9 +53,8 @@ class ZORILAsmPrinter final : public AsmPrinter {
     std::string text = ";DEBUGEND\n";
     raw_string_ostream out(text);
     for (const uint32_t macro : ZORILModuleInfo::of(*MMI).usedMacros) writeMacroDefinition(macro, out);
-    writeConstantData(ZORILModuleInfo::of(*MMI), module.getDataLayout(), out);
-    out << "\nend\n";
-    OutStreamer->emitRawText(out.str());
+    writeConstantData(ZORILModuleInfo::of(*MMI), module.getDataLayout(), text);
+    OutStreamer->emitRawText(text += "\nend\n");
   }
   void emitGlobalVariable(const GlobalVariable* variable) override {
     std::string text;

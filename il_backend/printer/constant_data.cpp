@@ -82,9 +82,18 @@ uint32_t singleOf(uint64_t half) {
   return value.bitcastToAPInt().getZExtValue();
 }
 
+// An array that ends in zeros is a literal structure of two arrays.
+Type* elementOf(Type* type) {
+  while (type->isArrayTy() || type->isVectorTy()) type = type->getContainedType(0);
+  const auto* parts = dyn_cast<StructType>(type);
+  if (!parts || !parts->isLiteral() || !parts->isPacked() || !parts->getNumElements()) return type;
+  Type* const first = elementOf(parts->getElementType(0));
+  return all_of(parts->elements(), [&](Type* part) { return elementOf(part) == first; }) ? first : type;
+}
+
 // What the values of a constant are called, and their bytes: scalars, or the single bytes of structs.
 std::pair<StringRef, unsigned> unitOf(Type* type, const DataLayout& layout) {
-  while (type->isArrayTy() || type->isVectorTy()) type = type->getContainedType(0);
+  type = elementOf(type);
   if (type->isPointerTy()) type = layout.getIntPtrType(type);
   const StringRef name = metadataTypeName(type, nullptr, /*isSigned=*/true);
   if (name == "struct" || name == "unknown") return {"struct", 1};
@@ -93,23 +102,29 @@ std::pair<StringRef, unsigned> unitOf(Type* type, const DataLayout& layout) {
 
 }  // namespace
 
-void llvm::writeConstantData(const ZORILModuleInfo& module, const DataLayout& layout, raw_ostream& out) {
+void llvm::writeConstantData(const ZORILModuleInfo& module, const DataLayout& layout, std::string& text) {
   if (module.constants.empty()) return;
   uint64_t end = 0;
   for (const auto& [name, constant] : module.constants) end = std::max<uint64_t>(end, constant.offset + constant.size);
-  out << ";#DATASTART:" << alignTo(end, 16) << '\n';
+  text += ";#DATASTART:" + std::to_string(alignTo(end, 16)) + '\n';
   for (const auto& [name, constant] : module.constants) {
     const GlobalVariable& global = *constant.value;
     const auto [type, unit] = unitOf(global.getValueType(), layout);
-    out << ";#" << type << ':' << constant.offset << ':' << constant.size / unit;
+    text += (";#" + type + ":" + Twine(constant.offset) + ":" + Twine(constant.size / unit)).str();
     if (!global.hasInitializer()) {
-      out << " <uninitalized constant>\n";
+      text += " <uninitalized constant>\n";
       continue;
     }
     const Image image(global, module, layout);
-    for (uint64_t at = 0; at + unit <= image.size(); at += unit)
-      out << ':' << (type == "half" ? singleOf(image.word(at, unit)) : image.word(at, unit));
-    out << '\n';
+    const bool isHalf = type == "half";
+    text.reserve(text.size() + 2 * (image.size() / unit) + 1000);  // most of a large table is 0
+    for (uint64_t at = 0; at + unit <= image.size(); at += unit) {
+      const uint64_t value = image.word(at, unit);
+      text += ':';
+      if (value) text += std::to_string(isHalf ? singleOf(value) : value);
+      else text += '0';
+    }
+    text += '\n';
   }
-  out << ";#DATAEND\n";
+  text += ";#DATAEND\n";
 }

@@ -8,5 +8,5 @@
 #include "il_backend/module_info.h"
 
 namespace llvm {
-void writeConstantData(const ZORILModuleInfo&, const DataLayout&, raw_ostream&);
+void writeConstantData(const ZORILModuleInfo&, const DataLayout&, std::string& text);
 }

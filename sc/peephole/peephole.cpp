@@ -41,6 +41,7 @@ class SCPeephole {
         visited_(BitVector::Create(compiler->nextInstId, compiler->passArena())),
         dead_(compiler->passArena()),
         changed_(compiler->passArena()),
+        newSources_(compiler->passArena()),
         readers_(compiler->passArena()),
         worklist_(compiler->passArena()),
         retries_(compiler->passArena()) {}
@@ -64,6 +65,7 @@ class SCPeephole {
   BitVector* visited_;              // by the first walk; it still comes to all others
   Vector<SCInst*> dead_;            // perhaps
   Vector<SCInst*> changed_;
+  Vector<SCUse> newSources_;
   Vector<SCUse> readers_;
   InstQueue worklist_;
   InstQueue retries_;               // whose only matches save nothing yet
@@ -161,10 +163,12 @@ void SCPeephole::Apply(PeepholeMatchContext* match) {
 
 // The new instruction reads what its sources copy, and so do its readers. Whatever changed may match now.
 void SCPeephole::PropagateNewInst(const PeepholePattern& pattern, SCInst* first) {
-  changed_.PushBack(first);
-  while (!changed_.empty()) {
-    SCInst* inst = changed_.PopBack();
-    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+  newSources_.PushBack({first, 0});
+  while (!newSources_.empty()) {
+    const auto [inst, source] = newSources_.PopBack();
+    // A phi may have thousands of other sources.
+    const uint32_t end = inst == first ? inst->GetSrcCount() : source + 1;
+    for (uint32_t i = inst == first ? 0 : source; i < end; ++i) {
       SCInst* definition = inst->GetSrcDefInst(i);
       if (!definition) continue;
       if (pattern.requeue) worklist_.Add(definition);
@@ -177,7 +181,7 @@ void SCPeephole::PropagateNewInst(const PeepholePattern& pattern, SCInst* first)
       for (const SCUse& use : readers_) {
         if (use.inst->PropagateSource(use.srcIndex)) {
           dead_.PushBack(inst);
-          changed_.PushBack(use.inst);
+          newSources_.PushBack(use);
         }
         if (sweep_ || use.inst->id >= visited_->bitCount() || visited_->TestBit(use.inst->id)) worklist_.Add(use.inst);
         if (use.inst->opcode == op::MERGE && use.inst->GetDst()->uses.size() == 1)   // rules look through it

@@ -221,6 +221,7 @@ TEST(ILProgram, DataHasTheSizeOfItsType) {
       {"half:0:4:1065353216:3347046400:864026624:2139095040", "\0\x3c\xff\xfb\1\0\0\x7c"s},
       {"i8:6:1:255", "\0\0\0\0\0\0\xff\0"s},
       {"struct:0:8:1:0:0:0:2:0:0:0", "\1\0\0\0\2\0\0\0"s},
+      {"i8 : 0:8:1:2: 3 :x\n:5:6", "\1\2\3\0\5\6\0\0"s},
       {"i32:0:1 <uninitalized constant>", "\0\0\0\0\0\0\0\0"s},
   };
   for (const auto& c : cases) {

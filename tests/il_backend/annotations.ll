@@ -16,19 +16,22 @@ target triple = "zoril-pc-unknown-zoropencl"
 ; CHECK: ;printf_fmt:0:1:4:5:x=%d\n;
 ; CHECK: .global@constants:0
 ; CHECK-NEXT: .global@empty:16
-; CHECK: ;#DATASTART:48
+; CHECK: ;#DATASTART:64
 ; CHECK-NEXT: ;#float:0:4:1065353216:1073741824:1077936128:1082130432
 ; CHECK-NEXT: ;#struct:16:8:0:0:0:0:0:0:0:0
 ; CHECK-NEXT: ;#struct:32:8:1:0:0:0:2:0:0:0
+; CHECK-NEXT: ;#i32:48:4:7:0:0:0
 ; CHECK-NEXT: ;#DATAEND
 %struct._image2d_t = type opaque
 @constants = addrspace(2) constant [4 x float] [float 1.0, float 2.0, float 3.0, float 4.0]
 @empty = addrspace(2) constant { i8, i32 } zeroinitializer
 @filled = addrspace(2) constant { i8, i32 } { i8 1, i32 2 }
+@sparse = addrspace(2) constant <{ [1 x i32], [3 x i32] }> <{ [1 x i32] [i32 7], [3 x i32] zeroinitializer }>
 define void @__OpenCL_images_kernel(%struct._image2d_t addrspace(1)* %a, %struct._image2d_t addrspace(1)* %b, i32 %"c\0A;error:E000") {
   %x = load float, float addrspace(2)* getelementptr ([4 x float], [4 x float] addrspace(2)* @constants, i32 0, i32 1)
   %y = load i8, i8 addrspace(2)* getelementptr ({ i8, i32 }, { i8, i32 } addrspace(2)* @empty, i32 0, i32 0)
   %z = load i8, i8 addrspace(2)* getelementptr ({ i8, i32 }, { i8, i32 } addrspace(2)* @filled, i32 0, i32 0)
+  %s = load i32, i32 addrspace(2)* getelementptr (<{ [1 x i32], [3 x i32] }>, <{ [1 x i32], [3 x i32] }> addrspace(2)* @sparse, i32 0, i32 0, i32 0)
   %n = call i32 (i8 addrspace(2)*, ...) @printf(i8 addrspace(2)* getelementptr ([6 x i8], [6 x i8] addrspace(2)* @.str, i32 0, i32 0), i32 1)
   ret void
 }
