@@ -325,6 +325,10 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
       element = IRSource(index, kSwizzleX);
     }
   } else {
+    // From some number on, buffers are the compiler's own. Programs that call by tables read one of them.
+    if (operand.type == reg::cb && buffer >= HwLimits::FirstInternalBufferId &&
+        buffer != HwLimits::GetInterfaceConstBufferId)
+      compiler->FatalError(SCFatalProgram);
     if (operand.type == reg::self) buffer = HwLimits::GetThisConstBufferId;
     if (operand.type == reg::cbr) {  // the first index is a buffer's number, in a range that the client may lay out
       if (!operand.second) compiler->FatalError(SCFatalProgram);

@@ -414,6 +414,8 @@ TEST(BadPrograms, ProgramsThatGrow) {
        IlTranslation(start + "label 3\ncall 1\nendmain\nfunc 1\nlabel 3\nret\nendfunc\nend\n").words, true},
       {"an else in a switch",
        IlTranslation(start + "branch 7\nlabel 7\nswitch r0.x\ncase 1\nelse\nendswitch\nendmain\nend\n").words, false},
+      {"the compiler's own table as a constant buffer", IlTranslation(start + "mov r0, cb4096[1]\nend\n").words, false},
+      {"the last constant buffer", IlTranslation(start + "mov r0, cb4095[1]\nend\n").words, true},
       {"fences of a thousand UAVs", IlTranslation(uavs + "endmain\nend\n").words, true},
       {"functions with arrays", IlTranslation(arrays + "call 0\nendmain\n" + functions + "end\n").words, true, true},
   };
