@@ -59,6 +59,11 @@ static const il_constant* variableInitialValue(il_variable* variable, il_scope* 
   return init && init->kind == dik_constant ? init->constant : constant;
 }
 
+static bool has_mutable_part(il_type* type) {
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  return is_class_kind(object->kind) && object->has_mutable_member;
+}
+
 void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   const bool hasInitializer = variable->init_kind != initk_none;
   if (!force) {  // what nobody uses isn't needed
@@ -81,7 +86,7 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
     return;
   }
   const bool isConstant = isDefined(variable) &&
-                          (variable->is_table || (opt.emit_spir && type_qualifiers(variable->type, true) & tq_const));
+                          (variable->is_table || (opt.emit_spir && type_qualifiers(variable->type, true) & tq_const && !has_mutable_part(variable->type)));
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
         module, valueType, isConstant,
@@ -178,7 +183,7 @@ static bool isForGpu() { return !opt.cpu_target && (!opt.emit_spir || opt.spir_l
 void T2lTranslator::translateRoutine(il_routine* routine) {
   const bool hasBody = routine->body_region && routine->is_defined;
   position = routine->decl_position;
-  if (!hasBody || routine->suppress_inline_body) {
+  if (!hasBody) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }

@@ -46,7 +46,7 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
   for (const il_routine* r = scope->routines; r; r = r->next) declare_routine(r);
   declare_variables(scope);
   for (il_routine* r = scope->routines; r; r = r->next)
-    if (r->is_defined && r->body_region > 0 && !r->suppress_inline_body) define_routine(r);
+    if (r->is_defined && r->body_region > 0) define_routine(r);
   if (column) end_output_line();
   text += metadata;
   flush();

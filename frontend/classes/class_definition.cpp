@@ -389,6 +389,7 @@ class member_scanner {
     bool is_class = is_class_kind(object->kind);
     class_->has_const_member |= (qualifiers & tq_const) || (is_class && object->has_const_member);
     class_->has_volatile_member |= (qualifiers & tq_volatile) || (is_class && object->has_volatile_member);
+    class_->has_mutable_member |= field->is_mutable || (is_class && object->has_mutable_member);
     class_->has_non_class_data |= is_class ? object->has_non_class_data : !field->is_bit_field || field->name;
   }
 

@@ -144,7 +144,6 @@ class using_scanner {
     entry->position = name_.position;
     entry->entity = symbol_il_entity(target, entry->entity_kind);
     entry->access = in_.access;
-    entry->is_member_decl = true;
     class_->class_supplement->class_scope->using_decls.append(entry);
   }
 

@@ -58,7 +58,7 @@ static void scan_member_constant(il_variable* variable) {
   variable->initializer = copy_constant(&value);
   switch_to_il_region(region);
   variable->init_kind = initk_static;
-  variable->has_in_class_initializer = variable->is_member_constant = true;
+  variable->is_member_constant = true;
 }
 
 static bool is_local(const open_class& in) {

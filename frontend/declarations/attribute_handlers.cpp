@@ -358,8 +358,6 @@ void set_weak(attribute_use& use) {
   else use.variable->is_weak = true;
 }
 
-void set_common(attribute_use& use) { use.variable->is_common = true; }
-void set_nocommon(attribute_use& use) { use.variable->is_nocommon = true; }
 
 void set_deprecated(attribute_use& use) {
   if (use.kind == iek_type && !use.in_tag() && !use.type->name)
@@ -413,16 +411,13 @@ void set_dllimport(attribute_use& use) { if (marks_class(use)) use.type->class_s
 void set_dllexport(attribute_use& use) { if (marks_class(use)) use.type->class_supplement->is_dllexport = true; }
 
 void set_naked(attribute_use& use) { use.routine->is_naked = true; }
-void set_noalias(attribute_use& use) { use.routine->is_noalias = true; }
 void set_selectany(attribute_use& use) {
   if (scopes.stack[scopes.decl_scope_index].kind != sck_class) use.variable->is_selectany = true;
   else soft_error_at(msg_decl_modifiers_invalid_for_this_decl, use.attribute->position, "selectany");
 }
-void set_safebuffers(attribute_use& use) { use.routine->is_safebuffers = true; }
-void set_intrin_type(attribute_use& use) { use.type->is_intrin_type = true; }
 void set_restrict_result(attribute_use& use) {
-  if (is_pointer_type(skip_typerefs(use.routine->type)->return_type)) use.routine->is_restrict = true;
-  else error_at(msg_bad_declspec_restrict_return, use.attribute->position);
+  if (!is_pointer_type(skip_typerefs(use.routine->type)->return_type))
+    error_at(msg_bad_declspec_restrict_return, use.attribute->position);
 }
 void set_uuid(attribute_use& use) {
   const char* guid = checked_guid(use.text(0));
@@ -439,10 +434,7 @@ static bool needs_object(const attribute_use& use) {
 }
 void set_constructor(attribute_use& use) { if (!needs_object(use)) use.routine->is_constructor_attr = true; }
 void set_destructor(attribute_use& use) { if (!needs_object(use)) use.routine->is_destructor_attr = true; }
-void set_malloc(attribute_use& use) { use.routine->is_malloc = true; }
 void set_pure(attribute_use& use) { use.routine->is_pure_attr = true; }
-void set_no_instrument_function(attribute_use& use) { use.routine->no_instrument_function = true; }
-void set_no_check_memory_usage(attribute_use& use) { use.routine->no_check_memory_usage = true; }
 
 // What it does is done where functions are declared.
 void check_gnu_inline(attribute_use& use) {

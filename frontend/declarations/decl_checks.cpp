@@ -130,7 +130,7 @@ void check_alignment_attribute(const decl_parse_state& state, const il_variable&
   if (state.is_definition && earlier && !is_given)
     error_at(msg_variable_align_attr_not_on_definition, at, earlier->position);
   if (was_defined && !state.is_definition && is_given && !earlier)
-    error_at(msg_variable_align_attr_not_on_definition, at, variable.position_range.start);
+    error_at(msg_variable_align_attr_not_on_definition, at, variable.decl_position);
 }
 
 // --- __declspec(dllimport) and __declspec(dllexport) ---

@@ -645,7 +645,6 @@ class declarator_scanner {
       id->symbol =
           type ? enter_symbol(sk_parameter, name, scopes.scope_depth) : make_symbol_from_locator(sk_parameter, name);
       id->symbol->parameter = id;
-      id->symbol->is_old_style_parameter = !type;
       id->symbol->decl_seq = symbols.decl_seq_counter++;
     }
     params.ids.append(id);

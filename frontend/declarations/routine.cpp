@@ -417,6 +417,7 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
   if (is_definition) {
     check_names_and_attributes_of_definition(state);
     function_definition(state, name, params);
+    if (main && state.symbol && state.symbol->kind == sk_routine) il.header.main_routine = state.symbol->routine;
     return true;
   }
 

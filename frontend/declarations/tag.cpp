@@ -63,7 +63,6 @@ int32_t scope_of_named_class() {
 }
 
 void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source_position& start) {
-  type->in_function_prototype = in_prototype();
   symbol* s;
   if (tag.name.header) {
     warn_of_tag_in_prototype(tag.name);

@@ -46,19 +46,6 @@ bool tracing_units() { return trace.debug_level >= 1 || (trace.debug_tracing && 
 void describe_language_in_il_header() {
   il_header_record& header = il.header;
   header.il_version = copy_string_to_il(true, front_end_version);
-  header.plain_char_is_signed = opt.signed_chars;
-  header.not_cplusplus = !is_cplusplus();
-  header.is_old_c = opt.source_dialect == dialect_old_c;
-  header.c99_mode = opt.c99_mode;
-  header.microsoft_mode = opt.microsoft_mode;
-  header.microsoft_version = opt.microsoft_version;
-  header.gnu_c_mode = opt.gnu_c_mode;
-  header.gnu_cplusplus_mode = opt.gnu_cplusplus_mode;
-  header.gnu_version = opt.gnu_version;
-  header.short_enums = opt.short_enums;
-  header.default_nocommon_tentative_definitions = opt.default_nocommon_tentative_definitions;
-  header.far_data_pointers = opt.far_data_pointers;
-  header.far_code_pointers = opt.far_code_pointers;
 }
 
 void open_preprocessing_output() {

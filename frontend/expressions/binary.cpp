@@ -122,8 +122,6 @@ void build_sum(const operator_use& use) {
   operand result;
   make_folded_binary_operand(expr_operator_kind_for_token(op.token, type), pointer, distance, type, op.at, result);
   left = result;
-  if (is_reversed && left.kind == ok_expression && left.expr->kind == enk_operation)
-    left.expr->operands_reversed = true;
 }
 
 // --- << >> ---

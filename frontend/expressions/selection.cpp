@@ -443,7 +443,6 @@ void subscript_operand(operand& op, operand& index, const source_position& at) {
   first->next = second;
   second->next = nullptr;
   il_expr_node* node = make_lvalue_operation(eok_subscript, skip_typerefs(pointer.type)->pointed_type, first);
-  node->operands_reversed = is_reversed;
   node->operator_position = at;
   bool at_bound;
   message_id m{};

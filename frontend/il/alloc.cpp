@@ -60,18 +60,13 @@ template <> void init_new(il_class_type_supplement* s) { s->alignment_without_vi
 template <> void init_new(il_label* l) {
   init_source_corresp(l);
   l->is_local = true;
-  l->is_first_reference = true;
 }
 template <> void init_new(il_routine* r) {
   init_source_corresp(r);
   r->storage_class = sc_unspecified;
 }
 template <> void init_new(il_new_delete_supplement* s) { s->is_new = true; }
-template <> void init_new(il_block* b) { b->end_is_reachable = true; }
 template <> void init_new(il_for_loop* l) { l->unroll_factor = -1; }
-template <> void init_new(il_switch_case_entry* e) { e->is_reachable = true; }
-template <> void init_new(il_name_reference* r) { r->lookup_index = -1; }
-template <> void init_new(il_property_descr* d) { d->is_property = true; }
 
 template <class T> T* make(il_entry_kind kind, record_region region) {
   T* record = static_cast<T*>(alloc_record(kind, region, sizeof(T)));
@@ -138,7 +133,6 @@ void set_type_kind(il_type* type, type_kind kind) {
       type->class_supplement->original_kind = kind;
       break;
     case tk_typeref:
-      type->typeref_supplement = alloc_typeref_type_supplement();
       type->size = 0;
       type->alignment = 1;
       break;
@@ -171,8 +165,7 @@ void reset_class_type_to_declaration(il_type* type) {
   supplement->alignment_without_virtual_bases = 1;
   supplement->highest_virtual_function_number = 0;
   supplement->primary_base = nullptr;
-  supplement->operator_new_routine = supplement->operator_delete_routine = nullptr;
-  supplement->vtbl_variable = nullptr;
+  supplement->operator_delete_routine = nullptr;
   type->first_field = nullptr;
   type->has_const_member = type->has_volatile_member = type->has_mutable_member = false;
   type->is_empty_class = type->has_non_class_data = type->has_flexible_array_member = false;
@@ -272,7 +265,6 @@ void set_statement_kind(il_statement* statement, statement_kind kind) {
   switch (kind) {
     case stmk_block: statement->block = alloc_block(); break;
     case stmk_for: statement->for_loop = alloc_for_loop(); break;
-    case stmk_for_each: statement->for_each_loop = alloc_for_each_loop(); break;
     case stmk_switch: statement->switch_descr = alloc_switch_stmt_descr(); break;
     case stmk_try_block: statement->try_supplement = alloc_try_supplement(); break;
     case stmk_microsoft_try: statement->microsoft_try = alloc_microsoft_try_supplement(); break;
@@ -343,7 +335,6 @@ il_variable* alloc_variable(storage_class storage) {
 
 void set_routine_special_kind(il_routine* routine, special_function_kind kind) {
   routine->special_kind = kind;
-  routine->accessor_of = nullptr;
 }
 
 il_namespace* alloc_namespace(bool is_alias) {

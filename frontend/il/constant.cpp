@@ -103,7 +103,6 @@ il_constant* shareable_constant(const il_constant* constant) {
   if (constant->symbol && constant->symbol->kind == sk_constant) return constant->symbol->constant;
   bool is_string = constant->kind == ck_string;
   if (constant->expr || constant->kind == ck_template_param || constant->kind == ck_aggregate ||
-      (constant->kind == ck_ptr_to_member && constant->ptm_name_reference) ||
       (is_string && !string_literals_are_shared()))
     return copy_constant(constant);
 
@@ -178,8 +177,7 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
   switch (a->kind) {
     case ck_error: return true;
     case ck_integer:
-      if ((flags & ccf_sharing) && (a->wrap_expected != b->wrap_expected || a->is_gnu_null != b->is_gnu_null ||
-                                    a->is_nullptr != b->is_nullptr || a->is_ms_nullptr != b->is_ms_nullptr))
+      if ((flags & ccf_sharing) && (a->wrap_expected != b->wrap_expected || a->is_gnu_null != b->is_gnu_null))
         return false;
       return compare_integer_constants(a, b) == 0;
     case ck_string:
@@ -234,12 +232,12 @@ bool compare_dynamic_inits(const il_dynamic_init* a, const il_dynamic_init* b, u
 
 bool compare_expr_trees(const il_expr_node* a, const il_expr_node* b, uint32_t flags) {
   if (!a || !b) return a == b;
-  if (a->kind != b->kind || a->is_lvalue != b->is_lvalue || a->is_static_cast != b->is_static_cast) return false;
+  if (a->kind != b->kind || a->is_lvalue != b->is_lvalue) return false;
   bool equal = false;
   switch (a->kind) {
     case enk_operation:
       equal = a->op == b->op && a->is_implicit == b->is_implicit && a->is_reinterpret_cast == b->is_reinterpret_cast &&
-              a->is_const_cast == b->is_const_cast && compare_expr_lists(a->operands, b->operands, flags);
+              compare_expr_lists(a->operands, b->operands, flags);
       break;
     case enk_constant: equal = compare_constants(a->constant, b->constant, flags); break;
     case enk_variable: return a->variable == b->variable;
@@ -260,7 +258,6 @@ bool compare_expr_trees(const il_expr_node* a, const il_expr_node* b, uint32_t f
       equal = a->builtin_operation_kind == b->builtin_operation_kind &&
               compare_expr_lists(a->builtin_operands, b->builtin_operands, flags);
       break;
-    case enk_param_ref: equal = a->param_num == b->param_num && a->levels_up == b->levels_up; break;
     case enk_error: case enk_condition: case enk_result_of_overriding_function: return false;
     default: not_supported("comparing C++ expressions"); return false;
   }

@@ -63,7 +63,7 @@ static void copy_parts(il_expr_node* copy, il_copy_control& control) {
       return;
     }
     case enk_error: case enk_variable: case enk_field: case enk_routine: case enk_type_operand: case enk_operation:
-    case enk_address_of_ellipsis: case enk_param_ref:
+    case enk_address_of_ellipsis:
       return;
     default: return not_supported("copying this expression");
   }

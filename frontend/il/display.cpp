@@ -127,10 +127,7 @@ void il_display::type(const il_type* type, bool abbreviated) {
     case tk_pointer:
       if (type->based_variable) add("based(").name(type->based_variable, iek_variable).add(") ");
       add(type->is_rvalue_reference ? "rvalue ref to "
-          : type->is_reference      ? type->is_handle ? "tracking ref to " : "ref to "
-          : type->is_handle         ? "handle to "
-          : type->is_interior_ptr   ? "interior_ptr to "
-          : type->is_pin_ptr        ? "pin_ptr to "
+          : type->is_reference      ? "ref to "
                                     : "ptr to ");
       this->type(type->pointed_type, true);
       break;
@@ -289,11 +286,9 @@ void il_display::members(const il_class_type_supplement* supplement) {
   }
   if (scope->using_decls.first) add("\n  using decls:");
   for (const il_using_decl* u = scope->using_decls; u; u = u->next) {
-    if (u->is_not_displayed) continue;
     const source_corresp* entity = source_corresp_of_entry(u->entity, u->entity_kind);
     add("\n    ").add(kAccessNames[u->access]).add(" \"").add(entity->name).add("\" = ");
     add(il_entry_kind_name(u->entity_kind)).add(" ").name(entity, u->entity_kind);
-    if (u->is_hidden) add(", hidden");
   }
 }
 
@@ -403,18 +398,6 @@ void il_display::expression(const il_expr_node* expr, int indent) {
           rest.push_back({node->expr_operand, at + 2});
         }
         break;
-      case enk_param_ref:
-        if (!node->param_num) {
-          add("param_ref: this\n");
-          break;
-        }
-        add("param_ref: param_num = ").add(node->param_num).add(", levels_up = ").add(node->levels_up);
-        typed(", type = ");
-        break;
-      case enk_lambda:
-        add("lambda\n");
-        initialization(node->lambda_init, at + 2);
-        break;
       case enk_sizeof_pack: add("sizeof pack\n"); break;
       case enk_address_of_ellipsis: add("address of ellipsis\n"); break;
       case enk_result_of_overriding_function: add("result of overriding function\n"); break;
@@ -450,8 +433,7 @@ void il_display::initialization(const il_dynamic_init* init, int indent) {
 
 // Ends the line, too.
 void il_display::destruction(const il_dynamic_init* init, const char* before) {
-  if (init->is_vla_deallocation) add(before).add("VLA deallocation");
-  else if (init->destructor)
+  if (init->destructor)
     add(before).add(init->destroys_on_exception_only ? "EH-dtor: " : "dtor: ").name(init->destructor, iek_routine);
   add("\n");
 }
@@ -654,7 +636,6 @@ void il_display::statements(const il_statement* first, int indent, const char* p
         if (t.body) statements(t.body, inner);
         blanks(inner).add(t.except_filter ? "__except " : "__finally");
         if (t.except_filter) c_expr(t.except_filter);
-        position(", at ", t.handler_position);
         add("\n");
         if (t.handler_statement) statements(t.handler_statement, inner + 2);
         break;

@@ -27,36 +27,24 @@ struct il_variable : source_corresp {
   il_variable* alias_target;         // once resolved
   il_routine* cleanup_routine;       // attribute "cleanup"
   const char* section_name;
-  source_range position_range;
-  il_entity_list_entry* entity_list;
   il_property_descr* property_descr;
   il_template* assoc_template;       // of an instantiated static member
-  il_variable* related_variable;
 
   bool is_weak : 1;                  // these six are the attributes of those names
   bool is_weakref : 1;
   bool is_unused : 1;
   bool is_used : 1;
-  bool is_nocommon : 1;
-  bool is_common : 1;
   bool is_new : 1;                   // 1 in a new variable
   bool is_address_taken : 1;
-  bool tracks_repeated_use : 1;      // as handler parameters do
   bool may_be_repeated : 1;          // other units can define the same: one of them remains
   bool is_template_instance : 1;
   bool is_specialization : 1;
-  bool is_old_style_specialization : 1;
-  bool is_changed : 1;
-  bool is_multiply_used : 1;
   bool is_handler_parameter : 1;
   bool is_this : 1;
   bool holds_address : 1;            // lowered: a parameter that was an object, and now is a pointer to it
   bool is_table : 1;                 // lowered: nobody writes to it
-  bool is_partially_initialized : 1;
   bool is_anon_parent_object : 1;    // the unnamed object that holds an anonymous union
   bool is_member_constant : 1;       // initialised by a constant
-  bool is_initonly : 1;
-  bool has_in_class_initializer : 1;
   bool is_selectany : 1;
   bool is_dllimport : 1;             // these two are in routines as well
   bool is_dllexport : 1;
@@ -65,7 +53,6 @@ struct il_variable : source_corresp {
 struct il_field : source_corresp {
   il_field* next;
   il_type* type;
-  il_type* type_2;
   uint64_t offset;                   // bytes from the start of the class; set by class layout
   uint8_t bit_offset;
   uint8_t bit_size;                  // of a bit field
@@ -79,8 +66,6 @@ struct il_field : source_corresp {
   bool is_anon_parent_object : 1;    // unnamed; holds an anonymous union or struct
   bool is_mutable : 1;
   bool is_base_object : 1;           // lowered: the part of the object that a base has
-  bool skipped_by_layout_check : 1;
-  bool is_initonly : 1;
 };
 
 enum special_function_kind : uint8_t {
@@ -100,17 +85,12 @@ struct il_routine : source_corresp {
   union {
     uint16_t builtin_function_kind;  // sfk_none: code of a built-in function, 0 for others
     uint8_t operator_kind;           // sfk_operator
-    il_property_descr* accessor_of;  // accessors
   };
-  il_entity_list_entry* entity_list; // explicitly overridden functions
-  il_class_list_entry* class_list;   // classes that declared this routine a friend
   il_template_arg* template_args;
   il_template* assoc_template;
   const char* section_name;
   il_routine* alias_target;          // of "alias" or "weakref", once resolved
   const char* alias_target_name;     // when nothing of that name was declared
-  il_routine* thunk_target;          // thunks for covariant results: the routine called
-  il_routine* thunk_overridden;      // and the one whose table slot the thunk fills
   void* deferred_body;
   il_routine* next_copy;             // the same member function, for objects in another address space
 
@@ -123,18 +103,12 @@ struct il_routine : source_corresp {
   bool is_compiler_generated : 1;
   bool is_defined : 1;               // a body, or "= delete"
   bool is_explicit_ctor : 1;         // or conversion function
-  bool is_explicit_conversion : 1;
-  bool is_trivial_default_ctor : 1;
-  bool is_trivial_copy_function : 1;
   bool may_be_repeated : 1;  // likewise
   bool is_template_instance : 1;
   bool is_specialization : 1;
-  bool is_old_style_specialization : 1;
-  bool is_template_member : 1;
   bool is_nothrow : 1;
   bool is_noinline : 1;
   bool is_naked : 1;
-  bool is_member_template : 1;
 
   bool is_constructor_attr : 1;      // the attributes "constructor" to "always_inline"
   bool is_destructor_attr : 1;
@@ -143,27 +117,16 @@ struct il_routine : source_corresp {
   bool is_weakref : 1;
   bool is_unused : 1;
   bool is_used : 1;
-  bool is_malloc : 1;
-  bool no_instrument_function : 1;
-  bool no_check_memory_usage : 1;
   bool is_always_inline : 1;
   bool is_kernel : 1;                // of OpenCL
-  bool is_class_scope_instance : 1;
-  bool is_defined_outside_class : 1;
-  bool has_explicit_template_args : 1;
   bool is_def_for_inlining_only : 1;
-  bool suppress_inline_body : 1;
-  bool is_on_inline_list : 1;
   bool is_defaulted : 1;
   bool is_deleted : 1;
   uint8_t fp_contract_state : 2;     // the pragmas "STDC ..." in force at the body (stdc_pragma_state)
   uint8_t fenv_access_state : 2;
   uint8_t cx_limited_range_state : 2;
-  bool is_noalias : 1;               // Microsoft attributes of these names
   bool is_dllimport : 1;
   bool is_dllexport : 1;
-  bool is_restrict : 1;
-  bool is_safebuffers : 1;
 };
 
 struct il_namespace : source_corresp {
@@ -183,9 +146,6 @@ struct il_using_decl {
   il_entry_kind entity_kind;
   access_kind access;
   il_attribute* attributes;
-  bool is_not_displayed : 1;
-  bool is_member_decl : 1;
-  bool is_hidden : 1;
 };
 
 enum template_kind : uint8_t {
@@ -196,38 +156,20 @@ struct il_template : source_corresp {
   il_template* next;
   enum template_kind template_kind;
   source_position position;
-  source_range body_range;           // the definition's tokens
   void* entity;                      // class type, routine or variable of the prototype
   il_template* primary;
   il_template* definition;
-  il_template* prototype;
 };
 
-struct il_template_decl {
-  il_template_decl* next;
-  il_template_parameter* parameters;
-  il_generic_constraint_clause* constraints;
-  il_scope* scope;
-  source_position position;
-};
 
-struct il_template_parameter : source_corresp {
-  il_template_parameter* next;
-  uint8_t kind;
-  void* entity;
-  void* default_arg;
-};
 
 enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template, tak_placeholder };
 
 struct il_template_arg {
   il_template_arg* next;             // also in the free list
   template_arg_kind kind;
-  bool is_array_bound : 1;
   bool is_explicit : 1;
-  bool is_checked : 1;
   bool is_pack_expansion : 1;
-  bool is_arg_operand : 1;
   uint16_t pack;  // whose element this is: a parameter's number, from 1; 0: none's, or the last one's
   union {
     il_type* type;
@@ -238,20 +180,7 @@ struct il_template_arg {
   };
 };
 
-struct il_name_reference {
-  il_name_reference* next;
-  il_name_qualifier* qualifier;
-  il_type* type;
-  int32_t lookup_index;              // -1 in a new record
-  bool is_qualified : 1;
-  bool is_global : 1;
-};
 
-struct il_name_qualifier {
-  il_name_qualifier* next;
-  union { il_type* type; il_namespace* assoc_namespace; };
-  bool is_namespace : 1;
-};
 
 struct il_entity_list_entry { il_entity_list_entry* next; il_entry_kind kind; void* entity; };
 struct il_class_list_entry { il_class_list_entry* next; il_type* class_type; };
@@ -309,7 +238,6 @@ struct il_constructor_init {
 struct il_exception_spec {
   il_exception_spec_type* types;  // none: throws nothing
   source_range range;
-  bool is_noexcept : 1;
 };
 struct il_exception_spec_type {
   il_exception_spec_type* next;
@@ -329,7 +257,6 @@ struct il_attribute {
   il_attribute_arg* args;
   il_attribute_group* group;
   source_position position, end_position;
-  bool is_ignored : 1;
   bool is_in_definition : 1;         // of what it stands on
   bool is_in_redeclaration : 1;
 };
@@ -374,7 +301,7 @@ struct il_pragma {
   union { uint8_t byte_value; uint32_t value; il_constant* constant; };
 };
 
-// Records of the Microsoft dialect and of lambdas. OpenCL C never makes them.
+// Records of the Microsoft dialect. OpenCL C never makes them.
 struct il_ms_attribute {
   il_ms_attribute* next;
   uint8_t kind;
@@ -391,34 +318,11 @@ struct il_ms_attribute_arg {
     il_constant* constant;
   };
 };
-struct il_property_index_type { il_property_index_type* next; il_type* type; source_position position; };
 struct il_property_descr {  // __declspec(property(get=f, put=g))
-  bool is_property : 1;
   const char *getter_name, *setter_name;  // as written; null: none
   il_field* field;
-  il_routine *getter, *setter, *other;
+  il_routine *other;
   source_position position;
-};
-struct il_generic_constraint_clause {
-  il_generic_constraint_clause* next;
-  il_type* type;
-  source_position position;
-  il_generic_constraint* constraints;
-};
-struct il_generic_constraint { il_generic_constraint* next; il_type* type; source_position position; };
-struct il_cli_metadata_file { il_cli_metadata_file* next; const char *name, *full_name; source_position position; };
-struct il_lambda {
-  il_type* closure_type;
-  il_routine* call_routine;
-  il_lambda_capture* captures;
-  source_position position, body_position, end_position;
-};
-struct il_lambda_capture {
-  il_lambda_capture* next;
-  il_variable* variable;
-  il_field *field, *this_field;
-  uint8_t kind;
-  source_position position, end_position;
 };
 
 } // namespace fe

@@ -222,7 +222,7 @@ void add_to_orphaned_list(void* entry, il_entry_kind kind) {
     case iek_base_class:
       if (!static_cast<il_base_class*>(entry)->derived_class->is_nonreal) return;
       break;
-    case iek_internal_complex_value: case iek_template_arg: case iek_name_reference: case iek_attribute:
+    case iek_internal_complex_value: case iek_template_arg: case iek_attribute:
       break;
     default:
       return;
@@ -238,7 +238,6 @@ static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
     header->variables = scope->variables;
     header->namespaces = scope->namespaces;
     il.header.orphaned_list_headers.append(header);
-    scope->has_orphaned_list_header = true;
   }
   for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
     create_orphaned_list_headers(nested, routine);

@@ -15,7 +15,7 @@ namespace fe {
 source_corresp* source_corresp_of_entry(void* entry, il_entry_kind kind) {
   switch (kind) {
     case iek_constant: case iek_type: case iek_variable: case iek_field: case iek_routine: case iek_label:
-    case iek_namespace: case iek_asm_entry: case iek_template: case iek_template_parameter:
+    case iek_namespace: case iek_asm_entry: case iek_template:
       return static_cast<source_corresp*>(entry);
     default:
       return nullptr;
@@ -98,13 +98,6 @@ void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* life
     if (!child->pending_init) child->pending_init = init;
 }
 
-il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind) {
-  il_scope* function = scopes.curr_function_il_scope;
-  for (il_local_expr_node_ref* ref = function ? function->local_expr_node_refs.first : nullptr; ref; ref = ref->next)
-    if (ref->referrer == type && ref->kind == kind) return ref->expr;
-  return nullptr;
-}
-
 il_vla_dimension* vla_dimension_of_type(const il_type* type) {
   il_scope* function = scopes.curr_function_il_scope;
   il_vla_dimension* dimension = function ? function->vla_dimensions.first : nullptr;
@@ -128,7 +121,7 @@ bool routine_can_be_called_without_args(const il_routine* routine, bool first_de
   if (!param) return true;
   if (!param->has_default_arg) return param->is_pack_expansion || (param->is_pack && !param->next);
   for (; param && !first_default_suffices; param = param->next)
-    if (!param->has_default_arg && !param->has_unevaluated_template_default) return false;
+    if (!param->has_default_arg) return false;
   return true;
 }
 
@@ -144,7 +137,7 @@ bool is_copy_constructor(const il_routine* routine, const il_type* class_type, t
   const il_param_type* second = param->next;
   if (second && !second->has_default_arg) return false;
   for (const il_param_type* p = second; p && !ignore_defaults; p = p->next)
-    if (!p->has_default_arg && !p->has_unevaluated_template_default) return false;
+    if (!p->has_default_arg) return false;
   if (qualifiers) *qualifiers = own_qualifiers(referenced);
   return true;
 }

@@ -18,7 +18,6 @@ init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_co
                                    il_dynamic_init*& dynamic_init);
 il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
 void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime); // runs last
-il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind);
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
 
 bool is_builtin_routine(const il_routine* routine);

@@ -44,7 +44,6 @@ struct source_corresp {
   il_routine* enclosing_routine;     // of a local entity
   source_position decl_position;
   il_decl_position_supplement* decl_position_supplement;
-  il_name_reference* name_reference; // the qualified name as written, or null
   il_attribute* attributes;
   access_kind access : 2;
   bool is_referenced : 1;            // 1 in a new header, until it is linked to a symbol
@@ -54,9 +53,7 @@ struct source_corresp {
   bool is_in_local_scope_ref : 1;    // a static local: the body's scope refers to it, not the reverse
   bool is_class_member : 1;
   bool has_external_name : 1;        // `name` is a given external name; print alt_name
-  bool is_marked_opencl_routine : 1; // cleared when an explicit external name is given
   bool prints_as_unnamed : 1;
-  bool function_body_finished : 1;   // local to a routine whose body is done
   bool is_deprecated : 1;
   bool copied_from_secondary : 1;    // another unit defines it: needed only where the primary one uses it
 };
@@ -103,23 +100,9 @@ struct il_header_record {
   il_list<il_type> types = {};                    // types that no scope owns
   il_list<il_seq_number_lookup_entry> seq_number_lookup_entries = {}; // ascending
   uint32_t seq_number_lookup_count = 0;
-  bool plain_char_is_signed = true;
-  bool not_cplusplus = true;
-  bool is_old_c = false;
-  bool c99_mode = false;
-  bool microsoft_mode = false;
-  uint32_t microsoft_version = 0;
-  bool gnu_c_mode = false;
-  bool gnu_cplusplus_mode = false;
-  uint32_t gnu_version = 0;
-  bool short_enums = false;
-  bool default_nocommon_tentative_definitions = false;
-  bool far_data_pointers = false;
-  bool far_code_pointers = false;
   // Set when the unit first uses the feature:
   bool universal_char_names_used = false;
   bool vla_used = false;                          // while 0, no type can be a variable-length array
-  bool templates_used = false;
 };
 
 struct orphaned_list { void* first; void* last; };

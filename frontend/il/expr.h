@@ -18,8 +18,7 @@ enum address_base_kind : uint8_t { abk_routine, abk_variable, abk_constant, abk_
 enum char_kind : uint8_t { chk_plain, chk_wide, chk_char16, chk_char32 };
 
 enum template_param_constant_kind : uint8_t {
-  tpck_param, tpck_expression, tpck_named_constant, tpck_routine_address, tpck_value, tpck_constant_address,
-  tpck_sizeof, tpck_alignof, tpck_uuidof, tpck_typeid, tpck_routine_address_with_args
+  tpck_param, tpck_expression
 };
 
 struct il_constant : source_corresp {  // a name: an enumerator or another named constant
@@ -34,9 +33,6 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
   bool wrap_expected : 1;            // from a bit operation: a conversion may change its sign silently
   bool not_ice : 1;                  // no integral constant expression
   bool is_gnu_null : 1;              // written "__null"
-  bool is_nullptr : 1;
-  bool is_ms_nullptr : 1;            // written "__nullptr"
-  bool is_literal : 1;               // as written
   union {                            // what the kind needs
     uint32_t kind_part[1];
     int64_t integer_value;           // ck_integer; an unsigned value has the same bits
@@ -60,7 +56,6 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
     };
     struct {                         // ck_ptr_to_member
       il_base_class* ptm_base_path;
-      il_name_reference* ptm_name_reference;
       bool ptm_is_routine : 1;
       union { il_field* ptm_field; il_routine* ptm_routine; };
     };
@@ -71,11 +66,8 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
     struct {                         // ck_template_param
       enum template_param_constant_kind template_param_constant_kind;
       union {
-        struct { uint32_t tp_position, tp_level; };
-        struct { il_expr_node* tp_expr; pattern_node* tp_tree; };  // tp_tree: for SPIR, templates/pattern_tree.h
-        il_constant* tp_constant;
-        struct { il_type* tp_type; il_expr_node* tp_type_expr; }; // tpck_sizeof, tpck_alignof: one of them
-        struct { il_routine* tp_routine; il_template_arg* tp_args; };
+        uint32_t tp_position;
+        pattern_node* tp_tree;       // for SPIR: see templates/pattern_tree.h
       };
     };
     struct { il_field* designated_field; uint64_t designated_index; }; // ck_designator: null for an array index
@@ -85,10 +77,10 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
 struct il_internal_complex_value { double real, imag; };
 
 enum expr_node_kind : uint8_t {
-  enk_error, enk_operation, enk_constant, enk_variable, enk_field, enk_temp_init, enk_new_delete, enk_lambda,
+  enk_error, enk_operation, enk_constant, enk_variable, enk_field, enk_temp_init, enk_new_delete,
   enk_gcnew, enk_throw, enk_condition, enk_object_lifetime, enk_typeid, enk_sizeof, enk_sizeof_pack,
   enk_address_of_ellipsis, enk_statement, enk_reuse_value, enk_result_of_overriding_function, enk_routine,
-  enk_type_operand, enk_builtin_operation, enk_param_ref
+  enk_type_operand, enk_builtin_operation
 };
 
 enum expr_operator_kind : uint8_t {
@@ -113,9 +105,7 @@ struct il_expr_node {
   expr_node_kind kind;
   bool is_lvalue : 1;
   bool is_value_discarded : 1;
-  bool is_static_cast : 1;           // written so
   bool is_pack_expansion : 1;
-  bool is_safe_cast : 1;
   bool is_truth_value_use : 1;       // only whether it is zero matters; belongs to the place, not the value
   source_position start_position, end_position;
   source_position operator_position;
@@ -127,9 +117,6 @@ struct il_expr_node {
       bool is_cplusplus_operation : 1; // its value is the object that the first operand designates
       bool is_implicit : 1;          // inserted by the front end, not written
       bool is_reinterpret_cast : 1;  // written so; also marks the cast that SPIR mode inserts
-      bool is_const_cast : 1;
-      bool cast_yields_reference : 1;
-      bool operands_reversed : 1;    // written "1 + p" or "1[p]"
       bool is_virtual_call : 1;
       bool left_has_no_effect : 1;   // eok_comma: known of its first operand
       il_expr_node* operands;        // linked by next
@@ -141,7 +128,6 @@ struct il_expr_node {
     il_routine* routine;
     il_dynamic_init* dynamic_init;   // enk_temp_init, enk_reuse_value
     il_new_delete_supplement* new_delete;
-    struct { il_lambda* lambda; il_dynamic_init* lambda_init; };
     il_gcnew_supplement* gcnew;
     il_throw_supplement* throw_supplement; // null: rethrow
     il_condition_supplement* condition;
@@ -154,7 +140,6 @@ struct il_expr_node {
     struct { il_entry_kind pack_kind; void* pack; }; // enk_sizeof_pack: a template, type or expression
     il_statement* statement;         // enk_statement: a statement expression
     struct { enum builtin_operation_kind builtin_operation_kind; il_expr_node* builtin_operands; };
-    struct { uint32_t param_num, levels_up; }; // enk_param_ref: param_num 0 is `this`
   };
 };
 
@@ -201,24 +186,14 @@ struct il_dynamic_init {
   il_dynamic_init* next_destruction; // in an object lifetime's list
   dynamic_init_kind kind;
   bool destroys_on_exception_only : 1;
-  bool is_vla_deallocation : 1;
   bool is_value_init : 1;            // dik_constructor
   union {
-    void* constant_or_expr;
     il_constant* constant;           // dik_constant, dik_nonconstant_aggregate
     il_expr_node* expr;              // dik_expression, dik_call_returning_class_via_cctor
     il_routine* constructor;         // dik_constructor
+    void* constant_or_expr;
   };
   il_expr_node* ctor_args;
-  il_dynamic_init* secondary_init;
-};
-
-struct il_local_expr_node_ref {      // an expression of a body region that a scope must keep
-  il_local_expr_node_ref* next;
-  il_expr_node* expr;
-  uint8_t kind;                      // 1 typeof operand, 2 array bound, 3 template-dependent bound
-  il_entry_kind referrer_kind;
-  void* referrer;
 };
 
 const char* expr_operator_symbol(expr_operator_kind op);  // "+", "array-decay"

@@ -24,10 +24,6 @@ inline bool has_base(const il_constant* c, address_base_kind base) {
   return c->kind == ck_address && c->address_base_kind == base;
 }
 
-template <class... Kinds> bool stands_for(const il_constant* c, Kinds... kinds) {
-  return c->kind == ck_template_param && ((c->template_param_constant_kind == kinds) || ...);
-}
-
 inline bool has_operand_fields(const il_expr_node* node) {
   return node->kind == enk_sizeof || node->kind == enk_typeid || node->kind == enk_type_operand;
 }
@@ -47,11 +43,6 @@ inline il_entry_kind kind_of_entity(const il_template* t) {
     case tplk_static_data_member: return iek_variable;
     default: return iek_none;
   }
-}
-
-inline il_entry_kind kind_of_entity(const il_template_parameter* p) {
-  static constexpr il_entry_kind kKinds[] = {iek_none, iek_type, iek_constant, iek_template};
-  return p->kind < std::size(kKinds) ? kKinds[p->kind] : iek_none;
 }
 
 } // namespace il_fields

@@ -280,7 +280,7 @@ il_param_type* copy_param_type_list(const il_param_type* list, bool keep_default
     copy->next = nullptr;
     if (copy->has_default_arg) {
       if (keep_defaults) not_supported("copying default arguments");
-      copy->has_default_arg = copy->has_unevaluated_template_default = false;
+      copy->has_default_arg = false;
       copy->default_arg = nullptr;
     }
     *link = copy;

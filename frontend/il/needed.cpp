@@ -177,8 +177,6 @@ class marker {
   void follow_scope(il_scope* scope) {
     for (il_variable* variable = scope->variables; variable; variable = variable->next) need_variable(variable);
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
-    for (il_local_expr_node_ref* ref = scope->local_expr_node_refs; ref; ref = ref->next)
-      walk_expr_tree(ref->expr, control_);
     for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
       if (init->is_dynamic) walk_dynamic_init_tree(init->dynamic_init, control_);
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);

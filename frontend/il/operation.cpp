@@ -289,7 +289,6 @@ void mark_expr_value_discarded(il_expr_node* expr) {
 
 void mark_variable_address_taken(il_variable* variable) {
   variable->is_address_taken = true;
-  variable->is_changed |= variable->tracks_repeated_use || variable->is_handler_parameter;
   if (il.new_entries_are_lowered && variable->storage_class == sc_register) variable->storage_class = sc_auto;
 }
 
@@ -403,7 +402,7 @@ static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_
 il_type* lvalue_object_type(const il_expr_node* expr) {
   switch (expr->kind) {
     case enk_variable: return expr->variable->type;
-    case enk_param_ref: case enk_temp_init: return expr->type;
+    case enk_temp_init: return expr->type;
     case enk_operation: break;
     default: return nullptr;
   }
@@ -478,7 +477,6 @@ bool has_side_effects(const il_expr_node* node) {
     case enk_error:
     case enk_temp_init:
     case enk_new_delete:
-    case enk_lambda:
     case enk_throw:
     case enk_condition:
     case enk_statement:
@@ -496,7 +494,7 @@ bool has_side_effects(const il_expr_node* node) {
 
 // An lvalue that can be evaluated twice.
 bool is_stable_lvalue(const il_expr_node* expr) {
-  if (expr->kind == enk_variable || expr->kind == enk_param_ref) return true;
+  if (expr->kind == enk_variable) return true;
   if (expr->kind != enk_operation) return false;
   switch (expr->op) {
     case eok_dot_field:

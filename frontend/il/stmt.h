@@ -35,20 +35,16 @@ struct il_statement {
     il_object_lifetime* object_lifetime; // label, try_block: its own; goto: the one that the jump doesn't leave, null: any
     il_block* block;
     il_for_loop* for_loop;
-    il_for_each_loop* for_each_loop;
     il_switch_case_entry* switch_case;
     il_switch_stmt_descr* switch_descr;
     il_type* vla_type;
-    il_variable* vla_variable;
   };
-  source_position else_position;
 };
 
 struct il_block {
   source_position end_position;
   il_scope* scope;                   // null when nothing is declared
   il_object_lifetime* object_lifetime;
-  bool end_is_reachable : 1;         // 1 in a new block
 };
 
 struct il_for_loop {
@@ -58,25 +54,16 @@ struct il_for_loop {
   int32_t unroll_factor;             // -1: none given
 };
 
-struct il_for_each_loop {
-  uint8_t for_each_kind;
-  il_variable* variable;
-  il_expr_node* collection;
-};
 
 struct il_switch_stmt_descr {
-  il_switch_case_entry* cases;       // as written: linked by next
-  il_switch_case_entry* cases_by_value; // ascending, without the default: linked by next_by_value
   il_switch_case_entry* default_case;
 };
 
 struct il_switch_case_entry {
-  il_switch_case_entry *next, *next_by_value;
   il_statement* statement;           // the labelled one
   il_constant* case_value;           // null: default
   il_constant* case_range_end;       // "case 1 ... 5", or null
-  source_position position, value_position, colon_position;
-  bool is_reachable : 1;             // 1 in a new entry
+  source_position position, value_position;
 };
 
 struct il_handler {
@@ -97,7 +84,6 @@ struct il_microsoft_try_supplement {
   il_statement* body;
   il_expr_node* except_filter;       // null: "__finally"
   il_statement* handler_statement;
-  source_position handler_position;
 };
 
 enum scope_kind : uint8_t {
@@ -112,13 +98,10 @@ struct il_scope {
   il_scope* parent;
   int32_t number;
   scope_kind kind;
-  bool has_orphaned_list_header : 1;
   union {                            // what the scope belongs to
     void* assoc;
     il_type* assoc_type;             // prototype, class, enum
-    il_handler* assoc_handler;       // block that holds a handler's parameter
     il_namespace* assoc_namespace;
-    il_statement* assoc_statement;   // condition
     il_routine* assoc_routine;       // function
   };
   // Function scopes only:
@@ -126,7 +109,6 @@ struct il_scope {
   il_list<il_constructor_init> constructor_inits;
   il_object_lifetime* body_lifetime;
   il_variable* this_variable;
-  il_variable* return_value_variable;
 
   il_statement* statement;           // opens the scope; of a function: its body
   // Lists in order of declaration; il/entity_list.h appends to them.
@@ -144,7 +126,6 @@ struct il_scope {
   il_list<il_dynamic_init> dynamic_inits;
   il_list<il_local_static_variable_init> local_static_variable_inits;
   il_list<il_vla_dimension> vla_dimensions;
-  il_list<il_local_expr_node_ref> local_expr_node_refs;
   il_list<il_local_scope_ref> local_scope_refs;
   il_list<il_pragma> pragmas;
   il_list<il_template> templates;
@@ -174,7 +155,6 @@ struct il_scope_orphaned_list_header {
 struct il_label : source_corresp {   // outlives its function: static variables can hold its address
   il_label* next;
   bool is_defined : 1;
-  bool is_first_reference : 1;       // 1 in a new label
   bool is_address_taken : 1;
   bool is_block_local : 1;           // declared by "__label__"
   bool is_unused : 1;                // attribute "unused"
@@ -191,7 +171,6 @@ struct il_object_lifetime {
   il_object_lifetime* child_lifetime;
   object_lifetime_kind kind;
   il_entry_kind assoc_kind;          // iek_expr_node, iek_statement, iek_scope; iek_none: not bound yet
-  bool is_conditional : 1;
   bool has_destructions : 1;
   bool is_jump_end : 1;              // a goto or label is in it: its record stays until the function ends
   bool is_dropped : 1;               // it destroys nothing: its parent stands for it

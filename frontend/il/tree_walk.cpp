@@ -63,7 +63,6 @@ struct pointer_appender {
     ref(e->enclosing_routine);
     clear(e->symbol);
     walk(e->decl_position_supplement);
-    walk(e->name_reference);
     list(e->attributes);
   }
 };

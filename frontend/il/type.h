@@ -45,13 +45,9 @@ struct il_type : source_corresp {
   uint8_t alignment;                 // bytes; 1 in a new type
   type_kind kind;
   bool is_incomplete : 1;            // until completed; of tk_nullptr: the managed null-pointer type
-  bool in_function_prototype : 1;    // declared there
   bool has_explicit_alignment : 1;
   bool is_unused : 1;                // attribute "unused"
   bool may_alias : 1;                // attribute "may_alias"
-  bool is_w64 : 1;
-  bool is_intrin_type : 1;
-  il_variable* assoc_variable;       // run-time type information, made when first needed
 
   // What the kind needs.
   union {
@@ -59,7 +55,6 @@ struct il_type : source_corresp {
     struct {                         // tk_integer
       enum integer_kind integer_kind;
       bool is_explicitly_signed : 1; // written "signed"
-      bool is_microsoft_sized : 1;   // __int8 to __int64
       bool is_enum : 1;
       bool is_scoped_enum : 1;
       bool is_packed_enum : 1;
@@ -82,9 +77,6 @@ struct il_type : source_corresp {
       bool is_reference : 1;         // tracking reference when is_handle too
       bool is_rvalue_reference : 1;
       bool was_reference : 1;        // lowered; the source has a reference
-      bool is_handle : 1;
-      bool is_interior_ptr : 1;
-      bool is_pin_ptr : 1;
     };
     struct {                         // tk_routine
       il_type* return_type;
@@ -93,13 +85,10 @@ struct il_type : source_corresp {
     struct {                         // tk_array, tk_vector
       il_type* element_type;
       uint32_t element_count;        // tk_vector: 1, 2, 3, 4, 8 or 16; a vector of 3 takes the room of 4
-      il_constant* element_count_constant; // tk_vector: a template-dependent count
       type_qualifier_set param_array_qualifiers : 12; // of a parameter declared as an array
       bool bound_is_dependent_constant : 1;
       bool bound_is_expr : 1;
       bool is_vla : 1;                       // without has_vla_dimension: bound "*"
-      bool bound_expr_in_scope : 1;          // recorded in the function's IL scope
-      bool dependent_bound_expr_in_scope : 1;
       bool has_vla_dimension : 1;
       bool bound_was_written : 1;            // so that a bound of 0 is printed
       bool is_static_param : 1;
@@ -108,7 +97,6 @@ struct il_type : source_corresp {
         il_expr_node* array_bound_expr;      // bound_is_expr
         il_constant* array_bound_dependent;  // bound_is_dependent_constant
       };
-      il_constant* array_bound_constant;
     };
     struct {                         // tk_class, tk_struct, tk_union
       il_field* first_field;
@@ -125,34 +113,24 @@ struct il_type : source_corresp {
       bool has_virtual_functions : 1;
       bool has_pure_virtuals : 1;
       bool is_dynamic : 1;
-      bool is_local_class : 1;
       bool is_template_instance : 1;
       bool is_nonreal : 1;           // a class template's prototype or a dependent instance
-      bool is_prototype_instantiation : 1;
       bool is_specialization : 1;
-      bool is_old_style_specialization : 1;
       uint8_t definition_needed_by : 2; // the last marking that found its members needed (il/needed.h)
       bool is_empty_class : 1;
       bool has_non_class_data : 1;
       bool has_flexible_array_member : 1;
       bool is_transparent_union : 1;
       bool is_packed : 1;
-      bool has_operator_address : 1;
-      bool suppresses_default_ctor : 1;
-      bool suppresses_copy_ctor : 1;
-      bool suppresses_dtor : 1;
     };
     struct {                         // tk_typeref
       il_type* referenced_type;
-      il_typeref_type_supplement* typeref_supplement;
-      void* typeref_transient;       // of this translation unit only
       type_qualifier_set qualifiers : 12;
       bool near_far_is_explicit : 1; // near or far was written although it is the default
       bool is_opencl_type_name : 1;  // declared by the OpenCL module: float4, sampler_t, ...
       bool is_access_qualified_image : 1;
       bool is_decltype : 1;
       bool is_of_own_object : 1;     // then: decltype(&x) f(); leads to where the function's object lies
-      bool is_dependent_typeref : 1; // template-dependent
       bool is_underlying_type : 1;
       bool is_typeof : 1;
       uint8_t image_access_code : 2; // is_access_qualified_image: 1 read-only, 2 write-only
@@ -172,8 +150,6 @@ struct il_type : source_corresp {
 struct il_routine_type_supplement {
   il_param_type* param_types;
   il_routine* assoc_routine;
-  il_constant* object_address_space_expr; // template-dependent address space of a member's object
-  uint8_t object_address_space_mode; // set of address-space codes (bit c for code c) for a member's object
   enum calling_convention calling_convention;
   bool has_ellipsis : 1;
   bool is_prototyped : 1;            // clear: C without a parameter list
@@ -205,12 +181,10 @@ struct il_param_type {
   il_expr_node* default_arg;
   deferred_default_arg*
       deferred_default;  // of a template's instance: read when a call needs it (templates/default_argument.h)
-  il_entity_list_entry* entity_list;
   il_attribute* attributes;
   il_ms_attribute* ms_attributes;
   il_decl_position_supplement* decl_position_supplement;
   bool has_default_arg : 1;
-  bool has_unevaluated_template_default : 1;
   bool is_pack : 1;
   bool is_nonnull : 1;               // by attribute: a null pointer is a mistake
   bool is_transparent_union : 1;     // so its arguments are the members' values, too
@@ -232,7 +206,6 @@ struct il_class_type_supplement {
   uint8_t visibility;                // visibility_of_name; 0: not set
   bool is_dllimport : 1;
   bool is_dllexport : 1;
-  bool is_novtable : 1;
   bool is_base_check : 1;            // [[base_check]]: overriding and hiding has to be written
   bool has_hiding_members : 1;       // it's written for one
   bool is_lambda_closure : 1;
@@ -248,16 +221,7 @@ struct il_class_type_supplement {
   il_scope* class_scope;             // static members, member functions, using-declarations
   il_template* assoc_template;       // of an instance
   il_template_arg* template_args;
-  il_template_arg* partial_specialization_args;
-  il_routine* operator_new_routine;
   il_routine* operator_delete_routine;
-  il_variable* vtbl_variable;
-};
-
-struct il_typeref_type_supplement {
-  il_template* assoc_template;
-  il_expr_node* typeof_expr;         // operand of typeof or decltype
-  source_range range;
 };
 
 struct il_integer_type_supplement {
@@ -267,7 +231,6 @@ struct il_integer_type_supplement {
 struct il_template_param_type_supplement {
   uint32_t position;
   int32_t level;                     // -1 for an auto placeholder
-  il_type* default_type;
   pattern_node* tree;                // tpk_text, for SPIR: see templates/pattern_tree.h
 };
 
@@ -282,7 +245,6 @@ struct il_based_type_list_member {
   il_based_type_list_member* next;
   il_type* type;                     // the derived type
   enum derivation_kind derivation_kind;
-  bool needs_fixup : 1;
 };
 
 inline bool is_class_kind(type_kind kind) { return kind >= tk_class && kind <= tk_union; }

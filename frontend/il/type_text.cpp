@@ -74,8 +74,6 @@ void integer_type_to_text(const il_type* type, text_output_control& out) {
     out.text += type->is_char16_t ? "char16_t" : "char32_t";
   } else if (type->is_bool) {
     out.text += out.c99_form ? "_Bool" : "bool";
-  } else if (type->is_microsoft_sized) {
-    not_supported_text("__int8 to __int64", out);
   } else if (out.kr_c_form && (type->integer_kind == ik_signed_char ||
                                (type->integer_kind == ik_unsigned_char && !target.plain_char_is_signed))) {
     out.text += "char";
@@ -122,13 +120,8 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
     else out.text += "<expr>";
   } else if (array->bound_is_expr) {
     expr_to_text(array->array_bound_expr, out);
-  } else if (const il_expr_node* expr =
-                 array->bound_expr_in_scope ? function_scope_expression_for_type(array, 2) : nullptr) {
-    expr_to_text(expr, out);
   } else if (array->bound_is_dependent_constant) {
     constant_to_text(array->array_bound_dependent, false, out);
-  } else if (array->array_bound_constant) {
-    constant_to_text(array->array_bound_constant, false, out);
   } else if (array->array_bound || array->bound_was_written) {
     out.text += std::to_string(array->array_bound);
   }
@@ -241,7 +234,7 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
       if (t.type->based_variable) out.text += std::string("__based(") + t.type->based_variable->name + ") ";
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
-      if (t.type->pointer_modifier || t.type->is_w64)
+      if (t.type->pointer_modifier)
         not_supported_text("Microsoft pointers", out);
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;

@@ -115,7 +115,7 @@ bool designator_types_match(const il_type* a, const il_type* b) {
   if (a == b) return true;
   if (a->kind != b->kind) return false;
   if (a->kind == tk_pointer)
-    return a->is_reference == b->is_reference && a->is_handle == b->is_handle &&
+    return a->is_reference == b->is_reference &&
            designator_types_match(a->pointed_type, b->pointed_type);
   if (a->kind == tk_array && is_cplusplus())
     return !a->is_vla && !b->is_vla && a->array_bound == b->array_bound &&
@@ -361,8 +361,8 @@ static void integer_to_text(const il_constant* constant, bool cast_done, bool ne
     for (enumerator = type->enumerators; enumerator && enumerator->integer_value != constant->integer_value;)
       enumerator = enumerator->next;
   if (enumerator) return entity_name_to_text(enumerator, iek_constant, out);
-  if (constant->is_gnu_null || constant->is_nullptr || constant->is_ms_nullptr) {
-    out.text += constant->is_gnu_null ? "__null" : constant->is_nullptr ? "nullptr" : "__nullptr";
+  if (constant->is_gnu_null) {
+    out.text += "__null";
   } else if (is_cplusplus() && is_bool_type(type)) {
     out.text += constant->integer_value ? "true" : "false";
   } else if (is_cplusplus() && is_char_type(type)) {
@@ -535,11 +535,7 @@ static void infix_operation_to_text(const il_expr_node* expr, text_output_contro
 }
 
 static void cast_to_text(const il_expr_node* expr, text_output_control& out) {
-  const char* keyword = expr->is_static_cast        ? "static_cast<"
-                        : expr->is_safe_cast        ? "safe_cast<"
-                        : expr->is_const_cast       ? "const_cast<"
-                        : expr->is_reinterpret_cast ? "reinterpret_cast<"
-                                                    : nullptr;
+  const char* keyword = expr->is_reinterpret_cast ? "reinterpret_cast<" : nullptr;
   out.text += keyword ? keyword : "(";
   type_to_text(expr->type, out);
   out.text += keyword ? ">(" : ")";
@@ -590,16 +586,6 @@ void expr_to_text(const il_expr_node* expr, text_output_control& out) {
     case enk_routine:
       if (out.debug_form && expr->routine->has_external_name) out.text += expr->routine->name; // says which overload
       else entity_name_to_text(expr->routine, iek_routine, out);
-      break;
-    case enk_param_ref:
-      if (!expr->param_num) {
-        out.text += "this";
-        break;
-      }
-      out.text += "<parameter #" + std::to_string(expr->param_num);
-      if (expr->levels_up == 2) out.text += " (one level up)";
-      if (expr->levels_up > 2) out.text += " (" + std::to_string(expr->levels_up - 1) + " levels up)";
-      out.text += '>';
       break;
     case enk_operation:
       if (out.debug_form) operation_to_text(expr, out);

@@ -113,7 +113,7 @@ bool is_kernel_variable_type(const il_type* reference) {
 
 bool is_cplusplus_only(const il_type* type) {
   switch (type->kind) {
-    case tk_pointer: return type->is_handle || (type->is_reference && !is_kernel_variable_type(type));
+    case tk_pointer: return type->is_reference && !is_kernel_variable_type(type);
     case tk_class: case tk_struct: case tk_union: return type->class_supplement->base_classes;
     case tk_ptr_to_member: case tk_template_param: case tk_nullptr: return true;
     default: return false;
@@ -123,8 +123,8 @@ bool is_cplusplus_only(const il_type* type) {
 bool is_cplusplus_only(const il_expr_node* node) {
   switch (node->kind) {
     case enk_operation: return kOperators[node->op].cplusplus_only;
-    case enk_new_delete: case enk_lambda: case enk_gcnew: case enk_throw: case enk_condition: case enk_typeid:
-    case enk_sizeof_pack: case enk_result_of_overriding_function: case enk_param_ref:
+    case enk_new_delete: case enk_gcnew: case enk_throw: case enk_condition: case enk_typeid:
+    case enk_sizeof_pack: case enk_result_of_overriding_function:
       return true;
     default: return false;
   }

@@ -30,9 +30,7 @@ void visit_type(il_type* type, expr_walk_control& control) {
   if (control.type_callback) control.type_callback(type, control);
 }
 
-bool enters(const il_constant* constant, const expr_walk_control& control) {
-  return control.walk_constants || (control.walk_template_param_constants && constant->kind == ck_template_param);
-}
+bool enters(const il_constant*, const expr_walk_control& control) { return control.walk_constants; }
 
 bool have_same_type(const il_type* a, const il_type* b) {
   a = skip_typerefs(a);
@@ -103,7 +101,6 @@ void walk_supplements(il_expr_node* node, expr_walk_control& control) {
       if (!control.terminate) walk_expr_list(node->new_delete->args, control);
       walk_init(node->new_delete->dynamic_init);
       return walk_init(node->new_delete->cleanup_init);
-    case enk_lambda: return walk_init(node->lambda_init);
     case enk_gcnew:
       visit_type(node->gcnew->type, control);
       if (!control.terminate) walk_expr_list(node->gcnew->dimension_lengths, control);
@@ -180,19 +177,6 @@ void walk_constant_tree(il_constant* constant, expr_walk_control& control) {
           walk_constant_tree(element, control);
         break;
       case ck_init_repeat: walk_constant_tree(constant->repeated_constant, control); break;
-      case ck_template_param:
-        if (!control.walk_template_param_constants) break;
-        switch (constant->template_param_constant_kind) {
-          case tpck_expression: walk_expr_tree(constant->tp_expr, control); break;
-          case tpck_value: case tpck_constant_address: case tpck_routine_address_with_args:
-            walk_constant_tree(constant->tp_constant, control);
-            break;
-          case tpck_sizeof: case tpck_alignof: case tpck_uuidof: case tpck_typeid:
-            if (constant->tp_type_expr) walk_expr_tree(constant->tp_type_expr, control);
-            break;
-          default: break;
-        }
-        break;
       default: break;
     }
   }
@@ -218,10 +202,6 @@ namespace {
 
 void walk_block(il_statement* block, expr_walk_control& control) {
   walk_statement_list(block->body, control);
-  il_scope* function = scopes.curr_function_il_scope;
-  if (!function || function->statement != block) return;
-  for (il_local_expr_node_ref* ref = function->local_expr_node_refs; ref; ref = ref->next)
-    walk_expr_tree(ref->expr, control);
 }
 
 void walk_try(il_try_supplement* supplement, expr_walk_control& control) {

@@ -526,7 +526,6 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   append_orphans(other);
   il.header.universal_char_names_used |= other.header.universal_char_names_used;
   il.header.vla_used |= other.header.vla_used;
-  il.header.templates_used |= other.header.templates_used;
   redirect_pointers(bodies);
   check_types_of_pairs();
 }

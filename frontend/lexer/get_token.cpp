@@ -129,7 +129,6 @@ void read_token_from_source() {
       lex.curr_token_locator = null_locator;
       lex.curr_token_locator.header = t.header;
       lex.curr_token_locator.position = lex.curr_token_position;
-      lex.curr_token_locator.is_unentered = true;
       break;
     case tok_char_constant:
       if (!lex.pp_token_mode) convert_character_constant(t, lex.curr_token_constant);

@@ -160,7 +160,6 @@ void convert_floating_constant(pp_token& t, const char* value_end, const char* p
   set_constant_kind(&constant, is_imaginary ? ck_imaginary : ck_float);
   constant.type = is_imaginary ? imaginary_type(kind) : float_type(kind);
   constant.float_value = value;
-  constant.is_literal = true;
 }
 
 // --- Characters ---
@@ -313,7 +312,6 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   set_constant_kind(&constant, ck_integer);
   integer_kind kind = integer_kind_of(n, t, in_if_expression);
   set_integer_constant(&constant, int64_t(n.value), kind);
-  constant.is_literal = true;
   trace_number(constant);
   return tok_int_constant;
 }
@@ -368,7 +366,6 @@ void convert_character_constant(const pp_token& t, il_constant& constant) {
     constant.type = element_type_of(reader.kind);
   }
   constant.char_kind = reader.kind;
-  constant.is_literal = true;
 }
 
 void string_literal_builder::add(const pp_token& t) {
@@ -415,7 +412,6 @@ void string_literal_builder::finish(il_constant& constant) {
   constant.string_text = text;
   constant.string_length = count * size;
   constant.char_kind = kind_;
-  constant.is_literal = true;
 }
 
 } // namespace fe

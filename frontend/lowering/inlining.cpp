@@ -78,7 +78,7 @@ class examination {
     if (routine->is_noinline || routine->is_naked || routine->is_kernel || routine->is_weak || routine->alias_target)
       return false;
     if (scope->variables || scope->constants || scope->types || scope->nested_scopes || scope->labels ||
-        scope->asm_entries || scope->vla_dimensions || scope->local_expr_node_refs || scope->pragmas)
+        scope->asm_entries || scope->vla_dimensions || scope->pragmas)
       return false;
     for (il_variable* p = scope->parameters; p; p = p->next) function_.parameters.emplace_back();
     if (!can_copy(scope->statement, true) || !measure(scope->statement)) return false;

@@ -144,8 +144,6 @@ std::string unqualified_type_code(const il_type* type) {
       if (type->is_char16_t) return "g";
       if (type->is_char32_t) return "k";
       if (type->is_bool) return "b";
-      if (type->is_microsoft_sized)
-        return (kIntegerCodes[type->integer_kind][0] == 'U' ? "Um" : "m") + std::to_string(type->size);
       return kIntegerCodes[type->integer_kind];
     case tk_float: return kFloatCodes[type->float_kind];
     case tk_complex: return std::string("x") + kFloatCodes[type->float_kind];

@@ -51,7 +51,6 @@ template <class Sink> struct pointer_visitor {
     walk(e->decl_position_supplement);
     ref(e->parent_scope);
     ref(e->enclosing_routine);
-    ref(e->name_reference);
     ref(e->attributes);
   }
 

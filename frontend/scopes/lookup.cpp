@@ -118,7 +118,6 @@ symbol* final_symbol(locator& name) {
   symbol* s = name.symbol;
   if (!s) return nullptr;
   s = underlying_symbol(s);
-  if (s->lookup_substitute && !s->keep_from_substitution) s = s->lookup_substitute;
   if (s->kind == sk_routine && s->lazy_builtin_pending) {
     s->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(s);

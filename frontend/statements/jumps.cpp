@@ -204,8 +204,6 @@ namespace {
 
 void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
   il_switch_stmt_descr& descr = *entry.statement->switch_descr;
-  (entry.last_case ? entry.last_case->next : descr.cases) = added;
-  entry.last_case = added;
   if (!added->case_value) {
     if (descr.default_case) error_at(msg_default_label_appears_more_than_once, added->position);
     else descr.default_case = added;
@@ -222,8 +220,6 @@ void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
                                                                                       : nullptr;
   if (conflict) return error_at(msg_case_label_conflict, added->value_position, conflict->value_position);
   cases.emplace(added->case_value, added);
-  added->next_by_value = after;
-  (before ? before->next_by_value : descr.cases_by_value) = added;
 }
 
 il_constant* scan_case_value(const stmt_stack_entry* entry) {
@@ -275,8 +271,6 @@ void scan_switch_label(bool is_default) {
     added->case_range_end = range_end;
     added->position = keyword;
     added->value_position = value_position;
-    added->colon_position = lex.curr_token_position;
-    added->is_reachable = statements.reach.reachable;
     add_switch_case(added, entry);
     for (bypassed_initialization& i : statements.switch_initializations)
       if (i.block > index && i.block < statements.stack.size()) i.is_bypassed = true;

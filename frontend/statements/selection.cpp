@@ -98,7 +98,6 @@ void if_statement() {
     --stop_count(tok_else);
     if (lex.curr_token != tok_else) break;
 
-    s->else_position = lex.curr_token_position;
     stmt_stack_entry& entry = curr_construct();
     entry.merged.merge(statements.reach);
     entry.in_else_part = true;

@@ -503,7 +503,6 @@ il_statement* compound_statement(compound_kind kind) {
   stop_count(tok_else) = else_stops;
   --stop_count(tok_rbrace);
 
-  block->block->end_is_reachable = statements.reach.reachable;
   if (is_function_body) {
     finish_function();
     resolve_jump_lifetimes(statements.jumps_and_labels);

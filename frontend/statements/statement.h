@@ -53,7 +53,6 @@ struct stmt_stack_entry {
 
   reachability at_start, merged;       // merged: from every way out
   il_label *break_label, *continue_label;      // made by the first jump to them
-  il_switch_case_entry* last_case;     // of a switch
   il_entity_list_entry* last_declared; // the last entity of decl_statement
   source_position start;               // of the statement that is being read, its label included
 };

@@ -230,7 +230,6 @@ class made_block {                     // of no braces in the source
     statements.gotos.refuse_jumps_into(msg_branch_into_try_block);
   }
   ~made_block() {
-    block_->block->end_is_reachable = statements.reach.reachable;
     block_->block->end_position = block_->end_position = lex.curr_token_position;
     pop_stmt_stack();
     if (il_scope* scope = scopes.top().il_scope) {

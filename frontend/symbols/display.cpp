@@ -68,12 +68,10 @@ void add_class(word_line& line, const symbol* s) {
   line.add_if(!c.needs_copy_assignment && !c.has_own_copy_assignment, "op= bitwise copy okay");
   if (!s->type) return;
   line.add_if(s->type->is_nonreal, "nonreal");
-  line.add_if(s->type->is_prototype_instantiation, "prototype instantiation");
   line.add_if(s->type->has_flexible_array_member, "contains flexible array member");
   line.add_if(s->type->has_const_member, "has const member");
   line.add_if(s->type->has_volatile_member, "has volatile member");
   line.add_if(s->type->has_mutable_member, "has mutable member");
-  line.add_if(s->type->has_operator_address, "has operator&");
 }
 
 void add_variable(word_line& line, const symbol* s) {
@@ -100,8 +98,6 @@ void add_routine(word_line& line, const symbol* s) {
   if (s->routine->is_virtual) line.add("virtual (" + std::to_string(s->routine->virtual_function_number) + ")");
   line.add_if(s->routine->is_inline, "inline");
   line.add_if(s->routine->is_compiler_generated, "compiler generated");
-  line.add_if(s->routine->is_trivial_default_ctor, "trivial default-ctor");
-  line.add_if(s->routine->is_trivial_copy_function, "trivial copy function");
   line.add_if(s->routine->is_template_instance, "is instance");
   line.add_if(s->routine->is_specialization, "specialization");
 }
@@ -110,7 +106,6 @@ void add_projection(word_line& line, const symbol* s) {
   if (!s->projection) return;
   line.add(kAccessNames[s->projection_access]);
   line.add_if(s->is_using_decl, "using decl");
-  line.add_if(s->has_intervening_using_decl, "intervening using decl");
   const il_base_class* base = s->projection->base;
   if (!base || !base->derivations) return;
   std::string path = "path = ";

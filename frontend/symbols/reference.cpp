@@ -50,7 +50,6 @@ void record_variable_use(uint32_t use, symbol* s, const source_position& at) {
   il_variable* variable = s->variable;
   if (use & (su_value | su_address | su_undefined | su_rvalue_bound | su_folded)) {
     if (s->value_used) {
-      variable->is_multiply_used |= variable->tracks_repeated_use;
     } else {
       bool is_scalar_read = (use & su_value) && !s->value_set && variable->is_local &&
                             variable->storage_class == sc_auto && !variable->param_type;
@@ -71,7 +70,6 @@ void mark_address_taken(symbol* s) {
 } // namespace
 
 void note_variable_set(symbol* s) {
-  if (s->value_set) s->variable->is_changed |= s->variable->tracks_repeated_use;
   s->value_set = true;
 }
 

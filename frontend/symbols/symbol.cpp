@@ -148,7 +148,6 @@ void set_symbol_kind(symbol* s, symbol_kind kind) {
   switch (kind) {
     case sk_class_or_struct: case sk_union:
       s->class_supplement = alloc_permanent<class_symbol_supplement>(symbols.allocated.class_symbol_supplement);
-      s->class_supplement->member_scope_number = -1;
       break;
     case sk_enum: s->enum_supplement = alloc_permanent<enum_symbol_supplement>(symbols.allocated.enum_symbol_supplement); break;
     case sk_extern_variable: case sk_extern_routine: s->extern_descr = alloc_permanent<extern_symbol_descr>(symbols.allocated.extern_symbol_descr); break;
@@ -156,9 +155,7 @@ void set_symbol_kind(symbol* s, symbol_kind kind) {
     case sk_class_template: case sk_function_template: s->header->names_template = true; break;
     case sk_namespace:
       s->namespace_supplement = alloc_permanent<namespace_symbol_supplement>(symbols.allocated.namespace_symbol_supplement);
-      s->namespace_supplement->namespace_symbol = s;
       break;
-    case sk_property_set: s->property_set = alloc_permanent<property_set_symbol_supplement>(symbols.allocated.property_set_symbol_supplement); break;
     default: break;
   }
 }

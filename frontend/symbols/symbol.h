@@ -56,8 +56,6 @@ struct dependent_type_fixup {
 struct class_symbol_supplement {
   template_instance* instance;       // class template or instance information
   il_list<dependent_type_fixup> dependent_type_fixups;
-  namespace_list_entry* operator_namespaces;
-  int32_t member_scope_number;       // -1 in a new record
   scope_symbol_list members;
   symbol *constructors, *destructor; // these have no name that look-up finds. Several constructors: their overload set
   cached_token *first_waiting_token, *last_waiting_token;  // what defines a member class of an instance, until it's read
@@ -79,12 +77,9 @@ struct using_directive { using_directive* next; il_namespace* nominated; };
 struct namespace_symbol_supplement {
   scope_symbol_list members;
   using_directive* using_directives; // of all its parts
-  namespace_list_entry* operator_namespace_entry;
-  symbol* namespace_symbol;
 };
 struct extern_symbol_descr { il_type* type; void* entity; uint8_t flags; };
 struct projection_descr { symbol* projected; const il_base_class* base; }; // base: of the class that has the projection
-struct property_set_symbol_supplement { symbol *first, *getter, *setter; };
 struct saved_macro_state {             // of the pragma "push_macro"
   saved_macro_state* next;
   symbol* macro;                       // null: there was none
@@ -105,25 +100,17 @@ struct symbol {
     il_type* parent_class;           // is_class_member
     il_namespace* parent_namespace;  // else; null in the file scope
   };
-  symbol* lookup_substitute;         // what unqualified lookup takes instead, unless keep_from_substitution
   symbol_kind kind;
   bool lazy_builtin_pending : 1;     // more overloads of this OpenCL built-in are declared on first use
 
   bool is_referenced : 1;
   bool is_defined : 1;
-  bool is_reentered : 1;             // put back when its scope was reactivated
   bool is_class_member : 1;
   bool is_error : 1;                 // never linked into a list
-  bool keep_from_substitution : 1;
   bool is_ambiguous : 1;             // lookup through it reports an ambiguity
   bool is_synthesized_projection : 1;
-  bool is_projection_in_namespace : 1;
-  uint8_t using_decl_attributes : 7;
   bool is_overload_member : 1;
   bool is_invisible : 1;
-  bool coexists_in_template_class : 1;
-  bool access_of_underlying : 1;
-  bool is_old_style_parameter : 1;   // declared in a K&R identifier list
   bool is_needed_instance : 1;       // of a template: its body or value is asked for
   bool is_instantiated : 1;          // and was read
   bool is_explicit_instance : 1;     // "template int f<int>();"
@@ -153,9 +140,6 @@ struct symbol {
       projection_descr* projection;
       access_kind projection_access : 2;
       bool is_using_decl : 1;
-      bool has_intervening_using_decl : 1;
-      bool is_from_hidden_base : 1;
-      bool projects_injected_class_name : 1;
     };
     symbol* overloads;               // linked by next_in_scope
     param_id* parameter;
@@ -167,7 +151,6 @@ struct symbol {
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection
     uint8_t address_space_code;
-    property_set_symbol_supplement* property_set;
   };
 };
 
@@ -188,24 +171,19 @@ struct symbol_header {
 struct locator {
   symbol_header* header;
   source_position position;
-  bool is_unentered : 1;             // no symbol was made from it yet
   bool is_operator_name : 1;
   bool is_conversion_name : 1;
   bool is_destructor_name : 1;
-  bool access_error_reported : 1;
   bool is_looked_up : 1;             // or joined into a qualified name
   bool is_error : 1;
-  bool is_undefined_name : 1;
   bool has_template_args : 1;        // written explicitly
   bool is_bare_template_id : 1;      // f<int>, without a qualifier: a call's arguments may find others
   bool is_member_of_parameter : 1;   // T::x, where nobody knows T
   bool is_qualified : 1;             // `symbol` is what the qualifier has, perhaps null
   bool is_class_qualified : 1;
-  bool skip_use_check : 1;
   fe::symbol* symbol;                // found or made
   union { il_type* qualifier_class; il_namespace* qualifier_namespace; }; // is_qualified; both null: the file scope
   il_template_arg* template_args;
-  il_name_qualifier* name_qualifier;
   union {
     uint8_t operator_kind;           // is_operator_name
     il_type* conversion_type;        // is_conversion_name

@@ -85,7 +85,6 @@ void set_routine_link_name(const char* name, il_routine* routine) {
   if (routine->name && !strcmp(name, routine->name)) return;
   routine->alt_name = routine->name;
   routine->name = copy_string_to_il(true, name);
-  routine->is_marked_opencl_routine = false;
   routine->has_external_name = true;
 }
 

@@ -218,7 +218,6 @@ symbol* make_symbol_from_locator(symbol_kind kind, locator& name) {
     if (s->is_class_member) s->parent_class = name.qualifier_class;
     else s->parent_namespace = name.qualifier_namespace;
   }
-  name.is_unentered = false;
   name.symbol = s;
   return s;
 }
@@ -267,7 +266,6 @@ void reenter_symbol_list(symbol* first) {
   while (symbol* s = first) {
     first = s->next_in_scope;
     link_symbol_into_scope(s, scopes.scope_depth, true);
-    s->is_reentered = true;
   }
 }
 
@@ -300,7 +298,7 @@ symbol* make_undefined_symbol(locator& name) {
   name.position = error_position;
   symbol* s = make_symbol_from_locator(sk_undefined, name);
   link_symbol_into_scope(s, 0, true);
-  name.is_error = name.is_undefined_name = true;
+  name.is_error = true;
   return s;
 }
 
@@ -356,7 +354,6 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
     set->first_seq = existing->first_seq;
     set->is_class_member = existing->is_class_member;
     set->parent_class = existing->parent_class;
-    set->coexists_in_template_class = existing->coexists_in_template_class;
 
     // The set takes the place of its first member in every list.
     for (symbol** list : {&existing->header->symbols, &existing->header->inactive_symbols})

@@ -116,7 +116,6 @@ class header_scanner {
     il_constant* constant = alloc_file_scope_constant(ck_template_param);
     constant->template_param_constant_kind = tpck_param;
     constant->tp_position = param.position;
-    constant->tp_level = 1;
     constant->type = param.type;
     constant->name = param.name.header ? param.name.header->name : nullptr;
     param.own = enter(param, sk_constant);

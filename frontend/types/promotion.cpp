@@ -39,7 +39,7 @@ il_type* type_after_integral_promotion(il_type* type) {
     case ik_signed_char: case ik_short: return integer_type(ik_int);
     case ik_unsigned_short:
       return integer_type(old_c || target.int_type.size <= target.short_type.size ? ik_unsigned_int : ik_int);
-    case ik_int: return t->is_microsoft_sized ? integer_type(ik_int) : type;
+    case ik_int: return type;
     default: return type;
   }
 }

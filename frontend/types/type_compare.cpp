@@ -25,14 +25,12 @@ bool kinds_match(type_kind a, type_kind b) {
 }
 
 bool pointer_marks_match(const il_type* a, const il_type* b) {
-  return a->is_reference == b->is_reference && a->is_rvalue_reference == b->is_rvalue_reference &&
-         a->is_handle == b->is_handle && a->is_interior_ptr == b->is_interior_ptr && a->is_pin_ptr == b->is_pin_ptr;
+  return a->is_reference == b->is_reference && a->is_rvalue_reference == b->is_rvalue_reference;
 }
 
 bool plain_integers_match(const il_type* a, const il_type* b) {
-  return a->integer_kind == b->integer_kind && a->is_microsoft_sized == b->is_microsoft_sized &&
-         a->is_wchar_t == b->is_wchar_t && a->is_char16_t == b->is_char16_t && a->is_char32_t == b->is_char32_t &&
-         a->is_bool == b->is_bool;
+  return a->integer_kind == b->integer_kind && a->is_wchar_t == b->is_wchar_t && a->is_char16_t == b->is_char16_t &&
+         a->is_char32_t == b->is_char32_t && a->is_bool == b->is_bool;
 }
 
 bool vectors_match(il_type* a, il_type* b) {

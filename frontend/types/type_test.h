@@ -98,7 +98,7 @@ bool is_class_enum_or_template_param_type(const il_type* t);
 inline bool is_ptr_or_ref_type(const il_type* t) { return has_kind(t, tk_pointer); }
 inline bool is_pointer_type(const il_type* t) {
   t = skip_typerefs(t);
-  return t->kind == tk_pointer && !t->is_reference && !t->is_handle;
+  return t->kind == tk_pointer && !t->is_reference;
 }
 inline bool is_pointer_or_handle_type(const il_type* t) {
   t = skip_typerefs(t);

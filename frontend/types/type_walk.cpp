@@ -185,7 +185,6 @@ bool is_template_dependent_type(il_type* type) {
       [](il_type* t, bool& stop) {
         stop = is_class_kind(t->kind);   // which knows itself
         return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal) ||
-               (t->kind == tk_typeref && t->is_dependent_typeref) ||
                (t->kind == tk_array && t->bound_is_dependent_constant);
       },
       kEverything);

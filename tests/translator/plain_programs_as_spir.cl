@@ -1,0 +1,14 @@
+// Plain C++ as SPIR: the program begins at `main`, and objects with members that change aren't constant.
+// RUN: %ir --opencl=0 --c++ --emit=spir %s | FileCheck %s
+// CHECK-DAG: @{{.*}}fixed{{.*}} = internal constant
+// CHECK-DAG: @{{.*}}counted{{.*}} = internal global
+// CHECK-DAG: define {{.*}} @_Z6chosenii(
+// CHECK-DAG: define {{.*}} @main(
+struct Fixed { int x[2]; };
+struct Counted { Fixed fixed; struct { mutable int uses; } part[2]; };
+int chosen(int i, int n) {
+  static const Fixed fixed = {{1, 2}};
+  static const Counted counted = {{{1, 2}}, {{3}, {4}}};
+  return fixed.x[i] + counted.part[n].uses++;
+}
+int main() { return chosen(0, 1); }
