@@ -308,8 +308,20 @@ typedef struct PrintfRecord {
 
 /* ---- What a GPU program finds in memory, besides its arguments (cbIndex, cbOffset) ----
  *
+ * Constant buffer 0 tells how the kernel was started. A row has four 32-bit words, x, y, z and w:
+ *
+ *     0    global size; w: number of dimensions        6   added to each global id: the global offset
+ *     1    size of a group                             7   added to each group's id
+ *     2    number of groups                            8   constants and printf, see below
+ *     9    global offset, once more; with addresses of 64 bits from y on
+ *     10   size of a region in work-items, 11 number of regions, 12 groups in a region; usually there is one
+ *
+ * A pointer to local memory is an offset in that of the group, at or behind the kernel's own arrays, whose size
+ * VTC_QUERY_MEMORY_SIZES tells. Where an image argument lies there are two rows: width, height, depth (1 for arrays)
+ * and channel type, then channel order and number of layers.
+ *
  * Constants: the symbol "__OpenCL_N_global" in VTC_SEC_RODATA is the content of constant buffer N, that of 0
- * lies where row 8 of constant buffer 0 says. A row has 16 bytes.
+ * lies where row 8 of constant buffer 0 says.
  *
  * printf: row 8 also has the address of a buffer, behind that of the constants, and then the size of each
  * work-item's part of it; with addresses of 64 bits that size begins row 9. A part begins with the number of
@@ -352,7 +364,8 @@ typedef struct CompilerOptions {
   const char* linkerLibrary;
   const char* codeGenLibrary;
   const char* backEndLibrary;
-  const char* scLibrary; /* the shader compiler; null: the default library, else the built-in one */
+  const char* scLibrary; /* the shader compiler; null: the default library, else the built-in one. It has no
+                            vtcLoader_OnLoad but exports SCCheckCompatibility and SCGetExportFunctions */
   VtcAllocFunc allocFunc;
   VtcFreeFunc freeFunc;
 } CompilerOptions;
@@ -549,13 +562,14 @@ typedef struct CompilerHandle {
  * A program's symbols (vtcJITObjectImageIterateSymbols) name the pieces of its kernels. Of kernel "k":
  *
  *     __OpenCL_k_stub       void (void* arguments): runs it for the work-item that the calling thread is at
- *     __OpenCL_k_metadata   size_t: size of this record; size_t: bytes of its own local variables; size_t[3]: the
- *                           required group size, or zeros; size_t[3]: the hint for it, or zeros; then rows
+ *     __OpenCL_k_metadata   size_t: less than this record's size, for only the last row ends it; size_t: bytes of its
+ *                           own local variables; size_t[3]: the required group size, or zeros; size_t[3]: the
+ *                           hint for it, or zeros; then rows
  *     __OpenCL_k_nature     exists if its work-items wait for each other
  *
- * `arguments` is a block with all arguments in order, each at the next multiple of its type's alignment (at
- * most 16), without padding at the end. A pointer to local memory is an argument like the others; the kernel's
- * own local variables lie at the start of what `localMemory` answers.
+ * `arguments` is a block that begins at a multiple of 16, with all arguments in order, each at the next multiple
+ * of its type's alignment (at most 16), without padding at the end. A pointer to local memory is an argument like
+ * the others; the kernel's own local variables lie at the start of what `localMemory` answers.
  *
  * A row of the metadata is {uint32_t type, space, qualifiers; const char* text}, without gaps. A parameter is a
  * row with its name, then one of type 0 with its type's name; type 0 without a text ends all. Types tell the
@@ -563,8 +577,10 @@ typedef struct CompilerHandle {
  *
  *     1, 2, 3, 4   integers of 1, 2, 4 and 8 bytes     5, 6   float, double
  *     7            a pointer or an image               38     a sampler: 4 bytes, the sum of its CLK_ constants
- *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements
- *     40, 42       a struct: rows for its members follow, then one of type 0
+ *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements;
+ *                  those of 3 take the room of 4
+ *     40, 42       a struct, or a gap in one: rows for its members or bytes follow, then one of type 0 with the
+ *                  parameter's name. An array has the rows of each element, one after the other
  *
  * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
  * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile.
@@ -665,6 +681,8 @@ VTC_API const char* vtcGetErrorString(VtcError error);
  * VTC_TYPE_LLVMIR_BINARY for machine code. Its options are those for floats, or -create-library and others for
  * libraries, whose calls stay open. */
 
+/* Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. C++ has exceptions
+ * with -Wf,--exceptions, but none on GPUs. */
 /* Kernels know the type double when the options have -Dcl_khr_fp64=1. For x86, -g makes a DLL for debuggers instead of
  * an object that vtcJITObjectImageCreate takes, unless -fforce-jit is given, too. */
 VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
@@ -705,6 +723,16 @@ VTC_API const void* vtcExtractSymbol(CompilerHandle* compiler, BinaryHandle* bin
                                      VtcSectionKind kind, const char* name, VtcError* err);
 VTC_API VtcError vtcRemoveSymbol(CompilerHandle* compiler, BinaryHandle* binary, VtcSectionKind kind,
                                  const char* name);
+/* The image of a GPU kernel begins with a record of 32-bit words; offsets count bytes from the image's start:
+ *
+ *     0          size of the record            681   private memory of a work-item, in words
+ *     658, 661   the code: offset, size        682   local memory of a group, in bytes
+ *     668, 669   vector, scalar registers      728   the register COMPUTE_PGM_RSRC2
+ *     699, 700   user data: number, offset
+ *
+ * User data is what the runtime puts into scalar registers first, an entry of five words each: its kind (2 constant
+ * buffer, 4 memory, 0 resource, 1 sampler, others tables of them), its number in bits 0 to 23, the first register, how
+ * many in bits 0 to 23, and one that loaders don't need. */
 VTC_API const void* vtcGetDeviceBinary(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
                                        size_t* size, VtcError* err);
 VTC_API const void* vtcRetrieveType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
@@ -743,7 +771,8 @@ VTC_API VtcError vtcJITObjectImageFinalize(CompilerHandle* compiler, void* image
 VTC_API size_t vtcJITObjectImageGetGlobalsSize(CompilerHandle* compiler, void* image, VtcError* err);
 VTC_API VtcError vtcJITObjectImageIterateSymbols(CompilerHandle* compiler, void* image,
                                                  VtcSymbolFunc callback, void* user);
-/* The text is the caller's, who frees it with free(). */
+/* `kernel` is a symbol's name, "__OpenCL_k_kernel"; all other functions take "k". The text is the caller's, who
+ * frees it with free(). */
 VTC_API char* vtcJITObjectImageDisassembleKernel(CompilerHandle* compiler, void* image, const char* kernel,
                                                  VtcError* err);
 

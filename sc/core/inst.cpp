@@ -8,6 +8,8 @@
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
+#include <iterator>
+
 namespace sc {
 
 // ---- The classes as tables, by kind -------------------------------------------------------------------
@@ -986,12 +988,24 @@ void SCInst::CopyModifiers(const SCInstVectorAlu* other) {
    detail::kKindTable<SCInst##class_>.is},
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"   // single inheritance without virtual functions
-const SCInstField kInstFields[] = {
+constexpr SCInstField kInstFields[] = {
 #include "sc/core/inst_fields.def"
 };
 #pragma GCC diagnostic pop
 #undef SC_INST_FIELD
 const uint32_t kInstFieldCount = sizeof kInstFields / sizeof kInstFields[0];
+
+// By which fields instructions of each kind match, as rules ask all the time.
+struct MatchedFields {
+  static constexpr uint32_t kKinds = uint32_t(SCInstKind::Count);
+  uint8_t count[kKinds] = {}, rows[kKinds][std::size(kInstFields)] = {};
+  constexpr MatchedFields() {
+    for (uint32_t kind = 0; kind < kKinds; ++kind)
+      for (uint32_t i = 0; i < std::size(kInstFields); ++i)
+        if (kInstFields[i].matchBit >= 0 && kInstFields[i].ofKind[kind]) rows[kind][count[kind]++] = i;
+  }
+};
+static constexpr MatchedFields kMatchedFields;
 
 int64_t SCInstField::Get(const SCInst* inst, uint32_t element) const {
   const char* p = static_cast<const char*>(In(inst)) + element * elementSize;
@@ -1014,9 +1028,9 @@ bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) cons
   if (different & SCFlagSetUp) return false;
   if ((different & SCFlagReplacement) && row().dstType == SCTypeFloat) return false;
 
-  for (uint32_t i = 0; i < kInstFieldCount; ++i) {
-    const SCInstField& field = kInstFields[i];
-    if (field.matchBit < 0 || !field.IsOf(this) || !field.IsOf(rule)) continue;
+  for (uint32_t i = 0; i < kMatchedFields.count[uint32_t(kind)]; ++i) {
+    const SCInstField& field = kInstFields[kMatchedFields.rows[uint32_t(kind)][i]];
+    if (!field.IsOf(rule)) continue;
     uint32_t bit = field.matchBit;
     if (IsVectorAlu()) {
       // Modes count only where the opcode has them.
