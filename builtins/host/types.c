@@ -99,5 +99,7 @@ extern _Noreturn void __zor_end_program(const char* why);
 _Noreturn void __pure_virtual_called(void) { __zor_end_program("A pure virtual function was called."); }
 _Noreturn void __deleted_virtual_called(void) { __zor_end_program("A deleted virtual function was called."); }
 
-// operator delete(void *), which each virtual destructor names. Programs that have memory to give have their own.
+// operator delete(void *) and operator delete[], which virtual destructors name, and `new` in case that a constructor
+// fails. Programs that give memory back have their own.
 __attribute__((weak)) void __dl__FPv(void* memory) { __zor_end_program("There is no operator delete."); }
+__attribute__((weak)) void __dla__FPv(void* memory) { __zor_end_program("There is no operator delete[]."); }
