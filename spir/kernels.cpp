@@ -97,6 +97,7 @@ std::string openclTypeName(Type* type, bool isSigned) {
 bool isImageTypeName(StringRef text) {
   return StringSwitch<bool>(text)
       .Cases("image1d_t", "image1d_array_t", "image1d_buffer_t", "image2d_t", "image2d_array_t", "image3d_t", true)
+      .Cases("image2d_depth_t", "image2d_array_depth_t", "image2dd", "image2dad", true)
       .Cases("image1d", "image1da", "image1db", "image2d", "image2da", "image3d", true)
       .Default(false);
 }
@@ -188,6 +189,18 @@ StringRef openclStructName(Type* type) {
   auto* structure = pointer ? dyn_cast<StructType>(pointer->getNonOpaquePointerElementType()) : nullptr;
   StringRef name = structure && structure->hasName() ? structure->getName() : "";
   return name.consume_front("opencl.") ? name.take_front(name.rfind("_t") + 2) : "";
+}
+
+// "image2d_array_t" is called "image2da", as programs from source call it.
+std::string argumentTypeName(const ArgumentInfo& argument, StringRef structure) {
+  const StringRef name = structure.empty() ? StringRef(argument.type) : structure;
+  if (!isImageTypeName(name)) return name.str();
+  SmallVector<StringRef, 4> words;
+  name.split(words, '_');
+  std::string text = words[0].str();
+  for (const StringRef word : ArrayRef<StringRef>(words).drop_front())
+    if (word != "t") text += word[0];
+  return text;
 }
 
 // ---- What all writers need
@@ -285,7 +298,7 @@ void AnnotationWriter::add(Function& kernel, const KernelInfo& info, ArrayRef<Gl
       if (holds) list.push_back(name);
     };
     const StringRef structure = openclStructName(argument.getType());
-    const std::string type = structure.empty() ? a.type : structure.str();
+    const std::string type = argumentTypeName(a, structure);
     const bool isImage = isImageTypeName(a.baseType) || isImageTypeName(structure);
     if (isImage) images.push_back(pair(a.qualifiers & 3 ? a.qualifiers & 3 : ReadOnly));
     if (a.qualifiers & Const && argument.getType()->isArrayTy())
@@ -412,7 +425,7 @@ void CpuMetadataWriter::add(Function& kernel, const KernelInfo& info, uint64_t l
     if (a.baseType == "sampler_t") appendRow(Sampler, spaceCode, a.qualifiers, label);
     else appendTypeRows(argument.getType(), spaceCode, a.qualifiers, label);
     const StringRef structure = openclStructName(argument.getType());
-    appendRow(Nothing, 0, 0, rowName(structure.empty() ? StringRef(a.type) : structure));
+    appendRow(Nothing, 0, 0, rowName(argumentTypeName(a, structure)));
   }
   appendRow(Nothing, 0, 0, Constant::getNullValue(name));
 

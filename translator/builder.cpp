@@ -1,6 +1,7 @@
 // Blocks, memory and conversions. The operators are in operators.cpp.
 #include "translator/builder.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/il/entity.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -41,14 +42,22 @@ void T2lBuilder::startDeadBlock() {
 
 // --- Memory
 
+// SPIR's accesses know no more of their address than their type tells.
+unsigned T2lBuilder::alignmentOfAccess(llvm::Type* type, unsigned alignment) const {
+  return opt.emit_spir ? std::min<unsigned>(alignment, translator.module.getDataLayout().getABITypeAlignment(type))
+                       : alignment;
+}
+
 llvm::Value* T2lBuilder::loadScalar(llvm::Value* address, llvm::Type* type, unsigned alignment, bool isVolatile) {
-  return irBuilder.CreateAlignedLoad(type, pointerTo(type, address), llvm::MaybeAlign(alignment), isVolatile, "tmp");
+  return irBuilder.CreateAlignedLoad(type, pointerTo(type, address),
+                                     llvm::MaybeAlign(alignmentOfAccess(type, alignment)), isVolatile, "tmp");
 }
 
 void T2lBuilder::storeAligned(llvm::Value* value, llvm::Value* address, unsigned alignment, bool isVolatile) {
   llvm::Type* slotType = address->getType()->getNonOpaquePointerElementType();
   if (value->getType()->isPointerTy() && slotType->isPointerTy()) value = castPointer(value, slotType);
-  irBuilder.CreateAlignedStore(value, pointerTo(value->getType(), address), llvm::MaybeAlign(alignment), isVolatile);
+  irBuilder.CreateAlignedStore(value, pointerTo(value->getType(), address),
+                               llvm::MaybeAlign(alignmentOfAccess(value->getType(), alignment)), isVolatile);
 }
 
 llvm::Value* T2lBuilder::loadValue(const ExprValue& object, const il_type* type) {

@@ -65,6 +65,7 @@ class T2lBuilder {
   // The value that the object has then.
   // `alignment`: of an aggregate's source, 0 for that of its type.
   llvm::Value* assign(const ExprValue& object, llvm::Value* value, const fe::il_type* type, unsigned alignment = 0);
+  unsigned alignmentOfAccess(llvm::Type* type, unsigned alignment) const;
   llvm::Value* loadScalar(llvm::Value* address, llvm::Type* type, unsigned alignment, bool isVolatile);
   void storeAligned(llvm::Value* value, llvm::Value* address, unsigned alignment, bool isVolatile);
   void copyObject(llvm::Value* target, unsigned targetAlignment, llvm::Value* source, unsigned sourceAlignment,

@@ -187,6 +187,8 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }
+  if (routine->is_constructor_attr || routine->is_destructor_attr)
+    warning_at(msg_not_supported, position, "functions that run by themselves, before or behind the program");
   if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && isForGpu())
     refuse(msg_variadic_function_on_gpu, routine->name);
   std::string kernelName;

@@ -41,6 +41,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
@@ -349,6 +350,7 @@ class member_scanner {
       s->is_defined = true;
       link_entity_to_symbol(field, s);
       set_parent_class_of_symbol(s, field, class_);
+      record_symbol_declaration(su_declaration, s, name.position);
       state.symbol = s;
     }
     finish(state, field);

@@ -10,6 +10,7 @@
 #include "frontend/expressions/extension.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
@@ -419,6 +420,7 @@ class specifier_scanner {
               : kind == ik_long      ? len_long
               : kind == ik_long_long ? len_long_long
                                      : len_none;
+    is_sized_ = true;
   }
 
   void scan_complex(token_kind token) {
@@ -684,6 +686,12 @@ class specifier_scanner {
   }
 
   il_type* type_of_words() {
+    il_type* type = plain_type_of_words();
+    if (!is_sized_ || is_error_type(type)) return type;
+    return sized_integer_type(type->integer_kind, type->is_explicitly_signed);
+  }
+
+  il_type* plain_type_of_words() {
     bool long_double = basic_ == bt_double && length_ == len_long;
     bool long_float = basic_ == bt_float && length_ == len_long;
     bool takes_sign = basic_ == bt_none || basic_ == bt_int || basic_ == bt_char;
@@ -731,6 +739,7 @@ class specifier_scanner {
   basic_type basic_ = bt_none;
   sign_word sign_ = sgn_none;
   length_word length_ = len_none;
+  bool is_sized_ = false;              // __int64
   token_kind complex_ = tok_error;     // _Complex or _Imaginary
   source_position end_{};
   source_position surplus_position_{}, w64_position_{};

@@ -424,7 +424,7 @@ class declarator_scanner {
     error_position = lex.curr_token_position;
     ++stop_count(tok_rparen);
     il_routine_type_supplement& supplement = *type->routine_supplement;
-    supplement.linkage = lk_c;
+    supplement.linkage = is_cplusplus() ? scopes.stack[scopes.decl_scope_index].default_linkage : lk_c;
     bool scope_pushed = false;
     if (lex.curr_token == tok_rparen) {
       supplement.is_prototyped = is_cplusplus();         // in C, f() says nothing of the parameters

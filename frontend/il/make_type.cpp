@@ -6,6 +6,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/needed.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -44,6 +45,18 @@ il_type* signed_integer_type(integer_kind kind) {
     t->integer_kind = kind;
     t->is_explicitly_signed = true;
   });
+}
+il_type* sized_integer_type(integer_kind kind, bool is_explicitly_signed) {
+  il_type*& slot = (is_explicitly_signed ? cached_types.microsoft_sized_signed_int_types
+                                         : cached_types.microsoft_sized_int_types)[kind];
+  return standard_type(slot, tk_integer, [&](il_type* t) {
+    t->integer_kind = kind;
+    t->is_explicitly_signed = is_explicitly_signed;
+  });
+}
+bool is_sized_type(const il_type* type) {
+  return type->kind == tk_integer && (type == cached_types.microsoft_sized_int_types[type->integer_kind] ||
+                                      type == cached_types.microsoft_sized_signed_int_types[type->integer_kind]);
 }
 il_type* bool_type() {
   return standard_type(cached_types.il_bool_type, tk_integer, [](il_type* t) {

@@ -8,6 +8,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/text.h"
 #include "frontend/types/qualifiers.h"
@@ -66,6 +67,17 @@ void tag_type_to_text(const il_type* type, text_output_control& out) {
   entity_name_to_text(type, iek_type, out);
 }
 
+// "unsigned __int64"
+void sized_type_to_text(const il_type* type, text_output_control& out) {
+  int row = 0;
+  while (row < 3 && target.int_kind_of_bits[row][0] != type->integer_kind &&
+         target.int_kind_of_bits[row][1] != type->integer_kind)
+    ++row;
+  if (target.int_kind_of_bits[row][1] == type->integer_kind) out.text += "unsigned ";
+  else if (type->is_explicitly_signed) out.text += "signed ";
+  out.text += "__int" + std::to_string(8 << row);
+}
+
 void integer_type_to_text(const il_type* type, text_output_control& out) {
   if (type->is_enum) return tag_type_to_text(type, out);
   if (type->is_wchar_t) {
@@ -74,6 +86,8 @@ void integer_type_to_text(const il_type* type, text_output_control& out) {
     out.text += type->is_char16_t ? "char16_t" : "char32_t";
   } else if (type->is_bool) {
     out.text += out.c99_form ? "_Bool" : "bool";
+  } else if (is_sized_type(type)) {
+    sized_type_to_text(type, out);
   } else if (out.kr_c_form && (type->integer_kind == ik_signed_char ||
                                (type->integer_kind == ik_unsigned_char && !target.plain_char_is_signed))) {
     out.text += "char";
@@ -134,7 +148,22 @@ const char* calling_convention_name(calling_convention convention) {
   return kNames[convention];
 }
 
-// "lambda []int (int) const"; false: the class is no closure's.
+void pointer_modifiers_to_text(uint32_t modifiers, bool trailing_space, text_output_control& out) {
+  static constexpr const char* kNames[] = {"__ptr32", "__ptr64", "__sptr", "__uptr"};
+  for (uint32_t bit = 0; bit < std::size(kNames); ++bit) {
+    if (!(modifiers & 1u << bit)) continue;
+    modifiers &= ~(1u << bit);
+    out.text += kNames[bit];
+    if (modifiers || trailing_space) out.text += ' ';
+  }
+}
+
+bool belongs_to_closure(const il_type* type) {
+  const il_type* of = type->kind == tk_routine ? type->routine_supplement->this_class : nullptr;
+  return of && of->class_supplement && of->class_supplement->is_lambda_closure;
+}
+
+// "lambda [](int)->int"; false: the class is no closure's.
 bool lambda_class_name_to_text(const il_type* type, text_output_control& out) {
   if (!is_class_kind(type->kind) || !type->class_supplement || !type->class_supplement->is_lambda_closure) return false;
   out.text += "lambda []";
@@ -234,12 +263,11 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
       if (t.type->based_variable) out.text += std::string("__based(") + t.type->based_variable->name + ") ";
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
-      if (t.type->pointer_modifier)
-        not_supported_text("Microsoft pointers", out);
+      pointer_modifiers_to_text(t.type->pointer_modifier, trailing_space || qualifiers, out);
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;
     case tk_routine:
-      type_prefix_to_text(t.type->return_type, false, true, 0, out);
+      if (!belongs_to_closure(t.type)) type_prefix_to_text(t.type->return_type, false, true, 0, out);
       if (parenthesize) out.text += '(';
       qualifiers_to_text(qualifiers, true, out);
       if (t.type->routine_supplement->calling_convention_is_explicit)
@@ -273,10 +301,11 @@ void type_suffix_to_text(const il_type* type, bool close_pending, text_output_co
   if (t.type->kind == tk_routine) param_list_to_text(t.type, out);
   else array_bound_to_text(t.type, out);
   t.may_alias_to_text(out);
+  if (belongs_to_closure(t.type)) return;
   type_suffix_to_text(t.type->kind == tk_routine ? t.type->return_type : t.type->element_type, false, out);
 }
 
-// not_supported: in C++ also the linkage, when it isn't the usual one, and trailing return types.
+// "(int)", "(int) C", "(int) const", of a closure "(int) mutable->long"
 void param_list_to_text(const il_type* routine_type, text_output_control& out) {
   const il_routine_type_supplement& routine = *routine_type->routine_supplement;
   out.text += '(';
@@ -291,6 +320,12 @@ void param_list_to_text(const il_type* routine_type, text_output_control& out) {
     }
   }
   out.text += ')';
+  if (is_cplusplus() && routine.linkage == lk_c && !routine.this_class) out.text += " C";
+  if (belongs_to_closure(routine_type)) {
+    if (!(routine.this_qualifiers & tq_const)) out.text += " mutable";
+    out.text += "->";
+    return type_to_text(routine_type->return_type, out);
+  }
   if (routine.this_qualifiers) {
     out.text += ' ';
     qualifiers_to_text(routine.this_qualifiers, false, out);

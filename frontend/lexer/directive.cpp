@@ -486,7 +486,7 @@ void pp_directive(const source_position& at) {
     case dk_ifdef: case dk_ifndef: {
       symbol_header* name = read_macro_name();
       note_guard(name, kind == dk_ifndef);
-      bool defined = name && is_defined_macro(name);
+      bool defined = name && is_defined_macro(name, at);
       check_end_of_conditional_directive();
       perform_if(name && defined == (kind == dk_ifdef), at);
       handles_guard = true;

@@ -63,7 +63,7 @@ extern thread_local macro_state& macros;
 
 // `name` was just read. True: its expansion comes next. False: it stays an identifier.
 bool expand_macro(symbol* macro, pp_token& name);
-bool is_defined_macro(const symbol_header* header);      // for #ifdef and defined
+bool is_defined_macro(const symbol_header* header, const source_position& at); // for #ifdef and defined
 
 void proc_define();                                      // the rest of a #define line
 symbol* define_predefined_macro(const char* value, const char* name, bool is_protected,

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -8,6 +9,7 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -278,17 +280,13 @@ void proc_define() {
   store(def, params, list);
   if (trace.debug_level >= 3) db_macro_definition(name.header->name, def);
 
-  if (symbol* macro = find_macro_symbol(name.header)) {
-    if (replaces(macro, def, at)) {
-      // The old record stays for those who saved it or are expanding it.
-      macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
-      macro->position = at;
-    }
-    return;
-  }
-  symbol* macro = enter_macro(name.header->name, name.header->length);
+  symbol* macro = find_macro_symbol(name.header);
+  if (!macro) macro = enter_macro(name.header->name, name.header->length);
+  else if (!replaces(macro, def, at)) return;
+  // An old record stays for those who saved it or are expanding it.
   macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
   macro->position = at;
+  if (job.xref_file) record_symbol_declaration(su_definition, macro, at);
 }
 
 symbol* define_predefined_macro(const char* value, const char* name, bool is_protected, bool no_pch) {

@@ -19,6 +19,7 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -295,9 +296,10 @@ void trace_arguments(const char* what, const macro_def& def, const std::vector<m
 
 } // namespace
 
-bool is_defined_macro(const symbol_header* header) {
+bool is_defined_macro(const symbol_header* header, const source_position& at) {
   symbol* macro = find_macro_symbol(header);
   if (!macro) return false;
+  if (job.xref_file) record_symbol_reference(su_reference, macro, at, false);
   special_macro special = macro->macro->special;
   return special != sm_defined && special != sm_pragma && special != sm_microsoft_pragma;
 }
@@ -332,6 +334,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
     scan.recursion_reported = false;
     output_until(name.start, false);
   }
+  if (job.xref_file) record_symbol_reference(su_reference, macro, scan.invocation_position, false);
   if (def.special) {
     std::string text;
     if (!special_text(def, text)) {

@@ -202,7 +202,7 @@ class condition {
     bool in_parentheses = skip(tok_lparen);
     scan.macro_expansion_enabled = true;
     if (t_.kind != tok_identifier) fail(msg_exp_identifier);
-    bool value = is_defined_macro(t_.header);
+    bool value = is_defined_macro(t_.header, position_of(t_));
     next();
     if (in_parentheses && !skip(tok_rparen)) fail(msg_exp_rparen);
     return {value, false};

@@ -27,6 +27,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/il/text.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
@@ -144,6 +145,8 @@ std::string unqualified_type_code(const il_type* type) {
       if (type->is_char16_t) return "g";
       if (type->is_char32_t) return "k";
       if (type->is_bool) return "b";
+      if (sized_types_are_distinct() && is_sized_type(type))
+        return (kIntegerCodes[type->integer_kind][0] == 'U' ? "Um" : "m") + std::to_string(type->size);
       return kIntegerCodes[type->integer_kind];
     case tk_float: return kFloatCodes[type->float_kind];
     case tk_complex: return std::string("x") + kFloatCodes[type->float_kind];

@@ -4,6 +4,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
@@ -64,13 +65,27 @@ il_type* common_integer_type(il_type* a, il_type* b) {
   return integer_type(either(ik_unsigned_int) ? ik_unsigned_int : ik_int);
 }
 
+// The result has the name of a size when all have it who bring its kind.
+il_type* as_written(il_type* result, const il_type* a, const il_type* b) {
+  bool is_sized = false;
+  for (const il_type* type : {skip_typerefs(a), skip_typerefs(b)}) {
+    if (type->kind != tk_integer || type->integer_kind != result->integer_kind) continue;
+    if (!is_sized_type(type)) return result;
+    is_sized = true;
+  }
+  return is_sized ? sized_integer_type(result->integer_kind) : result;
+}
+
 il_type* common_arithmetic_type(il_type* a, il_type* b, il_type* promoted_a, il_type* promoted_b) {
   if (is_error_type(a) || is_error_type(b)) return error_type();
   if (is_vector_type(a) && is_vector_type(b)) return a;
   a = skip_typerefs(a);
   b = skip_typerefs(b);
   float_kind rank = merge_floating_kinds(floating_rank(a), floating_rank(b));
-  if (rank == kNotFloating) return common_integer_type(promoted_a, promoted_b);
+  if (rank == kNotFloating) {
+    il_type* type = common_integer_type(promoted_a, promoted_b);
+    return opt.microsoft_mode ? as_written(type, promoted_a, promoted_b) : type;
+  }
   bool is_real = !is_complex_or_imaginary_type(a) && !is_complex_or_imaginary_type(b);
   if (is_real) return float_type(rank);
   return is_imaginary_type(a) && is_imaginary_type(b) ? imaginary_type(rank) : complex_type(rank);

@@ -105,6 +105,7 @@ class class_template_declarer {
     if (is_friend_ && !check_friend(specialized)) return;
     if (specialized) find_specialization(*specialized);
     else find_or_enter();
+    if (of_) record_symbol_declaration(su_declaration, of_->symbol, name_.position);
   }
 
   bool check_friend(const symbol* specialized) {

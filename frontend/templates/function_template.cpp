@@ -124,6 +124,7 @@ class function_template_declarer {
                       f_.name.position, s);
     if (class_ && !f_.name.is_qualified && known && is_repeated_member(known, s, type)) return;
     if (is_new) s = enter(known, type);
+    record_symbol_declaration(su_declaration, s, f_.name.position);
     template_symbol_supplement& of = *s->template_supplement;
     of.is_inline |= f_.state.is_inline || (in_class_ && f_.is_definition);
     check_use_of_parameters(type);

@@ -9,6 +9,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/nesting.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/promotion.h"
@@ -29,8 +30,10 @@ bool pointer_marks_match(const il_type* a, const il_type* b) {
 }
 
 bool plain_integers_match(const il_type* a, const il_type* b) {
-  return a->integer_kind == b->integer_kind && a->is_wchar_t == b->is_wchar_t && a->is_char16_t == b->is_char16_t &&
-         a->is_char32_t == b->is_char32_t && a->is_bool == b->is_bool;
+  return a->integer_kind == b->integer_kind &&
+         (!sized_types_are_distinct() || is_sized_type(a) == is_sized_type(b)) &&
+         a->is_wchar_t == b->is_wchar_t && a->is_char16_t == b->is_char16_t && a->is_char32_t == b->is_char32_t &&
+         a->is_bool == b->is_bool;
 }
 
 bool vectors_match(il_type* a, il_type* b) {

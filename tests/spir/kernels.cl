@@ -42,6 +42,16 @@ kernel void locals(global float* y, local float* own) {
   y[i] = ((local float*)&four)[(i + 1) % 4] + own[(i + 2) % 4] + one;
 }
 
+// Hosts learn the names of types as from source.
+// RUN: %opt -l %t.own.64.ll | FileCheck --check-prefix NAMES %s
+// NAMES: c"image2d\00"
+
+// An access is no more aligned than its type, wherever it lies.
+// RUN: FileCheck --check-prefix MEMBERS %s < %t.own.64.ll
+// MEMBERS: store i32 7, i32 addrspace(1)* %{{.*}}, align 4
+struct wide { int first; float4 rest; };
+kernel void members(global struct wide* p) { p->first = 7; }
+
 // Constants that are numbers of SPIR's own: clamp, and clamp to edge; from a function's parameter, too.
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k samplers -- f32image2d[2,1]:1,2,3,4,5,6,7,8 \
 // RUN:   i32:1 'f32[20]:0' | FileCheck --check-prefix SAMPLERS %s
