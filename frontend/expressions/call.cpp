@@ -388,13 +388,23 @@ void call_member_function(operand& object, symbol* function, arg_operand_list& a
   set_operand_positions(object, range.start, end);
 }
 
+// void g(N::S s) { void f(int); f(s); } means that f alone. GNU's compiler asks the arguments all the same.
+static bool is_declared_in_block(const symbol* function) {
+  if (opt.gnu_cplusplus_mode || scopes.function_scope_index < 0) return false;
+  const symbol* visible = visible_symbol(function->header);
+  if (!visible || (visible->kind != sk_routine && visible->kind != sk_overloaded_function)) return false;  // "using"
+  for (int32_t depth = scopes.scope_depth; depth >= scopes.function_scope_index; --depth)
+    if (scopes.stack[depth].number == visible->scope_number) return true;
+  return false;
+}
+
 // f(N::S()) also means the f of N, unless f is a member or stands in parentheses.
 static std::vector<symbol*> associated_functions(const operand& callee, const arg_operand_list& arguments) {
   std::vector<symbol*> found;
   if (!is_cplusplus()) return found;
   const il_routine* routine = callee.kind == ok_expression ? routine_of_operand(callee) : nullptr;
   const symbol* named = routine ? routine->symbol : callee.symbol;
-  if (named && !callee.is_exact_name && !callee.object && !named->is_class_member)
+  if (named && !callee.is_exact_name && !callee.object && !named->is_class_member && !is_declared_in_block(named))
     add_associated_functions(named->header, arguments, found);
   const symbol* first = named && named->kind == sk_overloaded_function ? named->overloads : nullptr;
   if (first && first->has_explicit_args)                 // get<0>(pair)

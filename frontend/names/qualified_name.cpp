@@ -1,5 +1,7 @@
 #include "frontend/names/qualified_name.h"
 
+#include <cstring>
+
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/il/entity.h"
@@ -231,6 +233,10 @@ class name_reader {
   void enter(locator component) {
     written_qualifier_ = component.header;
     if (name_.is_error) return;
+    if (opt.ignore_std && !name_.qualifier_namespace && !strcmp(component.header->name, "std")) {
+      name_.is_qualified = true;       // std::f is ::f
+      return;
+    }
     const bool is_behind_object = object_ && !name_.is_qualified;  // b.A::x: the member's access tells
     symbol* s = find(component, lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);

@@ -278,8 +278,8 @@ il_type* type_of_value(const operand& op) {
   if (op.state == os_rvalue && !is_part) return op.type;
   if (is_array_type(op.type)) {
     il_type* element = skip_typerefs(op.type)->element_type;
-    const bool is_const =
-        is_cplusplus() && !opt.opencl_level && is_string_literal(op);  // OpenCL's lie in constant memory
+    const bool is_const = is_cplusplus() && !opt.opencl_level && opt.const_string_literals &&
+                          is_string_literal(op);         // OpenCL's lie in constant memory
     return make_pointer_type(is_const ? make_qualified_type(element, tq_const) : element);
   }
   return is_function_type(op.type) ? make_pointer_type(op.type) : skip_unqualified_typerefs(op.type);

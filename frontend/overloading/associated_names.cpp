@@ -69,6 +69,7 @@ void add_function(symbol* s, std::vector<symbol*>& found) {
 
 void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments,
                               std::vector<symbol*>& found) {
+  if (!opt.arg_dep_lookup) return;
   associated_namespaces spaces;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
     if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function)

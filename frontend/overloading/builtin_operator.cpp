@@ -1,5 +1,7 @@
 #include "frontend/overloading/builtin_operator.h"
 
+#include <cstring>
+
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/stmt.h"
@@ -55,6 +57,19 @@ bool type_in_builtin_category(il_type* type, char letter) {
   }
 }
 
+const char* category_name(char letter) {
+  switch (letter) {
+    case 'A': case 'a': return "arithmetic";
+    case 'B': return "bool";
+    case 'V': case 'W': return "vector";
+    case 'P': return "pointer";
+    case 'O': return "pointer-to-object";
+    case 'F': return "pointer-to-function";
+    case 'M': return "pointer-to-member";
+    default: return "integer";
+  }
+}
+
 il_type* value_of_result(const il_routine* conversion) {
   il_type* result = skip_typerefs(conversion->type)->return_type;
   return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
@@ -103,8 +118,9 @@ void report_ambiguous_conversion(operand& op, char letter) {
 
 class candidate_maker {
  public:
-  candidate_maker(const operand& left, const operand* right, std::vector<candidate_function>& candidates)
-      : operands_{&left, right}, candidates_(candidates) {}
+  candidate_maker(uint8_t operator_kind, const operand& left, const operand* right,
+                  std::vector<candidate_function>& candidates)
+      : operands_{&left, right}, candidates_(candidates), operator_kind_(operator_kind) {}
 
   void try_alternatives(const char* text) {
     is_left_changed_ = *text == 'L';
@@ -156,6 +172,7 @@ class candidate_maker {
 
   void try_match(const char* letters, il_type* common) {
     candidate_function candidate{nullptr, letters, {}};
+    candidate.operator_kind = operator_kind_;
     for (int i = 0; i < 2 && operands_[i]; ++i) {
       arg_match& match = candidate.matches.emplace_back();
       if (common && i == 0 && selects_member(letters))
@@ -168,7 +185,7 @@ class candidate_maker {
     candidates_.push_back(std::move(candidate));
   }
 
-  static void match_value(const operand& op, char letter, arg_match& match) {
+  void match_value(const operand& op, char letter, arg_match& match) const {
     il_type* type = type_of_value(op);
     if (!type_in_builtin_category(type, letter)) return;
     match.param_type = type;
@@ -178,6 +195,8 @@ class candidate_maker {
       il_type* distance = integer_type(target.ptrdiff_t_int_kind);
       if (!f_identical_types(type, distance))
         match.level = f_identical_types(promoted_type_of_operand(op), distance) ? ml_promotion : ml_std_conversion;
+      // So that a class's own operator [] wins, whichever integers it takes.
+      if (opt.special_subscript_cost && operator_kind_ == operator_kind_of_text("[]")) match.level = ml_std_conversion;
     }
     if ((letter == 'A' || letter == 'I') && !f_identical_types(promoted_type_of_operand(op), type))
       match.level = ml_promotion;
@@ -203,10 +222,20 @@ class candidate_maker {
 
   const operand* operands_[2];
   std::vector<candidate_function>& candidates_;
+  uint8_t operator_kind_;
   bool is_left_changed_ = false;
 };
 
 } // namespace
+
+std::string builtin_operator_text(const candidate_function& chosen) {
+  const char* name = opname_symbol_header(chosen.operator_kind)->name + strlen("operator");
+  const std::string left = category_name(chosen.signature[0]);
+  if (chosen.matches.size() == 1) return name + (" " + left);
+  const std::string right = category_name(chosen.signature[1]);
+  if (!strcmp(name, "[]")) return left + "[" + right + "]";
+  return left + " " + name + " " + right;
+}
 
 void convert_for_builtin_operator(operand& op, const candidate_function& chosen, size_t index) {
   if (!is_class_type(op.type)) return;
@@ -229,7 +258,7 @@ void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left,
                                      std::vector<candidate_function>& candidates) {
   for (const signature_row& row : kSignatures)
     if (row.operator_kind == operator_kind)
-      candidate_maker(left, right, candidates).try_alternatives(right ? row.binary : row.unary);
+      candidate_maker(operator_kind, left, right, candidates).try_alternatives(right ? row.binary : row.unary);
 }
 
 } // namespace fe

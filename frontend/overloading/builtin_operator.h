@@ -2,6 +2,8 @@
 //
 //     struct I { operator int(); } i;      i + 1 is an int: "+" takes two numbers
 #pragma once
+#include <string>
+
 #include "frontend/overloading/overload.h"
 
 namespace fe {
@@ -9,6 +11,8 @@ namespace fe {
 // Candidates without a function. `right`: null for one operand.
 void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left, const operand* right,
                                      std::vector<candidate_function>& candidates);
+
+std::string builtin_operator_text(const candidate_function& candidate);  // "arithmetic + integer"
 
 // The object behind the operand becomes what the chosen one takes there.
 void convert_for_builtin_operator(operand& op, const candidate_function& chosen, size_t index);

@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/builtin_operator.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
@@ -22,6 +23,9 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+static int compare_added_qualifiers(const arg_match& a, const arg_match& b);
+
 namespace {
 
 constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "user conversion", "ellipsis",
@@ -172,8 +176,20 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
   }
 }
 
+// With --late_tiebreaker: which one promises less about its arguments. All of them have to agree.
+int compare_late(const candidate_function& a, const candidate_function& b) {
+  int found = 0;
+  for (size_t i = 0; i < a.matches.size(); ++i) {
+    const int order = compare_added_qualifiers(a.matches[i], b.matches[i]);
+    if (order && found && order != found) return 0;
+    if (order) found = order;
+  }
+  return found;
+}
+
 // When no argument decides: a function that is none of a template, or that of the more specialised template.
 int compare_origins(const candidate_function& a, const candidate_function& b) {
+  if (const int order = opt.late_tiebreaker ? compare_late(a, b) : 0) return order;
   if (!a.made_from || !b.made_from) return !a.made_from - !b.made_from;
   return compare_function_templates(a.made_from, b.made_from, std::max(a.argument_count, b.argument_count));
 }
@@ -212,7 +228,7 @@ void list_candidate_functions(const std::vector<candidate_function>& candidates)
     if (candidate.made_from) diag_supplement(msg_entity_with_type_item, candidate.made_from);
     else if (candidate.function) diag_supplement(msg_entity_with_type_item, candidate.function);
     else if (candidate.conversion) diag_supplement(msg_surrogate_function_item, candidate.conversion);
-    else diag_supplement(msg_builtin_operator_item, candidate.signature);
+    else diag_supplement(msg_builtin_operator_item, builtin_operator_text(candidate).c_str());
   }
 }
 
@@ -335,6 +351,18 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
 }
 
+static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
+  if (!a.param_type || !b.param_type) return 0;
+  bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
+  if (a_adds != b_adds) return a_adds ? -1 : 1;
+  if (!a_adds) return 0;
+  // Both point to more than was given: the less qualified one is nearer.
+  bool adjusted;
+  bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
+  bool b_to_a = qualification_conversion_possible(b.param_type, a.param_type, adjusted);
+  return a_to_b - b_to_a;
+}
+
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   const auto takes_any_object = [](const arg_match& m) { return m.level == ml_exact && !m.param_type; };
   if (takes_any_object(a) || takes_any_object(b)) return 0;              // a static function's is no better or worse
@@ -354,14 +382,7 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
   if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
   if (const int order = compare_rvalue_references(a, b)) return order;
-  bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
-  if (a_adds != b_adds) return a_adds ? -1 : 1;
-  if (!a_adds) return 0;
-  // Both point to more than was given: the less qualified one is nearer.
-  bool adjusted;
-  bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
-  bool b_to_a = qualification_conversion_possible(b.param_type, a.param_type, adjusted);
-  return a_to_b - b_to_a;
+  return opt.late_tiebreaker ? 0 : compare_added_qualifiers(a, b);
 }
 
 void add_candidate_functions(symbol* set, const call_arguments& arguments,

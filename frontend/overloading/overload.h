@@ -34,6 +34,7 @@ struct candidate_function {
   bool is_tolerated = false;           // C forbids a conversion that the call needs
   symbol* made_from = nullptr;         // a function template: others are better when all else is equal
   size_t argument_count = 0;
+  uint8_t operator_kind = 0;           // of a built-in operator
   symbol* conversion = nullptr;        // no function: what this one makes of the object is called
 };
 
