@@ -4,6 +4,7 @@
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -36,6 +37,7 @@
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -58,7 +60,19 @@ void open_preprocessing_output() {
                            : stdout;
 }
 
+// What Microsoft's compiler knows without a header.
+void declare_microsoft_names() {
+  il_type* size = integer_type(target.size_t_int_kind);
+  if (is_cplusplus()) {
+    classes.guid_type = make_qualified_type(declare_predeclared_class(tk_struct, "_GUID"), tq_const);
+    declare_predeclared_class(tk_class, "type_info");
+    if (!opt.opencl_level) declare_predeclared_typedef(size, "size_t");
+  }
+  enter_opencl_builtin_nonoverloaded("_alloca", make_routine_type(make_pointer_type(void_type()), {size}), 0);
+}
+
 void init_predeclared_entities() {
+  if (opt.microsoft_mode) declare_microsoft_names();
   declare_gnu_builtins();
   if (opt.named_address_spaces)
     for (const address_space_row& row : address_space_table)

@@ -11,6 +11,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
+#include "frontend/lexer/literal.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
@@ -197,6 +198,49 @@ void scan_intaddr_operator(operand& op, uint32_t) {
     bool is_number = op.kind == ok_constant && (op.constant.kind == ck_integer || op.constant.kind == ck_float);
     if (!is_number && op.kind != ok_error) error_on_operand(msg_expr_not_integral_constant, op);
     convert_operand_to_type(op, integer_type(target.size_t_int_kind), false);
+  }
+  --stop_count(tok_rparen);
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- Microsoft's __noop(f(x)): 0, and nothing is called ---
+
+void scan_noop_operator(operand& op, uint32_t) {
+  const source_position at = lex.curr_token_position;
+  source_position end = lex.curr_token_end_position;
+  get_token();
+  if (lex.curr_token == tok_lparen) {
+    expr_context context{ek_unevaluated};
+    arg_operand_list arguments{};
+    end = scan_call_arguments(arguments);
+    drop_arg_operand_list(arguments);
+  }
+  make_int_constant_operand(0, op);
+  set_operand_positions(op, at, end);
+}
+
+// --- Microsoft's __LPREFIX("x"): L"x" ---
+
+void scan_lprefix_operator(operand& op, uint32_t flags) {
+  const source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  ++stop_count(tok_rparen);
+  const bool is_name = lex.curr_token == tok_function || lex.curr_token == tok_pretty_function || lex.curr_token == tok_funcdname;
+  if (is_name || lex.curr_token == tok_string_literal) {
+    scan_expr(op, prec_postfix);
+  } else {
+    error_here_and_flush_tokens(msg_exp_string_literal);
+    init_error_operand(op);
+  }
+  const char_kind kind = op.kind == ok_constant ? char_kind(op.constant.char_kind) : chk_plain;
+  if (kind == chk_char16 || kind == chk_char32) {
+    error_in_expr_at(msg_lprefix_on_char16_or_char32, at);
+    init_error_operand(op);
+  } else if (op.kind == ok_constant && kind == chk_plain) {
+    il_constant text = op.constant;
+    widen_string_literal(text);
+    make_literal_lvalue_operand(&text, op);
   }
   --stop_count(tok_rparen);
   set_operand_positions(op, at, scan_closing_paren());
@@ -397,11 +441,13 @@ void scan_function_name_identifier(operand& op, uint32_t) {
     error_in_expr_at(arithmetic_type_message(), at);
     init_error_operand(op);
   } else {
-    const char* name = routine ? routine->name : "";
+    const std::string name = !routine                             ? ""
+                             : lex.curr_token == tok_funcdname ? name_for_linker(routine)
+                                                                  : routine->name;
     il_constant text{};
     init_constant(&text, ck_string);
-    text.string_length = strlen(name) + 1;
-    text.string_text = copy_string_to_il(true, name);
+    text.string_length = name.size() + 1;
+    text.string_text = copy_string_to_il(true, name.c_str());
     text.type = string_literal_type(text.string_length);
     // Equal texts in one function are the same object, so its address is, too.
     make_literal_lvalue_operand(&text, op);

@@ -21,32 +21,6 @@
 namespace fe {
 namespace {
 
-// struct _GUID { unsigned a; unsigned short b, c; unsigned char d[8]; }; 16 bytes on every target
-il_type* type_of_guid() {
-  if (classes.guid_type) return classes.guid_type;
-  int32_t region;
-  switch_to_file_scope_il_region(region);
-  il_type* type = alloc_type(tk_struct);
-  symbol* s = make_unnamed_tag_symbol(sk_class_or_struct, null_source_position);
-  s->type = type;
-  link_entity_to_symbol(type, s);
-  type->name = "_GUID";
-  add_to_type_list(type, 0);
-  const struct { const char* name; il_type* type; } members[] = {
-      {"Data1", integer_type(ik_unsigned_int)}, {"Data2", integer_type(ik_unsigned_short)}, {"Data3", integer_type(ik_unsigned_short)},
-      {"Data4", make_array_type(integer_type(ik_unsigned_char), 8)}};
-  il_field** link = &type->first_field;
-  for (const auto& member : members) {
-    il_field* field = *link = alloc_field();
-    field->name = member.name;
-    field->type = member.type;
-    link = &field->next;
-  }
-  do_class_layout(type);
-  switch_to_il_region(region);
-  return classes.guid_type = make_qualified_type(type, tq_const);
-}
-
 // The class itself, or the only one of its bases that has one.
 il_type* class_with_uuid(il_type* type) {
   type = skip_typerefs(innermost_array_element_type(type));
@@ -96,7 +70,7 @@ void scan_uuidof_operator(operand& op, uint32_t) {
   init_constant(&address, ck_address);
   address.address_base_kind = abk_uuidof;
   address.address_type = named ? named : void_type();    // void: the GUID of zeros
-  address.type = make_pointer_type(type_of_guid());
+  address.type = make_pointer_type(classes.guid_type);
   make_operand_from_constant(&address, op);
   dereference_operand(op);
   set_operand_positions(op, start, end, &start);

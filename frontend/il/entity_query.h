@@ -1,5 +1,7 @@
 // Questions about declared entities.
 #pragma once
+#include <string>
+
 #include "frontend/il/entity.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
@@ -8,6 +10,7 @@ namespace fe {
 
 source_corresp* source_corresp_of_entry(void* entry, il_entry_kind kind); // null: this kind has no name
 il_routine* curr_function_scope_routine();               // null: no function is open
+std::string name_for_linker(const il_routine* routine);  // (lowering/) with its types in it
 il_routine* enclosing_routine_of_entity(const source_corresp* entity);
 il_namespace* resolve_namespace_alias(il_namespace* entity);
 il_namespace* enclosing_namespace_of_class(const il_type* class_type);

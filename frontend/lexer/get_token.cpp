@@ -30,9 +30,27 @@ token_kind keyword_of(const pp_token& t) {
   return tok_identifier;
 }
 
-// Microsoft's keywords that drop or rename the tokens behind them.
-bool decides_on_tokens(token_kind kind) {
-  return kind == tok_if_exists || kind == tok_if_not_exists || kind == tok_identifier_ext;
+// Microsoft's __identifier(x) is the name x, whatever keyword that is. `t` becomes the name's token.
+void read_named_identifier(pp_token& t) {
+  pp_token name, end;
+  next_pp_token(name);
+  if (name.kind != tok_lparen) {
+    error_at(msg_exp_lparen, position_of(name));
+    return unread_pp_token(name);
+  }
+  next_pp_token(name);
+  if (name.kind == tok_identifier) {
+    t.header = name.header;
+  } else if (name.kind == tok_string_literal && name.end - name.start > 2 && *name.start == '"') {
+    soft_error_at(msg_exp_cplusplus_keyword, position_of(name));
+    find_symbol(name.start + 1, uint32_t(name.end - name.start - 2), t.header);
+  } else {
+    soft_error_at(msg_exp_cplusplus_keyword, position_of(name));
+  }
+  next_pp_token(end);
+  if (end.kind == tok_rparen) return;
+  error_at(msg_exp_rparen, position_of(end));
+  unread_pp_token(end);
 }
 
 // Microsoft's __asm takes what stands in braces behind it, or the rest of its line. In it, ";" begins a comment.
@@ -120,8 +138,12 @@ void read_token_from_source() {
   switch (t.kind) {
     case tok_identifier:
       t.kind = keyword_of(t);
+      if (t.kind == tok_identifier_ext) {
+        read_named_identifier(t);
+        t.kind = tok_identifier;
+        lex.curr_token_start = nullptr;
+      }
       if (t.kind == tok_true || t.kind == tok_false) set_boolean(t.kind == tok_true);
-      if (decides_on_tokens(t.kind)) not_supported(token_kind_names[t.kind]);
       if (t.kind == tok_asm_ext) {
         lex.curr_token_asm_text = collect_asm_text(lex.curr_token_position);
         lex.curr_token_start = nullptr;
@@ -178,6 +200,8 @@ token_kind get_token() {
   bool from_cache = lex.token_sources_pending && get_token_from_caches();
   if (!from_cache) read_token_from_source();
   if (trace.debug_tracing || trace.debug_level) trace_token(from_cache);
+  while ((lex.curr_token == tok_if_exists || lex.curr_token == tok_if_not_exists) && !lex.in_token_cache_scan)
+    keep_or_drop_tokens();
   return lex.curr_token;
 }
 

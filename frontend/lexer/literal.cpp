@@ -396,6 +396,19 @@ void string_literal_builder::add(const pp_token& t) {
   }
 }
 
+void widen_string_literal(il_constant& constant) {
+  const size_t count = constant.string_length, size = 2;
+  char* text = alloc_string_literal_text(count * size);
+  for (size_t i = 0; i < count; ++i) {
+    text[2 * i] = constant.string_text[i];
+    text[2 * i + 1] = 0;
+  }
+  constant.type = string_literal_type(count, chk_wide);
+  constant.string_text = text;
+  constant.string_length = count * size;
+  constant.char_kind = chk_wide;
+}
+
 void string_literal_builder::finish(il_constant& constant) {
   if (is_error_) return set_error_constant(&constant);
   size_t size = kind_ == chk_plain ? 1 : kind_ == chk_char32 ? 4 : 2;

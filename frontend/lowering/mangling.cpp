@@ -771,6 +771,10 @@ bool has_cplusplus_name(const il_routine* routine) {
 }
 
 std::string mangled_cplusplus_name(const il_routine* routine) { return mangler().function(routine); }
+
+std::string name_for_linker(const il_routine* routine) {
+  return has_cplusplus_name(routine) ? mangled_cplusplus_name(routine) : routine->name;
+}
 std::string mangled_kernel_name(const il_routine* kernel) {
   return mangler().function_of_c(kernel->name, kernel->type);
 }

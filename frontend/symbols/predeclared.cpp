@@ -27,6 +27,21 @@ symbol* declare_predeclared_typedef(il_type* type, const char* name) {
   return s;
 }
 
+il_type* declare_predeclared_class(type_kind kind, const char* name) {
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  il_type* type = alloc_type(kind);
+  type->is_incomplete = true;
+  switch_to_il_region(saved);
+  locator where = null_locator;
+  find_symbol(name, strlen(name), where.header);
+  symbol* s = enter_symbol(sk_class_or_struct, where, 0);
+  s->type = type;
+  link_entity_to_symbol(type, s);
+  add_to_type_list(type, 0);
+  return type;
+}
+
 void declare_va_list_type() {
   locator name = null_locator;
   find_symbol("va_list", 7, name.header);
