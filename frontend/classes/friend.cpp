@@ -31,10 +31,9 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
   il_type* type = state.declared_type;
   symbol* declared = named_functions(state, name);
   if (!declared && has_body) return error_at(msg_qualified_friend_definition, name.position), nullptr;
-  const bool is_function =
-      declared && (declared->kind == sk_member_function || declared->kind == sk_routine ||
-                   declared->kind == sk_overloaded_function || declared->kind == sk_function_template);
-  if (declared && !is_function && name.is_class_qualified && declared->parent_class != name.qualifier_class)
+  const bool is_used = name.symbol && name.symbol->kind == sk_projection && name.symbol->is_using_decl;
+  if (declared && !state.special_kind && !is_used && name.is_class_qualified &&
+      declared->parent_class != name.qualifier_class)
     return error_at(msg_inherited_member_not_allowed, name.position), nullptr;
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);

@@ -94,6 +94,8 @@ class operator_check {
     if (!operands || (operands == 1 && !is_unary)) return fail(msg_too_few_args_for_operator, at_);
     if (operands > (is_binary ? 2u : 1u)) return fail(msg_too_many_args_for_operator, at_);
     if (operands == 2 && is_one_of(text_, {"++", "--"})) check_postfix_mark();
+    for (const il_param_type* p = routine_.param_types; p; p = p->next)
+      if (p->has_default_arg) fail(msg_default_arg_expr_not_allowed, place_of(*p));
     if (owner_ == no_class && !has_class_parameter())
       fail(opt.enum_overloading ? msg_no_params_with_class_or_enum_type : msg_no_params_with_class_type, at_);
   }

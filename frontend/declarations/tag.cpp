@@ -465,6 +465,11 @@ class enum_scanner {
     if (match_token(tok_assign)) scan_value();
     else next_value(name.position);
 
+    const bool is_member = is_cplusplus() && scopes.stack[scopes.decl_scope_index].kind == sck_class;
+    if (is_member && !name.is_error && classes.innermost->class_type->symbol->header == name.header) {
+      error_at(msg_class_and_member_name_conflict, name.position);
+      name = error_locator();
+    }
     symbol* s = enter_symbol(sk_constant, name, scopes.decl_scope_index);
     int32_t saved;
     switch_to_file_scope_il_region(saved);

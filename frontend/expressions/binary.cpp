@@ -400,6 +400,7 @@ void build_compound_assignment(const operator_use& use) {
   mark_operand_modified(left, true);
   convert_operand_value(right);
   if (!op.check_operands()) return;
+  if (!may_change_enumeration(left)) return op.fail();
 
   il_type *type = rvalue_type_of(left.type), *common;
   expr_operator_kind kind;

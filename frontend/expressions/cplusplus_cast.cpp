@@ -274,6 +274,10 @@ void scan_named_cast(operand& op, uint32_t) {
 // --- T(a, b) ---
 
 static void make_value_of_nothing(il_type* type, const source_position& at, operand& op) {
+  if (is_class_type(type) && is_incomplete_type(type)) {
+    error_in_expr_at(msg_incomplete_type_not_allowed, at);
+    return init_error_operand(op);
+  }
   if (is_reference_type(type) || is_array_type(type)) {
     error_in_expr_at(is_array_type(type) ? msg_bad_cast_type : msg_bad_type_conversion, at, type);
     return init_error_operand(op);

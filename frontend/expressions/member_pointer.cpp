@@ -45,6 +45,7 @@ bool scan_address_of_member(operand& op) {
   if (is_short) diag_in_expr_at(severity_of_short_form(), msg_nonstd_member_function_address, name.position);
   check_member_access(name.symbol, is_short ? nullptr : name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
+  if (!is_function && s->field->is_bit_field) error_in_expr_at(msg_address_of_bit_field, name.position);
   make_ptr_to_member_operand(s, {name.position, lex.curr_token_end_position}, op);
   get_token();
   return true;
@@ -93,6 +94,11 @@ void build_member_selection_by_pointer(const operator_use& use) {
     error_in_expr_at(msg_member_selection_class_mismatch, use.at, own, wanted);
     return convert_operand_to_error(use.left);
   }
+  if (base && base->is_ambiguous) {
+    error_in_expr_at(msg_ambiguous_base_class, use.at, base->type);
+    return convert_operand_to_error(use.left);
+  }
+  if (base && !base_path_is_accessible(own, base)) error_in_expr_at(msg_inaccessible_base_conversion, use.at, base->type);
   const bool is_function = is_function_type(pointer->member_type);
   if (is_function && !through_pointer && use.left.state != os_lvalue) materialize_class_rvalue(use.left);
   const bool is_object = through_pointer || use.left.state == os_lvalue;
@@ -106,7 +112,9 @@ void build_member_selection_by_pointer(const operator_use& use) {
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
   il_expr_node* node =
       is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
+  ref_entry* references = through_pointer ? nullptr : use.left.references;         // whoever reads the member reads these
   make_operand_from_expr_with_lvalueness(node, use.left);
+  use.left.references = references;
   mark_runtime_value(use.left);
 }
 

@@ -20,19 +20,22 @@ namespace fe {
 
 // --- ++ and -- ---
 
+bool may_change_enumeration(operand& op) {
+  if (!is_cplusplus() || !is_enum_type(op.type)) return true;
+  if (opt.anachronisms) {
+    diag_in_expr_at(diag.anachronism_severity, msg_enum_mixed_with_other_type_anachronism, op.start_position);
+    return true;
+  }
+  error_on_operand(msg_enum_operation_needs_operator_function, op);
+  return false;
+}
+
 static bool is_countable(operand& op, bool counts_down) {
   if (is_vector_type(op.type)) return require_integral_element_operand(op);
   if (!require_arithmetic_or_pointer_operand(op)) return false;
   if (is_pointer_type(op.type))
     return require_complete_object_pointer_operand(op, arithmetic_or_pointer_type_message());
-  if (is_cplusplus() && is_enum_type(op.type)) {
-    if (opt.anachronisms) {
-      diag_in_expr_at(diag.anachronism_severity, msg_enum_mixed_with_other_type_anachronism, op.start_position);
-      return true;
-    }
-    error_on_operand(msg_enum_operation_needs_operator_function, op);
-    return false;
-  }
+  if (is_cplusplus() && is_enum_type(op.type)) return may_change_enumeration(op);
   if (is_cplusplus() && is_bool_type(op.type)) {
     if (!counts_down) warning_in_expr_at(msg_bool_incremented, op.start_position);
     else error_on_operand(msg_bool_type_not_allowed, op);

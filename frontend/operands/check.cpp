@@ -160,9 +160,9 @@ bool convert_condition_to_bool(operand& op) {
   user_conversion_info found;
   if (!(to_bool && find_conversion(op, bool_type(), co_condition, found)) && !require_arithmetic_or_pointer_operand(op))
     return false;
-  if (to_bool) apply_conversion(op, bool_type(), found);
   if (op.kind == ok_constant && is_pointer_type(op.type) && !address_may_be_null(op.constant))
     warning_in_expr_at(msg_constant_condition, op.start_position);
+  if (to_bool) apply_conversion(op, bool_type(), found);
   return op.kind != ok_error;
 }
 

@@ -399,7 +399,11 @@ static void convert_ptr_to_member(operand& op, const il_base_class* base) {
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const user_conversion_info& found) {
   const il_base_class* base = found.base;
-  if (is_ptr_to_member_type(op.type)) return convert_ptr_to_member(op, base);
+  if (is_ptr_to_member_type(op.type)) {
+    if (!found.asks_no_leave && !base_path_is_accessible(base->derived_class, base))
+      error_on_operand(msg_inaccessible_base_class_conversion, op, base->type);
+    return op.kind == ok_error ? void() : convert_ptr_to_member(op, base);
+  }
   if (!found.asks_no_leave && !base_path_is_accessible(base->derived_class, base))
     error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   if (op.kind == ok_error) return;
@@ -544,11 +548,12 @@ static void check_reference(const operand& op, il_type* type, const user_convers
     return;
   }
   const bool is_const = q & tq_const;  // and volatile
-  const message_id m = op.state == os_rvalue
+  const message_id m = found.copies_object
                            ? is_const ? msg_const_volatile_reference_to_rvalue : msg_nonconst_reference_to_rvalue
                        : is_const ? msg_temporary_for_const_volatile_reference
                                   : msg_temporary_for_nonconst_reference;
-  diag_in_expr_at(diag.anachronism_severity, m, op.start_position);
+  const bool is_tolerated = found.copies_object && opt.nonconst_ref_anachronism;
+  diag_in_expr_at(is_tolerated ? int(sev_warning) : diag.anachronism_severity, m, op.start_position);
 }
 
 void report_impossible_conversion(operand& op, message_id failure, const user_conversion_info& found) {

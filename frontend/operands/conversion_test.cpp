@@ -380,8 +380,9 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   il_type* referenced = skip_typerefs(type)->pointed_type;
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);
+  const bool takes_any = opt.anachronisms || (opt.nonconst_ref_anachronism && is_class_type(referenced));
   const bool is_constant =             // or, long ago, any: what was written to it was lost
-      (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const || (opt.anachronisms && !takes_values);
+      (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const || (takes_any && !takes_values);
   if (reference_binds_directly(op, referenced, base)) {
     const bool takes_objects =
         opt.gnu_cplusplus_mode && opt.gnu_version < 40500;  // also S && those that others still need
@@ -392,7 +393,8 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   }
   const bool is_same = base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
   const bool is_same_class = is_same && is_class_type(op.type);
-  if (op.state == os_lvalue && is_same && (is_same_class || takes_values))
+  const bool drops_volatile = own_qualifiers(op.type) & ~own_qualifiers(referenced) & tq_volatile;
+  if (op.state == os_lvalue && is_same && (is_same_class || takes_values || drops_volatile))
     return false;  // it is that object or none, not a copy
   if (op.state == os_rvalue && is_same_class) {
     found.copies_object = true;                          // a temporary is an object already

@@ -439,6 +439,8 @@ static void report_selection(symbol* set, const call_arguments& arguments, const
     else if (is_single && (m == msg_no_matching_function || m == msg_no_matching_overload))
       m = msg_cannot_be_called_with_args;
   }
+  if (m == msg_object_qualifiers_prevent_match && !arguments.object_type)
+    return error_at(msg_member_without_object, position);
   const auto converts = [](const candidate_function& c) { return c.best_somewhere && c.conversion; };
   if (std::any_of(candidates.begin(), candidates.end(), converts))
     diag_first_line(sev_error, msg_ambiguous_object_call, position, arguments.object_type);
@@ -458,7 +460,7 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   candidates.reserve(32);              // as most built-in functions have
   call_arguments own = arguments;
   bool is_kept_by_object = false;
-  if (arguments.object_type) own.is_kept_by_object = &is_kept_by_object;
+  own.is_kept_by_object = &is_kept_by_object;
   if (const auto* others = arguments.associated)
     own.finds_every_friend = std::find(others->begin(), others->end(), underlying_symbol(set)) != others->end();
   if (sees_earlier_functions_alone()) own.last_seq = position.seq;
