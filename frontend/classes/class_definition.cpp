@@ -51,6 +51,7 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -223,8 +224,15 @@ class member_scanner {
   }
 
   // struct S { void S::f(); };
-  void drop_qualifier(locator& name) {
+  void drop_qualifier(const decl_parse_state& state, locator& name) {
     if (!name.is_qualified || name.is_error || name.has_template_args) return;
+    if (opt.microsoft_mode && name.is_class_qualified && name.qualifier_class != class_ &&
+        is_function_type(state.declared_type) && !state.special_kind) {    // overrides what that base has, and nothing else
+      if (find_base_class(class_, name.qualifier_class)) return;
+      error_at(msg_qualifier_not_base_class, name.position, class_);
+      name = error_locator();
+      return;
+    }
     if (name.is_class_qualified && name.qualifier_class == class_) {
       diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, name.position);
       name.is_qualified = name.is_class_qualified = false;
@@ -249,7 +257,7 @@ class member_scanner {
   bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
     if (state.defines_type && is_cplusplus() && !opt.microsoft_mode) refuse_type_in_function_type(state, name);
     if (state.is_friend) return declare_friend_function(in_, state, name, params);
-    drop_qualifier(name);
+    drop_qualifier(state, name);
     if (is_cplusplus()) {
       keep_class_name_free(state, name);
       check_member_specifiers(state, name);

@@ -252,10 +252,12 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     error_at(msg_too_many_params_for_destructor, name.position);
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
   if (!check_operator_function_params(state, name, in.class_type)) name = error_locator();
+  const il_type* overridden_class = name.is_class_qualified && !name.is_error ? name.qualifier_class : nullptr;
   symbol* s = state.symbol =
       state.special_kind == sfk_constructor || state.special_kind == sfk_destructor
           ? enter_special_function(in, state, name)
-          : enter_member_function(in, type, name);
+      : overridden_class ? make_symbol_from_locator(sk_member_function, name)        // called through that base alone
+                         : enter_member_function(in, type, name);
   il_routine* routine = s->routine = alloc_routine();
   routine->type = type;
   routine->storage_class = is_static ? sc_static : sc_unspecified;
@@ -280,7 +282,11 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   const bool is_interface_function = in.class_type->is_interface && !is_static && !is_special_member(state);
   routine->is_virtual = (state.is_virtual || is_interface_function) && may_be_virtual(routine, name.position);
   routine->is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
-  if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
+  if (!name.is_error && state.special_kind != sfk_constructor)
+    check_for_virtual_override(in, s, name.position, overridden_class);
+  if (overridden_class && !routine->is_override) error_at(msg_no_such_pure_virtual_in_base, name.position);
+  if (overridden_class)                                  // B may have an f for each of its bases
+    set_routine_link_name((name_for_linker(routine) + "." + overridden_class->symbol->header->name).c_str(), routine);
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
   attach_decl_attributes(state);

@@ -100,11 +100,12 @@ bool has_final_attribute(const il_routine* routine) {    // else it is Microsoft
 
 class override_finder {
  public:
-  override_finder(open_class& in, symbol* function, const source_position& at)
-      : in_(in), function_(function), routine_(function->routine), at_(at) {}
+  override_finder(open_class& in, symbol* function, const source_position& at, const il_type* only)
+      : in_(in), function_(function), routine_(function->routine), at_(at), only_(only) {}
 
   void run() {
     for (il_base_class* base = in_.class_type->class_supplement->base_classes; base; base = base->next) {
+      if (only_ && skip_typerefs(base->type) != only_) continue;
       const class_symbol_supplement& known = *base->type->symbol->class_supplement;
       if (routine_->special_kind == sfk_destructor) {
         if (known.destructor && known.destructor->routine->is_virtual)
@@ -125,7 +126,7 @@ class override_finder {
     bool compared = false;
     for (symbol* s : overloads_of(named)) {
       il_routine* other = s->kind == sk_member_function ? s->routine : nullptr;
-      if (!other || !other->is_virtual) continue;
+      if (!other || !other->is_virtual || (only_ && !other->is_pure_virtual)) continue;
       compared = true;
       if (!equivalent_param_type_lists(routine_->type, other->type, 0, nullptr)) continue;
       const il_routine_type_supplement& own = *skip_typerefs(routine_->type)->routine_supplement;
@@ -186,6 +187,7 @@ class override_finder {
   symbol* function_;
   il_routine* routine_;
   const source_position& at_;
+  const il_type* only_;                // null: of all bases
 };
 
 // --- When the class has all its members ---
@@ -323,11 +325,11 @@ void merge_overriding_functions(il_base_class* base, const std::vector<il_overri
   }
 }
 
-void check_for_virtual_override(open_class& in, symbol* function, const source_position& at) {
+void check_for_virtual_override(open_class& in, symbol* function, const source_position& at, const il_type* only) {
   traced t(4, "check_for_virtual_override");
   il_type* class_type = in.class_type;
   il_routine* routine = function->routine;
-  override_finder(in, function, at).run();
+  override_finder(in, function, at, only).run();
   if (routine->is_virtual) class_type->has_virtual_functions = class_type->is_dynamic = true;
 }
 

@@ -140,6 +140,10 @@ class specifier_scanner {
         scan_member_specifier(token);
         seen_other_ = true;
         return consume();
+      case tok_overload:
+        diag_here(diag.anachronism_severity, msg_overload_anachronism);
+        seen_other_ = true;
+        return consume();
       case tok_decltype: case tok_underlying_type:
         return in_pattern() ? scan_dependent_type(token) : scan_type_operator(token);
       case tok_typename: return scan_dependent_type(token);

@@ -74,6 +74,22 @@ void skip_body() {
   match_token(tok_semicolon);
 }
 
+// "overload f, g;", which long ago had to precede functions of one name.
+bool names_overloads() {
+  token_kind second;
+  return next_two_tokens(tok_identifier, second) == tok_identifier && (second == tok_semicolon || second == tok_comma);
+}
+
+void overload_declaration() {
+  diag_here(diag.anachronism_severity, msg_overload_anachronism);
+  do {
+    get_token();
+    required_token(tok_identifier, msg_exp_identifier);
+  } while (lex.curr_token == tok_comma);
+  declaration_end end(true);
+  required_token(tok_semicolon, msg_exp_semicolon);
+}
+
 // False: it's none that only C++ has.
 bool scan_cplusplus_declaration(il_attribute* leading_attributes) {
   void (*scan)() = nullptr;
@@ -81,6 +97,7 @@ bool scan_cplusplus_declaration(il_attribute* leading_attributes) {
     case tok_namespace: scan = namespace_declaration; break;
     case tok_using: scan = using_declaration; break;
     case tok_template: case tok_export: scan = template_declaration; break;
+    case tok_overload: scan = names_overloads() ? overload_declaration : nullptr; break;
     case tok_extern: case tok_inline:
       if (next_token() == tok_string_literal) scan = linkage_declaration;
       else if (next_token() == tok_template) scan = template_declaration;
@@ -556,7 +573,7 @@ bool token_starts_declaration(bool named, bool as_parameter) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
     case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
     case tok_namespace: case tok_using: case tok_template: case tok_virtual: case tok_explicit: case tok_friend:
-    case tok_mutable:
+    case tok_mutable: case tok_overload:
       return true;
     case tok_identifier: case tok_colon_colon:
       join_name();

@@ -21,6 +21,28 @@
 namespace fe {
 namespace {
 
+// struct _GUID { unsigned Data1; unsigned short Data2, Data3; unsigned char Data4[8]; };, unless a header says it first
+il_type* type_of_guid() {
+  il_type* type = skip_typerefs(classes.guid_type);
+  if (!type->is_incomplete) return classes.guid_type;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  const struct { const char* name; il_type* type; } members[] = {
+      {"Data1", integer_type(ik_unsigned_int)}, {"Data2", integer_type(ik_unsigned_short)}, {"Data3", integer_type(ik_unsigned_short)},
+      {"Data4", make_array_type(integer_type(ik_unsigned_char), 8)}};
+  il_field** link = &type->first_field;
+  for (const auto& member : members) {
+    il_field* field = *link = alloc_field();
+    field->name = member.name;
+    field->type = member.type;
+    link = &field->next;
+  }
+  type->is_incomplete = false;
+  do_class_layout(type);
+  switch_to_il_region(region);
+  return classes.guid_type;
+}
+
 // The class itself, or the only one of its bases that has one.
 il_type* class_with_uuid(il_type* type) {
   type = skip_typerefs(innermost_array_element_type(type));
@@ -70,7 +92,7 @@ void scan_uuidof_operator(operand& op, uint32_t) {
   init_constant(&address, ck_address);
   address.address_base_kind = abk_uuidof;
   address.address_type = named ? named : void_type();    // void: the GUID of zeros
-  address.type = make_pointer_type(classes.guid_type);
+  address.type = make_pointer_type(type_of_guid());
   make_operand_from_constant(&address, op);
   dereference_operand(op);
   set_operand_positions(op, start, end, &start);

@@ -488,7 +488,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:677", "const volatile int &r = 1;"},
       {"1:676", "char c; const volatile int &r = c;"},
       {"1:429w", "double d; int &r = d;", "--anachronisms"},
-      {"1:464w", "int &r = 1;", "--anachronisms"},
+      {"1:429w", "int &r = 1;", "--anachronisms"},
       {"1:398w", "struct A { A &operator++(); }; void f(A a) { a++; }", "--anachronisms"},
       {"1:431w", "enum E { a, b }; void f(E e) { e++; }", "--anachronisms"},
       {"1:2145", "enum class E { a }; enum class F { a }; bool b = E::a == F::a;", "--c++11"},
