@@ -159,7 +159,32 @@ void c_gen_state::put_call(const il_expr_node* node) {
   put_char(')');
 }
 
+// (a, b) = 1 is no C: *(a, &b) = 1. What has no address is changed behind the comma: (a, s.bits) = 1 is (a, s.bits = 1).
+bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
+  const auto is_object = [](const il_expr_node* n) {
+    return n && n->kind == enk_operation && n->op == eok_comma && n->is_lvalue && !n->is_value_discarded;
+  };
+  const il_expr_node* first = node->operands;
+  if (is_object(first) && selects_bit_field(first->operands->next)) {
+    il_expr_node object = *first->operands->next, change = *node;
+    object.next = first->next;
+    change.operands = &object;
+    put_expression(first->operands, true);
+    put_str(", ");
+    put_expression(&change, true);
+    return true;
+  }
+  if (!is_object(node) || selects_bit_field(first->next)) return false;
+  put_str("*(");
+  put_expression(first, true);
+  put_str(", &");
+  put_expression(first->next, true);
+  put_char(')');
+  return true;
+}
+
 void c_gen_state::put_operation(const il_expr_node* node) {
+  if (is_cplusplus() && put_object_behind_comma(node)) return;
   const il_expr_node* first = node->operands;
   if (infix_symbol(node)) return put_infix_operation(node);
   if (const char* symbol = prefix_symbol(node->op)) {
@@ -227,7 +252,8 @@ void c_gen_state::put_operation(const il_expr_node* node) {
 // A sum of ten thousand terms nests in its first operands: those are followed in a loop.
 void c_gen_state::put_infix_operation(const il_expr_node* node) {
   std::vector<const il_expr_node*> spine;
-  for (; infix_symbol(node); node = node->operands) spine.push_back(node);
+  const auto is_object = [](const il_expr_node* n) { return n->op == eok_comma && n->is_lvalue; };
+  for (; infix_symbol(node) && (spine.empty() || !is_object(node)); node = node->operands) spine.push_back(node);
   for (size_t i = 1; i < spine.size(); ++i) put_char('(');
   put_expression(node, true);
   for (; !spine.empty(); spine.pop_back()) {

@@ -16,6 +16,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -258,10 +259,14 @@ class special_members {
 bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers) {
   const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
   if (!param || param->next) return false;
-  bool is_reference = is_lvalue_reference_type(param->type);
+  const bool moves = is_rvalue_reference_type(param->type);
+  if (moves && !opt.rvalue_ctor_is_copy_ctor) return false;
+  const bool is_reference = is_reference_type(param->type);
   const il_type* object = is_reference ? skip_typerefs(param->type)->pointed_type : param->type;
-  qualifiers = is_reference ? own_qualifiers(object) : type_qualifier_set(tq_const);
-  return skip_typerefs(object) == class_type;
+  qualifiers = is_reference && !moves ? own_qualifiers(object) : type_qualifier_set(tq_const);
+  if (skip_typerefs(object) == class_type) return true;
+  return opt.base_assign_op_is_default && is_class_type(object) &&
+         find_base_class(const_cast<il_type*>(class_type), skip_typerefs(object));
 }
 
 symbol* declare_named_assignment(il_type* class_type) {

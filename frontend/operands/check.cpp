@@ -101,7 +101,31 @@ static bool is_part_of_unknown(const operand& op) {
          depends_on_error(op.expr->operands->type);
 }
 
+// GNU C long ago: (unsigned)x = 2 changes x, when both types are alike in memory.
+static void take_object_of_cast(operand& op) {
+  if (op.kind != ok_expression || op.state == os_lvalue || !is_gnu_mode()) return;
+  if (opt.gnu_version >= (is_cplusplus() ? 30400u : 40000u)) return;
+  il_type* type = nullptr;
+  il_expr_node* node = op.expr;
+  for (; is_cast_operation(node); node = node->operands) {
+    if (node->is_implicit) return;
+    if (!type) type = node->type;
+  }
+  const bool is_object = node->kind == enk_variable || (node->kind == enk_operation && node->op == eok_indirect) ||
+                         (node->kind == enk_operation && node->op == eok_points_to_field);
+  if (!type || !is_object || is_bit_field_selection(node) || is_class_type(node->type)) return;
+  const bool is_alike = skip_typerefs(type)->size == skip_typerefs(node->type)->size &&
+                        !is_floating_type(type) && !is_floating_type(node->type);
+  if (!is_alike) warning_in_expr_at(msg_lvalue_cast_ignored, op.start_position);
+  node->is_lvalue = true;
+  if (is_alike) node = make_indirection_operation(make_cast_operation(make_address_of_operation(node), make_pointer_type(type)));
+  const source_position start = op.start_position, end = op.end_position;
+  make_operand_from_expr_with_lvalueness(node, op);
+  set_operand_positions(op, start, end);
+}
+
 bool require_modifiable_lvalue(operand& op) {
+  take_object_of_cast(op);
   if (op.kind == ok_error || is_error_type(op.type)) return false;
   if (op.state != os_lvalue || op.kind == ok_constant || is_incomplete_type(op.type) || is_array_type(op.type)) {
     error_on_operand(msg_expr_not_modifiable_lvalue, op);

@@ -776,6 +776,38 @@ TEST(CPlusPlus, ParametersAndEnumerations) {
              E h() { return 1; })", "2:250 4:120", {"--opencl=0", "--c++", "--no_warnings"}}});
 }
 
+// Each program's messages say that the option counts.
+TEST(CPlusPlus, OptionsOfTheLanguage) {
+  const char late[] = "struct A {}; char (&f(A &, int))[1]; char (&f(const A &, long))[2]; A a; int x = f(a, 1L)[0];",
+             subscript[] = "struct A { operator char *(); char &operator[](long); }; void g(A a) { a[1] = 2; }",
+             argument[] = "namespace N { struct A {}; void f(A); } void g(N::A a) { f(a); }",
+             std_name[] = "void f(); void g() { std::f(); }",
+             temporary[] = "struct A { A(int); }; A h(); void f(A &); void g() { f(h()); }",
+             literal[] = "short f(const char *); char f(char *); int x[sizeof f(\"a\") == 2 ? 1 : -1];",
+             base[] = "struct A { int i; }; struct B : A { int operator=(const A &); }; int f(B a, B b) { return a = b; }",
+             moving[] = "struct M { M &operator=(M &&); }; void f(M &a, const M &b) { a = b; }",
+             overload[] = "overload f; void f(int); int g(int);", block[] = "namespace N { struct A {}; void f(A); }\n"
+                      "void g(N::A a) { void f(int); f(a); }";
+  const std::vector<const char*> cplusplus = {"--opencl=0", "--c++"};
+  const auto with = [&](std::initializer_list<const char*> more) {
+    std::vector<const char*> options = cplusplus;
+    options.insert(options.end(), more);
+    return options;
+  };
+  check({
+      {late, "1:311", cplusplus}, {late, "", with({"--late_tiebreaker"})},
+      {subscript, "1:353", cplusplus}, {subscript, "", with({"--special_subscript_cost"})},
+      {argument, "", cplusplus}, {argument, "1:20", with({"--no_arg_dep_lookup"})},
+      {std_name, "1:279", cplusplus}, {std_name, "", with({"--ignore_std"})},
+      {temporary, "1:464", cplusplus}, {temporary, "1:464w", with({"--nonconst_ref_anachronism"})},
+      {literal, "", cplusplus}, {literal, "1:94", with({"--no_const_string_literals"})},
+      {overload, "1:20 1:150", cplusplus}, {overload, "1:365w", with({"--anachronisms"})},
+      {block, "", cplusplus}, {block, "2:416", with({"--no_g++"})},
+      {base, "1:416", cplusplus}, {base, "", with({"--base_assign_op_is_default"})},
+      {moving, "1:374", with({"--c++11", "--rvalue_ctor_is_copy_ctor"})}, {moving, "", with({"--c++11", "--rvalue_ctor_is_not_copy_ctor"})},
+  });
+}
+
 TEST(CPlusPlus, MicrosoftsWords) {
   std::vector<Case> cases = {
       {R"(__pragma(pack(push, 1)) struct P { char c; int i; }; __pragma(pack(pop)) char a[sizeof(P) == 5 ? 1 : -1];
@@ -795,6 +827,16 @@ TEST(CPlusPlus, MicrosoftsWords) {
           struct T { __declspec(property(got=get)) int x; __declspec(property(get=lost)) int y; };
           int h(T *t) { return t->y; })",
        "5:913 6:908 7:912"},
+      {R"(const wchar_t *l = __LPREFIX("abc"), *m = __LPREFIX(7); int __identifier(new) = __noop(undone(1));
+          const char *h(int) { return __FUNCDNAME__; } struct A { int x; }; const _GUID *g; const type_info *t; size_t s;
+          __if_exists(A::x) { int a; } __if_not_exists(A::x) { int b; } __if_exists(N::x) { int c; }
+          __if_not_exists(b) { int d; } int *p[] = {&a, &d, &__identifier(new)}; void *f() { return _alloca(s); }
+          int *q[] = {&b, &c};)",
+       "1:1041 1:20 5:20 5:20"},
+      {R"(struct A { virtual void f() = 0; void g(); }; struct C { virtual void f() = 0; }; struct Z { virtual void f(); };
+          struct B : A, C { void A::f() {} void C::f() {} } b; void h() { b.f(); }
+          struct D : A, C { void A::f() {} void Z::f() {} void A::g() {} } d;)",
+       "2:269 3:1255 3:1256 3:325"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft", "--no_warnings"};
   check(cases);
