@@ -48,10 +48,10 @@
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/pending.h"
 #include "frontend/templates/template_declaration.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
-#include "frontend/types/base_classes.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -227,7 +227,8 @@ class member_scanner {
   void drop_qualifier(const decl_parse_state& state, locator& name) {
     if (!name.is_qualified || name.is_error || name.has_template_args) return;
     if (opt.microsoft_mode && name.is_class_qualified && name.qualifier_class != class_ &&
-        is_function_type(state.declared_type) && !state.special_kind) {    // overrides what that base has, and nothing else
+        is_function_type(state.declared_type) &&
+        !state.special_kind) {  // overrides what that base has, and nothing else
       if (find_base_class(class_, name.qualifier_class)) return;
       error_at(msg_qualifier_not_base_class, name.position, class_);
       name = error_locator();

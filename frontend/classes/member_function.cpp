@@ -253,11 +253,11 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
   if (!check_operator_function_params(state, name, in.class_type)) name = error_locator();
   const il_type* overridden_class = name.is_class_qualified && !name.is_error ? name.qualifier_class : nullptr;
-  symbol* s = state.symbol =
-      state.special_kind == sfk_constructor || state.special_kind == sfk_destructor
-          ? enter_special_function(in, state, name)
-      : overridden_class ? make_symbol_from_locator(sk_member_function, name)        // called through that base alone
-                         : enter_member_function(in, type, name);
+  symbol* s = state.symbol = state.special_kind == sfk_constructor || state.special_kind == sfk_destructor
+                                 ? enter_special_function(in, state, name)
+                             : overridden_class
+                                 ? make_symbol_from_locator(sk_member_function, name)  // called through that base alone
+                                 : enter_member_function(in, type, name);
   il_routine* routine = s->routine = alloc_routine();
   routine->type = type;
   routine->storage_class = is_static ? sc_static : sc_unspecified;
@@ -285,7 +285,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (!name.is_error && state.special_kind != sfk_constructor)
     check_for_virtual_override(in, s, name.position, overridden_class);
   if (overridden_class && !routine->is_override) error_at(msg_no_such_pure_virtual_in_base, name.position);
-  if (overridden_class)                                  // B may have an f for each of its bases
+  if (overridden_class)  // B may have an f for each of its bases
     set_routine_link_name((name_for_linker(routine) + "." + overridden_class->symbol->header->name).c_str(), routine);
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;

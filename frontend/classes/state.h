@@ -25,7 +25,7 @@ struct class_state {                   // of a translation unit
   open_class* outermost_being_finished = nullptr;        // whose default arguments are read now
   open_class* outermost_being_read = nullptr;            // whose functions' bodies are read now
   open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
-  il_type* guid_type = nullptr;        // const _GUID, which __uuidof gives
+  il_type* guid_type = nullptr;                          // const _GUID, which __uuidof gives
   struct waiting_copy { il_routine *copy, *original; source_position needed_at; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read
   std::vector<waiting_copy> copies_without_body;         // whose original has none so far

@@ -187,7 +187,7 @@ class override_finder {
   symbol* function_;
   il_routine* routine_;
   const source_position& at_;
-  const il_type* only_;                // null: of all bases
+  const il_type* only_;  // null: of all bases
 };
 
 // --- When the class has all its members ---

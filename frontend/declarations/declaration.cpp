@@ -573,8 +573,8 @@ bool token_starts_declaration(bool named, bool as_parameter) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
     case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
     case tok_namespace: case tok_using: case tok_template: case tok_virtual: case tok_explicit: case tok_friend:
-    case tok_mutable: case tok_overload:
-      return true;
+    case tok_mutable:
+    case tok_overload: return true;
     case tok_identifier: case tok_colon_colon:
       join_name();
       if (lex.curr_token != tok_identifier) return false;

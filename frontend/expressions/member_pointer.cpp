@@ -98,7 +98,8 @@ void build_member_selection_by_pointer(const operator_use& use) {
     error_in_expr_at(msg_ambiguous_base_class, use.at, base->type);
     return convert_operand_to_error(use.left);
   }
-  if (base && !base_path_is_accessible(own, base)) error_in_expr_at(msg_inaccessible_base_conversion, use.at, base->type);
+  if (base && !base_path_is_accessible(own, base))
+    error_in_expr_at(msg_inaccessible_base_conversion, use.at, base->type);
   const bool is_function = is_function_type(pointer->member_type);
   if (is_function && !through_pointer && use.left.state != os_lvalue) materialize_class_rvalue(use.left);
   const bool is_object = through_pointer || use.left.state == os_lvalue;
@@ -112,7 +113,7 @@ void build_member_selection_by_pointer(const operator_use& use) {
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
   il_expr_node* node =
       is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
-  ref_entry* references = through_pointer ? nullptr : use.left.references;         // whoever reads the member reads these
+  ref_entry* references = through_pointer ? nullptr : use.left.references;  // whoever reads the member reads these
   make_operand_from_expr_with_lvalueness(node, use.left);
   use.left.references = references;
   mark_runtime_value(use.left);

@@ -31,7 +31,7 @@ class open_bracket {
   bool is_open_ = true;
 };
 
-bool may_change_enumeration(operand& op);                // by += or ++; false: C++ asks for an operator function
+bool may_change_enumeration(operand& op);  // by += or ++; false: C++ asks for an operator function
 
 // An operand that is evaluated only sometimes, or never: then nothing is said of its value.
 class conditional_evaluation {

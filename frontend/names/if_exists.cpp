@@ -14,10 +14,11 @@ namespace fe {
 static bool scan_existing_name() {
   bool exists;
   {
-    trial_reading trial;               // what is wrong with the name says that there is none
+    trial_reading trial;  // what is wrong with the name says that there is none
     join_name();
     locator name = lex.curr_token_locator;
-    exists = lex.curr_token == tok_identifier && !name.is_error && (name.is_qualified ? name.symbol : normal_id_lookup(name));
+    exists = lex.curr_token == tok_identifier && !name.is_error &&
+             (name.is_qualified ? name.symbol : normal_id_lookup(name));
     exists &= !trial.has_failed();
   }
   get_token();
@@ -40,7 +41,7 @@ void keep_or_drop_tokens() {
   --stop_count(tok_lbrace);
   token_cache block{};
   if (required_token_no_advance(tok_lbrace, msg_exp_lbrace)) {
-    const bool outer = std::exchange(lex.in_token_cache_scan, true);     // what the block declares may count behind it
+    const bool outer = std::exchange(lex.in_token_cache_scan, true);  // what the block declares may count behind it
     get_token();
     stop_token_set end{};
     end.counts[tok_rbrace] = 1;
@@ -57,4 +58,4 @@ void keep_or_drop_tokens() {
   lex.curr_token_pragmas = first;
 }
 
-} // namespace fe
+}  // namespace fe

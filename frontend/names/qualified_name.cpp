@@ -234,7 +234,7 @@ class name_reader {
     written_qualifier_ = component.header;
     if (name_.is_error) return;
     if (opt.ignore_std && !name_.qualifier_namespace && !strcmp(component.header->name, "std")) {
-      name_.is_qualified = true;       // std::f is ::f
+      name_.is_qualified = true;  // std::f is ::f
       return;
     }
     const bool is_behind_object = object_ && !name_.is_qualified;  // b.A::x: the member's access tells

@@ -114,11 +114,12 @@ static void take_object_of_cast(operand& op) {
   const bool is_object = node->kind == enk_variable || (node->kind == enk_operation && node->op == eok_indirect) ||
                          (node->kind == enk_operation && node->op == eok_points_to_field);
   if (!type || !is_object || is_bit_field_selection(node) || is_class_type(node->type)) return;
-  const bool is_alike = skip_typerefs(type)->size == skip_typerefs(node->type)->size &&
-                        !is_floating_type(type) && !is_floating_type(node->type);
+  const bool is_alike = skip_typerefs(type)->size == skip_typerefs(node->type)->size && !is_floating_type(type) &&
+                        !is_floating_type(node->type);
   if (!is_alike) warning_in_expr_at(msg_lvalue_cast_ignored, op.start_position);
   node->is_lvalue = true;
-  if (is_alike) node = make_indirection_operation(make_cast_operation(make_address_of_operation(node), make_pointer_type(type)));
+  if (is_alike)
+    node = make_indirection_operation(make_cast_operation(make_address_of_operation(node), make_pointer_type(type)));
   const source_position start = op.start_position, end = op.end_position;
   make_operand_from_expr_with_lvalueness(node, op);
   set_operand_positions(op, start, end);

@@ -279,7 +279,7 @@ il_type* type_of_value(const operand& op) {
   if (is_array_type(op.type)) {
     il_type* element = skip_typerefs(op.type)->element_type;
     const bool is_const = is_cplusplus() && !opt.opencl_level && opt.const_string_literals &&
-                          is_string_literal(op);         // OpenCL's lie in constant memory
+                          is_string_literal(op);  // OpenCL's lie in constant memory
     return make_pointer_type(is_const ? make_qualified_type(element, tq_const) : element);
   }
   return is_function_type(op.type) ? make_pointer_type(op.type) : skip_unqualified_typerefs(op.type);
@@ -381,7 +381,7 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);
   const bool takes_any = opt.anachronisms || (opt.nonconst_ref_anachronism && is_class_type(referenced));
-  const bool is_constant =             // or, long ago, any: what was written to it was lost
+  const bool is_constant =  // or, long ago, any: what was written to it was lost
       (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const || (takes_any && !takes_values);
   if (reference_binds_directly(op, referenced, base)) {
     const bool takes_objects =

@@ -59,9 +59,11 @@ bool type_in_builtin_category(il_type* type, char letter) {
 
 const char* category_name(char letter) {
   switch (letter) {
-    case 'A': case 'a': return "arithmetic";
+    case 'A':
+    case 'a': return "arithmetic";
     case 'B': return "bool";
-    case 'V': case 'W': return "vector";
+    case 'V':
+    case 'W': return "vector";
     case 'P': return "pointer";
     case 'O': return "pointer-to-object";
     case 'F': return "pointer-to-function";

@@ -75,7 +75,8 @@ void check_member_functions(const il_type* class_type) {
   for (const il_routine* r = members->routines; r; r = r->next) {
     const bool is_missing = r->symbol && (r->is_referenced || r->symbol->is_referenced) && !r->is_defined &&
                             !r->is_compiler_generated && !r->is_pure_virtual;
-    if (class_type->is_local && is_missing) error_at(msg_local_class_member_not_defined, r->symbol->position, r->symbol);
+    if (class_type->is_local && is_missing)
+      error_at(msg_local_class_member_not_defined, r->symbol->position, r->symbol);
     if (!r->symbol || class_type->is_local || !lacks_inline_definition(r)) continue;
     if (r->is_virtual) warning_at(msg_virtual_inline_not_defined, r->symbol->position, r->symbol);
     else if (r->is_referenced || r->symbol->is_referenced) report_missing_inline_definition(r->symbol);

@@ -5,7 +5,7 @@
 namespace fe {
 
 symbol* declare_predeclared_typedef(il_type* type, const char* name);
-il_type* declare_predeclared_class(type_kind kind, const char* name);    // "struct S;"
+il_type* declare_predeclared_class(type_kind kind, const char* name);  // "struct S;"
 void declare_va_list_type();                             // "va_list"; a user's own keeps its meaning
 
 // Unnamed tags share one header, so none of them is ever found by name.
