@@ -321,7 +321,8 @@ bool SCRegisterAllocator::Assign(Class& c) {
   // Values lie closer together when the walk has fewer registers to choose from.
   uint32_t fewest = budget;
   bool spreads = false;
-  for (uint32_t next = EndOfUsed(c); --next > 0; next = EndOfUsed(c)) {
+  for (uint32_t end = EndOfUsed(c); end > 1; end = EndOfUsed(c)) {
+    const uint32_t next = end - 1;
     const bool fits = walk(next, false);
     if ((!fits && !walk(next, true)) || EndOfUsed(c) > next) break;  // inputs may lie further up
     fewest = next, spreads = !fits;
