@@ -312,7 +312,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   resources.offChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
   vertex->SPI_SHADER_PGM_RSRC2_VS = target->PackVsResources(resources);
   // Room for what one vertex hands on: the driver knows how many a group has.
-  const uint32_t room = LdsGranules(compiler, 16 * (maxExportIndex + 1));
+  const uint32_t room = LdsGranules(compiler, std::max(16 * (maxExportIndex + 1), 4 * int32_t(esGsRingItemSize)));
   if (IsLocalVertexShader()) vertex->SPI_SHADER_PGM_RSRC2_VS |= room << target->GetLdsSizeShiftLocal();
   else if (!IsHardwareVertexStage() && compiler->limits->TakesVerticesOnChip())
     vertex->SPI_SHADER_PGM_RSRC2_VS |= room << target->GetLdsSizeShiftExport();

@@ -308,6 +308,7 @@ class ExpansionInfo {
   void ExportToLocalMemory();
   bool ExpandPhase();
   void FinishHull();
+  VRegInfo* IsPatchSeen();
   void ExportAt(ExportTo to, VRegInfo* value, uint32_t written, VRegInfo* place);
   uint32_t phase_ = 0, instances_ = 0;               // of the phase
   bool isInPhase_ = false;

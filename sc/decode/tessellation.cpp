@@ -425,9 +425,21 @@ void ExpansionInfo::FinishHull() {
     CloseIf();
   }
   if (mode == ForManyFactors) OpenIf(all, false);
-  // Each lane copies its control point, the first one also what the patch has once.
-  auto copy = [this](VRegInfo* from, uint32_t registers) {
+  const bool skips = mode == Always && compiler->IsSwitchOn(Switch::HsSkipCulledPatches) && hull.factorCount;
+  if (skips) OpenIf(IRSource(IsPatchSeen(), kSwizzleX), false);
+  // Each lane copies its control point, the first one also what the patch has once. A client may know that domain programs
+  // don't ask for the factors.
+  auto isFactor = [&](uint32_t reg) {
+    return compiler->IsSwitchOn(Switch::HsRemoveTessFactorWrites) &&
+           std::any_of(hull.factors, hull.factors + hull.factorCount, [reg](const IRCFG::Hull::Factor& f) { return f.reg == reg; });
+  };
+  auto copy = [&](VRegInfo* from, uint32_t registers, bool areConstants) {
     for (uint32_t i = 0; i < registers; ++i) {
+      if (areConstants && isFactor(i)) {
+        FlushQueuedInsts(false);
+        Emit(IrAddInt, from, kWriteX, {IRSource(from, kSwizzleX), IRSource::Int(kRegisterBytes)});
+        continue;
+      }
       VRegInfo *at = NewTemp(), *value = ReadShared(from).reg;
       FlushQueuedInsts(false);
       Emit(IrMovFloat, at, kWriteX, {IRSource(from, kSwizzleX)});
@@ -438,12 +450,33 @@ void ExpansionInfo::FinishHull() {
   copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
                          {patch, PatchConstantOf(uint32_t(C::PatchStride))},
                          {point, PatchConstantOf(uint32_t(C::PointStride))}}),
-       hull.passesPoints ? hull.passedRegisters : hull.pointRegisters);
+       hull.passesPoints ? hull.passedRegisters : hull.pointRegisters, false);
   OpenIf(point, true);
   copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
-                         {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}), hull.constantRegisters);
+                         {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}), hull.constantRegisters, true);
   CloseIf();
+  if (skips) CloseIf();
   if (mode == ForManyFactors) CloseIf();
+}
+
+// Nothing is made of a patch with an edge that has no part.
+VRegInfo* ExpansionInfo::IsPatchSeen() {
+  using C = PatchConstant;
+  VRegInfo* least = NewTemp();
+  Emit(IrMovFloat, least, kWriteX, {IRSource::Float(1)});
+  for (uint32_t i = 0; i < cfg->hull.factorCount; ++i) {
+    const IRCFG::Hull::Factor& factor = cfg->hull.factors[i];
+    if (factor.isInside) continue;
+    const IRSource value =
+        ReadShared(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                                     {IRSource(cfg->LoadInput(PatchInGroup), kSwizzleX), PatchConstantOf(uint32_t(C::ConstantStride))},
+                                     {IRSource::Int(1), IRSource::Int(kRegisterBytes * factor.reg)}}));
+    FlushQueuedInsts(false);
+    VRegInfo* isPart = NewTemp();                        // also where it is no number
+    Emit(IrSetGTDx10, isPart, kWriteX, {value[factor.channel], IRSource::Float(0)});
+    Emit(IrAndInt, least, kWriteX, {IRSource(least, kSwizzleX), IRSource(isPart, kSwizzleX)});
+  }
+  return least;
 }
 
 void ExpansionInfo::ExportAt(ExportTo to, VRegInfo* value, uint32_t written, VRegInfo* place) {

@@ -93,7 +93,8 @@ uint32_t JoinResources(uint32_t own, const SCShaderOutput* second, uint32_t ofFi
 // Local memory that one vertex needs, in the register's units.
 uint32_t RoomOfVertex(uint32_t family, const SCShaderOutputVS* first) {
   const uint32_t granule = SCTargetConstants(family).GetLdsGranuleLog2();
-  return (4 * first->exportVertexSize + (1u << granule) - 1) >> granule;
+  const uint32_t dwords = std::max(first->exportVertexSize, first->esGsRingItemSize);
+  return (4 * dwords + (1u << granule) - 1) >> granule;
 }
 
 // The record of the program in front, with the inputs that the client has mapped.

@@ -32,6 +32,12 @@ SCOperand* IRTranslator::GeometryInput(uint32_t index) {
   return part->GetDst();
 }
 
+// What a lane has in a ring: dwords. In local memory, an odd number spreads the lanes over its banks, if the client wants
+// that.
+uint32_t IRTranslator::SpreadItem(uint32_t dwords, bool isOnChip) const {
+  return isOnChip && dwords && compiler->IsSwitchOn(Switch::SpreadLdsBanksGs) ? dwords | 1 : dwords;
+}
+
 void IRTranslator::FetchVertex(IRInst* inst) {
   if (compiler->stage() == SCStageDS) return AccessOffChip(inst, op::BUFFER_LOAD_DWORDX4);
   if (compiler->limits->TakesVerticesOnChip()) {
@@ -321,7 +327,7 @@ void IRTranslator::DescribeGeometry() {
   info->keepReuseWithVPAI = HasOneViewport();
   uint32_t dwords = 0;
   for (uint32_t stream = 0; stream < 4; ++stream) dwords += 4 * (info->streamMaxExportIndex[stream] + 1);
-  info->gsVsRingItemSize = dwords * geometry.mostVertices;
+  info->gsVsRingItemSize = SpreadItem(dwords * geometry.mostVertices, compiler->limits->KeepsRingsOnChip());
 }
 
 }  // namespace sc

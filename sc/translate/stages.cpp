@@ -52,7 +52,7 @@ void IRTranslator::DescribeStage() {
   if (FeedsGeometry(info)) {
     for (const StageOutput& output : ir->outputs)
       if (output.written) info->maxExportIndex = std::max(info->maxExportIndex, output.number);
-    info->esGsRingItemSize = 4 * info->maxExportIndex + 4;
+    info->esGsRingItemSize = SpreadItem(4 * info->maxExportIndex + 4, compiler->limits->TakesVerticesOnChip());
   }
   const bool readsOffChip = compiler->stage() == SCStageDS && compiler->limits->GetStageModeBits();
   if (compiler->stage() == SCStageGS || FeedsGeometry(info) || readsOffChip)

@@ -210,6 +210,7 @@ class IRTranslator {
   void NotePatchRead(const IRInst* inst);
   void ReadVertexOnChip(IRInst* inst, SCInst* place, uint32_t reg);
   SCInst* OwnVerticesOnChip();
+  uint32_t SpreadItem(uint32_t dwords, bool isOnChip) const;
   void StoreVertexOnChip(IRInst* inst, const StageOutput& output);
   void CopyVertex(IRInst* inst);
   SCInst* StreamRing(uint32_t stream);

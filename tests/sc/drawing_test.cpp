@@ -213,6 +213,33 @@ TEST(Drawing, FieldsThatMatter) {
   }
 }
 
+// What clients may ask for changes a program's code or its record. That pictures stay, pipelines_test.cpp shows.
+TEST(Drawing, OptionsHaveAnEffect) {
+  const std::string geometry = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                               "dcl_max_output_vertex_count(2)\ndcl_output_position o0\nmov o0, v[0][0]\nemit\nemit\nemit\nend\n",
+                    hull = "il_hs_2_0\ndcl_num_icp 3\ndcl_num_ocp 3\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
+                           "dcl_ts_output_primitive_triangle_cw\nhs_cp_phase\ndcl_output_generic o0\nmov o0, vicp[1][0]\nendphase\n"
+                           "hs_fork_phase 1\ndcl_output_edge_tessfactor o0.x\ndcl_literal l9, 1.0, 0, 0, 0\nmov o0.x, l9.x\n"
+                           "endphase\nend\nil_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n",
+                    front = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n";
+  const std::pair<const char*, const std::string*> cases[] = {{"HS_ICP_NUM_BY_USER_DATA", &hull},
+                                                              {"HS_REMOVE_TESS_FACTOR_WRITES", &hull},
+                                                              {"HS_OFFCHIP_SKIP_DATA_COPYING_FOR_CULLED_PATCHES", &hull},
+                                                              {"ESKEL_GS_MAX_EMIT_VERTEX_CONTROL", &geometry},
+                                                              {"AVOID_LDS_BANK_CONFLICT_ONCHIP_GS", &geometry}};
+  for (const auto& [name, program] : cases) {
+    Drawing::Settings settings;
+    settings.stageFlags = SCStageFlagOffChipLds2 | SCStageFlagGsOnChip;
+    auto all = [&] {
+      const Drawing drawing(5, front + *program + kPixel, settings);
+      return drawing.listing() + drawing.records();
+    };
+    const std::string before = all();
+    ASSERT_TRUE(settings.switches.TurnOn(name)) << name;
+    EXPECT_NE(before, all()) << name;
+  }
+}
+
 // Clients count pixels as old programs do by bits that IL's text doesn't have.
 TEST(Drawing, WhereThePositionBegins) {
   const std::string program = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"

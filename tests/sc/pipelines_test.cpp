@@ -254,7 +254,12 @@ TEST(Pipelines, Random) {
     settings.together = random() % 2;
     const uint32_t family = 1 + random() % 7;
     if (random() % 3 == 0) settings.switches.TurnOn("DirectRoute");
-    const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family);
+    std::string asked;
+    for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites", "HsSkipCulledPatches",
+                             "MaxEmitControl", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
+      if (random() % 4 == 0) settings.switches.TurnOn(name), asked += std::string(" ") + name;
+    const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family) + ", level " +
+                              std::to_string(settings.level) + ", flags " + std::to_string(settings.stageFlags) + asked;
     std::string picture;
     try {
       std::vector<Argument> arguments = {Argument(buffers[0]), Argument(buffers[1])};
