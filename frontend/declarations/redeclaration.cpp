@@ -74,7 +74,9 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
-  result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
+  const bool is_of_all_namespaces = scope.default_linkage == lk_c;       // and so is looked for by its name alone
+  result.has_extern_symbol =
+      !name.is_qualified && (!scopes.stack[scopes.namespace_scope_index].assoc_namespace || !is_of_all_namespaces);
   // What using-directives bring is no earlier declaration, and would hide one.
   const bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
   symbol* declared = looks_here_alone

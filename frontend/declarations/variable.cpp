@@ -153,7 +153,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
     symbol* shared = find_or_enter_extern_symbol(name, state.declared_type, false, known);
     if (known && !variable) variable = static_cast<il_variable*>(known);
     if (shared && !variable) {
-      variable = make_variable(state.declared_type, storage, 0);
+      variable = make_variable(state.declared_type, storage, scopes.namespace_scope_index);
       shared->extern_descr->entity = static_cast<source_corresp*>(variable);
       state.is_new_entity = true;
     }

@@ -182,8 +182,8 @@ void check_symbol(symbol* s) {
     case sk_variable: return check_variable(s);
     case sk_label: return check_label(s);
     case sk_class_or_struct: case sk_union: return check_member_functions(skip_typerefs(s->type));
-    case sk_extern_variable: return check_extern_variable(s);
-    case sk_extern_routine: return check_extern_routine(s);
+    case sk_extern_variable: return s->parent_namespace ? void() : check_extern_variable(s);
+    case sk_extern_routine: return s->parent_namespace ? void() : check_extern_routine(s);
     case sk_overloaded_function:
       for (symbol* member = s->overloads; member; member = member->next_in_scope) check_symbol(member);
       return;
@@ -200,7 +200,7 @@ void check_private_entity(symbol* s, const source_corresp* entity, bool is_defin
   else if (!entity->is_referenced && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
 }
 
-// At the end of the unit. Members of namespaces have no symbols for their linkage.
+// At the end of the unit. Symbols for the linkage of namespaces' members don't count.
 void check_namespace_member(symbol* s) {
   if (s->kind == sk_overloaded_function)
     for (symbol* member = s->overloads; member; member = member->next_in_scope) check_namespace_member(member);

@@ -307,6 +307,7 @@ symbol* make_undefined_symbol(locator& name) {
 symbol* enter_extern_symbol(symbol_kind kind, locator& name) {
   traced t(4, "enter_extern_symbol");
   symbol* s = make_symbol_from_locator(kind, name);
+  s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   add_symbol_to_scope_list(s, 0);
   if (!s->is_error) push_homonym(s->header->extern_symbols, s);
   return s;
@@ -320,9 +321,10 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
   // Functions that may be overloaded match by their parameters: those of C++, and the front end's own.
   bool strict = type && type->kind == tk_routine &&
                 (is_cplusplus() || type->routine_supplement->linkage == lk_cplusplus);
+  const il_namespace* here = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   symbol* fallback = nullptr;
   for (symbol* s = name.header->extern_symbols; s && !result.symbol; s = s->next_homonym) {
-    if (s->scope_number != symbols.file_scope_number) continue;
+    if (s->scope_number != symbols.file_scope_number || s->parent_namespace != here) continue;
     if (s->kind == sk_extern_variable) {
       if (!type) result.symbol = s;
       else if (!fallback) fallback = s;

@@ -300,6 +300,14 @@ TEST(Templates, WhatOptionsSay) {
                     {"--c++", "--opencl=0"}).text.find("\"int *\""), std::string::npos);
 }
 
+// What a block declares is the namespace's own, declared before or later.
+TEST(Templates, DeclarationsInBlocksOfNamespaces) {
+  check_cplusplus({{R"(namespace N { void g(); extern int w; inline void a() { void f(); void g(); f(); g(); extern int v, w; v = w; }
+                         void f(); extern int v; void f() { } int v; }
+                       extern "C" { namespace O { void c(); } void c(); } void h() { N::f(); N::a(); O::c(); N::v = 1; })",
+                    "", {"--c-text", "--output=/dev/null"}}});
+}
+
 TEST(Templates, OperatorsWithArguments) {
   check_cplusplus({{R"(struct S { template <class T> T operator()(T, int); template <class T> operator T *() const; };
                        struct D : S { }; struct P { operator int(); };

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """What a program calls its functions, variables and types changes nothing but the names in its machine code:
 
-    names.py BUILD/binaries 1-100
+    names.py BUILD/binaries 1-100 [x86]        x86: what a library of 32 bits calls its host; else x86-64
 
 Where the library decides by a piece of a name, a program may have such a name, too. So the names that a program gives
 get such pieces, in front or behind, taken from the library's own sources. The same program with pieces that mean
@@ -20,7 +20,8 @@ import tempfile
 TESTS = pathlib.Path(__file__).resolve().parent.parent
 FOLDERS = ["api", "common", "gpu_backend", "il_backend", "ir_passes", "spir", "translator"]
 ASKS = re.compile(r'(?:starts_?with|ends_?with|contains|consume_front|consume_back|find|starts)\([^()"]*"([^"]+)"', re.I)
-TARGETS = [("x86-64", "Generic"), ("zoril", "Ilkmar"), ("x86-64", "Haswell"), ("zoril64", "Deverel")]
+HOST = (sys.argv[3:] or ["x86-64"])[0]
+TARGETS = [(HOST, "Generic"), ("zoril", "Ilkmar"), (HOST, "Haswell"), ("zoril64", "Deverel")]
 OPTIONS = "-w -fno-bin-llvmir -fno-use-jit -Dcl_khr_fp64=1 "
 TOKEN = re.compile(r'''//[^\n]*|/\*.*?\*/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\w+|.''', re.S)
 KINDS = """
@@ -168,7 +169,7 @@ def compile_all(tool, target, texts, folder, environment, listing=""):
     command = [*tool, "compile", *target]
     for program, text in texts:
         path = folder / program.name
-        path.write_text(text.replace("spir64", "spir") if target[0] == "zoril" else text)
+        path.write_text(text.replace("spir64", "spir") if target[0] in ("zoril", "x86") else text)
         command += [program.options + (f" -Wf,--xref={path}.xref" if listing else ""), str(path)]
     subprocess.run(command, env={**os.environ, **environment}, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     codes = [folder / f"{program.name}.elf" for program, _ in texts]
