@@ -148,6 +148,10 @@ static void begin(State* state, const void* owner, u8 isWorkItem) {
 
 static size_t placeOf(const void* thread) { return (size_t)thread >> 12 & (PLACES - 1); }  // a page apart, at least
 
+// Whether the function that had it was left in another way than by returning: by longjmp, or by the end of its thread,
+// whose place another one has taken. All that still runs lies above.
+static int isOver(const State* state) { return (const char*)state < (const char*)__builtin_frame_address(0); }
+
 // Null: a thread is in none of the functions that have one. LLVM calls it once for each function, if it sees no body.
 __attribute__((noinline)) State* __zor_exception_state(void) {
   if (workItems) {
@@ -156,15 +160,16 @@ __attribute__((noinline)) State* __zor_exception_state(void) {
   }
   const void* thread = __zor_thread();
   const size_t place = placeOf(thread);
-  if (places[place].thread == thread) return places[place].state;
-  return threads ? find(&threads, thread) : 0;
+  State* state = places[place].thread == thread ? places[place].state : threads ? find(&threads, thread) : 0;
+  return state && isOver(state) ? 0 : state;
 }
 
 void __zor_enter_thread(State* state) {
   const void* thread = __zor_thread();
   const size_t place = placeOf(thread);
   begin(state, thread, 0);
-  if (__sync_bool_compare_and_swap(&places[place].thread, 0, thread)) places[place].state = state;
+  if (places[place].thread == thread || __sync_bool_compare_and_swap(&places[place].thread, 0, thread))
+    places[place].state = state;
   else add(&threads, state);
 }
 

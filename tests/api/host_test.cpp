@@ -1,5 +1,6 @@
 // Hosts that do something out of the ordinary while they compile.
 #include <cfenv>
+#include <csetjmp>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -85,7 +86,12 @@ struct ThrowingThreads {
     return n;
   }
 
+  // Two ways out of the middle.
+  static int jump(int) { longjmp(back, 1); }
+  static int endThread(int) { pthread_exit(nullptr); }
+
   static inline pthread_barrier_t barrier;
+  static inline jmp_buf back;
   int (*plain)(int (*)(int), int) = nullptr;
   int (*variable)(int (*)(int), int, ...) = nullptr;
 };
@@ -138,6 +144,16 @@ TEST(Host, ThreadsThatThrow) {
     pthread_t& place = running[size_t(n % kAtATime)];
     end(place, n - kAtATime);
     if (n < kAll) start(place, n);
+  }
+  for (int n = 0; n < 20; ++n) {
+    if (!setjmp(ThrowingThreads::back)) threads.plain(ThrowingThreads::jump, n);
+    EXPECT_EQ(threads.plain(ThrowingThreads::pass, n), n);
+    pthread_t thread;
+    const auto leave = [](void*) -> void* { return threads.plain(ThrowingThreads::endThread, 0), nullptr; };
+    ASSERT_EQ(pthread_create(&thread, &small, leave, nullptr), 0);
+    pthread_join(thread, nullptr);
+    start(thread, kAll + n);  // in the memory of the one that has left
+    end(thread, kAll + n);
   }
   vtcJITObjectImageDestroy(compiler, image);
 }
