@@ -382,6 +382,10 @@ void body_lowering::lower_return(il_statement* s, statements& out) {
   } else if (s->expr) {
     s->expr = lower_full(s->expr);
   }
+  if (s->expr && is_void_type(s->expr->type)) {          // return f(); and f gives nothing either
+    add_work(s->expr, out);
+    s->expr = nullptr;
+  }
   if ((!live_.empty() || opt.exceptions) && s->expr && s->expr->kind != enk_constant) {
     il_variable* value = make_temporary(rvalue_type_of(s->expr->type));
     add_work(assignment(variable_object(value), s->expr), out);

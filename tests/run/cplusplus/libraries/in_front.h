@@ -40,6 +40,7 @@ static int __builtin_strcmp(const char *a, const char *b) {
   while (*a && *a == *b) ++a, ++b;
   return (unsigned char)*a - (unsigned char)*b;
 }
+static void __builtin_unreachable() { }
 static int __builtin_popcountl(unsigned long x) { int n = 0; for (; x; x &= x - 1) ++n; return n; }
 static int __builtin_clz(unsigned x) { int n = 32; for (; x; x /= 2) --n; return n; }
 static int __builtin_clzl(unsigned long x) { int n = 64; for (; x; x /= 2) --n; return n; }
