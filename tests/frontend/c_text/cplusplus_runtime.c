@@ -1,6 +1,7 @@
 // What C text of C++ calls at run time, for one thread. Its variables are ordinary ones here: they name the fields of
 // the only state that there is.
 #include "host/type_info.h"
+#define __builtin_frame_address(level) 0 // its state lies in no function's frame, and is never over
 #include "host/exceptions.c"
 
 State only;
