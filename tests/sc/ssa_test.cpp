@@ -473,7 +473,6 @@ TEST_F(Clean, RemovedPixelInputs) {
   info.positionMask = 0xF;
   info.interpolationMask = 0x9;
   info.sampleInterpolation = info.frontFace = true;
-  info.paramGen = 1;
   Block(
       "v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 "
       "keep=1}\n"
@@ -481,7 +480,7 @@ TEST_F(Clean, RemovedPixelInputs) {
   EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
   EXPECT_EQ(0xBu, info.positionMask);
   EXPECT_EQ(1u, info.interpolationMask);
-  EXPECT_TRUE(info.sampleInterpolation && info.frontFace && !info.paramGen);
+  EXPECT_TRUE(info.sampleInterpolation && info.frontFace);
   EXPECT_EQ(SCBlockLostInput, cfg->GetMainEntryBlock()->flags);
 
   int32_t registers[15];
