@@ -179,7 +179,7 @@ def compile_all(tool, target, texts, folder, environment, listing=""):
 def main():
     tool, (first, last) = sys.argv[1].split(), map(int, sys.argv[2].split("-"))
     asked, functions = pieces()
-    programs = [Program(file.name, file.read_text())
+    programs = [Program(f"{file.parent.name}_{file.name}", file.read_text())
                 for folder in ("run", "run/gpu", "run/cplusplus", "builtins", "builtins/programs")
                 for file in sorted((TESTS / folder).glob("*.cl"))]
     programs = [program for program in programs if "-g" not in program.options]    # debuggers read names
