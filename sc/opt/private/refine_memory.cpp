@@ -306,6 +306,17 @@ void SCRefineMemory::ShareUndefined(FuncRegion* function) {
     while (!uses.empty()) uses[0].inst->ReplaceSrcOperand(uses[0].srcIndex, first->GetDst());
     inst->Remove();
   }
+  if (!first) return;
+  // So may the bytes beside the first part that is stored: no register is read for them.
+  const SCUses& uses = first->GetDst()->uses;
+  for (uint32_t i = 0; i < uses.size();) {
+    SCInst* merge = uses[i].inst;
+    const bool isMerge = merge->opcode == op::V_BFI_B32 && uses[i].srcIndex == 2;
+    if (isMerge && merge->GetSrc(1)->kind == kind::VectorTemp && merge->GetSrc(1) != first->GetDst())
+      merge->ReplaceSrcOperand(2, merge->GetSrc(1));
+    else
+      ++i;
+  }
 }
 
 bool SCRefineMemory::Run() {
