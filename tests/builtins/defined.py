@@ -13,7 +13,8 @@ import tempfile
 SOURCES = pathlib.Path(__file__).resolve().parent.parent.parent / "frontend/opencl"
 EXTENSIONS = [name for name in re.findall(r"^FE_EXTENSION\((\w+)", (SOURCES / "extensions.def").read_text(), flags=re.M)
               if name not in ("all", "cl_zor_semaphore")]                   # no device has semaphores
-TARGETS = [("x86-64", "Generic", "x86-64", ["1.0", "1.1", "1.2", "2.0"]), ("zoril", "Pellow", "gpu", ["1.0", "1.1", "1.2"])]
+HOST = sys.argv[4] if len(sys.argv) > 4 else "x86-64"  # x86: what a library of 32 bits calls it
+TARGETS = [(HOST, "Generic", HOST, ["1.0", "1.1", "1.2", "2.0"]), ("zoril", "Pellow", "gpu", ["1.0", "1.1", "1.2"])]
 LEFT_OUT = ("__zor_get_region_mem_addr", "__zor_get_local_mem_addr", "as_")    # the front end's own
 HEAD = "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in EXTENSIONS)
 GPUS_LACK = re.compile("memory_order|counter64|atomic_(init|load|store|exchange|fetch|compare|flag)")

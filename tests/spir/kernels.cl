@@ -43,7 +43,7 @@ kernel void locals(global float* y, local float* own) {
 }
 
 // Hosts learn the names of types as from source.
-// RUN: %opt -l %t.own.64.ll | FileCheck --check-prefix NAMES %s
+// RUN: %opt -l %t.own.$([ %host = x86 ] && echo 32 || echo 64).ll | FileCheck --check-prefix NAMES %s
 // NAMES: c"image2d\00"
 
 // An access is no more aligned than its type, wherever it lies.
