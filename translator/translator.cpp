@@ -1,6 +1,8 @@
 // One module: the walk through the file scope, global variables and the declarations of routines.
 #include "translator/translator.h"
 
+#include <llvm/ADT/StringSwitch.h>
+
 #include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
@@ -239,8 +241,16 @@ llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
   return secondName(*this, routine, target);
 }
 
+// Behind such a call a function can go on for the second time. So nothing else may lie where its variables are.
+static bool returnsTwice(llvm::StringRef name) {
+  return llvm::StringSwitch<bool>(name)
+      .Cases("setjmp", "_setjmp", "sigsetjmp", "__sigsetjmp", "savectx", "vfork", "getcontext", true)
+      .Default(false);
+}
+
 void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Function* function, bool isKernel) {
   function->setAttributes(attributeListForRoutineType(routine->type, isKernel));
+  if (!opt.opencl_level && returnsTwice(function->getName())) function->addFnAttr(llvm::Attribute::ReturnsTwice);
   if (opt.emit_spir && has_cplusplus_name(routine)) function->addFnAttr("cplusplus-name");
   applyVisibility(routine->visibility, function);
   if (routine->section_name) function->setSection(routine->section_name);

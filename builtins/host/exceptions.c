@@ -91,6 +91,7 @@ typedef struct State {
   Exception* last;
   int end[64];                         // of a work-item
   u8 room[1024 + 4 * sizeof(Exception)] __attribute__((aligned(16)));
+  const void* sameOwner;
 } State;
 _Static_assert(sizeof(State) <= 2048, "the pass gives each state so much");
 
@@ -104,10 +105,15 @@ extern void* __zor_get_builtin_fptr(int function);
 
 extern void* __zor_thread(void);
 
-// --- Whose state it is. Threads find theirs by their address, or in a list when another one has that place ---
+// --- Whose state it is. Threads find theirs among a few places that their address gives them, or, when others have all
+// of these, in a list. The list leads through the stacks of threads that may be gone one day, the places don't ---
 
-enum { PLACES = 1024 };
-static struct { const void* thread; State* state; } places[PLACES];
+typedef struct {
+  const void* thread;
+  State* state;
+} Place;
+enum { ROWS = 128, PLACES = 8 };
+static Place places[ROWS][PLACES];
 static State *threads, *workItems;
 static int isLocked;
 
@@ -142,15 +148,25 @@ static void begin(State* state, const void* owner, u8 isWorkItem) {
   state->top = 0;
   state->region = 0xFFFF;
   state->isWorkItem = isWorkItem;
-  state->owner = owner;
+  state->owner = state->sameOwner = owner;
   state->last = 0;
 }
 
-static size_t placeOf(const void* thread) { return (size_t)thread >> 12 & (PLACES - 1); }  // a page apart, at least
+static Place* rowOf(const void* thread) { return places[(size_t)thread >> 12 & (ROWS - 1)]; }  // a page apart, at least
+
+static Place* placeOf(const void* thread) {
+  Place* const row = rowOf(thread);
+  for (int i = 0; i < PLACES; ++i)
+    if (row[i].thread == thread) return &row[i];
+  return 0;
+}
 
 // Whether the function that had it was left in another way than by returning: by longjmp, or by the end of its thread,
-// whose place another one has taken. All that still runs lies above.
-static int isOver(const State* state) { return (const char*)state < (const char*)__builtin_frame_address(0); }
+// whose place another one has taken. All that still runs lies above. What runs there now has its own values in it.
+static int isOver(const State* state, const void* thread) {
+  return (const char*)state < (const char*)__builtin_frame_address(0) || state->owner != thread ||
+         state->sameOwner != thread;
+}
 
 // Null: a thread is in none of the functions that have one. LLVM calls it once for each function, if it sees no body.
 __attribute__((noinline)) State* __zor_exception_state(void) {
@@ -159,23 +175,24 @@ __attribute__((noinline)) State* __zor_exception_state(void) {
     if (state) return state;
   }
   const void* thread = __zor_thread();
-  const size_t place = placeOf(thread);
-  State* state = places[place].thread == thread ? places[place].state : threads ? find(&threads, thread) : 0;
-  return state && isOver(state) ? 0 : state;
+  const Place* place = placeOf(thread);
+  State* state = place ? place->state : threads ? find(&threads, thread) : 0;
+  return state && isOver(state, thread) ? 0 : state;
 }
 
 void __zor_enter_thread(State* state) {
   const void* thread = __zor_thread();
-  const size_t place = placeOf(thread);
+  Place *place = placeOf(thread), *const row = rowOf(thread);
   begin(state, thread, 0);
-  if (places[place].thread == thread || __sync_bool_compare_and_swap(&places[place].thread, 0, thread))
-    places[place].state = state;
+  for (int i = 0; i < PLACES && !place; ++i)
+    if (__sync_bool_compare_and_swap(&row[i].thread, 0, thread)) place = &row[i];
+  if (place) place->state = state;
   else add(&threads, state);
 }
 
 void __zor_leave_thread(State* state) {
-  const size_t place = placeOf(state->owner);
-  if (places[place].thread == state->owner) __sync_lock_release(&places[place].thread);
+  Place* place = placeOf(state->owner);
+  if (place) __sync_lock_release(&place->thread);
   else take(&threads, state);
 }
 

@@ -90,6 +90,16 @@ struct ThrowingThreads {
   static int jump(int) { longjmp(back, 1); }
   static int endThread(int) { pthread_exit(nullptr); }
 
+  // Where the function was that was left, others have their own variables now.
+  [[gnu::noinline]] int runFurtherDown(int n) {
+    volatile char variables[20000];
+    for (volatile char& c : variables) c = char(n);
+    const int result = plain(pass, n);
+    for (volatile char& c : variables)
+      if (c != char(n)) return -1;
+    return result;
+  }
+
   static inline pthread_barrier_t barrier;
   static inline jmp_buf back;
   int (*plain)(int (*)(int), int) = nullptr;
@@ -148,6 +158,8 @@ TEST(Host, ThreadsThatThrow) {
   for (int n = 0; n < 20; ++n) {
     if (!setjmp(ThrowingThreads::back)) threads.plain(ThrowingThreads::jump, n);
     EXPECT_EQ(threads.plain(ThrowingThreads::pass, n), n);
+    if (!setjmp(ThrowingThreads::back)) threads.plain(ThrowingThreads::jump, n);
+    EXPECT_EQ(threads.runFurtherDown(n), n);
     pthread_t thread;
     const auto leave = [](void*) -> void* { return threads.plain(ThrowingThreads::endThread, 0), nullptr; };
     ASSERT_EQ(pthread_create(&thread, &small, leave, nullptr), 0);

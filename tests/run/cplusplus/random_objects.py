@@ -84,6 +84,14 @@ def with_number(kinds):
     return kinds + ["int"] * ("int" not in kinds and any(vector in kinds for vector in VECTORS))
 
 
+def odd_members(n):
+    """Name of the choice, declaration, names of the members, how it is filled and read."""
+    return [("anonymous union", f"union {{ int u{n}; char w{n}[2]; }}", (f"u{n}",), f"u{n} = k & 127;", f"u{n}"),
+            ("array of arrays", f"short q{n}[2][3]", (f"q{n}",), f"q{n}[1][2] = k & 63; q{n}[0][1] = 5;", f"q{n}[1][2] + 3 * q{n}[0][1]"),
+            ("pointer to member", f"int h{n}, C{n}::*p{n}", (f"h{n}", f"p{n}"), f"h{n} = k & 15; p{n} = k & 2 ? &C{n}::h{n} : 0;",
+             f"(p{n} ? 3 + this->*p{n} : 1)")]
+
+
 class Class:
     def __init__(self, number):
         self.number, self.name = number, f"C{number}"
@@ -164,11 +172,14 @@ class Program:
             for o in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 2]))):
                 if len(o.parts()) < 4:
                     c.members.append((o, self.name("m")))
+        odd = [] if is_empty or not self.is_memory else [m for m in odd_members(n) if self.may(m[0], 0.15)]
         for kind, field in [*fields, *((o.name, m) for o, m in c.members)]:
             self.add(f"  {kind} {field};")
+        for _, declaration, *_ in odd:
+            self.add(f"  {declaration};")
 
         # Every object can be filled and read, however it was made.
-        sets, reads = [], []
+        sets, reads = [value for *_, value, _ in odd], [value for *_, value in odd]
         for kind, field in fields:
             value = f"VECTOR({kind}, k & 63, {n})" if kind in VECTORS else "k & 127"
             sets.append(f"{field.replace('[2]', '[0]')} = {value};")
@@ -209,7 +220,7 @@ class Program:
             kinds = ["int"]
         if kinds:
             if c.has_default and self.is_memory and self.may("parts from nothing", 0.6):
-                self.add(f"  {me}(){self.parts_from_nothing(c, fields)} {{ }}")
+                self.add(f"  {me}(){self.parts_from_nothing(c, fields, odd)} {{ }}")
             elif c.has_default:
                 self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
             for kind in with_number(kinds):
@@ -282,9 +293,9 @@ class Program:
             return str(self.code())
         return (f"{name}.sum{kind[1:]}()" if kind[0] == "C" else f"total({name})" if kind in VECTORS else f"(int){name}") + f" + {self.code()}"
 
-    def parts_from_nothing(self, c, fields):
+    def parts_from_nothing(self, c, fields, odd):
         parts = [f"{base.name}({'' if base.has_default else '5'})" for base in c.bases]
-        parts += [f"{field.split('[')[0]}()" for _, field in fields]
+        parts += [f"{field.split('[')[0]}()" for _, field in fields] + [f"{name}()" for _, _, names, *_ in odd for name in names]
         parts += [f"{m}({'' if o.has_default else '6'})" for o, m in c.members]
         return f" : {', '.join(parts)}" if parts else ""
 
