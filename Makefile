@@ -20,9 +20,9 @@ demo: all
 test: all
 	@ctest --test-dir $(BUILD) --output-on-failure -j $(JOBS)
 
-# What changed since its tests last passed, with few random cases.
-quick: setup
-	@tools/quick.sh $(BUILD)
+# The tests that may end otherwise than when they last passed, with few random cases.
+quick: all
+	@tools/quick.py $(BUILD)
 
 bench:
 	@tools/setup.sh $(BITS) bench

@@ -25,7 +25,8 @@ const char kProgram[] =
 TEST(CText, DamagedPrograms) {
   const std::string output = "/tmp/c_text_" + std::to_string(getpid()) + ".c";
   int written = 0;
-  for (uint32_t seed : RandomCases(300)) {
+  const RandomCases cases(300);
+  for (uint32_t seed : cases) {
     std::mt19937 random(seed);
     const auto pick = [&](size_t n) { return size_t(random() % n); };
     std::string source = kProgram;
@@ -45,7 +46,7 @@ TEST(CText, DamagedPrograms) {
     written += !outcome.code;
   }
   unlink(output.c_str());
-  EXPECT_GT(written, 20);
+  EXPECT_GT(written, cases.areMany() ? 20 : 0);
 }
 
 TEST(CText, TheFileMustBeWritable) {

@@ -39,7 +39,8 @@ TEST(JoinedPrograms, Damaged) {
   const std::string output = "/tmp/joined_" + std::to_string(getpid()) + ".c", other = output + ".other";
   for (const Program& program : kPrograms) {
     int written = 0;
-    for (uint32_t seed : RandomCases(150)) {
+    const RandomCases cases(150);
+    for (uint32_t seed : cases) {
       std::mt19937 random(seed);
       const auto pick = [&](size_t n) { return size_t(random() % n); };
       std::string texts[] = {program.head + std::string(program.first), program.head + std::string(program.second)};
@@ -62,7 +63,7 @@ TEST(JoinedPrograms, Damaged) {
       EXPECT_TRUE(outcome.code == 0 || outcome.code == 2) << seed << texts[0] << "\n---\n" << texts[1] << outcome.text;
       written += !outcome.code;
     }
-    EXPECT_GT(written, 20);
+    EXPECT_GT(written, cases.areMany() ? 20 : 0);
   }
   unlink(output.c_str());
   unlink(other.c_str());

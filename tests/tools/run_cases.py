@@ -4,7 +4,7 @@
     ; RUN: %run %s i32[]:1,2,3 | FileCheck %s
     ; CHECK: i32[]:2,4,6
 
-    run_cases.py BUILD [FILE or DIRECTORY...]      only those; else those that CASES names; else all of tests/
+    run_cases.py BUILD [FILE or DIRECTORY...]      only those, else all of tests/
 
 %s is the file itself, %t a name for a temporary file, %host the architecture that the tools run on, and %fe, %ir,
 %run, ... are the tools in the build directory.
@@ -19,6 +19,7 @@ import sys
 import tempfile
 
 import limited
+import passed
 
 os.environ["PATH"] = subprocess.check_output(["llvm-config-14", "--bindir"], text=True).strip() + ":" + os.environ["PATH"]
 tests = pathlib.Path(__file__).resolve().parent.parent
@@ -35,10 +36,29 @@ def is_32_bit(program):
 
 def commands(file):
     joined = re.sub(r"\\\n.*?RUN:", "", file.read_text())
-    return re.findall(r"RUN:\s*(.+)", joined)
+    found = re.findall(r"RUN:\s*(.+)", joined)
+    if "%" in os.environ.get("N", ""):                       # few random programs are asked for: the first of each
+        found = [re.sub(r"(/random_\w+\.py .*?\b)(\d+)-\d+", r"\1\2-\2", command) for command in found]
+    return found
+
+
+def state(file):
+    """What the case's result depends on. One that runs scripts gets whatever lies beside them, too. One without a tool
+    looks at the sources, so each new tool may change it."""
+    text = " ".join(commands(file))
+    tools = [build / name for name in sorted(set(re.findall(r"%(\w+)", text))) if (build / name).is_file()]
+    files = [file]
+    if "$(dirname" in text:
+        files += [file.parent, *sorted(tests.rglob("*.py")), *sorted(tests.rglob("*.sh"))]
+    return passed.state(files, tools or [build / "fe", build / "run"])
 
 
 def run(file):
+    name = str(file.relative_to(tests)) + (" through SPIR" if "ZOR_OPENCL_SPIR" in os.environ else "")
+    return passed.unless_before(name, lambda: state(file), lambda: run_now(file))
+
+
+def run_now(file):
     with tempfile.TemporaryDirectory() as scratch:
         def replace(match):
             word = match[1]
@@ -58,11 +78,10 @@ def run(file):
     return None
 
 
-chosen = os.environ.get("CASES", "").split()
-places = [pathlib.Path(p).resolve() for p in sys.argv[2:] or chosen or [tests]]
+places = [pathlib.Path(p).resolve() for p in sys.argv[2:] or [tests]]
 files = [f for p in places for f in ([p] if p.is_file() else sorted(p.rglob("*")))
          if f.suffix in SUFFIXES and f.is_file() and commands(f)]
 with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
     failures = [text for text in pool.map(run, files) if text]
 print("\n".join(failures + [f"{len(files) - len(failures)} of {len(files)} cases pass"]))
-sys.exit(bool(failures) or not (files or chosen))
+sys.exit(bool(failures) or not files)

@@ -1,0 +1,43 @@
+#!/usr/bin/env python3
+"""Runs the tests that may end otherwise than when they last passed, the random ones with few cases: quick.py BUILD"""
+import concurrent.futures
+import json
+import os
+import pathlib
+import subprocess
+import sys
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parent.parent / "tests/tools"))
+import passed  # noqa: E402
+
+build = pathlib.Path(sys.argv[1]).resolve()
+os.environ["PASSED"] = str(build / "quick")
+os.environ.setdefault("N", "5%")
+(build / "quick").mkdir(exist_ok=True)
+
+
+def run(test):
+    properties = {each["name"]: each["value"] for each in test["properties"]}
+    command = test["command"]
+    files = [word for word in command if os.path.isfile(word)] + properties.get("REQUIRED_FILES", [])
+    programs = [file for file in files if pathlib.Path(file).is_relative_to(build)]
+
+    def state_now():
+        return passed.state([file for file in files if file not in programs], programs)
+
+    def run_now():
+        variables = dict(each.split("=", 1) for each in properties.get("ENVIRONMENT", []))
+        done = subprocess.run(command, env=os.environ | variables, cwd=properties["WORKING_DIRECTORY"],
+                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
+        return done.returncode and f"{test['name']} fails\n{done.stdout}"
+
+    if command[0].endswith("run_cases.py"):              # it asks for each case
+        return run_now()
+    return passed.unless_before(test["name"], state_now, run_now)
+
+
+tests = json.loads(subprocess.check_output(["ctest", "--test-dir", build, "--show-only=json-v1"]))["tests"]
+with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
+    failures = [text for text in pool.map(run, tests) if text]
+print("\n".join(failures) or "All tests pass that a change could have broken.")
+sys.exit(bool(failures))
