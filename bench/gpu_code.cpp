@@ -1,14 +1,17 @@
 // How good GPU code is, and what each step of the shader compiler costs.
 //
-//     bench_gpu_code                               all kernels at levels 0 and 2, then the time of each step
+//     bench_gpu_code                               all kernels at levels 0 and 2, then on all chips, then the time of
+//                                                  each step
+//     bench_gpu_code -a                            … on all chips only: what stands out there has a reason, or is a fault
 //     bench_gpu_code NAME...                       also at level 2 without these steps of the pipeline and switches
 //     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
 //     bench_gpu_code -p PASS,...                   what passes over LLVM IR gain, named by their arguments
 //
 // Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run
 // on Hestel, or the family that CHIP names, in the tests' executor; OPTIONS adds some to those of level 2. Buffers that
-// aren't 0 get random contents, always the same. Figures are those of all waves, times those of one wave. For passes,
-// kernels are compiled from bench/kernels/ten.cl, with pointers of 64 bits.
+// aren't 0 get random contents, always the same. Figures are those of all waves, times those of one wave. For passes and
+// for all chips, kernels are compiled from OpenCL C, bench/kernels/ten.cl and more.cl; for passes with pointers of 64
+// bits.
 #include <math.h>
 #include <time.h>
 
@@ -65,12 +68,21 @@ struct Figures {
   double shared;
 };
 
-// IL text of all kernels of ten.cl, without some passes.
-std::string compileKernels(uint32_t family, std::string passes) {
-  std::ifstream in(TEN_KERNELS);
-  const std::string text{std::istreambuf_iterator<char>(in), {}};
+uint32_t chosenFamily() {
+  const char* chip = getenv("CHIP");
+  return GpuKernel::familyOf(chip ? chip : "hestel");
+}
+
+std::string contentsOf(const std::filesystem::path& file) {
+  std::ifstream in(file);
+  return {std::istreambuf_iterator<char>(in), {}};
+}
+
+// IL text of all kernels that we have as OpenCL C, without some passes.
+std::string compileKernels(uint32_t family, bool widePointers, std::string passes) {
+  const std::string text = contentsOf(TEN_KERNELS) + contentsOf(MORE_KERNELS);
   std::replace(passes.begin(), passes.end(), ',', ':');
-  const TargetInfo target = vtcGetTargetInfo("zoril64", chipOf(family), nullptr);
+  const TargetInfo target = vtcGetTargetInfo(widePointers ? "zoril64" : "zoril", chipOf(family), nullptr);
   CompilerHandle* const compiler = vtcCompilerInit(nullptr, nullptr);
   BinaryHandle* const binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_SOURCE);
@@ -85,11 +97,14 @@ std::string compileKernels(uint32_t family, std::string passes) {
   return result;
 }
 
+bool hasKernel(const std::string& compiled, const std::filesystem::path& file) {
+  return compiled.find("__OpenCL_" + file.stem().string() + "_kernel") != std::string::npos;
+}
+
 // `compiled`: IL text that has this kernel, too. Null: that of the file counts.
-Figures measure(const std::filesystem::path& file, const char* options, const Names& without,
+Figures measure(const std::filesystem::path& file, uint32_t family, const char* options, const Names& without,
                 const std::string* compiled) {
-  std::ifstream in(file);
-  const std::string il{std::istreambuf_iterator<char>(in), {}}, mark = "\n; -g";
+  const std::string il = contentsOf(file), mark = "\n; -g";
   const size_t comment = il.find(mark);
   if (comment == il.npos) throw std::runtime_error(file.string() + " doesn't say what it runs with");
   std::string word;
@@ -112,9 +127,7 @@ Figures measure(const std::filesystem::path& file, const char* options, const Na
       else memcpy(a.data.get() + i, &bits, 4);
     }
   }
-  const char* chip = getenv("CHIP");
   const sctest::Steps steps = stepsWithout(without);
-  const uint32_t family = GpuKernel::familyOf(chip ? chip : "hestel");
   GpuKernel kernel = compiled          ? kernelOf(family, *compiled, file.stem(), options)
                      : isGpuModule(il) ? kernelOf(family, il, "", options, {}, steps.data())
                                        : GpuKernel(family, il, options, {}, steps.data());
@@ -124,20 +137,23 @@ Figures measure(const std::filesystem::path& file, const char* options, const Na
           kernel.sharedCycles()};
 }
 
+std::vector<std::filesystem::path> kernelFiles() {
+  std::vector<std::filesystem::path> files;
+  for (const auto& entry : std::filesystem::directory_iterator(GPU_KERNELS)) files.push_back(entry.path());
+  std::sort(files.begin(), files.end());
+  return files;
+}
+
 std::vector<Figures> measureAll(const char* title, const char* options, const Names& without,
                                 const std::string* compiled = nullptr) {
-  std::vector<std::filesystem::path> files;
-  for (const auto& entry : std::filesystem::directory_iterator(GPU_KERNELS))
-    if (!compiled || compiled->find("__OpenCL_" + entry.path().stem().string() + "_kernel") != std::string::npos)
-      files.push_back(entry.path());
-  std::sort(files.begin(), files.end());
   printf(
       "%-22s instructions  copies  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
       "bytes\n",
       title);
   std::vector<Figures> all;
-  for (const std::filesystem::path& file : files) {
-    const Figures f = measure(file, options, without, compiled);
+  for (const std::filesystem::path& file : kernelFiles()) {
+    if (compiled && !hasKernel(*compiled, file)) continue;
+    const Figures f = measure(file, chosenFamily(), options, without, compiled);
     const auto number = [](uint64_t n) { return (unsigned long long)n; };
     printf("  %-20s %12llu %7llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
            number(f.counts.instructions), number(f.counts.copies), number(f.counts.memory), number(f.counts.local),
@@ -146,6 +162,36 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
     all.push_back(f);
   }
   return all;
+}
+
+// The time of a wave alone in the best column, and how many times as long it takes in each. IL programs written by hand
+// have pointers of 32 bits.
+void compareChips(const char* options) {
+  constexpr const char* kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
+  printf("%-22s %9s", "a wave alone", "best");
+  std::string compiled[2][std::size(kFamilies)];
+  for (bool wide : {false, true}) {
+    if (wide) printf(" |");
+    for (uint32_t i = 0; i < std::size(kFamilies); ++i) {
+      compiled[wide][i] = compileKernels(i + 1, wide, "");
+      printf(" %9s", (kFamilies[i] + std::string(wide ? "64" : "")).c_str());
+    }
+  }
+  puts("");
+  for (const std::filesystem::path& file : kernelFiles()) {
+    const bool isCompiled = hasKernel(compiled[0][0], file);
+    std::vector<uint64_t> cycles;
+    for (const auto& ofWidth : compiled)
+      for (uint32_t i = 0; i < std::size(kFamilies) && (isCompiled || cycles.size() < std::size(kFamilies)); ++i) {
+        const Figures f = measure(file, i + 1, options, {}, isCompiled ? &ofWidth[i] : nullptr);
+        cycles.push_back(f.counts.alone / f.waves);
+      }
+    const uint64_t best = *std::min_element(cycles.begin(), cycles.end());
+    printf("  %-20s %9llu", file.stem().c_str(), (unsigned long long)best);
+    for (size_t column = 0; column < cycles.size(); ++column)
+      printf("%s %9.2f", column == std::size(kFamilies) ? " |" : "", double(cycles[column]) / best);
+    puts("");
+  }
 }
 
 // Means of what is left: geometric ones, but for copies, of which none may be.
@@ -304,7 +350,8 @@ int main(int argc, char** argv) {
   Names others, all;
   bool hasOwn = false;
   const std::string passes = argc == 3 && !strcmp(argv[1], "-p") ? argv[2] : "";
-  for (int i = 1; i < argc && passes.empty(); ++i) {
+  const bool onlyChips = argc == 2 && !strcmp(argv[1], "-a");
+  for (int i = 1; i < argc && passes.empty() && !onlyChips; ++i) {
     const std::string name = argv[i];
     sc::SwitchSet ignored;
     if (name == "--") {
@@ -319,18 +366,17 @@ int main(int argc, char** argv) {
   }
   try {
     if (!passes.empty()) {
-      const char* chip = getenv("CHIP");
-      const uint32_t family = GpuKernel::familyOf(chip ? chip : "hestel");
-      const std::string il[] = {compileKernels(family, passes), compileKernels(family, "")};
+      const std::string il[] = {compileKernels(chosenFamily(), true, passes), compileKernels(chosenFamily(), true, "")};
       const std::vector<Figures> without = measureAll("without them", "-O2", {}, &il[0]);
       compare("what they leave", without, measureAll("with them", "-O2", {}, &il[1]));
       return 0;
     }
     const char* more = getenv("OPTIONS");
     const std::string level2 = std::string("-O2 ") + (more ? more : "");
+    if (onlyChips) return compareChips(level2.c_str()), 0;
     measureAll("level 0", "-O0", {});
     const std::vector<Figures> best = measureAll("level 2", level2.c_str(), {});
-    if (all.empty()) return measureSteps(), 0;
+    if (all.empty()) return compareChips(level2.c_str()), measureSteps(), 0;
     const std::vector<Figures> without = measureAll("level 2 without them", level2.c_str(), all);
     if (hasOwn) compare("what the last ones leave", without, measureAll("only the last ones", level2.c_str(), others));
     else compare("what they leave", without, best);
