@@ -103,7 +103,7 @@ void check_exception_spec(const il_type* declared, const symbol* earlier, const 
   if (!opt.exceptions || !known) return;
   const il_exception_spec* own = skip_typerefs(declared)->routine_supplement->exception_spec;
   const il_exception_spec* before = known->routine_supplement->exception_spec;
-  if (own == before) return;
+  if (own == before || (!before && !earlier->position)) return;      // the language declares operator delete(void *)
   traced t(4, "check_exception_spec");
   if (!own) {
     uint8_t operation = earlier->header->operator_kind;

@@ -9,6 +9,7 @@ static char pool[4096] __attribute__((aligned(16)));
 static size used;
 static void *take(size n) { void *p = pool + used; used += (n + 15) & ~(size)15; return p; }
 static int is_array(size n, size elements) { return n >= elements && n <= elements + 16; }
+struct Early { virtual ~Early() { } };   // asks for an operator delete that isn't declared yet
 struct Arena { int id; };
 struct Big { int a[5]; };
 void *operator new(size n) { return take(n); }
