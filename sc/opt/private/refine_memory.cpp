@@ -307,15 +307,17 @@ void SCRefineMemory::ShareUndefined(FuncRegion* function) {
     inst->Remove();
   }
   if (!first) return;
-  // So may the bytes beside the first part that is stored: no register is read for them.
+  // So may the bytes beside the first part that is stored, and what is only copied: no register is read for them.
   const SCUses& uses = first->GetDst()->uses;
   for (uint32_t i = 0; i < uses.size();) {
     SCInst* merge = uses[i].inst;
     const bool isMerge = merge->opcode == op::V_BFI_B32 && uses[i].srcIndex == 2;
     if (isMerge && merge->GetSrc(1)->kind == kind::VectorTemp && merge->GetSrc(1) != first->GetDst())
       merge->ReplaceSrcOperand(2, merge->GetSrc(1));
-    else
+    else if (merge->IsPhi() || merge->opcode == op::MERGE)
       ++i;
+    else
+      merge->SetSrcImm(uses[i].srcIndex, 0);
   }
 }
 
