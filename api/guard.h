@@ -1,8 +1,10 @@
-// How exported functions begin and end: how the host's thread computes with floats says nothing about a program that it
-// compiles, no exception crosses the C interface, and failures reach the build log. Who cancels the thread waits until
-// it is back: the unwinding that ends it would stop at our `catch (...)`, and then the C library ends the process.
+// How exported functions begin and end: how the host's thread computes with floats, and how its user writes numbers, say
+// nothing about a program that it compiles; no exception crosses the C interface, and failures reach the build log. Who
+// cancels the thread waits until it is back: the unwinding that ends it would stop at our `catch (...)`, and then the C
+// library ends the process.
 #pragma once
 
+#include <locale.h>
 #include <pthread.h>
 
 #include <cfenv>
@@ -21,18 +23,23 @@ inline VtcError errorOfCurrentException() {
   }
 }
 
-// Rounding to the nearest, no traps, small numbers kept; the thread's own state comes back at the end.
-class DefaultFloats {
+// Rounding to the nearest, no traps, small numbers kept, and "0.5", not "0,5"; the thread's own state comes back at the
+// end.
+class UsualNumbers {
  public:
-  DefaultFloats() {
-    fegetenv(&threads);
+  UsualNumbers() : language(uselocale(newlocale(LC_ALL_MASK, "C", nullptr))) {  // the C library has that one ready
+    fegetenv(&floats);
     fesetenv(FE_DFL_ENV);
   }
-  ~DefaultFloats() { fesetenv(&threads); }
-  DefaultFloats(const DefaultFloats&) = delete;
+  ~UsualNumbers() {
+    fesetenv(&floats);
+    uselocale(language);
+  }
+  UsualNumbers(const UsualNumbers&) = delete;
 
  private:
-  fenv_t threads;
+  const locale_t language;
+  fenv_t floats;
 };
 
 class Uncancelled {
@@ -50,7 +57,7 @@ template <class Work>
 VtcError guarded(Work work) {
   static_assert(std::is_same_v<decltype(work()), VtcError>);
   const Uncancelled thread;
-  const DefaultFloats floats;
+  const UsualNumbers numbers;
   try {
     return work();
   } catch (...) {
@@ -62,7 +69,7 @@ VtcError guarded(Work work) {
 template <class Work>
 auto guarded(VtcError* err, Work work) -> decltype(work()) {
   const Uncancelled thread;
-  const DefaultFloats floats;
+  const UsualNumbers numbers;
   try {
     return work();
   } catch (...) {

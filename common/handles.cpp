@@ -84,7 +84,9 @@ void appendBuildLog(CompilerHandle* c, std::string_view text) {
     c->buildLogOfCapacity = mark();
     capacity = size;
   }
-  char* end = static_cast<char*>(mempcpy(c->buildLog + c->buildLogLength, text.data(), text.size()));
+  char* const begin = c->buildLog + c->buildLogLength;
+  char* end = static_cast<char*>(mempcpy(begin, text.data(), text.size()));
+  std::replace(begin, end, '\0', ' ');  // quoted from a damaged program: there readers would stop
   if (end[-1] != '\n') *end++ = '\n';
   *end = 0;
   c->buildLogLength = end - c->buildLog;

@@ -44,6 +44,7 @@
 #include "frontend/templates/state.h"
 #include "frontend/types/target.h"
 #include "platform/numbers.h"
+#include "platform/thread_end.h"
 
 namespace fe {
 namespace {
@@ -107,8 +108,7 @@ struct thread_state {
 
 // On the heap: with so much static thread-local memory a program couldn't load the library while it runs. Where there
 // is no room for it, the thread's next run tries again; all other names of this file are set once, when it is there.
-thread_local thread_state* made = nullptr;
-thread_local const std::unique_ptr<thread_state> state(made);
+thread_local thread_state* state;
 
 // Without memory for a new object there is none at all, and the next run would destroy it again: so some is kept back.
 template <class T> void renew(T& object) {
@@ -171,11 +171,12 @@ thread_local lowering_state& lowering = state->unit.lowering;
 thread_local pch_state& pch = state->unit.pch;
 
 void reset_run_state(const run_request& request) {
-  if (made) {
+  if (state) {
     renew(state->unit);
     renew(state->run);
   } else {
-    made = new thread_state;
+    state = new thread_state;
+    host::atThreadEnd([] { delete state; });
   }
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
   job.source_is_temporary = request.source_is_temporary;

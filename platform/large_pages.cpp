@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "platform/thread_end.h"
+
 namespace host {
 namespace {
 
@@ -20,14 +22,9 @@ void* takeKept() {
   return page;
 }
 
-struct ThreadEnd {
-  bool isNear = false;
-  ~ThreadEnd() {
-    while (kept) munmap(takeKept(), kLargePage);
-    keptCount = kMostKept;  // for what is still given back
-  }
-};
-thread_local ThreadEnd threadEnd;
+void releaseKept() {
+  while (kept) munmap(takeKept(), kLargePage);
+}
 
 }  // namespace
 
@@ -49,7 +46,7 @@ void freeLargePages(void* memory, size_t size) {
     munmap(memory, size);
     return;
   }
-  threadEnd.isNear = false;  // a thread's object is made, and so destroyed, when it is first used
+  if (!kept) atThreadEnd(releaseKept);
   *static_cast<void**>(memory) = kept;
   kept = memory;
   ++keptCount;

@@ -9,6 +9,8 @@
 #include <new>
 #include <utility>
 
+#include "platform/thread_end.h"
+
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
 #endif
@@ -41,27 +43,27 @@ Stack stackOfThread() {
   return stack;
 }
 
-struct Stacks {
-  const Stack hosts = stackOfThread();
-  Stack ours;
-  bool isInUse = false;
+thread_local const Stack hosts = stackOfThread();
+thread_local Stack ours;  // made when it is needed
+thread_local bool isInUse;
 
-  ~Stacks() {
-    if (ours.begin) munmap(ours.begin - kGuard, kGuard + kSize);
+void releaseOurs() {
+  munmap(ours.begin - kGuard, kGuard + kSize);
+  ours = {};
+}
+
+void makeOurs() {
+  if (ours.begin) return;
+  void* memory = mmap(nullptr, kGuard + kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  char* begin = static_cast<char*>(memory) + kGuard;
+  if (mprotect(begin, kSize, PROT_READ | PROT_WRITE)) {
+    munmap(memory, kGuard + kSize);
+    throw std::bad_alloc();
   }
-  void makeOurs() {
-    if (ours.begin) return;
-    void* memory = mmap(nullptr, kGuard + kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (memory == MAP_FAILED) throw std::bad_alloc();
-    char* begin = static_cast<char*>(memory) + kGuard;
-    if (mprotect(begin, kSize, PROT_READ | PROT_WRITE)) {
-      munmap(memory, kGuard + kSize);
-      throw std::bad_alloc();
-    }
-    ours = {begin, begin + kSize};
-  }
-};
-thread_local Stacks stacks;
+  ours = {begin, begin + kSize};
+  atThreadEnd(releaseOurs);
+}
 
 struct Call {
   const std::function<void()>& work;
@@ -91,22 +93,22 @@ void run(uint32_t low, uint32_t high) {
 
 void withRoomOnStack(const std::function<void()>& work) {
   const char* here = static_cast<const char*>(__builtin_frame_address(0));
-  if (stacks.isInUse || stacks.hosts.hasRoomAt(here)) return work();
-  stacks.makeOurs();
+  if (isInUse || hosts.hasRoomAt(here)) return work();
+  makeOurs();
 
   Call call{work, {}, {}, {}};
   getcontext(&call.callee);
-  call.callee.uc_stack.ss_sp = stacks.ours.begin;
+  call.callee.uc_stack.ss_sp = ours.begin;
   call.callee.uc_stack.ss_size = kSize;
   call.callee.uc_link = &call.caller;
   const uint64_t address = reinterpret_cast<uintptr_t>(&call);
   makecontext(&call.callee, reinterpret_cast<void (*)()>(run), 2, uint32_t(address), uint32_t(address >> 32));
 #ifdef __SANITIZE_ADDRESS__
-  __sanitizer_start_switch_fiber(&call.fakeStack, stacks.ours.begin, kSize);
+  __sanitizer_start_switch_fiber(&call.fakeStack, ours.begin, kSize);
 #endif
-  stacks.isInUse = true;
+  isInUse = true;
   swapcontext(&call.caller, &call.callee);
-  stacks.isInUse = false;
+  isInUse = false;
 #ifdef __SANITIZE_ADDRESS__
   __sanitizer_finish_switch_fiber(call.fakeStack, nullptr, nullptr);
 #endif

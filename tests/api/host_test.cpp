@@ -1,5 +1,6 @@
 // Hosts that do something out of the ordinary while they compile.
 #include <cfenv>
+#include <clocale>
 #include <csetjmp>
 #include <csignal>
 #include <cstring>
@@ -49,6 +50,62 @@ TEST(Host, StateOfFloats) {
     EXPECT_EQ(_mm_getcsr(), state);
     fesetenv(&before);
   }
+}
+
+// "0,5" is how the host's user writes it, not the listing's readers.
+TEST(Host, WritesNumbersWithCommas) {
+  char name[] = "/tmp/vtc-host-XXXXXX";
+  const std::string folder = mkdtemp(name);
+  const std::string make = "localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8 2>/dev/null";
+  const bool isMade = system(make.c_str()) == 0;
+  Compiler compiler;
+  Binary binary("zoril", "Deverel");
+  const std::string source = "kernel void k(global float* x) { x[0] = x[1] * 0.3f; }";
+  vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
+  ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), VTC_SUCCESS) << compiler.log();
+  std::string listings[2];
+  for (std::string& listing : listings) {
+    LogCapture log;
+    EXPECT_EQ(vtcDisassemble(compiler, binary, "k", log.callback), VTC_SUCCESS);
+    listing = log;
+    setenv("LOCPATH", folder.c_str(), 1);
+    setlocale(LC_ALL, "de_DE.UTF-8");
+  }
+  const std::string comma = localeconv()->decimal_point;
+  setlocale(LC_ALL, "C");
+  unsetenv("LOCPATH");
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(listings[0], listings[1]);
+  if (!isMade || comma != ",") GTEST_SKIP() << "no such language can be made here";
+}
+
+// In the destructors of a thread's objects and keys, and behind main().
+TEST(Host, CompilesWhileItEnds) {
+  static const auto isRight = [] {
+    static const std::string usual = compile("kernel void k(global int* x) { x[0] = 1; }");
+    return compile("kernel void k(global int* x) { x[0] = 1; }") == usual;
+  };
+  ASSERT_TRUE(isRight());
+  const pid_t child = fork();
+  if (!child) {
+    static int right = 0;
+    struct Last {
+      ~Last() { right += isRight(); }
+    };
+    pthread_key_t key;
+    pthread_key_create(&key, [](void*) { right += isRight(); });
+    std::thread([=] {
+      static thread_local Last last;
+      pthread_setspecific(key, &last);
+      right += isRight();
+    }).join();
+    atexit([] { _exit(right + isRight()); });
+    exit(0);
+  }
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFEXITED(status)) << "ended by signal " << WTERMSIG(status);
+  EXPECT_EQ(WEXITSTATUS(status), 4);
 }
 
 // Threads may go on compiling until the process is gone.
