@@ -7,6 +7,7 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/exception_spec.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
@@ -162,6 +163,8 @@ class override_finder {
     if (other->is_final)
       return error_at(has_final_attribute(other) ? msg_override_of_final : msg_override_of_sealed, at_, other->symbol);
     record_override(base, routine_, other, covariant);
+    trace_line("record_virtual_function_override", 4, "%nfd1 overrides %nfd2 for base class %t", function_,
+               other->symbol, base->type);
     if (!covariant && shares_table(base)) routine_->virtual_function_number = other->virtual_function_number;
   }
 

@@ -1,8 +1,10 @@
 #include "frontend/base/settings.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/walk.h"
@@ -102,6 +104,8 @@ static bool is_function_try_block(const il_statement* body) {
 }
 
 void body_lowering::run() {
+  traced t(2, "lower_scope");
+  trace_line("lower_scope", 1, "lower_scope: function \"%s\"", routine_->name);
   note_parameters();
   find_returned_variable();
   statements body{};
@@ -202,12 +206,29 @@ void body_lowering::end_objects(size_t first, statements& out) {
   for (size_t i = live_.size(); i-- > first;) add_work(end_object(i, false), out);
 }
 
+static std::string text_of(const il_statement* statement) {
+  il_display display;
+  display.statements(statement, 0);
+  return display.text;
+}
+
+static void db_lowered_statement(const std::string& before, const il_statement* lowered) {
+  const std::string after = text_of(lowered);
+  if (after == before) return;
+  fprintf(diag.debug_output_file, "Statement before lowering: %sStatement after lowering:  %s", before.c_str(),
+          after.c_str());
+}
+
 void body_lowering::lower_list(il_statement* first, statements& out) {
   for (il_statement *s = first, *next; s; s = next) {
     next = s->next;
     s->next = nullptr;
     if (s->position) error_position = s->position;
+    const bool is_shown = is_traced("lower_statement");
+    const std::string before = is_shown ? text_of(s) : "";
+    const il_statement* const last = out.last;
     lower_statement(s, out);
+    if (is_shown) db_lowered_statement(before, last ? last->next : out.first);
   }
 }
 

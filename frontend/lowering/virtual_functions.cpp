@@ -22,9 +22,11 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -123,6 +125,8 @@ class table_builder {
       : class_(class_type), whole_(whole), part_(part) {}
 
   std::vector<il_constant*> build(const il_base_class* base) {
+    trace_line("vtbl", 4, "Defining virtual function table for %t%s", class_, base ? ", as its base" : "");
+    if (base) trace_line("vtbl", 4, "  %t", base->type);
     il_variable* type = opt.rtti ? type_info_variable(class_) : nullptr;
     add(offset_of(base), address_value(type, table_entry_field(entry_function)->type));
     add_functions(base, base ? base->type : class_);
@@ -136,6 +140,10 @@ class table_builder {
       error_at(msg_internal_overflow_for_type, error_position, class_);
     }
     entries_.push_back(entry_value(adjustment, 0, function));
+    if (!is_traced("vtbl", 4)) return;
+    fputs(entries_.size() == 1 ? "  top + typeinfo entries: " : "  function entry:         ", diag.debug_output_file);
+    db_constant(entries_.back());
+    fputc('\n', diag.debug_output_file);
   }
 
   // Of a base in an object of the class. Null: the class itself.

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "frontend/il/entity.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion.h"
@@ -173,6 +174,7 @@ class candidate_maker {
   }
 
   void try_match(const char* letters, il_type* common) {
+    trace_line("overload", 4, "try_builtin_operands_match: considering %s", letters);
     candidate_function candidate{nullptr, letters, {}};
     candidate.operator_kind = operator_kind_;
     for (int i = 0; i < 2 && operands_[i]; ++i) {
@@ -184,6 +186,7 @@ class candidate_maker {
       else match_value(*operands_[i], letters[i], match);
       if (match.level == ml_none) return;
     }
+    trace_line("overload", 4, "add_builtin_operator_to_candidate_functions_list: added");
     candidates_.push_back(std::move(candidate));
   }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -46,6 +47,8 @@ class operator_call {
 
   // False: the language's own rule holds, for the operands as they are now.
   bool resolve() {
+    traced t(4, "check_for_operator_overloading");
+    trace_line("overload", 4, "Entering check_for_operator_overloading of %s", opname_symbol_header(kind_)->name);
     add_members();
     if (ambiguous_member_) return report_inherited(), true;
     add_functions();
@@ -64,9 +67,13 @@ class operator_call {
       if (!error_involved) report();
       convert_operand_to_error(use_.left);
     } else if (best->function) {
-      if (copies_bits(*best->function->routine)) return false;
+      const bool copies = copies_bits(*best->function->routine);
+      trace_line("overload", 4, copies ? "check_for_operator_overloading: bitwise operator="
+                                       : "check_for_operator_overloading: selected %nfd", best->function);
+      if (copies) return false;
       call(best->function);
     } else {
+      trace_line("overload", 4, "check_for_operator_overloading: selected built-in");
       for (size_t i = 0; i < best->matches.size(); ++i) 
         convert_for_builtin_operator(i ? *use_.right : use_.left, *best, i);
       return false;

@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/text.h"
@@ -36,18 +37,33 @@ bool tracing_overloads() {
   return trace.debug_level >= 4 || (trace.debug_tracing && debug_flag_is_set("overload"));
 }
 
+void db_arg_match(const std::string& label, const arg_match& match) {
+  std::string more = match.conversion.standard.adds_qualifiers ? " (type qualifiers added)" : "";
+  if (match.conversion.standard_level == ml_promotion) more = " (plus promotion)" + more;
+  if (match.conversion.standard_level == ml_std_conversion) more = " (plus conversion)" + more;
+  const std::string text = label + "match level = " + kMatchLevels[match.level] + more;
+  if (match.conversion.function) write_trace_line("%s by %nfd", {text.c_str(), match.conversion.function});
+  else if (match.conversion.base) write_trace_line("%s, base class %t", {text.c_str(), match.conversion.base->type});
+  else write_trace_line("%s", {text.c_str()});
+}
+
+void db_candidate_function(const candidate_function& candidate) {
+  if (candidate.function) write_trace_line("%nfd", {candidate.function});
+  else if (candidate.conversion) write_trace_line("surrogate function, conv = %nfd", {candidate.conversion});
+  else write_trace_line("Built-in %s", {builtin_operator_text(candidate).c_str()});
+  if (candidate.made_from) write_trace_line("  (function template) %nfd", {candidate.made_from});
+  // Operators have no object in front: their operands are all arguments.
+  const bool has_object = !candidate.signature && candidate.matches.size() > candidate.argument_count;
+  for (size_t i = 0; i < candidate.matches.size(); ++i)
+    if (i || !has_object) db_arg_match("  arg " + std::to_string(i + !has_object) + ": ", candidate.matches[i]);
+    else if (candidate.matches[0].param_type) db_arg_match("  this:  ", candidate.matches[0]);
+}
+
 void db_candidate_function_list(const char* when, const std::vector<candidate_function>& candidates) {
   if (!tracing_overloads()) return;
   fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
           candidates.empty() ? " NULL" : "");
-  for (const candidate_function& candidate : candidates) {
-    const symbol* called = candidate.function ? candidate.function : candidate.conversion;
-    if (called) fprintf(diag.debug_output_file, "%s\n", called->routine->name);
-    else fprintf(diag.debug_output_file, "Built-in %s\n", candidate.signature);
-    for (size_t i = 1; i < candidate.matches.size(); ++i)
-      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i, kMatchLevels[candidate.matches[i].level],
-              candidate.matches[i].conversion.standard.adds_qualifiers ? " (type qualifiers added)" : "");
-  }
+  for (const candidate_function& candidate : candidates) db_candidate_function(candidate);
 }
 
 // Integer promotion, and float to double.
@@ -112,6 +128,7 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
     candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
+  if (param && param->has_default_arg) trace_line("overload", 4, "determine_function_viability: default arg match");
   return !param || param->has_default_arg;
 }
 
@@ -138,8 +155,9 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
     candidate_function candidate{nullptr, nullptr, {}};
     candidate.conversion = conversion->symbol;
     match_object(type, arguments.object_type, candidate.matches.emplace_back());
-    if (candidate.matches[0].level != ml_none && arguments_fit(candidate, function, arguments))
-      candidates.push_back(std::move(candidate));
+    if (candidate.matches[0].level == ml_none || !arguments_fit(candidate, function, arguments)) return;
+    trace_line("overload", 4, "add_surrogate_function_to_candidate_functions_list: added");
+    candidates.push_back(std::move(candidate));
   };
   for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
 }
@@ -208,7 +226,7 @@ void drop_tolerated_candidates(std::vector<candidate_function>& candidates, bool
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
 }
 
-candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
+static candidate_function* best_candidate_function(std::vector<candidate_function>& candidates, bool& error_involved) {
   if (candidates.size() < 2) return candidates.empty() ? nullptr : &candidates[0];
   compare_on_each_argument(candidates, error_involved);
   candidate_function* survivor = nullptr;
@@ -220,6 +238,17 @@ candidate_function* select_best_candidate_functions(std::vector<candidate_functi
       return nullptr;
     }
   return survivor;
+}
+
+candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
+  db_candidate_function_list("Entry to", candidates);
+  candidate_function* best = best_candidate_function(candidates, error_involved);
+  if (tracing_overloads()) {
+    fprintf(diag.debug_output_file, "Return from select_best_candidate_functions: %s\n",
+            best ? "" : candidates.empty() ? "NULL" : "ambiguous");
+    if (best) db_candidate_function(*best);
+  }
+  return best;
 }
 
 void list_candidate_functions(const std::vector<candidate_function>& candidates) {
@@ -398,15 +427,17 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
-    if (tracing_overloads())
-      fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
+    trace_line("overload", 4, "try_overloaded_function_match: considering %nfd", function);
     candidates.push_back({function, nullptr, {}});
     candidates.back().matches.reserve(match_count);
     candidates.back().made_from = made_from;
     candidates.back().argument_count = match_count - 1;
     il_type* own_class = member->kind == sk_projection && member->is_using_decl ? member->parent_class : nullptr;
-    if (!determine_function_viability(candidates.back(), arguments, own_class)) candidates.pop_back();
-    else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
+    const bool is_viable = determine_function_viability(candidates.back(), arguments, own_class);
+    trace_line("overload", 4, !is_viable ? "determine_function_viability: not viable"
+                              : made_from ? "add_function_template_to_candidate_functions_list: added"
+                                          : "add_function_to_candidate_functions_list: added");
+    if (!is_viable) candidates.pop_back();
   }
 }
 
@@ -454,8 +485,7 @@ static const candidate_function* select_function(symbol* set, const call_argumen
                                                  const source_position& position, overload_messages messages,
                                                  bool is_object, std::vector<candidate_function>& candidates) {
   traced t(4, "select_overloaded_function");
-  if (tracing_overloads())
-    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set ? set->header->name : "NULL");
+  trace_line("overload", 4, "Entering select_overloaded_function with %s", set ? set->header->name : "NULL");
   if (has_unknown_argument(arguments.list)) return nullptr;
   candidates.reserve(32);              // as most built-in functions have
   call_arguments own = arguments;
@@ -469,16 +499,10 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);
   drop_tolerated_candidates(candidates);
   bool error_involved = false;
-  db_candidate_function_list("Entry to", candidates);
   const candidate_function* best = select_best_candidate_functions(candidates, error_involved);
-  db_candidate_function_list("Return from", candidates);
-  const symbol* called = !best ? nullptr : best->function ? best->function : best->conversion;
-  if (tracing_overloads() && best)
-    fprintf(diag.debug_output_file, "select_overloaded_function: selected %s%s\n", best->function ? "" : "surrogate ",
-            called->routine->name);
-  if (tracing_overloads())
-    fprintf(diag.debug_output_file, "Leaving select_overloaded_function, function_symbol = %s\n",
-            best && best->function ? best->function->routine->name : "NULL");
+  if (!best) trace_line("overload", 4, "Leaving select_overloaded_function, function_symbol = NULL");
+  else if (best->function) trace_line("overload", 4, "select_overloaded_function: selected %nfd", best->function);
+  else trace_line("overload", 4, "select_overloaded_function: selected surrogate %nfd", best->conversion);
   if (best) return best;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;

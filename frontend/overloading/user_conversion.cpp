@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/classes/object.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -192,7 +193,13 @@ static conversion_search search_user_conversion(const operand& op, il_type* type
 
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
-  return search_user_conversion(op, type, occasion).result(found);
+  const char* name = is_class_type(type) ? "conversion_to_class_possible" : "conversion_from_class_possible";
+  trace_line("overload", 4, "Entering %s, dest_type = %t", name, type);
+  const bool is_found = search_user_conversion(op, type, occasion).result(found);
+  trace_line("overload", 4, is_found              ? "Leaving %s: okay, by %nfd"
+                            : found.is_ambiguous ? "Leaving %s: ambiguous"
+                                                 : "Leaving %s: not okay", name, found.function);
+  return is_found;
 }
 
 bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found) {

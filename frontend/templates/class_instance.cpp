@@ -9,6 +9,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
 #include "frontend/symbols/reference.h"
@@ -90,6 +91,9 @@ void read_class_instance(template_instance& instance) {
 
   traced t(3, "f_instantiate_template_class");
   nesting_level guard;
+  trace_line("instantiations", 3, instance.is_check ? "Prototype instantiation of: %nd1"
+                                                    : "Beginning full instantiation of: %n1 based on %nd2",
+             s, source.own_class ? source.own_class : source.symbol);
   const source_position first_use = instance.first_use = error_position;
   instantiation_context context(instance.is_check ? nullptr : s, first_use);
   ++source.depth;

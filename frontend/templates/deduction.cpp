@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
@@ -297,6 +297,9 @@ void select_partial_specialization(template_instance& instance) {
     bool is_dominated = false;
     for (size_t i = 0; i < candidates.size();) {
       const int order = compare_partial_specializations(*specialization, *candidates[i].specialization);
+      trace_line("partial_ord", 4, "atpoc: %nd1 is %s %nd2", specialization->own_class,
+                 order > 0 ? "more specialized than" : order < 0 ? "less specialized than" : "unordered beside",
+                 candidates[i].specialization->own_class);
       is_dominated |= order < 0;
       if (order > 0) candidates.erase(candidates.begin() + i);
       else ++i;
@@ -309,6 +312,8 @@ void select_partial_specialization(template_instance& instance) {
     for (const partial_order_candidate& c : candidates) diag_supplement(msg_entity_item, c.specialization->own_class);
     end_diagnostic();
   }
+  trace_line("partial_ord", 3, "Partial specialization result is: %nd2 for %n1", instance.instance_symbol,
+             candidates[0].specialization->own_class);
   instance.source = candidates[0].specialization;
   instance.source_args = candidates[0].own;
 }

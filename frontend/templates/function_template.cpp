@@ -18,6 +18,7 @@
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -366,6 +367,7 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
   symbol* s = make_symbol(of, args, f);
   s->routine->is_deleted = s->routine->is_defined = is_deleted;
   s->routine->parent_scope->routines.append(s->routine);
+  trace_line("instantiations", 3, "partial instantiation: %nf1, based on %nfd2", s, of.symbol);
   return s;
 }
 
@@ -415,6 +417,7 @@ void read_function_instance(il_routine* routine) {
   if (!of.definition.tokens.first && of.symbol->is_class_member) read_outside_definition(of.symbol);
   if (!of.definition.tokens.first) return;
   instance.is_begun = true;
+  trace_line("instantiations", 3, "instantiating: %nf1 based on %nfd2", routine->symbol, of.symbol);
   instantiation_context context(routine->symbol, instance.first_use);
   read_definition(of, instance.args, routine);
 }
@@ -680,8 +683,9 @@ class call_deduction {
 template <class From> symbol* instance_for(symbol* function_template, const From& from) {
   call_deduction deduction(function_template);
   template_args args;
-  if (!deduction.deduce_from(from) || !deduction.finish(args)) return nullptr;
-  return function_instance(function_template, args);
+  const bool is_deduced = deduction.deduce_from(from) && deduction.finish(args);
+  if (!is_deduced) trace_line("overload", 4, "%nfd: its template arguments can't be deduced", function_template);
+  return is_deduced ? function_instance(function_template, args) : nullptr;
 }
 
 } // namespace
@@ -763,7 +767,7 @@ int compare_references(const il_param_type* p, const il_param_type* q, size_t co
 
 } // namespace
 
-int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
+static int order_function_templates(const symbol* a, const symbol* b, size_t count) {
   const template_symbol_supplement &of_a = *a->template_supplement, &of_b = *b->template_supplement;
   if ((of_a.special_kind == sfk_conversion) != (of_b.special_kind == sfk_conversion)) return 0;
   const ordered_types types_of_a(of_a, of_b), types_of_b(of_b, of_a);
@@ -773,6 +777,13 @@ int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   if (!b_takes_a) return 0;
   if (int order = compare_references(p, q, count)) return order;
   return int(of_b.is_variadic) - int(of_a.is_variadic);
+}
+
+int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
+  const int order = order_function_templates(a, b, count);
+  trace_line("cft", 4, "compare_function_template: %nfd1 is %s %nfd2", a,
+             order > 0 ? "more specialized than" : order < 0 ? "less specialized than" : "unordered beside", b);
+  return order;
 }
 
 symbol* guided_instance(symbol* set, il_type* type, const source_position& at) {
