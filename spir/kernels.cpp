@@ -290,9 +290,11 @@ void AnnotationWriter::add(Function& kernel, const KernelInfo& info, ArrayRef<Gl
   using List = SmallVector<Constant*, 8>;
   List images, samplers, constPointers, readOnlyPointers, signedArguments, restrictPointers, volatilePointers, typeNames,
       constArguments;
-  for (const Argument& argument : kernel.args()) {
+  for (Argument& argument : kernel.args()) {
     const ArgumentInfo& a = info.arguments[argument.getArgNo()];
-    Constant* name = address(sharedText(a.name.empty() ? "arg" + std::to_string(argument.getArgNo()) : a.name));
+    // The code generator tells arguments by their names.
+    if (!argument.hasName()) argument.setName(a.name.empty() ? "arg" + std::to_string(argument.getArgNo()) : a.name);
+    Constant* name = address(sharedText(argument.getName()));
     const auto pair = [&](uint32_t value) { return ConstantStruct::getAnon(context, {name, number(value)}, true); };
     const auto addIf = [&](List& list, bool holds) {
       if (holds) list.push_back(name);

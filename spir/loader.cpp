@@ -6,6 +6,8 @@
 //     @k.t, in local memory                  its place in the kernel's local memory: kernel_variables.cpp
 //     __spir_opencl_version()                120: helper_calls.cpp
 //     samplers, printf, strings              device_fixups.cpp
+//
+// newer_forms.cpp comes first: it knows how today's clang writes SPIR.
 #include "spir/loader.h"
 
 #include <llvm/IR/Module.h>
@@ -22,6 +24,7 @@ using namespace llvm;
 static void run(Module& module, bool renamesBuiltins, bool hasImages) {
   const bool isILTarget = isGPUTriple(module.getTargetTriple());
   spir::dumpInput(module);
+  spir::adoptNewerForms(module);
   convertRelationalBuiltins(module);
   convertConversionBuiltins(module);
   spir::replaceHelperCalls(module, hasImages);

@@ -11,6 +11,9 @@ class Module;
 
 namespace spir {
 
+// newer_forms.cpp
+void adoptNewerForms(llvm::Module& module);
+
 // builtin_names.cpp
 void renameBuiltins(llvm::Module& module);
 

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Random OpenCL C kernels on GPUs, as clang or the library itself makes LLVM IR of them; the library compiles the same
-source for the host:
+"""Random OpenCL C kernels on GPUs: from source, from clang's SPIR, which also hosts get, and from LLVM IR with the library's
+own names. The library compiles the same source for the host:
 
     random_kernels.py BUILD/run 1-100     the kernels of these seeds; those that differ stay in /tmp
     random_kernels.py SEED                prints one
@@ -38,8 +38,7 @@ class Kernel(Program):
         self.groups = choices.choice([1, 1, 2])
         self.is_plain = choices.random() < 0.4       # each access of local memory names its array
         super().__init__(seed)
-        # clang calls the library's functions by their own names.
-        head = ["#ifdef __clang__"]
+        head = ["#ifdef HAS_LIBRARY_NAMES"]
         head += [f"{result} {name}({', '.join(parameters)}) __attribute__((const));"
                  for name, (result, _, parameters) in sorted(self.built_ins.items())]
         head += ["#else"] + [f"#define {name} {c_name}" for name, (_, c_name, _) in sorted(self.built_ins.items())]
@@ -241,11 +240,15 @@ def split(text):
     return [part.strip() for part in parts if part.strip()]
 
 
+def spir(source, level, is_wide, *options):
+    command = ["clang-14", "-x", "cl", "-cl-std=CL1.2", "-target", "spir64" if is_wide else "spir", "-Xclang",
+               "-finclude-default-header", "-w", "-ffp-contract=off", level, *options, "-S", "-emit-llvm", "-o", "-", source]
+    return subprocess.run(command, check=True, capture_output=True, text=True).stdout
+
+
 def llvm_ir(source, level, is_wide):
     """What clang makes of the kernel k, with the names and the lists that the library knows."""
-    command = ["clang-14", "-x", "cl", "-cl-std=CL1.2", "-target", "spir64" if is_wide else "spir", "-Xclang",
-               "-finclude-default-header", "-w", "-ffp-contract=off", level, "-S", "-emit-llvm", "-o", "-", source]
-    text = subprocess.run(command, check=True, capture_output=True, text=True).stdout
+    text = spir(source, level, is_wide, "-DHAS_LIBRARY_NAMES")
     text = re.sub(r"^(target|source_filename) .*$", "", text, flags=re.M)
     text = re.sub(r"\bspir_(func|kernel) ", "", text)
     text = re.sub(r"@_Z\d+(get_global_id|get_local_id|barrier)j", r"@\1", text)
@@ -276,27 +279,31 @@ def differs(run, seed):
                  f"i32:{choices.getrandbits(31)}"] + [f"local:{3 * kernel.size}"] * (not kernel.is_plain)
     local = kernel.group
     sizes = ["-g", ",".join(map(str, (local[0] * kernel.groups, *local[1:]))), "-l", ",".join(map(str, local))]
-    level, is_wide, is_own = choices.choice(["-O0", "-O3", "-Os", "-Oz"]), choices.random() < 0.5, choices.random() < 0.5
+    level, is_wide = choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os", "-Oz"]), choices.random() < 0.5
+    form = choices.choice([".cl", ".ll", ".spir"])
     with tempfile.TemporaryDirectory() as directory:
-        source, ir = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / "kernel.ll"
+        source, program = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / f"kernel{form}"
         source.write_text("\n".join(kernel.lines) + "\n")
-        if not is_own:
-            ir.write_text(llvm_ir(source, level, is_wide))
+        if form == ".ll":
+            program.write_text(llvm_ir(source, level, is_wide))
+        elif form == ".spir":
+            program.write_text(spir(source, level, is_wide, *choices.choice([[], ["-g"], ["-fno-discard-value-names"]])))
         start = lambda file, *options: run_limited([*run, *options, *sizes, file, *arguments])
         host = start(source, "-o", "-w -Dcl_khr_fp64=1")
-        gpu_level = choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
-        gpu_options = ["-t", choices.choice(FAMILIES), "-o", f"{gpu_level} -w -Dcl_khr_fp64=1"] + ["-w"] * is_wide
-        gpu = start(source if is_own else ir, *gpu_options)
-        if not host.returncode and host.stdout == gpu.stdout:
+        family, own_level = choices.choice(FAMILIES), choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        if form == ".spir" and is_wide and choices.random() < 0.5:
+            family = "host"
+        options = ["-t", family, "-o", f"{own_level} -w -Dcl_khr_fp64=1"] + ["-w"] * (is_wide and family != "host")
+        found = start(program, *options)
+        if not host.returncode and host.stdout == found.stdout:
             return False
         kept = pathlib.Path(tempfile.gettempdir()) / f"random-kernel-{seed}"
         kept.with_suffix(".cl").write_text(source.read_text())
-        if not is_own:
-            kept.with_suffix(".ll").write_text(ir.read_text())
-        problem = "gives other results than the host" if gpu.returncode >= 0 else f"ends with signal {-gpu.returncode}"
-        made = "" if is_own else f", clang {level}"
-        print(f"seed {seed}{made}, {' '.join(gpu_options + sizes)}: {kept}{'.cl' if is_own else '.ll'} {problem}\n"
-              f"{host.stderr[-1000:]}{gpu.stderr[-1000:]}", flush=True)
+        kept.with_suffix(form).write_text(program.read_text())
+        problem = "gives other results than the host's" if found.returncode >= 0 else f"ends with signal {-found.returncode}"
+        made = f", clang {level}" if form != ".cl" else ""
+        print(f"seed {seed}{made}, {' '.join(options + sizes)}: {kept}{form} {problem}\n"
+              f"{host.stderr[-1000:]}{found.stderr[-1000:]}", flush=True)
         return True
 
 

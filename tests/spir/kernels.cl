@@ -1,11 +1,12 @@
 // What SPIR has in another form than our own LLVM IR. Each case gives the same from SPIR of clang and from our own, on
 // hosts and on GPUs, with pointers of either size.
 // RUN: own="%ir --spir --emit=spir -D__IMAGE_SUPPORT__=1"; $own --march=x86-64 %s > %t.own.64.ll && \
-// RUN: $own --march=x86 %s > %t.own.32.ll && %spircc -m32 %s > %t.clang.32.ll && %spircc -m64 %s > %t.clang.64.ll
+// RUN: $own --march=x86 %s > %t.own.32.ll && %spircc -m32 %s > %t.clang.32.ll && %spircc -m64 %s > %t.clang.64.ll && \
+// RUN: %spircc --today -m32 %s > %t.today.32.ll && %spircc --today -m64 %s > %t.today.64.ll
 //
 // Where OpenCL takes scalars beside vectors, SPIR has them.
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k mixed -- 'f32[16]:0' | FileCheck --check-prefix MIXED %s
-// MIXED-COUNT-6: f32[]:0,0.15625,0.5,1,8,16,24,32,1,1,0,1,2,2,3,3
+// MIXED-COUNT-9: f32[]:0,0.15625,0.5,1,8,16,24,32,1,1,0,1,2,2,3,3
 kernel void mixed(global float4* y) {
   y[0] = smoothstep(0.0f, 2.0f, (float4)(0, 0.5f, 1, 2));
   y[1] = ldexp((float4)(1, 2, 3, 4), 3);
@@ -15,7 +16,7 @@ kernel void mixed(global float4* y) {
 
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k atomics -g 256 -l 64 -- i32[4]:0,0,100,7 \
 // RUN:   | FileCheck --check-prefix ATOMICS %s
-// ATOMICS-COUNT-6: i32[]:32640,256,-156,0
+// ATOMICS-COUNT-9: i32[]:32640,256,-156,0
 kernel void atomics(volatile global int* y) {
   atomic_add(y, (int)get_global_id(0));
   for (int old = y[1], seen; (seen = atomic_cmpxchg(y + 1, old, old + 1)) != old; old = seen) {}
@@ -25,12 +26,12 @@ kernel void atomics(volatile global int* y) {
 
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k arguments -- i8:-5 f32x4:1,2,3,4 i32:6 \
 // RUN:   i32[4]:0 | FileCheck --check-prefix ARGUMENTS %s
-// ARGUMENTS-COUNT-6: i32[]:-5,4,6,0
+// ARGUMENTS-COUNT-9: i32[]:-5,4,6,0
 kernel void arguments(char c, float4 v, int i, global int* y) { y[0] = c, y[1] = v.w, y[2] = i; }
 
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k locals -g 4 -l 4 -- f32[]:1,2,3,4 local:16 \
 // RUN:   | FileCheck --check-prefix LOCALS %s
-// LOCALS-COUNT-6: f32[]:9,12,7,6
+// LOCALS-COUNT-9: f32[]:9,12,7,6
 kernel void locals(global float* y, local float* own) {
   local char one;
   local float4 four;
@@ -55,7 +56,7 @@ kernel void members(global struct wide* p) { p->first = 7; }
 // Constants that are numbers of SPIR's own: clamp, and clamp to edge; from a function's parameter, too.
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k samplers -- f32image2d[2,1]:1,2,3,4,5,6,7,8 \
 // RUN:   i32:1 'f32[20]:0' | FileCheck --check-prefix SAMPLERS %s
-// SAMPLERS-COUNT-6: f32[]:0,0,0,0,1,2,3,4,0,0,0,0,1,2,3,4,5,6,7,8
+// SAMPLERS-COUNT-9: f32[]:0,0,0,0,1,2,3,4,0,0,0,0,1,2,3,4,5,6,7,8
 constant sampler_t border = CLK_ADDRESS_CLAMP;
 float4 __attribute__((noinline)) at(read_only image2d_t image, sampler_t s, int x) {
   return read_imagef(image, s, (int2)(x, 0));
@@ -69,7 +70,7 @@ kernel void samplers(read_only image2d_t image, int one, global float4* y) {
 }
 
 // RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k print -- i32:7 | FileCheck --check-prefix PRINT %s
-// PRINT-COUNT-6: 7 1,2,3,4 x
+// PRINT-COUNT-9: 7 1,2,3,4 x
 kernel void print(int i) { printf("%d %v4d %s\n", i, (int4)(1, 2, 3, 4), "x"); }
 
 // A type without a name has the same one in all functions' names.

@@ -35,8 +35,9 @@ for line in subprocess.run([*fe.split(), "--builtins"], stdout=subprocess.PIPE, 
     expected.add(library)
 
 source = "\n".join(source).replace("vec_step(", "vec_stop(")   # clang's is an operator
-compiled = subprocess.run([spircc, "-cl-no-stdinc", "-O0", "-"], input=source, stdout=subprocess.PIPE,
-                          text=True, check=True).stdout.replace("vec_stop", "vec_step")
+compiled, today = (subprocess.run([spircc, *form, "-cl-no-stdinc", "-O0", "-"], input=source, stdout=subprocess.PIPE,
+                                  text=True, check=True).stdout.replace("vec_stop", "vec_step")
+                   for form in ([], ["--today"]))
 wrong, found = [], set()
 
 
@@ -47,7 +48,7 @@ def own_spelling(match):
     return re.sub(r"Dv(\d+)_", lambda w: f"u{1 + len(w[1])}v{w[1]}", name)
 
 
-spellings = [compiled, re.sub(r"@_Z\w+", own_spelling, compiled)]
+spellings = [compiled, today, re.sub(r"@_Z\w+", own_spelling, compiled)]
 for text in spellings:
     loaded = subprocess.run([*opt.split(), "-l", "/dev/stdin"], input=text, stdout=subprocess.PIPE, text=True).stdout
     for function, body in re.findall(r"(?ms)^define [^\n]*?@call_(\w+)\(.*?\n(.*?)^}", loaded):

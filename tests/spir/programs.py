@@ -30,7 +30,9 @@ for file in files:
 
         expected = result(file)
         results = {"own": result(file, ZOR_OPENCL_SPIR="1"), "own on GPUs": result(file, "-t", "gpus", ZOR_OPENCL_SPIR="1"),
-                   "clang": result(spir()), "clang -O0": result(spir("-O0")),
+                   "clang": result(spir()), "clang's own form": result(spir("--today", "-O2")),
+                   "clang's own form on GPUs": result(spir("--today", "-m32", "-Os"), "-t", "gpus"),
+                   "clang -O0": result(spir("-O0")),
                    "clang on GPUs": result(spir("-m32"), "-t", "gpus"),
                    "clang on GPUs with 64 bits": result(spir("-m64", "-O0"), "-t", "gpus", "-w")}
         for name, found in results.items():

@@ -1,25 +1,30 @@
 #!/usr/bin/env python3
-"""spircc [-m32|-m64] [clang's options] FILE.cl: prints an OpenCL C file as SPIR 1.2, as clang compiles it.
+"""spircc [--today] [-m32|-m64] [clang's options] FILE.cl: prints an OpenCL C file as SPIR 1.2, as clang compiles it.
 
 Today's clang writes its own kind: it hangs what it knows of kernels on these, gives images of each access a type, hides
-samplers behind pointers, and passes lists of events as generic pointers. Here they are as SPIR 1.2 has them."""
+samplers behind pointers, and passes lists of events as generic pointers. Here they are as SPIR 1.2 has them; with
+--today as clang leaves them."""
 import re
 import subprocess
 import sys
 
 arguments = sys.argv[1:]
 is_narrow = "-m32" in arguments or ("@VTC_BITS@" == "32" and "-m64" not in arguments)
-arguments = [a for a in arguments if a not in ("-m32", "-m64")]
+is_today = "--today" in arguments
+arguments = [a for a in arguments if a not in ("-m32", "-m64", "--today")]
 BITS = "32" if is_narrow else "64"
 LAYOUT = (f"e-p:{BITS}:{BITS}:{BITS}-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-v16:16:16-v24:32:32-"
           "v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024")
 
-command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-ffp-contract=off", "-fno-discard-value-names",
+command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-ffp-contract=off", *([] if is_today else ["-fno-discard-value-names"]),
            *([] if "-cl-no-stdinc" in arguments else ["-Xclang", "-finclude-default-header"]), f"--target=spir{'' if is_narrow else '64'}", "-O1", "-S", "-emit-llvm", "-o", "-"]
 done = subprocess.run(command + arguments, stdout=subprocess.PIPE, text=True)
 if done.returncode:
     sys.exit(done.returncode)
 text = done.stdout
+if is_today:
+    print(text)
+    sys.exit()
 
 
 def sub(pattern, replacement):

@@ -10,8 +10,8 @@
 //     build/run -g 3 square.cl f32[]:1,2,3
 //     f32[]:1,4,9
 //
-// For a GPU family it compiles the same files, or IL text, one program or a module as the library prints it, and the
-// tests' executor runs the code:
+// Files called .spir are SPIR, as text or bitcode. For a GPU family it compiles the same files, or IL text, one program
+// or a module as the library prints it, and the tests' executor runs the code:
 //
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
 //     build/run -t deverel -g 3 square.cl f32[]:1,2,3
@@ -91,6 +91,10 @@ std::string readFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   if (!file) throw std::runtime_error("can't read " + path);
   return {std::istreambuf_iterator<char>(file), {}};
+}
+
+bool endsIn(std::string_view file, std::string_view end) {
+  return file.size() > end.size() && file.substr(file.size() - end.size()) == end;
 }
 
 // ---- In this process
@@ -195,17 +199,16 @@ struct Compilation {
     compiler.reset(vtcCompilerInit(nullptr, nullptr));
     binary.reset(vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr));
     const std::string text = readFile(request.file);
-    const bool isOpencl = isOpenclFile(request.file);
+    const bool isOpencl = endsIn(request.file, ".cl"), isSpir = endsIn(request.file, ".spir");
     vtcInsertSection(compiler.get(), binary.get(), text.data(), text.size(),
-                     isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
+                     isOpencl ? VTC_SEC_SOURCE : isSpir ? VTC_SEC_SPIR : VTC_SEC_LLVMIR);
     error = vtcCompile(compiler.get(), binary.get(), request.options.c_str(),
-                       isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_BINARY, to, nullptr);
+                       isOpencl ? VTC_TYPE_OPENCL : isSpir ? VTC_TYPE_SPIR_BINARY : VTC_TYPE_LLVMIR_BINARY, to, nullptr);
     fputs(vtcGetCompilerLog(compiler.get()), stderr);
     if (error) throw std::runtime_error(request.file + " doesn't compile");
     data = static_cast<const char*>(vtcExtractSection(compiler.get(), binary.get(), &size, section, &error));
     if (!data) throw std::runtime_error("there is no code");
   }
-  static bool isOpenclFile(const std::string& file) { return file.size() > 3 && file.substr(file.size() - 3) == ".cl"; }
 
   std::unique_ptr<CompilerHandle, decltype(&vtcCompilerFini)> compiler{nullptr, vtcCompilerFini};
   std::unique_ptr<BinaryHandle, decltype(&vtcBinaryFini)> binary{nullptr, vtcBinaryFini};
@@ -227,8 +230,7 @@ void runHere(const Request& request) {
 // The IL text of a file.
 std::string ilTextOf(uint32_t family, const Request& request) {
   const std::string& file = request.file;
-  if (!Compilation::isOpenclFile(file) && (file.size() < 3 || file.substr(file.size() - 3) != ".ll"))
-    return readFile(file);
+  if (!endsIn(file, ".cl") && !endsIn(file, ".ll") && !endsIn(file, ".spir")) return readFile(file);
   const Compilation compiled(request, request.widePointers ? "zoril64" : "zoril", chipOf(family), VTC_TYPE_CG,
                              VTC_SEC_CG);
   return {compiled.data, compiled.size};
