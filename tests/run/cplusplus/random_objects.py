@@ -108,10 +108,11 @@ class Class:
 
 class Program:
     def __init__(self, seed, kind):
+        has_short_pointers = kind.endswith("gpus")       # so objects with pointers have another size
         kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
         self.random = random.Random(f"{seed}{kind}")
         self.is_memory = kind == "memory"
-        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set())
+        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
         self.is_modern, self.is_plain = kind == "modern", kind == "plain"
         self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
         self.codes = self.results = self.names = 0
