@@ -2,7 +2,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/member_function.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"
@@ -109,7 +109,7 @@ symbol* usual_deallocation_function(symbol* set, address_space_code space, bool&
   return is_ambiguous ? nullptr : plain ? plain : sized;
 }
 
-symbol* corresponding_deallocation_function(const il_routine* allocates, symbol* set) {
+static symbol* find_corresponding_deallocation_function(const il_routine* allocates, symbol* set) {
   const il_routine_type_supplement& given = *skip_typerefs(allocates->type)->routine_supplement;
   symbol* found = nullptr;
   bool is_ambiguous = false;
@@ -128,6 +128,14 @@ symbol* corresponding_deallocation_function(const il_routine* allocates, symbol*
   type->routine_supplement->is_prototyped = true;
   type->routine_supplement->has_ellipsis = given.has_ellipsis;
   return function_instance_in_set(set, type);
+}
+
+symbol* corresponding_deallocation_function(const il_routine* allocates, symbol* set) {
+  symbol* found = find_corresponding_deallocation_function(allocates, set);
+  constexpr const char* kTexts[] = {"operator new is: %nfd1, no corresponding operator delete was found",
+                                    "operator new is: %nfd1, corresponding operator delete is: %nfd2"};
+  trace_line("find_corresponding_operator_delete_sym", 4, kTexts[found != nullptr], allocates->symbol, found);
+  return found;
 }
 
 bool takes_given_place(const il_routine* allocates) {

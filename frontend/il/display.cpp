@@ -287,7 +287,7 @@ void il_display::members(const il_class_type_supplement* supplement) {
   if (scope->using_decls.first) add("\n  using decls:");
   for (const il_using_decl* u = scope->using_decls; u; u = u->next) {
     const source_corresp* entity = source_corresp_of_entry(u->entity, u->entity_kind);
-    add("\n    ").add(kAccessNames[u->access]).add(" \"").add(entity->name).add("\" = ");
+    add("\n    ").add(kAccessNames[u->access]).add(" \"").add(entity ? entity->name : nullptr).add("\" = ");
     add(il_entry_kind_name(u->entity_kind)).add(" ").name(entity, u->entity_kind);
   }
 }

@@ -91,6 +91,7 @@ void body_lowering::find_returned_variable() {
     walk.terminate = !variable;
   };
   walk_statement_list(function_->statement->body, control);
+  if (returned_) trace_line("lower_scope", 4, "Return value optimization variable = %s", returned_->name);
 }
 
 il_expr_node* body_lowering::object_of(il_variable* variable) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/stmt.h"
@@ -75,7 +76,11 @@ void add_associated_functions(const symbol_header* name, const arg_operand_list&
     if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function)
       spaces.add_type(entry->operand.type);
   const lookup_state every_friend(lo_invisible);         // also those that only their class declares
-  for (const il_namespace* space : spaces.all()) add_function(find_namespace_member(space, name, every_friend), found);
+  for (const il_namespace* space : spaces.all()) {
+    trace_line("argument_dependent_lookup", 5, "argument_dependent_lookup: \"%s\" in %n%s2", name->name,
+               space ? space->symbol : nullptr, space ? "" : "the global namespace");
+    add_function(find_namespace_member(space, name, every_friend), found);
+  }
 }
 
 std::vector<symbol*> functions_for_operands(const symbol_header* name, const arg_operand_list& arguments) {

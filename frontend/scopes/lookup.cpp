@@ -3,6 +3,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/expr.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/scopes/member_lookup.h"
@@ -140,8 +141,8 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
   }
   symbol* found = final_symbol(name);
   if (trace.debug_level >= 4) {
-    if (found) db_symbol(found, "found: ", 2);
-    else fprintf(diag.debug_output_file, "normal_id_lookup: not found\n");
+    write_trace_line(found ? "normal_id_lookup: found %nd" : "normal_id_lookup: not found", {found});
+    if (found && trace.debug_level >= 5) db_symbol(found, "found: ", 2);
   }
   return found;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -129,6 +130,7 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
   progenitor_list all;
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
     if (!base->is_direct) continue;
+    trace_line("find_progenitor", 4, "looking for \"%s\" in base class %t", name->name, base->type);
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
       found.push_back({s, {}, s == base->type->symbol ? ak_public : get_symbol_access(s)});
@@ -144,6 +146,7 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
 
 symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
+  trace_line("find_progenitor", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
   progenitor_list all = find_progenitor(class_type, name, state);
   if (all.empty()) return nullptr;
   const progenitor& chosen = *std::min_element(
@@ -192,19 +195,23 @@ symbol* find_namespace_member(const il_namespace* space, const symbol_header* na
   return member_of(space ? space->symbol->namespace_supplement->members : scopes.file_scope_symbols, name, state);
 }
 
-static symbol* result(locator& name, symbol* found) {
+static symbol* result(const char* function, locator& name, symbol* found) {
+  trace_line(function, 4, "%s: id = %s2, %s3", function, name.header->name, found ? "found" : "not found");
   name.symbol = found;
   return found ? underlying_symbol(found) : nullptr;
 }
 
 symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options) {
-  if (name.symbol || name.is_error) return result(name, name.symbol);
-  return result(name, find_class_member(skip_typerefs(class_type), name.header, lookup_state(options)));
+  symbol* found = name.symbol;
+  if (!found && !name.is_error)
+    found = find_class_member(skip_typerefs(class_type), name.header, lookup_state(options));
+  return result("class_qualified_id_lookup", name, found);
 }
 
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options) {
-  if (name.symbol || name.is_error) return result(name, name.symbol);
-  return result(name, find_in_namespace(space, name.header, lookup_state(options)));
+  symbol* found = name.symbol;
+  if (!found && !name.is_error) found = find_in_namespace(space, name.header, lookup_state(options));
+  return result("namespace_qualified_id_lookup", name, found);
 }
 
 } // namespace fe

@@ -1,7 +1,7 @@
 // Which IL entity a symbol stands for, and how the two are linked.
 #include <cstring>
 
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
@@ -112,6 +112,7 @@ void need_instance(symbol* s, const source_position& at) {
                                        : s->kind == sk_static_data_member && s->variable->is_template_instance;
   if (!is_instance || s->is_needed_instance) return;
   s->is_needed_instance = true;
+  trace_line("instantiations", 4, "Setting instantiation_required flag to TRUE for %nfd", s);
   symbols.needed_instances.push_back({s, at, symbols.next_instance_depth});
 }
 

@@ -1,7 +1,7 @@
 #include "frontend/templates/alias_template.h"
 
 #include "frontend/declarations/type_name.h"
-#include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
@@ -78,6 +78,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
     if (lex.curr_token != tok_end_of_source) error_here(msg_exp_semicolon);
   }
   --of.depth;
+  trace_line("instantiations", 3, "Instantiation of alias: %nd type is %t", of.symbol, s->type);
   of.instances.emplace(hash, &keep_template_instance({&of, args, &of, args, s, error_position}));
   return s;
 }

@@ -188,7 +188,7 @@ static bool matches_qualifier(const il_type* type, const il_type* pattern, deduc
   return !s || !s->is_class_member || s->header != name || matches_template_type(s->parent_class, qualifier, deduced);
 }
 
-bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
+static bool matches_pattern(il_type* type, il_type* pattern, deduced_args& deduced) {
   const il_type* p = skip_typerefs(pattern);
   if (p->kind == tk_template_param) {
     if (p->template_param_kind != tpk_position) return matches_qualifier(type, p, deduced);
@@ -212,6 +212,13 @@ bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduce
              matches_template_type(t->member_type, p->member_type, deduced);
     default: return false;
   }
+}
+
+bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
+  const bool matches = matches_pattern(type, pattern, deduced);
+  trace_line("mtt", 6, "matches_template_type type: %t1, templ_type: %t2, match=%s", type, pattern,
+             matches ? "TRUE" : "FALSE");
+  return matches;
 }
 
 static bool match_template_arg(const il_template_arg& arg, const il_template_arg& pattern, deduced_args& deduced) {

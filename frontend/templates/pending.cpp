@@ -9,6 +9,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/templates/default_argument.h"
@@ -67,6 +68,7 @@ static void read_member_function(il_routine* routine) {
   waiting_function* const function = waiting->second;
   function->routine = nullptr;
   templates.member_bodies.erase(waiting);
+  trace_line("instantiations", 3, "instantiating: %nfd", routine->symbol);
   instantiation_context context(routine->symbol, error_position);
   instantiation_scope scope;
   if (!routine->is_class_member) push_class_scopes(function->class_type);
@@ -108,10 +110,12 @@ static void check_instance_can_be_defined(const symbol* s) {
 static bool include_definitions(const symbol* s) {
   if (!opt.implicit_include) return false;
   const il_source_file* file = source_file_for_seq(s->position.seq).file;
+  trace_line("implicit_include", 3, "Attempting implicit include to define: %nfd", s);
   if (!file || file->is_system_header || !templates.searched_files.insert(file).second) return false;
   for (const char* suffix : {".c", ".cpp", ".cxx", ".cc", ".C", ".CPP", ".CXX", ".CC"}) {
     const std::string name = std::string(file->full_name, file_name_suffix(file->full_name)) + suffix;
     if (name == file->full_name || name == primary_source_file()->full_name || !push_related_file(name)) continue;
+    trace_line("show_implicit_include", 3, "  Including text from '%s'", name.c_str());
     get_token();
     declarations_to_end();
     pop_input_stack();
@@ -127,6 +131,7 @@ static void read_function(il_routine* routine) {
 
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
+  trace_line("instantiations", 3, "do_any_needed_instantiations, checking: %nfd", s);
   if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
   if (s->kind == sk_static_data_member) {
     if (!read_outside_definition(s) && include_definitions(s)) read_outside_definition(s);
