@@ -14,6 +14,7 @@
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/ms_declarator.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/il/table_use.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -23,7 +24,6 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/region.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_info.h"
@@ -857,7 +857,7 @@ param_id* find_param_id(const declarator_params& params, const symbol_header* he
 param_id* new_param_id() {
   param_id* id = declarators.avail_param_ids;
   if (id) declarators.avail_param_ids = id->next;
-  else id = static_cast<param_id*>(alloc_in_region(0, sizeof(param_id)));
+  else id = static_cast<param_id*>(alloc_record(tr_param_id, sizeof(param_id)));
   *id = {};
   return id;
 }

@@ -14,8 +14,8 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
-#include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/verify.h"
 #include "frontend/joining/join.h"
 #include "frontend/lexer/directive.h"
@@ -208,7 +208,7 @@ void fe_wrapup(const run_request& request) {
   close_output_file(job.xref_file, msg_file_cross_reference);
   if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
     print_memory_management_table_use(
-        print_pch_event_statistics(print_il_statistics() + print_symbol_table_statistics()));
+        print_other_tables(print_pch_event_statistics(print_il_statistics() + print_symbol_table_statistics())));
 }
 
 } // namespace fe

@@ -4,7 +4,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
@@ -15,10 +15,12 @@
 namespace fe {
 namespace {
 
-template <class T> T* alloc_array(size_t count) { return static_cast<T*>(alloc_in_region(0, count * sizeof(T))); }
+template <class T> T* alloc_array(table_record record, size_t count) {
+  return static_cast<T*>(alloc_record(record, sizeof(T), count));
+}
 
 const char* copy_text(const char* text, size_t length) {
-  auto* copy = alloc_array<char>(length + 1);
+  auto* copy = alloc_array<char>(tr_macro_text, length + 1);
   memcpy(copy, text, length);
   copy[length] = 0;
   return copy;
@@ -169,11 +171,11 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
 
 void store(macro_def& def, const std::vector<macro_param>& params, const item_list& list) {
   def.param_count = uint32_t(params.size());
-  def.params = alloc_array<macro_param>(params.size());
+  def.params = alloc_array<macro_param>(tr_macro_param, params.size());
   std::copy(params.begin(), params.end(), def.params);
   const char* text = copy_text(list.text.data(), list.text.size());
   def.item_count = uint32_t(list.items.size());
-  def.items = alloc_array<replacement_item>(list.items.size());
+  def.items = alloc_array<replacement_item>(tr_macro_item, list.items.size());
   for (uint32_t i = 0; i < def.item_count; ++i) {
     def.items[i] = list.items[i];
     if (def.items[i].kind == rk_text) def.items[i].text = text + list.offsets[i];
@@ -284,7 +286,7 @@ void proc_define() {
   if (!macro) macro = enter_macro(name.header->name, name.header->length);
   else if (!replaces(macro, def, at)) return;
   // An old record stays for those who saved it or are expanding it.
-  macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
+  macro->macro = new (alloc_record(tr_macro_def, sizeof def)) macro_def(def);
   macro->position = at;
   if (job.xref_file) record_symbol_declaration(su_definition, macro, at);
 }
@@ -296,7 +298,7 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
   def.no_pch = no_pch;
   if (value && *value) {
     def.item_count = 1;
-    def.items = alloc_array<replacement_item>(1);
+    def.items = alloc_array<replacement_item>(tr_macro_item, 1);
     uint32_t length = strlen(value);
     def.items[0] = {rk_text, 0, copy_text(value, length), length};
   }
@@ -309,7 +311,7 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
     return macro;
   }
   symbol* macro = enter_macro(name, length);
-  macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
+  macro->macro = new (alloc_record(tr_macro_def, sizeof def)) macro_def(def);
   return macro;
 }
 

@@ -7,7 +7,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
-#include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
@@ -64,7 +64,7 @@ pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at,
                                     const source_position& text_at) {
   if (trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("pragma_string")))
     fprintf(diag.debug_output_file, "Saved pragma string: '%s'\n", text.c_str());
-  auto* pragma = static_cast<pending_pragma*>(alloc_in_region(0, sizeof(pending_pragma)));
+  auto* pragma = static_cast<pending_pragma*>(alloc_record(tr_pending_pragma, sizeof(pending_pragma)));
   return new (pragma) pending_pragma{nullptr, kind, false, at, text_at, copy_string_to_il(false, text.c_str()), 0};
 }
 
@@ -287,7 +287,7 @@ static pending_pragma* take_token_pragmas() {
 pending_pragma* copy_pragma_list(const pending_pragma* list) {
   pending_pragma *first = nullptr, **end = &first;
   for (; list; list = list->next, end = &(*end)->next) {
-    *end = new (alloc_in_region(0, sizeof(pending_pragma))) pending_pragma(*list);
+    *end = new (alloc_record(tr_pending_pragma, sizeof(pending_pragma))) pending_pragma(*list);
     (*end)->next = nullptr;
   }
   return first;

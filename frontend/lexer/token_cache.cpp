@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "frontend/il/constant.h"
-#include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
@@ -26,7 +26,7 @@ bool has_constant(token_kind kind) {
 cached_token* alloc_cached_token() {
   cached_token* token = lex.avail_cached_tokens;
   if (token) lex.avail_cached_tokens = token->next;
-  else token = static_cast<cached_token*>(alloc_in_region(0, sizeof(cached_token)));
+  else token = static_cast<cached_token*>(alloc_record(tr_cached_token, sizeof(cached_token)));
   memset(static_cast<void*>(token), 0, sizeof *token);
   return token;
 }
@@ -34,7 +34,7 @@ cached_token* alloc_cached_token() {
 cached_constant* alloc_cached_constant(const il_constant& constant) {
   cached_constant* copy = lex.avail_cached_constants;
   if (copy) lex.avail_cached_constants = copy->next_free;
-  else copy = static_cast<cached_constant*>(alloc_in_region(0, sizeof(cached_constant)));
+  else copy = static_cast<cached_constant*>(alloc_record(tr_cached_constant, sizeof(cached_constant)));
   return new (copy) cached_constant{constant, nullptr};
 }
 
@@ -59,7 +59,7 @@ const char* lasting_text(const char* start, uint32_t length) {
     const std::string& file = input_stack.top().text->content;
     if (std::less_equal<>()(file.data(), start) && std::less<>()(start, file.data() + file.size())) return start;
   }
-  return static_cast<char*>(memcpy(alloc_in_region(0, length), start, length));
+  return static_cast<char*>(memcpy(alloc_record(tr_cached_text, 1, length), start, length));
 }
 
 // The current token, without pragmas.

@@ -7,6 +7,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/token.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
@@ -233,7 +234,10 @@ il_expr_node* make_node_list_from_arg_operands(arg_operand* first) {
 arg_operand* append_arg_operand(const operand& op, arg_operand_list& list) {
   arg_operand* entry = exprs.avail_arg_operands;
   if (entry) exprs.avail_arg_operands = entry->next;
-  else entry = static_cast<arg_operand*>(alloc_file_scope_il_entry(sizeof(arg_operand)));
+  else {
+    entry = static_cast<arg_operand*>(alloc_file_scope_il_entry(sizeof(arg_operand)));
+    count_records(tr_arg_operand, sizeof(arg_operand));
+  }
   entry->operand = op;
   list.append(entry);
   return entry;
@@ -261,7 +265,10 @@ ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {
   }
   ref_entry* entry = exprs.avail_ref_entries;
   if (entry) exprs.avail_ref_entries = entry->next_pending;
-  else entry = static_cast<ref_entry*>(alloc_file_scope_il_entry(sizeof(ref_entry)));
+  else {
+    entry = static_cast<ref_entry*>(alloc_file_scope_il_entry(sizeof(ref_entry)));
+    count_records(tr_ref_entry, sizeof(ref_entry));
+  }
   *entry = {};
   entry->symbol = s;
   entry->position = at;

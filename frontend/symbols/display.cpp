@@ -7,6 +7,7 @@
 #include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/source_file.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
 
 namespace fe {
@@ -175,6 +176,7 @@ uint32_t print_symbol_table_statistics() {
 #include "frontend/symbols/records.def"
 #undef FE_SYMBOL_RECORD
   row("Name strings", symbols.name_bytes, 1);
+  total = print_records(rt_symbol, total);
   fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", "Total", "", "", total);
 
   uint32_t used = 0, headers = 0;

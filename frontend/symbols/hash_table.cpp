@@ -6,6 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/symbols/due_table.h"
 
 namespace fe {
@@ -37,6 +38,7 @@ constexpr uint32_t kPrimes[] = {        // each about 1.4 times the one before
 
 hash_entry** alloc_buckets(int32_t region, uint32_t count) {
   size_t size = count * sizeof(hash_entry*);
+  count_records(tr_hash_bucket, sizeof(hash_entry*), count);
   return static_cast<hash_entry**>(memset(alloc_in_region_or_general(region, size), 0, size));
 }
 
@@ -64,6 +66,7 @@ void resize(hash_table* table) {
 
 hash_table* alloc_hash_table(int32_t region, uint32_t size_request, hash_function hash, hash_compare equal) {
   uint32_t count = prime_for(size_request);
+  count_records(tr_hash_table, sizeof(hash_table));
   return new (alloc_in_region_or_general(region, sizeof(hash_table)))
       hash_table{hash, equal, region, count, 0, alloc_buckets(region, count)};
 }
@@ -75,6 +78,7 @@ void** hash_table_lookup(hash_table* table, const void* key, bool enter) {
   if (!enter) return nullptr;
   if (++table->entry_count > table->bucket_count) resize(table);
   hash_entry*& bucket = table->buckets[hash % table->bucket_count];
+  count_records(tr_hash_entry, sizeof(hash_entry));
   bucket = new (alloc_in_region_or_general(table->region, sizeof(hash_entry))) hash_entry{bucket, nullptr, hash};
   return &bucket->value;
 }

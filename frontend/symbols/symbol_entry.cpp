@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/display.h"
@@ -411,7 +412,7 @@ symbol* find_macro_symbol(const symbol_header* header) {
 
 void push_macro(symbol_header* header) {
   symbol* macro = find_macro_symbol(header);
-  header->saved_macros = new (alloc_in_region(0, sizeof(saved_macro_state)))
+  header->saved_macros = new (alloc_record(tr_saved_macro_state, sizeof(saved_macro_state)))
       saved_macro_state{header->saved_macros, macro, macro ? macro->macro : nullptr};
 }
 

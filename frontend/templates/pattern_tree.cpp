@@ -7,7 +7,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/nesting.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -80,7 +80,7 @@ class tree_reader {
 
  private:
   static pattern_node* make(pattern_node_kind kind) {
-    auto* node = new (alloc_in_region(0, sizeof(pattern_node))) pattern_node{};
+    auto* node = new (alloc_record(tr_pattern_node, sizeof(pattern_node))) pattern_node{};
     node->kind = kind;
     return node;
   }

@@ -10,7 +10,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
@@ -321,7 +321,7 @@ bool complete_template_args(template_symbol_supplement& of, template_args& args)
 }
 
 template_instance& keep_template_instance(const template_instance& instance) {
-  templates.instances.push_back(new (alloc_in_region(0, sizeof instance)) template_instance(instance));
+  templates.instances.push_back(new (alloc_record(tr_template_instance, sizeof instance)) template_instance(instance));
   return *templates.instances.back();
 }
 

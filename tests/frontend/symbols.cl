@@ -16,4 +16,7 @@ int f(int x) {
 // SPACE:      Total
 // SPACE:      Number of searches
 // SPACE:      PCH events 1
-// POSITIONS: S <class or struct>, decl_position: [[#@LINE-12]]/12
+// SPACE:      Macro table use:
+// SPACE:      macro def {{ *[1-9][0-9]* +[0-9]+ +[0-9]+}}
+// SPACE:      Total of above
+// POSITIONS: S <class or struct>, decl_position: [[#@LINE-15]]/12
