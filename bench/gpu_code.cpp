@@ -24,6 +24,7 @@
 
 #include "sc/compile_il.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/switch_list.h"
 #include "sc/judge.h"
 #include "shader_compiler.h"
 #include "tools/gpu_module.h"

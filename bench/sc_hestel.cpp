@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "shader_compiler.h"
+#include "sc/core/switch_list.h"
 
 namespace {
 

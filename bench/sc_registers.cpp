@@ -1,5 +1,6 @@
 // Operands made legal and registers allocated: time and memory an instruction, which must not grow with the program.
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/transform/passes.h"
 #include "shader_compiler.h"

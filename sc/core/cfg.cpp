@@ -2,6 +2,7 @@
 
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 

@@ -7,6 +7,7 @@
 
 #include "sc/core/retry.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 
@@ -220,6 +221,10 @@ void Compiler::ResetState() {
   nextDownwardId = -1;
   for (uint32_t i = 0; i < 8; ++i) interpolantMap[i] = i;
   colorTargetCount = 0;
+}
+
+bool TakesDirectRoute(const Compiler* compiler) {
+  return compiler->IsSwitchOn(Switch::DirectRoute) && !compiler->retry->Has(CompileRetryState::OldIrRoute);
 }
 
 }  // namespace sc

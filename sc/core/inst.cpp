@@ -5,6 +5,7 @@
 #include "sc/core/inst_fields.h"
 #include "sc/core/inst_visitor.h"
 #include "sc/core/object_descriptor.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 

@@ -1,5 +1,6 @@
 // Small pieces of code that several passes put around an instruction.
 #include "sc/core/cfg.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 

@@ -2,6 +2,8 @@
 
 #include <string.h>
 
+#include "sc/target/hw_tables.h"
+
 namespace sc {
 namespace {
 

@@ -22,15 +22,9 @@ enum : uint32_t {
 
 constexpr uint32_t kOpcodeCount = op::Absent;
 
-// The hardware instructions, by name: hw::s_add_u32. sc/target/hw_tables.h tells all about them.
+// The hardware instructions. sc/target/hw_tables.h names them and tells all about them.
 namespace hw {
-enum Inst : uint16_t {
-  none,
-#define SC_HW_INST(name, ...) name,
-#include "sc/target/hw_insts.def"
-#undef SC_HW_INST
-  Count
-};
+enum Inst : uint16_t;
 }  // namespace hw
 
 // The class of an instruction, in the order of inst_kinds.def. None has no objects.

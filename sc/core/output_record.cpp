@@ -3,6 +3,7 @@
 #include <array>
 
 #include "sc/core/cfg.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 

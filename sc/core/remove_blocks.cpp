@@ -2,6 +2,7 @@
 #include "sc/core/bitset.h"
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 namespace {

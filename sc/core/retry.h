@@ -44,8 +44,6 @@ class CompileRetryState {
 };
 
 // Whether this attempt goes from IL to machine-level code without the old IR's values and passes.
-inline bool TakesDirectRoute(const Compiler* compiler) {
-  return compiler->IsSwitchOn(Switch::DirectRoute) && !compiler->retry->Has(CompileRetryState::OldIrRoute);
-}
+bool TakesDirectRoute(const Compiler* compiler);
 
 }  // namespace sc

@@ -2,6 +2,7 @@
 
 #include "sc/core/inst_classes.h"
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -220,6 +221,13 @@ void SCShaderInfoPS::ClearInputUsage(uint32_t slot) {
       if (!(interpolationMask & 0x9)) sampleInterpolation = false;
       break;
   }
+}
+
+bool SCShaderInfo::AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
+
+bool SCShaderInfo::IsDispatchDrawVertexShader() const {
+  return compiler->family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS &&
+         !IsExportVertexShader() && GetHwStageMode() != 0;
 }
 
 }  // namespace sc

@@ -62,7 +62,7 @@ class SCShaderInfo {
   virtual void WriteInterfaceMappings() = 0;
   static void AddChecksum(SCShaderOutput* output);       // of the code, as far as one is wanted
   // Whether floats must be computed just as the program says: everywhere …
-  bool AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
+  bool AllowsEveryInst() const;
   bool AllowsInstInCurrentMode(const SCInst* inst) const;   // … or in this instruction
 
   Compiler* compiler;
@@ -156,10 +156,7 @@ class SCShaderInfo {
   }
   // User data that such a program and the kernel have in common: it stays in its registers.
   bool IsSharedInput(const SCInst* input) const;
-  bool IsDispatchDrawVertexShader() const {
-    return compiler->family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS &&
-           !IsExportVertexShader() && GetHwStageMode() != 0;
-  }
+  bool IsDispatchDrawVertexShader() const;
   bool HasStreamOut() const { return description()->stageFlags & SCStageFlagStreamOut; }
   bool UsesParamSlots() const;
   bool UsesMergedStage() const;

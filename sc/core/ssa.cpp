@@ -2,6 +2,7 @@
 
 #include "sc/core/bitset.h"
 #include "sc/core/dominators.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 

@@ -3,6 +3,7 @@
 #include <limits.h>
 #include <string.h>
 
+#include "sc/core/switch_list.h"
 #include "sc/interface/export_table.h"
 
 namespace sc {
@@ -19,7 +20,6 @@ constexpr SwitchRow kSwitches[] = {
 #include "sc/core/switches.def"
 #undef SC_SWITCH
 };
-static_assert(sizeof kSwitches / sizeof kSwitches[0] == kSwitchCount, "a row for every switch");
 
 // The last column of options.def.
 struct Effect {

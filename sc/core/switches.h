@@ -1,4 +1,4 @@
-// The 209 internal switches that steer the passes of a compile.
+// The internal switches that steer the passes of a compile.
 //
 // Passes don't look at the client's options. They ask IsSwitchOn(Switch::IfConversion), and a switch is on when
 //     - the stage's set has it: by the optimisation level (0, 1, 2) or by one of the client's options, and
@@ -10,12 +10,7 @@
 
 namespace sc {
 
-enum class Switch : uint8_t {
-#define SC_SWITCH(number, name, level, families) name = number,
-#include "sc/core/switches.def"
-#undef SC_SWITCH
-};
-constexpr uint32_t kSwitchCount = 209;
+enum class Switch : uint8_t;     // sc/core/switch_list.h names them
 
 class SwitchSet {
  public:

@@ -1,4 +1,5 @@
 #include "sc/decode/expansion.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 

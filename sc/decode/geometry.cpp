@@ -9,6 +9,7 @@
 // nothing is stored, and the hardware doesn't count it.
 #include <algorithm>
 
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 
 namespace sc {

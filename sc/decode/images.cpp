@@ -6,6 +6,7 @@
 //
 //     sample_resource(3)_sampler(1) r0, r1     D = descriptor 3; S = descriptor 1; r0 = IrFetchTextureMap r1, D, S
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/oldir/images.h"
 

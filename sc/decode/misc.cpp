@@ -1,4 +1,5 @@
 // What is neither arithmetic nor memory nor control flow.
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 
 namespace sc {

@@ -1,4 +1,5 @@
 // Runs the lists of steps.def for one IL instruction.
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
 #include "sc/target/target_info.h"

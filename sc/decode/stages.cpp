@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 
 namespace sc {

@@ -21,6 +21,7 @@
 #include <iterator>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 
 namespace sc {

@@ -4,6 +4,7 @@
 //     uav_raw_load_id(11) r0.xy, r1.x        r0.xy = IrUavLoad UAV11, r1.x
 //     uav_raw_store_id(11) mem.x, r1.x, r2   T = r2; UAV11 = IrUavStore T.x, r1.x
 //     uav_read_add_id(11) r0.x, r1.x, r2.x   T.x = r2.x; UAV11 = IrUavAtomic T.x, r1.x; T.x = IrProjection UAV11; r0.x = T.x
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/target/hw_tables.h"
 

@@ -12,6 +12,7 @@
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/switch_list.h"
 #include "sc/interface/chip_ids.h"
 #include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"

@@ -17,6 +17,7 @@
 #include "sc/core/cfg.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"

@@ -1,6 +1,7 @@
 #include "sc/emit/assembler.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/debug_object.h"
 #include "sc/emit/merged_halves.h"
 #include "sc/emit/waits.h"

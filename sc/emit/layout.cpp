@@ -11,6 +11,7 @@
 //
 // That moves other blocks further apart, so it is repeated until all branches reach their targets.
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
 
 namespace sc {

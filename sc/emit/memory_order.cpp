@@ -1,6 +1,7 @@
 // Memory order. An access has an order (1 goes past the first-level cache, 2 before all later accesses, 3 behind all
 // earlier ones, 4 both) and a scope (2 the work-group, 3 and 4 beyond it).
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/waits.h"
 
 namespace sc {

@@ -4,6 +4,7 @@
 
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/waits.h"
 #include "sc/target/target_info.h"
 

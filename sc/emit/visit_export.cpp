@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
 
 namespace sc {

@@ -1,5 +1,6 @@
 // Operations of the compiler's own that became instructions only now, and markers that have no code.
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
 #include "sc/target/shader_interface.h"
 

@@ -7,6 +7,7 @@
 #include <stdlib.h>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
 #include "sc/emit/waits.h"
 

@@ -3,6 +3,7 @@
 //
 // What has no result gives the nearest: 7 / 0 is the largest number, -7 / 0 the smallest, and so are their remainders;
 // the smallest number divided by -1 is the largest, but for 64 bits, where it stays.
+#include "sc/core/switch_list.h"
 #include "sc/expand/divisions.h"
 
 #include "sc/expand/steps.h"

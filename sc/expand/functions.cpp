@@ -1,6 +1,7 @@
 #include "sc/expand/functions.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/expand/steps.h"
 
 namespace sc {

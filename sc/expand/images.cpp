@@ -1,6 +1,7 @@
 #include "sc/expand/images.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/images.h"
 #include "sc/target/target_info.h"
 

@@ -1,5 +1,6 @@
 #include "sc/expand/memory.h"
 
+#include "sc/core/switch_list.h"
 #include "sc/expand/images.h"
 #include "sc/expand/steps.h"
 

@@ -1,5 +1,6 @@
 #include "sc/expand/narrow.h"
 
+#include "sc/core/switch_list.h"
 #include "sc/expand/steps.h"
 
 namespace sc {

@@ -3,6 +3,7 @@
 // Lanes that don't run take part with a value that changes nothing: all lanes run for the steps between. Each step
 // joins blocks of twice as many lanes. Lanes exchange values in vector instructions where the chip can, else through
 // the data share, which knows patterns within 32 lanes.
+#include "sc/core/switch_list.h"
 #include "sc/expand/waves.h"
 
 #include "sc/expand/all_lanes.h"

@@ -1,5 +1,7 @@
 #include "sc/oldir/ircfg.h"
 
+#include "sc/core/switch_list.h"
+
 #include <algorithm>
 
 namespace sc {
@@ -202,6 +204,11 @@ VRegInfo* IRCFG::LoadInput(uint32_t slot) {
   entryBlock->AddEntryInst(load);
   reg->defs.PushBack(load);
   return reg;
+}
+
+uint32_t IRCFG::PointBytes() const {
+  const bool spreads = hull.pointRegisters && compiler->IsSwitchOn(Switch::SpreadLdsBanksTess);
+  return 16 * hull.pointRegisters + (spreads ? 4 : 0);
 }
 
 }  // namespace sc

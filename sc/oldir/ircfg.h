@@ -112,10 +112,7 @@ class IRCFG {
     uint32_t passedRegisters = 0;    // likewise, of passed points
   } hull;
   // Bytes of a vertex or a control point in local memory. A client may want them spread over its banks.
-  uint32_t PointBytes() const {
-    const bool spreads = hull.pointRegisters && compiler->IsSwitchOn(Switch::SpreadLdsBanksTess);
-    return 16 * hull.pointRegisters + (spreads ? 4 : 0);
-  }
+  uint32_t PointBytes() const;
 
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;

@@ -20,6 +20,7 @@
 // One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind
 // each construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the
 // loop is left. At the jump's target the flag is cleared: the code may run again.
+#include "sc/core/switch_list.h"
 #include "sc/oldir/passes.h"
 
 namespace sc {

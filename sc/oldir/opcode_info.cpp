@@ -4,6 +4,7 @@
 
 #include "sc/core/opcode_table.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/ircfg.h"
 #include "sc/target/target_info.h"
 

@@ -2,6 +2,7 @@
 // that has only an else part is turned round: lanes that run neither part then skip it at once.
 #include <utility>
 
+#include "sc/core/switch_list.h"
 #include "sc/oldir/passes.h"
 
 namespace sc {

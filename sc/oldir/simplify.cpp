@@ -13,6 +13,7 @@
 // Of floats it is known what kinds of numbers they may be (float_kinds.h): x · 1 is x where x can't be a denormal that
 // the multiplication would flush.
 #include "sc/core/opcode_table.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/evaluate.h"
 #include "sc/oldir/float_kinds.h"
 #include "sc/oldir/passes.h"

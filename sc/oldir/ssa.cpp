@@ -24,6 +24,7 @@
 //     R1 = IrAdd R1, 1       %11 = IrPhi %4, …               one source a call
 //                            %12 = IrAdd %11, 1
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/passes.h"
 #include "sc/oldir/shared_registers.h"
 

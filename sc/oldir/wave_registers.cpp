@@ -12,6 +12,7 @@
 //
 // IL declares some itself, and has the same instructions for them. Of its ordinary registers, those become such ones in
 // which some instruction writes another lane, as far as it does: in x.
+#include "sc/core/switch_list.h"
 #include "sc/oldir/passes.h"
 
 namespace sc {

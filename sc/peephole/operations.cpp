@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sc/core/inst_fields.h"
+#include "sc/core/switch_list.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"

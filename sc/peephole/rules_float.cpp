@@ -5,6 +5,7 @@
 #include <math.h>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"

@@ -1,4 +1,5 @@
 // Rules of halves that are widened to floats and become halves again.
+#include "sc/core/switch_list.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 

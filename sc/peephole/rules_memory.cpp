@@ -2,6 +2,7 @@
 // needn't be done again.
 #include "sc/analysis/data_share.h"
 #include "sc/analysis/uniformity.h"
+#include "sc/core/switch_list.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 

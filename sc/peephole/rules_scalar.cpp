@@ -3,6 +3,7 @@
 #include "sc/core/block.h"
 #include "sc/core/region.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
 

@@ -5,6 +5,7 @@
 #include "sc/analysis/private_arrays.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

@@ -6,6 +6,7 @@
 #include "sc/core/build.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"

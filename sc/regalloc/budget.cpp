@@ -1,6 +1,7 @@
 #include "sc/regalloc/budget.h"
 
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

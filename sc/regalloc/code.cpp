@@ -9,6 +9,7 @@
 // In the same walk, values get their virtual registers.
 #include <initializer_list>
 
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 

@@ -2,6 +2,7 @@
 
 #include "sc/core/block.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

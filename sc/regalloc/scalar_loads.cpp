@@ -10,6 +10,7 @@
 // a reader, not four reads of lanes, and four writes before. What such loads find their memory by stays in registers
 // for it: one table serves many.
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"
 

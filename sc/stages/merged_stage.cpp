@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/core/switch_list.h"
 #include "sc/stages/passes.h"
 #include "sc/target/target_info.h"
 
@@ -489,6 +490,10 @@ void SCMergedStageSetup::DropUnread() {
 }
 
 // What each lane has of its own when the program begins.
+bool SCMergedStageSetup::TakesRoom() const {
+  return info_->paramExportCount || info_->UsesParamSlots() || !compiler_->IsSwitchOn(Switch::NoDummyExports);
+}
+
 Vector<SCInst*> SCMergedStageSetup::InputsOfCopy() const {
   Vector<SCInst*> inputs(compiler_->passArena());
   for (SCInst* inst : cfg_->GetMainEntryBlock()->insts) {

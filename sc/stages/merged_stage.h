@@ -78,9 +78,7 @@ class SCMergedStageSetup {
   bool IsInCopy(const SCBlock* block) const { return block && block->id < inCopy_.size() && inCopy_[block->id]; }
   Vector<SCInst*> InputsOfCopy() const;
   void HandOver(Vector<SCSource>& values);       // each then is what the lane's new vertex has
-  bool TakesRoom() const {
-    return info_->paramExportCount || info_->UsesParamSlots() || !compiler_->IsSwitchOn(Switch::NoDummyExports);
-  }
+  bool TakesRoom() const;
   void Write(uint32_t opcode, SCInst* index, uint32_t offset, SCInst* data, uint32_t buffer);
   void WritePositions();
   void WriteTriangles();

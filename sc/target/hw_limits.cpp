@@ -1,5 +1,7 @@
 #include "sc/target/hw_limits.h"
 
+#include "sc/core/switch_list.h"
+
 #include <string.h>
 
 namespace sc {
@@ -25,6 +27,11 @@ void HwLimits::ResetForCompile() {
   if (const SCShaderOutput* second = compiler->GetSecondHalf())        // which takes some of the same buffer
     for (uint32_t i = 0; i < 8; ++i) freeIndexMaps[0].bits[i] &= ~second->fConstantUsage[i];
   freeIndexMaps[3] = {{0xFFFFFFFC, ~0u, ~0u, ~0u}, 2};
+}
+
+bool HwLimits::IsTransformStage() const {
+  return family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS && !RunsOnExportStage() &&
+         GetHwStageMode() != 0;
 }
 
 }  // namespace sc

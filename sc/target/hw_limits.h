@@ -60,10 +60,7 @@ class HwLimits {
   bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }
   bool IsExportDomainStage() const { return stage() == SCStageDS && RunsOnExportStage(); }
   // A vertex program that kernels call. The first chips have none.
-  bool IsTransformStage() const {
-    return family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
-           !RunsOnExportStage() && GetHwStageMode() != 0;
-  }
+  bool IsTransformStage() const;
   // Where a hull shader's outputs go: 0 local memory, 1 and 2 memory off the chip, too.
   uint32_t GetStageModeBits() const {
     if (family == 7) return 2;

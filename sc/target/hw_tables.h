@@ -15,6 +15,17 @@
 
 namespace sc {
 
+// The hardware instructions, by name: hw::s_add_u32.
+namespace hw {
+enum Inst : uint16_t {
+  none,
+#define SC_HW_INST(name, ...) name,
+#include "sc/target/hw_insts.def"
+#undef SC_HW_INST
+  Count
+};
+}  // namespace hw
+
 // ---- Formats and fields
 
 enum class HwFormat : uint8_t {

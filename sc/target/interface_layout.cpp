@@ -11,6 +11,7 @@
 
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/shader_interface.h"
 #include "sc/target/target_info.h"
 

@@ -1,5 +1,6 @@
 // Which opcodes a chip has, and the opcodes that stand for each other.
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
@@ -203,6 +204,8 @@ bool SCTargetInfo::IsSpecialFlagOpcode(uint32_t opcode) const {
   return HasF16DenormControl() && (opcode == V_CVT_F16_F32 || opcode == V_CVT_F32_F16 ||
                                    opcode == V_CVT_PKRTZ_F16_F32);
 }
+
+bool SCTargetInfo::FractRoundsTowardZero() const { return compiler_->IsSwitchOn(Switch::FractRoundsTowardZero); }
 
 bool SCTargetInfo::HonoursDenormMode(uint32_t opcode) const {
   constexpr OpcodeSet kMinMax(V_MAX3_F16, V_MAX3_F32, V_MAX_F16, V_MAX_F32, V_MAX_F64, V_MED3_F16, V_MED3_F32,

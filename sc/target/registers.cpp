@@ -3,6 +3,7 @@
 // Registers are given out in granules: vector registers by 4, scalar ones by 8. Waves share the unit's register
 // files, so a program of 24 vector registers runs in 256 / 24 = 10 waves, one of 100 in 2.
 #include "sc/core/cfg.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

@@ -6,6 +6,7 @@
 // five for a geometry shader, and those of the first stage follow.
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

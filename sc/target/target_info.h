@@ -119,7 +119,7 @@ class SCTargetInfo : public SCTargetConstants {
     uint32_t src, dst;                // 0 none, 1 the 32-bit setting of the mode register, 2 the other
   };
   FloatModeClasses GetFloatModeClasses(uint32_t opcode) const;
-  bool FractRoundsTowardZero() const { return compiler_->IsSwitchOn(Switch::FractRoundsTowardZero); }
+  bool FractRoundsTowardZero() const;
 
   // ---- Features: whether the chip has one of those in the mask
   bool HasDppFeature(uint32_t mask) const { return GetDppFeatures() & mask; }

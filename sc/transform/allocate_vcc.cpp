@@ -10,6 +10,7 @@
 // from its definition to its last reader; a better one that begins meanwhile takes its place. Selects that read or
 // write parts of registers have no long encoding: they get their mask in VCC by a copy, before all else. Carries that
 // nobody reads go there, too, while it is free.
+#include "sc/core/switch_list.h"
 #include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 

@@ -32,6 +32,7 @@
 // the value of its own last iteration. Such values leave the loop in a vector register.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
 

@@ -1,6 +1,7 @@
 // A branch reaches 32,767 words. Where its target may lie farther, the assembler writes a jump to a computed address,
 // which needs a register pair: the branch's destination. Nothing has its place yet, so this is a cautious guess.
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/transform/passes.h"
 
 namespace sc {

@@ -1,4 +1,5 @@
 // Memory, program control and scalar instructions.
+#include "sc/core/switch_list.h"
 #include "sc/transform/legalizer.h"
 
 #include "sc/target/hw_tables.h"

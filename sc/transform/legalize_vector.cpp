@@ -1,4 +1,5 @@
 // Vector arithmetic: which form an instruction takes, and what stands for one that the chip lacks.
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/transform/legalizer.h"
 

@@ -4,6 +4,7 @@
 //
 //     texel offsets · bias · compare value · gradients · coordinates · level
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/images.h"
 #include "sc/translate/translator.h"
 

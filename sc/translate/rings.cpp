@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/ircfg.h"
 #include "sc/translate/translator.h"
 

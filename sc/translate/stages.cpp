@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/ircfg.h"
 #include "sc/target/live_ins.h"
 #include "sc/translate/translator.h"

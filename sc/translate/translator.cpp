@@ -1,6 +1,7 @@
 #include "sc/translate/translator.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/oldir/images.h"
 
 namespace sc {

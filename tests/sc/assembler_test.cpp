@@ -3,6 +3,7 @@
 
 #include "random_cases.h"
 #include "sc/compute_shader.h"
+#include "sc/core/switch_list.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/listing_reader.h"
 

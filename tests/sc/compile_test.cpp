@@ -6,6 +6,7 @@
 #include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/core/verify.h"
 #include "sc/core/pipeline.h"
 #include "sc/il_translation.h"

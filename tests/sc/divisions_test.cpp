@@ -2,6 +2,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/core/switch_list.h"
 #include "sc/one_operation.h"
 
 using sctest::OneOperation;

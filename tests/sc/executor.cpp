@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "sc/core/switch_list.h"
 #include "sc/image_model.h"
 #include "sc/target/target_info.h"
 

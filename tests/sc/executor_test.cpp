@@ -1,5 +1,6 @@
 // Machine code, run: what the assembler writes does what the instructions say, with all waits and pauses in place.
 #include "random_cases.h"
+#include "sc/core/switch_list.h"
 #include "sc/executor.h"
 
 #include <random>

@@ -1,5 +1,6 @@
 // Operations that become several: the builders of new instructions, and the stages' frame.
 #include "sc/compute_shader.h"
+#include "sc/core/switch_list.h"
 #include "sc/expand/expander.h"
 #include "sc/image_model.h"
 #include "sc/one_operation.h"

@@ -1,4 +1,5 @@
 // What is known of floats must hold for what the chip computes.
+#include "sc/core/switch_list.h"
 #include "sc/oldir/float_kinds.h"
 
 #include "sc/oldir/evaluate.h"

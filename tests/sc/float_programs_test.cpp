@@ -3,6 +3,7 @@
 
 #include "random_cases.h"
 #include "sc/compile_il.h"
+#include "sc/core/switch_list.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/judge.h"

@@ -2,6 +2,7 @@
 #include <math.h>
 
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
 #include "sc/il_translation.h"

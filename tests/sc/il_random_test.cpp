@@ -1,5 +1,6 @@
 // Random IL programs, run in the old IR after each of its steps, and as machine code.
 #include "random_cases.h"
+#include "sc/core/switch_list.h"
 #include "sc/judge.h"
 #include "sc/old_ir.h"
 #include "sc/core/inst_classes.h"

@@ -18,6 +18,7 @@
 #include "sc/compute_shader.h"
 #include "sc/core/cfg.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/switch_list.h"
 #include "sc/executor.h"
 
 namespace sctest {

@@ -1,4 +1,5 @@
 // The old IR: its tables, registers, literals and blocks.
+#include "sc/core/switch_list.h"
 #include "sc/oldir/ircfg.h"
 
 #include <sstream>

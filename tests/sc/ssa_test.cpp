@@ -6,6 +6,7 @@
 #include <random>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/opt/ifs/passes.h"

@@ -5,7 +5,7 @@
 
 #include <stdlib.h>
 
-#include "sc/core/switches.h"
+#include "sc/core/switch_list.h"
 #include "sc/interface/export_table.h"
 
 namespace sctest {

@@ -1,5 +1,6 @@
 // What the chip families answer, as tables: one column a family where they differ.
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/core/text.h"
 #include "sc/opt/order/scheduler.h"
 #include "sc/target/live_ins.h"

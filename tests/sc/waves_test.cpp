@@ -4,6 +4,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/core/switch_list.h"
 #include "sc/eval/float.h"
 #include "sc/one_operation.h"
 

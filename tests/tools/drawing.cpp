@@ -8,6 +8,7 @@
 
 #include "sc/compile_il.h"
 #include "sc/compute_shader.h"
+#include "sc/core/switch_list.h"
 #include "sc/il_translation.h"
 #include "sc/il/layout.h"
 #include "sc/interface/stage_dumps.h"

@@ -3,6 +3,7 @@
 // Only constant offsets do, and only of buffers and of the client's tables: other addresses may not exist up there.
 #include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/accesses/passes.h"
 #include "sc/target/target_info.h"
 

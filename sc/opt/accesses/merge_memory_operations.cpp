@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/accesses/passes.h"
 #include "sc/target/target_info.h"
 

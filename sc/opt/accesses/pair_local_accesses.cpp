@@ -14,6 +14,7 @@
 
 #include "sc/analysis/data_share.h"
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/accesses/passes.h"
 #include "sc/target/target_info.h"
 

@@ -17,6 +17,7 @@
 // halves that are denormal: memory wouldn't.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/halves/passes.h"
 
 namespace sc {

@@ -6,6 +6,7 @@
 // where v1 and v2 were made by another pair, v9. Their readers take the halves of v8.
 // One that needs 32 bits gets a copy.
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/target/target_info.h"
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/opt/halves/passes.h"
 #include "sc/target/target_info.h"

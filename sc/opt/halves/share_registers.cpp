@@ -8,6 +8,7 @@
 // That costs nothing where all readers of the second value can choose a half of a source: instructions of 16 bits with
 // three sources, and stores. Readers of the first one take the lower half anyway.
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/opt/halves/passes.h"
 #include "sc/target/target_info.h"

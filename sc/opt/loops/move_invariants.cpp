@@ -15,6 +15,7 @@
 #include "sc/analysis/movement.h"
 #include "sc/analysis/register_liveness.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/loops/passes.h"
 #include "sc/target/target_info.h"
 

@@ -18,6 +18,7 @@
 #include "sc/core/build.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/order/trial.h"
 
 namespace sc {

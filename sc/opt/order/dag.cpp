@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

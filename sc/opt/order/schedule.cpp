@@ -17,6 +17,7 @@
 
 #include "sc/analysis/private_arrays.h"
 #include "sc/core/region.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/order/passes.h"
 #include "sc/opt/order/trial.h"
 #include "sc/target/target_info.h"

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/order/trial.h"
 #include "sc/target/target_info.h"
 

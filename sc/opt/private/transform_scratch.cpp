@@ -19,6 +19,7 @@
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/private/passes.h"
 #include "sc/opt/private/refine_memory.h"
 #include "sc/target/target_info.h"

@@ -23,6 +23,7 @@
 #include "sc/analysis/movement.h"
 #include "sc/core/build.h"
 #include "sc/core/dominators.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/values/known_values.h"
 #include "sc/opt/values/passes.h"
 #include "sc/opt/values/same_value.h"

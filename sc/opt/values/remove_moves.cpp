@@ -17,6 +17,7 @@
 
 #include "sc/analysis/movement.h"
 #include "sc/core/build.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/values/passes.h"
 #include "sc/target/target_info.h"
 
