@@ -64,6 +64,20 @@ Constant* whichAreOdd(const Value* value, Type* bits) {
   return lanes.empty() ? nullptr : vector ? ConstantVector::get(lanes) : lanes[0];
 }
 
+// The binary logarithms of a constant's numbers, if all of them have one. Null: another value.
+Constant* logarithmsOf(const Value* value) {
+  const auto* constant = dyn_cast<Constant>(value);
+  const auto* vector = dyn_cast<FixedVectorType>(value->getType());
+  SmallVector<Constant*, 16> lanes;
+  for (unsigned i = 0; constant && i < (vector ? vector->getNumElements() : 1); ++i) {
+    const auto* lane = dyn_cast_or_null<ConstantFP>(vector ? constant->getAggregateElement(i) : constant);
+    const double number = lane ? numberOf(*lane) : NAN;
+    if (!(number > 0 && number < INFINITY)) return nullptr;
+    lanes.push_back(cast<Constant>(ConstantFP::get(lane->getType(), std::log2(number))));
+  }
+  return lanes.empty() ? nullptr : vector ? ConstantVector::get(lanes) : lanes[0];
+}
+
 }  // namespace
 
 Value* ZORLibCalls::rewrite(CallInst& call, IRBuilder<>& builder, const Descriptor& function) const {
@@ -182,22 +196,26 @@ Value* ZORLibCalls::foldPow(CallInst& call, IRBuilder<>& builder, const Descript
 }
 
 // x to the y is exp2(y * log2(|x|)), with the sign of x when y is odd. So a y that isn't an integer must be known to be
-// whole, unless x has no sign: powr says so.
+// whole, unless x has no sign: powr says so, or its value is known.
 Value* ZORLibCalls::powByExponential(CallInst& call, IRBuilder<>& builder, const Descriptor& function) const {
   Value *x = call.getArgOperand(0), *y = call.getArgOperand(1);
   Type* type = x->getType();
-  const bool hasSign = function.id != LibFunc::powr;
+  Constant* known = logarithmsOf(x);
+  const bool hasSign = !known && function.id != LibFunc::powr;
   Type* bits = builder.getIntNTy(type->getScalarSizeInBits());
   if (auto* vector = dyn_cast<FixedVectorType>(type)) bits = FixedVectorType::get(bits, vector->getNumElements());
   Constant* oddLanes = nullptr;
-  if (function.id == LibFunc::pow && !(oddLanes = whichAreOdd(y, bits))) return nullptr;
+  if (hasSign && function.id == LibFunc::pow && !(oddLanes = whichAreOdd(y, bits))) return nullptr;
 
   const auto find = [&](LibFunc id) { return getFunction(*call.getModule(), {id, function}); };
-  Function *exp2 = find(LibFunc::exp2), *log2 = find(LibFunc::log2), *fabs = hasSign ? find(LibFunc::fabs) : nullptr;
-  if (!exp2 || !log2 || (hasSign && !fabs)) return nullptr;
+  Function *exp2 = find(LibFunc::exp2), *log2 = known ? nullptr : find(LibFunc::log2),
+           *fabs = hasSign ? find(LibFunc::fabs) : nullptr;
+  if (!exp2 || (!known && !log2) || (hasSign && !fabs)) return nullptr;
   Value* size = hasSign ? createCallEx(builder, fabs, x, "__fabs") : x;
+  Value* logarithm = known;
+  if (!known) logarithm = createCallEx(builder, log2, size, "__log2");
   Value* power = function.id == LibFunc::pown ? builder.CreateSIToFP(y, type, "pownI2F") : y;
-  Value* exponent = builder.CreateFMul(power, createCallEx(builder, log2, size, "__log2"), "__ylogx");
+  Value* exponent = builder.CreateFMul(power, logarithm, "__ylogx");
   Value* result = createCallEx(builder, exp2, exponent, "__exp2");
   if (!hasSign) return result;
 

@@ -7,6 +7,8 @@
 #include <llvm/IR/Module.h>
 #include <llvm/InitializePasses.h>
 
+#include <utility>
+
 #include "common/llvm_compile_options.h"
 #include "ir_passes/library_link.h"
 #include "ir_passes/opencl_module.h"
@@ -128,14 +130,22 @@ bool ZORLibCalls::fold(CallInst& call, AAResults& aliases) {
   if (!result && unsafeMath) result = evaluateCall(call, function);
   if (!result && (function.id == LibFunc::sin || function.id == LibFunc::cos))
     return isPlain && (type == LF_F32 || type == LF_F64) && foldSinCos(call, function, aliases);
+  Instruction *before = call.getPrevNode(), *next = call.getNextNode();
   if (!result) {
     IRBuilder<> builder(&call);
     builder.SetCurrentDebugLocation({});
     result = rewrite(call, builder, function);
   }
   if (!result) return false;
+  Instruction* made = before ? before->getNextNode() : &call.getParent()->front();
+  if (made == &call) made = next;
   call.replaceAllUsesWith(result);
   call.eraseFromParent();
+  // What the result is made of may be cheaper still.
+  while (made != next) {
+    Instruction* part = std::exchange(made, made->getNextNode());
+    if (auto* inner = dyn_cast<CallInst>(part)) fold(*inner, aliases);
+  }
   return true;
 }
 

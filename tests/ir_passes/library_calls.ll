@@ -7,6 +7,7 @@ declare float @__cos_f32(float)
 declare float @__half_cos_f32(float)
 declare <2 x float> @__exp2_2f32(<2 x float>)
 declare float @__pow_f32(float, float)
+declare float @__powr_f32(float, float)
 declare <2 x float> @__pown_2f32(<2 x float>, <2 x i32>)
 declare float @__rootn_f32(float, i32)
 declare float @__fma_f32(float, float, float)
@@ -85,10 +86,36 @@ define <2 x float> @square(<2 x float> %x) {
 ; The root of minus infinity is no number, but its power is infinite.
 ; ALL-LABEL: define float @root
 ; EXACT: call float @__pow_f32
-; UNSAFE: call float @__sqrt_f32
+; UNSAFE: call float @__native_sqrt_f32
 define float @root(float %x) {
   %y = call float @__pow_f32(float %x, float 0.5)
   ret float %y
+}
+; What a rewrite calls is rewritten, too.
+; ALL-LABEL: define float @no_sign
+; EXACT: call float @__powr_f32
+; UNSAFE-NEXT: %[[LOG:.*]] = call float @__native_log2_f32(float %x)
+; UNSAFE-NEXT: %[[PRODUCT:.*]] = fmul float %y, %[[LOG]]
+; UNSAFE-NEXT: call float @__native_exp2_f32(float %[[PRODUCT]])
+; UNSAFE-NEXT: ret float
+define float @no_sign(float %x, float %y) {
+  %r = call float @__powr_f32(float %x, float %y)
+  ret float %r
+}
+; ALL-LABEL: define float @power_of_eight
+; EXACT: call float @__pow_f32
+; UNSAFE-NEXT: %[[PRODUCT:.*]] = fmul float %y, 3.000000e+00
+; UNSAFE-NEXT: call float @__native_exp2_f32(float %[[PRODUCT]])
+; UNSAFE-NEXT: ret float
+define float @power_of_eight(float %y) {
+  %r = call float @__pow_f32(float 8.0, float %y)
+  ret float %r
+}
+; ALL-LABEL: define float @power_of_minus_eight
+; ALL: call float @__pow_f32
+define float @power_of_minus_eight(float %y) {
+  %r = call float @__pow_f32(float -8.0, float %y)
+  ret float %r
 }
 ; ALL-LABEL: define float @cube_root
 ; ALL: call float @__cbrt_f32
