@@ -262,7 +262,7 @@ class Bounded : public Steps {
   }
 };
 
-// x - floor(x) may round up to 1 when x is a little less than 0.
+// x - floor(x) may round up to 1 when x is a little less than 0. Pixels don't mind.
 class Fraction : public Steps {
  public:
   using Steps::Steps;
@@ -270,15 +270,17 @@ class Fraction : public Steps {
   SCInst* Run() {
     const bool wide = inst_->row().dstSize == 8;
     const SCInstVectorAlu* old = inst_->AsVectorAlu();
+    const bool isExact = wide || e.compiler->stage() != SCStagePS;
     SCInst* fraction = nullptr;
-    if (e.target->IsFennicGeneration() && old->roundMode != 4) {
+    if (isExact && e.target->IsFennicGeneration() && old->roundMode != 4) {
       SCInst* floor = Do(wide ? V_FLOOR_F64 : V_FLOOR_F32, Source(0));
       fraction = wide ? Do(V_ADD_F64, Source(0), Negated{floor}) : Do(V_SUB_F32, Source(0), floor);
     } else {
       fraction = Do(wide ? V_FRACT_RAW_F64 : V_FRACT_RAW_F32, Source(0));
       fraction->AsVectorAlu()->roundMode = old->roundMode;
       const bool isPositive = inst_->GetSrcAbs(0) && !inst_->GetSrcNeg(0);
-      if (!e.target->IsFennicGeneration() && (!e.target->IsEskelGeneration() || isPositive)) return fraction;
+      const bool isBounded = !e.target->IsFennicGeneration() && (!e.target->IsEskelGeneration() || isPositive);
+      if (isBounded || !isExact) return fraction;
     }
     SCInst* number = Compare(wide ? V_CMP_CLASS_F64 : V_CMP_CLASS_F32, fraction, CondClass, NaNs);
     if (!wide) return Select(number, fraction, Do(V_MIN_F32, 0x3F7FFFFF, fraction));

@@ -177,8 +177,8 @@ struct SCShaderDescription {
   uint32_t minVgprStrategy;         // 18  one bit a measure, bits 0 to 8
   uint32_t loadPolicy;              // 19  loads go past the first-level cache: 4-5 buffers, 6-7 images
   uint32_t storePolicy;             // 20  stores likewise, by kind of memory, each when 1: 0-1 kind 24, 2-3 kind 21
-  uint32_t cachePolicy;             // 21  2-3 geometry ring, 4-5 copy-shader ring
-  uint32_t outputRingFlags;         // 22
+  uint32_t cachePolicy;             // 21  loads from rings: 2-3 into geometry programs, 4-5 into copy programs
+  uint32_t outputRingFlags;         // 22  stores to them, by the same bits
   uint32_t scheduleWindows[2][3];   // 23  first and second limit for vector memory, scalar memory, LDS
   uint32_t word29[2];               // 29
   uint32_t scratchSelectLimit;      // 31  0: the default

@@ -35,6 +35,12 @@ void SetConstant(const Match& match, uint32_t t, uint32_t j, uint64_t value) {
   inst->SetSrcImmSized(j, value, std::max(BytesOf(inst->opcode), 4u));
 }
 
+// Of products and sums of halves, clients may prefer the one that rounds once. It keeps denormals.
+bool RoundsOnce(const Match& match) {
+  return match.compiler->IsSwitchOn(Switch::F16FmaForMad) &&
+         match.compiler->targetInfo->HasHardwareOpcode(V_FMA_F16, false);
+}
+
 // 2^k as a float for -1 to 2; else 0.
 uint32_t PowerOf2(int32_t k) { return k >= -1 && k <= 2 ? kHalf + ((k + 1) << 23) : 0; }
 // k of ±2^k, if an output modifier can say it.
@@ -68,11 +74,15 @@ static bool FlushesDenormals(const Match& match) {
          !(match.GetMatchedInst(match.pattern->sourceCount - 1)->flags & SCFlagExactRulesOnly);
 }
 // A NaN among the factors doesn't change its sign with the other one.
-bool PatternMulAddToMadF(const Match& match) {
+static bool KeepsSignOfNan(const Match& match) {
   const SCInst* sum = match.GetMatchedInst(1);
   const uint32_t i = match.GetMatchedSrcIndex(1, 0);
-  const bool changesSign = sum->GetSrcNeg(i) || sum->GetSrcAbs(i);
-  return !(changesSign && match.compiler->shaderInfo->AllowsEveryInst()) && FlushesDenormals(match);
+  return !((sum->GetSrcNeg(i) || sum->GetSrcAbs(i)) && match.compiler->shaderInfo->AllowsEveryInst());
+}
+bool PatternMulAddToMadF(const Match& match) { return KeepsSignOfNan(match) && FlushesDenormals(match); }
+bool PatternMulAddToMadF16(const Match& match) {
+  const bool isFree = RoundsOnce(match) && !(match.GetMatchedInst(1)->flags & SCFlagExactRulesOnly);
+  return KeepsSignOfNan(match) && (isFree || FlushesDenormals(match));
 }
 bool PatternMulFMAToAddMul(const Match& match) {
   const SCInst *product = match.GetMatchedInst(0), *sum = match.GetMatchedInst(1);
@@ -274,6 +284,10 @@ void TakesProductModifiers(const Match& match) {
     fused->SetSrcNeg(0, fused->GetSrcNeg(0) != isNegative);
   }
   fused->FoldSrcModifiersIntoImmediate(0), fused->FoldSrcModifiersIntoImmediate(1);
+}
+void PatternMulAddToMadF16(const Match& match) {
+  TakesProductModifiers(match);
+  if (RoundsOnce(match)) match.GetReplacementInst(0)->SetOpcode(V_FMA_F16);
 }
 void AddsZero(const Match& match) {
   const bool hasMode = match.compiler->targetInfo->IsSpecialFlagOpcode(match.GetMatchedInst(0)->opcode);

@@ -80,9 +80,13 @@ bool PatternVBfeUToSBfmSAndSLshr(const Match& match) {
   return HasNoVectorSources(inst) && !(inst->GetSrc(1)->IsImm() && inst->GetSrc(2)->IsImm());
 }
 
+// All that choose by the comparison do so, or none: else it would be made twice.
 bool PatternVCmpCndmaskToSCmpsel(const Match& match) {
-  const SCInst* select = match.GetMatchedInst(1);
-  return HasNoVectorSources(match.GetMatchedInst(0)) && HasNoVectorSources(select);
+  const SCInst* compare = match.GetMatchedInst(0);
+  if (!HasNoVectorSources(compare)) return false;
+  for (const SCUse& use : compare->GetDst()->uses)
+    if (use.inst->opcode != op::V_CNDMASK_B32 || !HasNoVectorSources(use.inst)) return false;
+  return true;
 }
 
 // Halves that a mode could flush are none of the scalar unit's business.

@@ -57,7 +57,7 @@ void IRTranslator::FetchVertex(IRInst* inst) {
     load->SetSrc(2, ring->GetDst());
     SCInstMemBuf* access = load->As<SCInstMemBuf>();
     access->idxen = 0, access->offen = access->glc = 1;
-    access->slc = (compiler->description()->word(21) & 12) != 8;
+    access->slc = (compiler->description()->cachePolicy & 12) != 8;
     Place(load);
   }
   NoteRead(inst, InputUsage::Vertices, inst->opData[1], inst->opData[0]);
@@ -162,7 +162,7 @@ void IRTranslator::CopyVertex(IRInst* inst) {
     load->SetSrc(2, copiedRing_->GetDst());
     SCInstMemBuf* access = load->As<SCInstMemBuf>();
     access->idxen = 0, access->offen = access->glc = 1;
-    access->slc = (compiler->description()->word(21) & 0x30) != 0x20;
+    access->slc = (compiler->description()->cachePolicy & 0x30) != 0x20;
     access->immOffset = offset - far;
     Place(load);
   }
@@ -196,7 +196,7 @@ void IRTranslator::StoreToRing(IRInst* inst) {
     SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = 0, access->addTid = access->glc = access->offen = 1;
-    access->slc = (compiler->description()->word(21) & (fromGeometry ? 0x30 : 12)) != (fromGeometry ? 0x20 : 8);
+    access->slc = (compiler->description()->outputRingFlags & (fromGeometry ? 0x30 : 12)) != (fromGeometry ? 0x20 : 8);
     access->immOffset = offset - far;
     if (isKnown) {
       access->offen = far != 0;

@@ -606,9 +606,20 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
   } else {
     fld::Field d0 = HwFieldAt(format, D0), s1 = HwFieldAt(format, S1);
     if (d0 != fld::Count) sdst = Field(inst, d0);
-    if (row.sources[0]) a = ReadScalar(w, inst, Field(inst, HwFieldAt(format, S0)), bytes(0), type);
+    const bool chooses = inst.code.inst == hw::s_cselect_b32;
+    if (chooses || inst.code.inst == hw::s_mov_b32) {   // what nobody has written may be copied, too
+      const uint32_t chosen = Field(inst, w.scc || !chooses ? HwFieldAt(format, S0) : s1);
+      if (chosen < 128 && !w.knownScalar[chosen]) {
+        WriteScalar(w, sdst, 0, 1);
+        w.knownScalar[sdst] = false;
+        return;
+      }
+    }
+    if (row.sources[0] && (!chooses || w.scc))
+      a = ReadScalar(w, inst, Field(inst, HwFieldAt(format, S0)), bytes(0), type);
     if (row.sources[1] == HwConstant4) b = Field(inst, s1);
-    else if (s1 != fld::Count && row.sources[1]) b = ReadScalar(w, inst, Field(inst, s1), bytes(1), type);
+    else if (s1 != fld::Count && row.sources[1] && !(chooses && w.scc))
+      b = ReadScalar(w, inst, Field(inst, s1), bytes(1), type);
   }
   auto saveExec = [&](uint64_t exec) {
     WriteScalar(w, sdst, Exec(w), 2);

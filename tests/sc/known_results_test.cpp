@@ -89,6 +89,10 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     // Dot products are computed in another way when a source has the same in all channels.
     if (row.name.find("dp") != row.name.npos)
       for (Row& input : inputs) input[1] ^= input[0] == input[1];
+    // No other lane is there to ask.
+    if (row.name == "receivelane")
+      for (uint32_t i = 1; i < inputs.size(); i += kMostSources)
+        for (uint32_t& word : inputs[i]) word &= ~63;
     std::string words = "u32[" + std::to_string(4 * inputs.size() + 8 * kRows) + "]:";
     for (const Row& input : inputs)
       for (uint32_t word : input) words += std::to_string(word) + ",";

@@ -8,8 +8,11 @@
 // base: the root, an address on the way to it, or a new sum. Each offset is a byte that counts elements, or every 64th
 // one.
 //
+// Old chips take an offset for what lies outside of local memory when base and offset together do: there, both places
+// must be constants.
+//
 // Reads of one state of memory happen together where the first one stood. Of two writes, the second must directly
-// follow the first in the order of memory, and takes it along.
+// follow the first in the order of memory, and takes it along. So do accesses to the memory that all groups share.
 #include <initializer_list>
 
 #include "sc/analysis/data_share.h"
@@ -121,7 +124,7 @@ class DsCombiner {
 
   void Visit(SCInst* inst) {
     SCInstDataShare* access = inst->As<SCInstDataShare>();
-    if (access->gds || access->memoryOrder || inst->flags & (SCFlagKeep | SCFlagMasked)) return;
+    if (access->memoryOrder || inst->flags & (SCFlagKeep | SCFlagMasked)) return;
     uint32_t sum;
     Root* root = Find(inst, &sum);
     if (!root) return;
@@ -141,6 +144,7 @@ class DsCombiner {
 
   static bool MayGoTogether(const SCInst* a, const SCInst* b) {
     if (a->opcode != b->opcode || a->GetSrcCount() != b->GetSrcCount() || !a->IsLive()) return false;
+    if (a->As<SCInstDataShare>()->gds != b->As<SCInstDataShare>()->gds) return false;
     const uint32_t state = a->IsStore() ? 2 : 1;
     for (uint32_t i = state + 1; i < a->GetSrcCount(); ++i)  // M0
       if (a->GetSrc(i) != b->GetSrc(i)) return false;
@@ -154,10 +158,12 @@ class DsCombiner {
     const uint32_t size = DsElementSizeLog2(forms.single), lowest = int32_t(a.sum - b.sum) < 0 ? a.sum : b.sum;
     if (isStore && a.sum == b.sum) return false;
     const uint32_t from = isStore ? b.place : a.place;  // where the pair stands
+    constexpr uint32_t kHighestBase = 0xFFFF0000;       // from which no offset leads back to the start
+    const bool foldsAll = (root == constants_ && lowest <= kHighestBase) || compiler_->IsSwitchOn(Switch::FoldLdsOffsets);
+    const bool isGlobal = a.inst->As<SCInstDataShare>()->gds;
     for (bool every64th : {false, true}) {
       const uint32_t opcode = every64th ? forms.every64th : forms.pair, shift = size + (every64th ? 6 : 0);
-      if (!compiler_->targetInfo->AllowsDsOffsetFold(opcode, false) && !compiler_->IsSwitchOn(Switch::FoldLdsOffsets))
-        continue;
+      if (!foldsAll && !compiler_->targetInfo->AllowsDsOffsetFold(opcode, isGlobal)) continue;
       if (!DsOffsetsFit(a.sum - lowest, b.sum - lowest, shift)) continue;
       for (const Base& base : root->bases)
         if (base.place <= from && DsOffsetsFit(a.sum - base.sum, b.sum - base.sum, shift)) {
@@ -190,6 +196,7 @@ class DsCombiner {
     SCInstDataShare* fields = pair->As<SCInstDataShare>();
     fields->offset0 = (a.sum - base.sum) >> shift;
     fields->offset1 = (b.sum - base.sum) >> shift;
+    fields->gds = kept->As<SCInstDataShare>()->gds;
     fields->memoryScope = kept->As<SCInstDataShare>()->memoryScope;
     pair->origin = kept->origin;
     kept->block->InsertBefore(kept, pair);

@@ -12,6 +12,7 @@
 
 #include "sc/core/bitset.h"
 #include "sc/core/dominators.h"
+#include "sc/core/shader_info.h"
 #include "sc/opt/values/passes.h"
 #include "sc/opt/values/same_value.h"
 
@@ -23,6 +24,7 @@ class Reuse {
   explicit Reuse(SCCFG* cfg)
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
+        keepsVectors_(cfg->compiler->shaderInfo && cfg->compiler->shaderInfo->GetMinVgprStrategyBit(7)),
         isNamed_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         newest_(arena_),
         entries_(arena_),
@@ -108,7 +110,8 @@ class Reuse {
     path_.PushBack(entries_.size());
     if (block->IsLoopHeader()) JoinLoopValues(block);
     for (SCInst* inst : block->insts) {
-      if (!IsReusable(inst)) continue;
+      if (!IsReusable(inst) || (keepsVectors_ && inst->IsVectorAlu() && inst->GetDst()->kind == kind::VectorTemp))
+        continue;
       const uint32_t hash = HashOfValue(inst);
       uint32_t& newest = newest_[hash & (newest_.size() - 1)];
       uint32_t i = newest;
@@ -136,6 +139,7 @@ class Reuse {
 
   SCCFG* cfg_;
   Arena* arena_;
+  const bool keepsVectors_;     // what is computed once more needs no register in between: clients may want that
   BitVector* isNamed_;          // by instruction
   Vector<uint32_t> newest_;     // entry by hash; 0: none
   Vector<Entry> entries_;
