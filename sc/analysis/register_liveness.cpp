@@ -119,6 +119,26 @@ void SCRegisterLiveness::FindTouched() {
     }
 }
 
+uint32_t SCRegisterLiveness::MostAlive(const SCBlock* block) const {
+  SparseBitSet alive(numberedDwords_ + 1, compiler_->passArena(), false, true);
+  alive.Assign(*SetsOf(block).out);
+  uint32_t count = alive.Count(), most = count;
+  for (const SCInst* inst = block->GetLastInst(); inst; inst = inst->GetPrevInst()) {
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      const SCLiveRange range = GetDstRange(inst, i);
+      for (uint32_t d = 0; range.valid && d < range.count; ++d) count -= alive.Remove(range.first + d);
+    }
+    if (inst->IsPhi()) continue;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCLiveRange range = GetSrcRange(inst, i);
+      for (uint32_t d = 0; range.valid && d < range.count; ++d)
+        if (!alive.Contains(range.first + d)) alive.Insert(range.first + d), ++count;
+    }
+    most = std::max(most, count);
+  }
+  return most;
+}
+
 // What the block reads before it writes it, and what it writes.
 void SCRegisterLiveness::FindOwnSets(const SCBlock* block) {
   Arena* arena = compiler_->passArena();

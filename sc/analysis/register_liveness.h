@@ -48,6 +48,7 @@ class SCRegisterLiveness {
 
   SCLiveRange GetSrcRange(const SCInst* inst, uint32_t i) const;         // also of phis
   SCLiveRange GetDstRange(const SCInst* inst, uint32_t i) const;
+  uint32_t MostAlive(const SCBlock* block) const;                        // dwords, at one point of it; with trackAll
 
  private:
   struct Numbered {                  // the results of an instruction

@@ -115,6 +115,21 @@ bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
   return family() >= chip::Orbeck ? number >= 448 : number >= 512 || (number >= 320 && number < 384);
 }
 
+bool SCTargetInfo::HasShortForm(const SCInst* inst) const {
+  if (inst->Is<SCInstVectorOp1>()) return !inst->row().longOnly;
+  return inst->Is<SCInstVectorOpc>() || HasShortVop2(family(), SelectHwInst(inst->opcode));
+}
+
+bool SCTargetInfo::CanSelectParts(const SCInstVectorAlu* inst) const {
+  if (!HasSubDwordFeature(1) || !HasShortForm(inst) || inst->row().accumulates) return false;
+  if ((inst->clamp && !HasSubDwordFeature(4)) || (inst->outputModifier && !HasSubDwordFeature(8))) return false;
+  if (inst->row().dstSize == 8 && !inst->IsCompare()) return false;
+  for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands() && i < inst->GetSrcCount(); ++i)
+    if (inst->src(i).size > 4) return false;
+  if (inst->IsCompare()) return HasSubDwordFeature(2) || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc);
+  return !inst->CarryNotVcc() || (inst->Is<SCInstVectorOp2Cndmask>() && compiler_->IsSwitchOn(Switch::MasksInVcc));
+}
+
 hw::Inst SCTargetInfo::GetCompareInst(uint32_t opcode, uint32_t condition) {
   opcode = PlainCompareOf(opcode);
   int32_t outcomes = OutcomesOf(condition, SCOpcodeTable::Get(opcode).srcType == SCTypeFloat);

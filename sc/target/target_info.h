@@ -86,6 +86,10 @@ class SCTargetInfo : public SCTargetConstants {
   bool HasHardwareOpcode(uint32_t opcode, bool longForm) const;
   static uint32_t GetOpcodeLatency(uint32_t opcode) { return SCOpcodeTable::Get(opcode).latency; }   // cycles
 
+  bool HasShortForm(const SCInst* inst) const;                 // of a vector instruction: one of 32 bits
+  // Whether the form that selects parts of registers can hold all but the sources. Its lane masks are in VCC.
+  bool CanSelectParts(const SCInstVectorAlu* inst) const;
+
   struct CompareEntry {
     uint16_t opcode = 0xFFFF;         // of the hardware; 0xFFFF: no such compare
     uint16_t swappedOpcode = 0xFFFF;  // the compare that does the same with its sources exchanged

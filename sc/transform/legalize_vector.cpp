@@ -38,30 +38,11 @@ uint32_t ReplacementOf(uint32_t opcode, const SCTargetInfo* target) {
   return op::Absent;
 }
 
-bool Accumulates(uint32_t opcode) { return opcode == V_MAC_F32 || opcode == V_MAC_F16 || opcode == V_MAC_LEGACY_F32; }
-
 uint32_t SourceCount(const SCInst* inst) { return std::min(inst->GetNumSrcOperands(), inst->GetSrcCount()); }
 
 }  // namespace
 
 // ---- Forms
-
-bool SCLegalizer::HasShortForm(const SCInst* inst) const {
-  if (inst->Is<SCInstVectorOp1>()) return !inst->row().longOnly;
-  return inst->Is<SCInstVectorOpc>() || HasShortVop2(compiler->family, SelectHwInst(inst->opcode));
-}
-
-// Whether the form that selects parts of registers can hold all but the sources. Its lane masks are in VCC.
-bool SCLegalizer::CanSelectParts(const SCInstVectorAlu* inst) const {
-  if (!target->HasSubDwordFeature(1) || !HasShortForm(inst) || Accumulates(inst->opcode)) return false;
-  if ((inst->clamp && !target->HasSubDwordFeature(4)) || (inst->outputModifier && !target->HasSubDwordFeature(8)))
-    return false;
-  if (inst->row().dstSize == 8 && !inst->IsCompare()) return false;
-  for (uint32_t i = 0; i < 2 && i < SourceCount(inst); ++i)
-    if (inst->src(i).size > 4) return false;
-  if (inst->IsCompare()) return target->HasSubDwordFeature(2) || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc);
-  return !inst->CarryNotVcc() || (inst->Is<SCInstVectorOp2Cndmask>() && compiler->IsSwitchOn(Switch::MasksInVcc));
-}
 
 // In that form the sources are vector registers; on newer chips one may be a scalar register, or any a short constant.
 void SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
@@ -83,7 +64,7 @@ void SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
 void SCLegalizer::LegalizeHalves(SCInstVectorAlu* inst) {
   for (uint32_t i = 0; i < SourceCount(inst); ++i) {
     const uint32_t extend = inst->SrcNeedsExtension(i);
-    const bool isHalf = target->HasSubDwordFeature(16) && !HasShortForm(inst) && inst->GetSrcSizeLimit(i) == 2 &&
+    const bool isHalf = target->HasSubDwordFeature(16) && !target->HasShortForm(inst) && inst->GetSrcSizeLimit(i) == 2 &&
                         inst->src(i).size == 2 && extend == 1;
     if (extend && !isHalf) WidenSubDwordSrc(inst, i, extend);
   }
@@ -152,16 +133,16 @@ void SCLegalizer::LegalizeArithmetic(SCInstVectorAlu* inst) {
   const bool writesPart = inst->dstWidth < 4;
   bool partial = inst->resultExtend || writesPart;
   for (uint32_t i = 0; i < count; ++i) partial |= inst->SrcNeedsExtension(i) != 0;
-  if (partial && CanSelectParts(inst)) return LegalizeParts(inst);
+  if (partial && target->CanSelectParts(inst)) return LegalizeParts(inst);
   if (partial) LegalizeHalves(inst);
   if (inst->resultExtend) ExtendResult(inst);
   if (writesPart &&
-      !(target->HasSubDwordFeature(16) && !HasShortForm(inst) && inst->dstWidth == 2 && inst->row().dstSize == 2))
+      !(target->HasSubDwordFeature(16) && !target->HasShortForm(inst) && inst->dstWidth == 2 && inst->row().dstSize == 2))
     PutResultInPart(inst);
 
   for (uint32_t i = 2; i < count; ++i)
     if (inst->IsSrcLaneMask(i)) CopyMaskToSgprs(inst, i);
-  bool longForm = inst->NeedsVop3() || !HasShortForm(inst);
+  bool longForm = inst->NeedsVop3() || !target->HasShortForm(inst);
   // Also where a mask rules the short form out now: the mask may get VCC later.
   if (!longForm && count > 1 && !IsVector(inst, 1) && IsVector(inst, 0)) ExchangeSources(inst);
   longForm |= inst->CarryNotVcc() || (inst->IsCompare() && (!inst->GetDst() || inst->GetDst()->kind != kind::Vcc));
@@ -241,7 +222,7 @@ bool SCLegalizer::ReverseSubtraction(SCInstVectorAlu* inst) {
 
 void SCLegalizer::LegalizeTwoSources(SCInstVectorAlu* inst) {
   if (inst->opcode == V_SWAP_B32 || ReplaceMissing(inst) || ReverseSubtraction(inst)) return;
-  if (Accumulates(inst->opcode)) NeedVectorSrc(inst, 2);
+  if (inst->row().accumulates) NeedVectorSrc(inst, 2);
   FoldSign(inst);
   LegalizeArithmetic(inst);
 }

@@ -106,8 +106,6 @@ class SCLegalizer : public SCInstVisitor {
   void LegalizeArithmetic(SCInstVectorAlu* inst);
   void LegalizeParts(SCInstVectorAlu* inst);
   void LegalizeHalves(SCInstVectorAlu* inst);
-  bool CanSelectParts(const SCInstVectorAlu* inst) const;
-  bool HasShortForm(const SCInst* inst) const;
   bool ExchangeSources(SCInstVectorAlu* inst) const;
   void ChangeOperation(SCInstVectorAlu* inst, uint32_t opcode, bool exchange);
   bool ReverseSubtraction(SCInstVectorAlu* inst);

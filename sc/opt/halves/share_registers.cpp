@@ -1,12 +1,14 @@
-// Two values of 16 bits that come from memory share a register: the second one is loaded into the upper half of the
-// first one's.
+// Two values of 16 bits share a register: the second one goes into the upper half of the first one's.
 //
 //     v1 = BUFFER_LOAD_USHORT …                    v1 = BUFFER_LOAD_USHORT …
 //     v2 = BUFFER_LOAD_USHORT …             →      v2 = BUFFER_LOAD_SHORT_D16_HI …, v1
 //     v3 = V_MAD_I16 v1, v2, v0                    v3 = V_MAD_I16 v2[0:2], v2[2:2], v0
 //
-// That costs nothing where all readers of the second value can choose a half of a source: instructions of 16 bits with
-// three sources, and stores. Readers of the first one take the lower half anyway.
+// That costs nothing where all readers of the second value can choose a half of a source: short instructions, those of
+// 16 bits in the long form of newer chips, and stores there. Readers of the first one take the lower half anyway.
+//
+// Results of arithmetic share registers only where so many are alive that fewer waves run at once.
+#include "sc/analysis/register_liveness.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
@@ -21,32 +23,60 @@ constexpr uint32_t kNear = 32;  // instructions between the two loads
 class SCRegPacking {
  public:
   explicit SCRegPacking(Compiler* compiler)
-      : compiler_(compiler), places_(compiler->passArena()), open_(compiler->passArena()) {}
+      : compiler_(compiler), target_(compiler->targetInfo), places_(compiler->passArena()),
+        loads_(compiler->passArena()), results_(compiler->passArena()), isCrowded_(compiler->passArena()) {}
 
   void Run() {
+    const bool hasUpperLoads = target_->HasSubDwordFeature(16) && !compiler_->IsSwitchOn(Switch::NoD16Hi);
+    FindCrowdedBlocks();
     places_.Resize(compiler_->nextInstId);
     for (SCBlock* block : compiler_->cfg->blocks) {
+      const bool isCrowded = !isCrowded_.empty() && isCrowded_[block->id];
       uint32_t place = 0;
       bool hasLoads = false;
       for (const SCInst* inst : block->insts) {
         places_[inst->id] = ++place;
-        hasLoads |= UpperHalfForm(inst->opcode) != op::NONE;
+        hasLoads |= hasUpperLoads && UpperHalfForm(inst->opcode) != op::NONE;
       }
-      open_.Clear();
-      if (!hasLoads) continue;
+      loads_.Clear();
+      results_.Clear();
+      if (!hasLoads && !isCrowded) continue;
       for (SCInst* inst : block->insts) {
-        if (UpperHalfForm(inst->opcode) != op::NONE) Visit(inst);
-        else if (inst->IsVectorAlu()) FreeUpperHalf(inst);
+        if (UpperHalfForm(inst->opcode) != op::NONE) {
+          if (hasLoads) VisitLoad(inst);
+          continue;
+        }
+        if (hasLoads && inst->IsVectorAlu()) FreeUpperHalf(inst);
+        if (isCrowded) VisitResult(inst);
       }
     }
   }
 
  private:
+  // Where more registers are alive than all waves together can have, and a few of them may be halves.
+  void FindCrowdedBlocks() {
+    constexpr uint32_t kFew = 8;
+    uint32_t halves = 0;
+    for (const SCBlock* block : compiler_->cfg->blocks)
+      for (const SCInst* inst : block->insts) halves += inst->IsVectorAlu() && inst->row().dstSize == 2;
+    if (halves < kFew) return;
+    isCrowded_.Resize(compiler_->cfg->blockCount);
+    for (const FuncRegion* function : compiler_->cfg->functions) {
+      SCRegisterLiveness live(function, false);
+      live.Compute();
+      live.trackAll = true;
+      for (const SCBlock* block : live.blocks())
+        isCrowded_[block->id] = int32_t(target_->WavesForVgprs(live.MostAlive(block))) < target_->GetMaxWavesPerSimd();
+    }
+  }
+
+  // ---- Who reads a half
+
   // A store of 16 bits that has a twin for upper halves.
   bool StoresHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
     const uint32_t form = inst->IsStore() ? UpperHalfForm(inst->opcode) : op::NONE;
-    return form != op::NONE && compiler_->targetInfo->IsOpcodeAvailable(form) && !inst->src(use.srcIndex).subloc &&
+    return form != op::NONE && target_->IsOpcodeAvailable(form) && !inst->src(use.srcIndex).subloc &&
            use.srcIndex == (inst->IsDataShare() ? 1 : 2);
   }
   bool ReadsHalf(const SCUse& use) const {
@@ -59,8 +89,22 @@ class SCRegPacking {
   bool CanChooseHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
     if (StoresHalf(use)) return true;
-    return ReadsHalf(use) && inst->Is<SCInstVectorOp3>() && !inst->IsMix() && !inst->Is<SCInstVectorOp3Packed>() &&
-           inst->GetNumSrcOperands() == 3 && !inst->row().accumulates;
+    return ReadsHalf(use) && !inst->IsMix() && !inst->Is<SCInstVectorOp3Packed>() && KnowsHalves(inst->AsVectorAlu());
+  }
+  // Whether the instruction can take halves of registers as they are. Short ones then have vector registers alone, on
+  // newer chips also one scalar register, or constants without a literal.
+  bool KnowsHalves(const SCInstVectorAlu* inst) const {
+    if (!target_->HasShortForm(inst))
+      return target_->HasSubDwordFeature(16) && inst->IsVectorOp3() && !inst->row().accumulates;
+    if (!target_->CanSelectParts(inst) || inst->CarryNotVcc()) return false;
+    uint32_t scalars = 0;
+    for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands(); ++i) {
+      const SCOperand* source = inst->GetSrc(i);
+      if (!source || inst->TestSrcOperand(i)) return false;
+      scalars += !source->IsVectorRegister() && !source->IsImm();
+      if (!source->IsVectorRegister() && !target_->HasSubDwordFeature(2)) return false;
+    }
+    return scalars <= (inst->GetNumSrcOperands() < 3);   // a lane mask takes the place of one
   }
 
   bool IsPlain(const SCInst* load) const {
@@ -77,20 +121,44 @@ class SCRegPacking {
     return true;
   }
 
-  void Visit(SCInst* load) {
+  void VisitLoad(SCInst* load) {
     if (!IsPlain(load)) return;
     const uint32_t form = UpperHalfForm(load->opcode), place = places_[load->id];
-    bool isUpper = compiler_->targetInfo->IsOpcodeAvailable(form);
-    for (const SCUse& use : load->GetDst()->uses) isUpper &= CanChooseHalf(use);
-    while (!open_.empty() && places_[open_[0]->id] + kNear < place) open_.RemoveAt(0);
-    for (uint32_t i = 0; isUpper && i < open_.size(); ++i) {
-      SCInst* lower = open_[i];
+    const bool isUpper = target_->IsOpcodeAvailable(form) && AllCanChooseHalf(load);
+    while (!loads_.empty() && places_[loads_[0]->id] + kNear < place) loads_.RemoveAt(0);
+    for (uint32_t i = 0; isUpper && i < loads_.size(); ++i) {
+      SCInst* lower = loads_[i];
       if (UpperHalfForm(lower->opcode) != form || !IsReadBehind(lower, place)) continue;
-      Share(lower, load, form);
-      open_.RemoveAt(i);
+      Share(lower, load);
+      load->SetOpcode(form);
+      loads_.RemoveAt(i);
       return;
     }
-    if (IsLower(load)) open_.PushBack(load);
+    if (IsLower(load)) loads_.PushBack(load);
+  }
+
+  // The value that was computed last lives about as long.
+  void VisitResult(SCInst* inst) {
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec) results_.Clear();   // other lanes run from here on
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    const bool isPlain = alu && !alu->IsDpp() && !alu->IsInterp() && !alu->IsMix() && !alu->resultExtend &&
+                         alu->GetNumDsts() == 1 && alu->GetDst()->kind == kind::VectorTemp &&
+                         alu->GetDst()->size == 4 && alu->dstWidth == 4 && alu->HasReaders() &&
+                         alu->GetSrcCount() == alu->GetNumSrcOperands() &&
+                         !(alu->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip | SCFlagCrossLane));
+    if (!isPlain || !IsLower(inst)) return;
+    const uint32_t place = places_[inst->id];
+    while (!results_.empty() && !IsReadBehind(results_.back(), place)) results_.PopBack();
+    const bool isHalf = inst->row().dstSize == 2 || target_->HasShortForm(inst);
+    if (results_.empty() || !isHalf || !KnowsHalves(alu) || !AllCanChooseHalf(inst)) return results_.PushBack(inst);
+    Share(results_.PopBack(), inst);
+  }
+
+  bool AllCanChooseHalf(const SCInst* inst) const {
+    for (const SCUse& use : inst->GetDst()->uses)
+      if (!CanChooseHalf(use)) return false;
+    return true;
   }
 
   // Where nobody reads the upper half of a result, it needn't keep what it was given.
@@ -111,7 +179,7 @@ class SCRegPacking {
     return false;
   }
 
-  void Share(SCInst* lower, SCInst* upper, uint32_t form) {
+  void Share(SCInst* lower, SCInst* upper) {
     SCOperand *both = upper->GetDst(), *old = lower->GetDst();
     for (const SCUse& use : both->uses) {
       if (use.inst->IsStore()) {
@@ -126,21 +194,21 @@ class SCRegPacking {
       if (places_[use.inst->id] > places_[upper->id]) use.inst->ReplaceSrcOperand(use.srcIndex, both);
       else ++i;
     }
-    upper->SetOpcode(form);
     upper->dstByte = upper->dstWidth = 2;
     upper->SetSrc(upper->GetSrcCount(), old);
   }
 
   Compiler* compiler_;
-  Vector<uint32_t> places_;  // in its block, by instruction
-  Vector<SCInst*> open_;     // loads whose registers have room, in order
+  const SCTargetInfo* target_;
+  Vector<uint32_t> places_;             // in its block, by instruction
+  Vector<SCInst*> loads_, results_;     // whose registers have room, in order
+  Vector<uint8_t> isCrowded_;           // by block; empty: none is
 };
 
 }  // namespace
 
 void ShareRegisters(Compiler* compiler) {
-  if (compiler->targetInfo->HasSubDwordFeature(16) && !compiler->IsSwitchOn(Switch::NoD16Hi))
-    SCRegPacking(compiler).Run();
+  if (compiler->targetInfo->HasSubDwordFeature(1)) SCRegPacking(compiler).Run();
 }
 
 }  // namespace sc

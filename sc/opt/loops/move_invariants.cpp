@@ -71,7 +71,7 @@ class SCLoopInvariant {
         const WhileLoop* nest = OutermostLoop(block->region);
         if (!nest) continue;
         int32_t& most = room[nest->entry->id];
-        const int32_t pressure = Pressure(live, block);
+        const int32_t pressure = live.MostAlive(block);
         most = most > pressure ? most : pressure;
       }
     }
@@ -90,27 +90,6 @@ class SCLoopInvariant {
 
   uint32_t WavesWith(uint32_t count, bool scalar) const {
     return scalar ? compiler_->targetInfo->WavesForSgprs(count) : compiler_->targetInfo->WavesForVgprs(count);
-  }
-
-  // The most dwords that are alive at one point of the block.
-  int32_t Pressure(const SCRegisterLiveness& live, const SCBlock* block) {
-    SparseBitSet set(live.numberedDwords() + 1, compiler_->passArena(), false, true);
-    set.Assign(*live.SetsOf(block).out);
-    int32_t count = set.Count(), most = count;
-    for (const SCInst* inst = block->GetLastInst(); inst; inst = inst->GetPrevInst()) {
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
-        const SCLiveRange range = live.GetDstRange(inst, i);
-        for (uint32_t d = 0; range.valid && d < range.count; ++d) count -= set.Remove(range.first + d);
-      }
-      if (inst->IsPhi()) continue;
-      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-        const SCLiveRange range = live.GetSrcRange(inst, i);
-        for (uint32_t d = 0; range.valid && d < range.count; ++d)
-          if (!set.Contains(range.first + d)) set.Insert(range.first + d), ++count;
-      }
-      most = most > count ? most : count;
-    }
-    return most;
   }
 
   static const WhileLoop* OutermostLoop(const CFRegion* region) {
