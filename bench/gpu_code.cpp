@@ -120,7 +120,7 @@ Figures measure(const std::filesystem::path& file, uint32_t family, const char* 
       continue;
     }
     Argument& a = arguments.emplace_back(word);
-    if (a.kind != Argument::Buffer || !a.data.get()[a.size - 1]) continue;
+    if (a.kind != Argument::Buffer || std::count(a.data.get(), a.data.get() + a.size, 0) == ptrdiff_t(a.size)) continue;
     for (size_t i = 0; i < a.size; i += 4) {
       const uint32_t bits = random();
       const float fraction = (bits >> 8) * 0x1p-24f;

@@ -23,7 +23,7 @@ bool PartsLanes(const SCInst* inst) {
 SCDivergenceAnalysis::SCDivergenceAnalysis(Compiler* compiler, const BitVector* exempt)
     : compiler_(compiler), cfg_(compiler->cfg), exempt_(exempt), differs_(compiler->passArena()),
       open_(compiler->passArena()), frontiers_(compiler->passArena()), isJoin_(compiler->passArena()),
-      sides_(compiler->passArena()), loops_(compiler->passArena()), loopOf_(compiler->passArena()) {}
+      partings_(compiler->passArena()), lacksLanes_(compiler->passArena()), sides_(compiler->passArena()), loops_(compiler->passArena()), loopOf_(compiler->passArena()) {}
 
 void SCDivergenceAnalysis::Compute() {
   cfg_->RebuildDominatorsAndLoops();
@@ -52,6 +52,7 @@ void SCDivergenceAnalysis::Compute() {
     }
     if (PartsLanes(inst)) PropagateBranch(inst->block);
   }
+  FindPartedBlocks();
 }
 
 // ---- Instructions
@@ -143,6 +144,7 @@ void SCDivergenceAnalysis::UpdateInst(const SCInst* inst) {
 // for each other before the next round.
 
 void SCDivergenceAnalysis::PropagateBranch(const SCBlock* block) {
+  partings_.PushBack(block);
   const SCBlock* end = block->otherTrees ? block->otherTrees[0].parent : nullptr;
   const uint32_t loop = LoopOf(block);
   MarkLoops(loop, end ? CommonLoop(loop, LoopOf(end)) : 0);
@@ -173,6 +175,35 @@ void SCDivergenceAnalysis::MarkJoin(SCBlock* join, const SCBlock* end) {
   if (isJoin_[join->id] == known) return;
   isJoin_[join->id] = known;
   if (join != end) sides_.PushBack(join);
+}
+
+// A branch decides about the blocks on its ways that not all ways lead to: those from each successor up to the block
+// where all of its ways have come together. Where lanes part, some of them may lack there; and so they do where another
+// branch decides that stands in such a place.
+void SCDivergenceAnalysis::FindPartedBlocks() {
+  lacksLanes_.Clear();
+  if (partings_.empty()) return;
+  lacksLanes_.Resize(cfg_->blockCount);
+  const auto lack = [this](const SCBlock* block) {
+    if (lacksLanes_[block->id]) return;
+    lacksLanes_[block->id] = true;
+    partings_.PushBack(block);
+  };
+  const auto behind = [](const SCBlock* block) -> const SCBlock* {
+    return block->otherTrees ? block->otherTrees[0].parent : nullptr;
+  };
+  while (!partings_.empty()) {
+    const SCBlock *block = partings_.PopBack(), *end = behind(block);
+    if (block->succs.size() > 1)
+      for (const SCBlock* way : block->succs)
+        for (; way && way != end; way = behind(way)) lack(way);
+    if (block->callee && lacksLanes_[block->id])   // the whole function
+      for (const SCBlock* called : cfg_->blocks)
+        if (called->GetFuncRegion() == block->callee) lack(called);
+  }
+}
+bool SCDivergenceAnalysis::HasAllLanes(const SCBlock* block) const {
+  return block->id >= lacksLanes_.size() ? lacksLanes_.empty() : !lacksLanes_[block->id];
 }
 
 // ---- Loops

@@ -36,6 +36,9 @@ class SCDivergenceAnalysis {
     if (operand->IsConstant()) return true;
     return operand->def ? IsUniform(operand->def) : !IsTrackedDstKind(operand->kind);
   }
+  // Whether all lanes with which the program began come to the block, each time that the wave does. Elsewhere there may
+  // be none.
+  bool HasAllLanes(const SCBlock* block) const;
   // Whether all lanes that run the instruction read the same.
   bool IsSrcUniform(const SCInst* inst, uint32_t i) const;
 
@@ -64,6 +67,7 @@ class SCDivergenceAnalysis {
   void PropagateBranch(const SCBlock* block);
   void MarkJoin(SCBlock* join, const SCBlock* end);
   void MarkLoops(uint32_t inner, uint32_t around);
+  void FindPartedBlocks();
 
   uint32_t LoopOf(const SCBlock* block) const;     // the innermost one around: its place in loops_; 0: none
   uint32_t CommonLoop(uint32_t a, uint32_t b) const;
@@ -79,6 +83,8 @@ class SCDivergenceAnalysis {
   Vector<const SCInst*> open_;                     // marked, and their readers aren't yet
   Vector<Vector<SCBlock*>*> frontiers_;            // by block
   Vector<uint32_t> isJoin_;                        // by block: 0, or lanes meet there; for which branch's end
+  Vector<const SCBlock*> partings_;                // blocks with a branch at which lanes part
+  Vector<uint8_t> lacksLanes_;                     // by block
   Vector<SCBlock*> sides_;                         // of the branch at hand: blocks whose frontier is to be marked
   Vector<Loop> loops_;                             // outer ones first; the first one is none
   Vector<uint32_t> loopOf_;                        // by block; 1 more, so 0: not known

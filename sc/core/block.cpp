@@ -239,6 +239,11 @@ WhileLoop* SCBlock::GetInnermostLoop() const {
   return static_cast<WhileLoop*>(r);
 }
 
+bool SCBlock::IsBehindLoopOf(const SCBlock* other) const {
+  const WhileLoop* loop = other == this ? nullptr : other->GetInnermostLoop();
+  return loop && (this == loop->exit || !IsInRegion(loop));
+}
+
 uint32_t SCBlock::GetLoopValue() const { return region ? region->GetLoopValue() : 0; }
 
 bool SCBlock::IsIfHeader() const { return region && region->IsIf() && region->entry == this; }

@@ -115,6 +115,8 @@ class SCBlock : public DListNode {   // in the graph's layout
   bool IsInRegion(const CFRegion* r) const;
   FuncRegion* GetFuncRegion() const;                   // the innermost one around, or null; likewise
   WhileLoop* GetInnermostLoop() const;
+  // Whether it lies behind a loop that the other block is in. Lanes may come here with results of different rounds.
+  bool IsBehindLoopOf(const SCBlock* other) const;
   uint32_t GetLoopValue() const;                       // how many loops are around
   bool IsIfHeader() const;
   bool IsIfJoin() const;

@@ -197,6 +197,7 @@ class SCInst : public DListNode {
   // Makes source i read what its definition copies, through moves, needless phis and merges. Whether it did.
   bool PropagateSource(uint32_t i);
   int32_t GetUniquePhiSource() const;        // of a phi that has one value beside its own, or -1
+  bool IsScalarOfLoop() const;               // a phi whose lanes have a scalar's values of different rounds
   bool FoldImmediateCompose();               // a merge of two constants becomes one of 8 bytes
   bool SrcContinues(uint32_t i, const SCInst* other, uint32_t j) const;   // source j: the bytes behind source i
 

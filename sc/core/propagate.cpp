@@ -25,6 +25,12 @@ int32_t SCInst::GetUniquePhiSource() const {
   return unique >= 0 && block && block->IsFuncEntry() && !srcs_[unique].opnd->IsConstant() ? -1 : unique;
 }
 
+bool SCInst::IsScalarOfLoop() const {
+  const SCOperand* value = GetSrc(0);
+  return GetSrcCount() == 1 && GetDst()->IsVectorRegister() && value && value->IsScalarRegister() &&
+         (!value->def || block->IsBehindLoopOf(value->def->block));
+}
+
 bool SCInst::FoldImmediateCompose() {
   if (opcode != op::MERGE || dsts_.size() != 1 || dsts_[0]->size != 8 || srcs_.size() != 2) return false;
   for (const SCSource& source : srcs_)
@@ -127,9 +133,8 @@ class Walk {
     int32_t k = phi->GetUniquePhiSource();
     if (k < 0) return false;
     const SCSource& source = phi->src(k);
-    // A scalar that leaves a loop may differ for each lane that left: such phis become moves.
-    bool fits = phi->GetDst()->IsVectorRegister() ? phi->GetSrcCount() > 1 || !source.opnd->IsScalarRegister()
-                                                  : !source.opnd->IsVectorRegister() || reader_->IsPhi();
+    const bool fits = phi->GetDst()->IsVectorRegister() ? !phi->IsScalarOfLoop()   // such phis become moves
+                                                        : !source.opnd->IsVectorRegister() || reader_->IsPhi();
     return fits && To(source, read.subloc, read);
   }
 

@@ -273,7 +273,7 @@ bool PeepholeMatcher::MatchResults(PeepholeMatchContext* match, uint32_t source)
     if (result && result->uses.size() > wanted.uses && !IsTakenOver(*match->pattern, source, d)) stays = true;
     if (!match->results_[source][d].operand && result) match->results_[source][d] = {result, 0, result->size};
   }
-  if (stays) match->benefit -= inst->GetLatency();
+  if (stays && inst->opcode != op::LANE_ID) match->benefit -= inst->GetLatency();   // its number serves all of a lane
   return true;
 }
 
@@ -289,10 +289,8 @@ bool PeepholeMatcher::MatchSources(PeepholeMatchContext* match, uint32_t source,
 // A vector instruction behind a loop has in each lane what a scalar of the loop was when that lane left. A scalar one
 // would have the last value in all of them.
 static bool ReadsScalarOfLoop(const SCInst* inst, const SCOperand* operand) {
-  if (!operand || operand->kind != kind::ScalarTemp || !operand->def || operand->def->block == inst->block)
-    return false;
-  const WhileLoop* loop = inst->IsVector() ? operand->def->block->GetInnermostLoop() : nullptr;
-  return loop && (inst->block == loop->exit || !inst->block->IsInRegion(loop));
+  return operand && operand->kind == kind::ScalarTemp && operand->def && inst->IsVector() &&
+         inst->block->IsBehindLoopOf(operand->def->block);
 }
 
 bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* inst, uint32_t i, const PeepholeInst& rule,

@@ -102,7 +102,12 @@ bool PatternVPackB32F16ToSPackLHB32B16(const Match& match) { return PacksHalves(
 bool PatternVPackB32F16ToSPackHHB32B16(const Match& match) { return PacksHalves(match, 2, 2); }
 bool PatternVPackB32F16ToSPackHLB32B16(const Match& match) { return PacksHalves(match, 2, 0); }
 
-// Scalars that were put together in vector registers, for who wants them as a descriptor or does the same in all lanes.
+// Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the same
+// in all lanes.
+static bool IsByAddress(const SCInst* access) {
+  const SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
+  return buffer ? buffer->addr64 : access->IsFlatBase() && !access->IsScratch();
+}
 bool PatternVMergeToSMerge(const Match& match) {
   const SCInst* merge = match.GetMatchedInst(0);
   if (!merge->GetDst()->IsVectorRegister()) return false;
@@ -111,9 +116,11 @@ bool PatternVMergeToSMerge(const Match& match) {
   for (const SCUse& use : merge->GetDst()->uses) {
     const int32_t i = use.srcIndex;
     const bool isDescriptor = i == use.inst->GetResourceSrcIndex() || i == use.inst->GetSamplerSrcIndex();
+    const bool isAddress = !i && use.inst->IsLoad() && IsByAddress(use.inst) && match.uniformity->IsUniform(use.inst) &&
+                           match.uniformity->HasAllLanes(use.inst->block);
     const bool mayBeScalar =
         use.inst->IsVectorAlu() && use.inst->row().srcType != SCTypeFloat && match.uniformity->IsUniform(use.inst);
-    if (!isDescriptor && !mayBeScalar) return false;
+    if (!isDescriptor && !isAddress && !mayBeScalar) return false;
   }
   return true;
 }
@@ -136,10 +143,8 @@ bool PatternVCmpIfTrueToSCmpIf(const Match& match) { return AllTakeBranchAlike(m
 // By an address alone, a scalar load reads even when no lane runs, and nobody knows what is there. So the program comes
 // here with all lanes that it has.
 static bool HasLanes(const Match& match) {
-  for (const CFRegion* region = match.GetMatchedInst(0)->block->region; region && !region->IsFunc();
-       region = region->parent)
-    if (!region->IsIfThenElse() || !match.uniformity->IsUniform(region->entry->GetBranchInst())) return false;
-  return match.uniformity->IsUniform(match.GetMatchedInst(0));
+  const SCInst* load = match.GetMatchedInst(0);
+  return match.uniformity->IsUniform(load) && match.uniformity->HasAllLanes(load->block);
 }
 
 // A half of a dword of which the program reads others whole.

@@ -38,6 +38,13 @@ bool WritesEarly(const SCInst* inst, bool vectors) {
   }
 }
 
+// A sum of 64 bits writes its lower half when the upper ones are still to be read. In the place of a source, that is all
+// right, and pairs that begin at even registers lie in the same place or don't touch.
+bool IsPairOfSum(const SCInst* inst, const SCSource& source) {
+  return (inst->opcode == S_ADD_U64 || inst->opcode == S_SUB_U64) && source.size == 8 && source.subloc % 8 == 0 &&
+         source.opnd->size % 8 == 0 && source.opnd->def && source.opnd->def->GetSrcCount();
+}
+
 bool IsCopy(const SCInst* inst) {
   return inst->opcode == MERGE || inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32 || inst->opcode == S_MOV_B64;
 }
@@ -139,6 +146,7 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
   for (const SCSource& source : inst->srcs()) {
     if (Class* c = ClassOf(source.opnd)) {
       const int32_t place = i == shared              ? Operand::Same
+                            : IsPairOfSum(inst, source) ? 0
                             : writesEarly[c->vector] || (repeats && c->vector) ? Operand::Held
                             : isCopy                 ? offset
                             : i == preferred         ? 0

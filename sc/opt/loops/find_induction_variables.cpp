@@ -92,13 +92,20 @@ class Test : public SCKnownValues {
 
   enum Use { Compared, Added, Computed };  // of a value: by what asks for it
 
+  // Carries that nobody reads don't matter.
+  static bool GivesOnly(const SCInst* inst, const SCOperand* value) {
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (const SCOperand* result = inst->GetDst(i); i ? result && !result->uses.empty() : result != value) return false;
+    return true;
+  }
+
   // What computes the value comes first; a counter's own sources follow it.
   bool Need(const SCSource& source, Use use, uint32_t depth) {
     const SCOperand* value = source.opnd;
     if (!value) return false;
     if (value->IsConstant()) return value->IsImm();
     const SCInst* inst = value->def;
-    if (!inst || inst->GetNumDsts() != 1 || value->size > 16) return false;
+    if (!inst || !GivesOnly(inst, value) || value->size > 16) return false;
     if (Has(inst) || value == origin_) return true;
     if (steps_.size() == kMostSteps || depth == kMostDepth) return false;
     if (inst->IsPhi() && inst->block == header_) {

@@ -90,7 +90,7 @@ class Cleanup {
       listed_->ClearBit(phi->id);
       int32_t k = phi->GetUniquePhiSource();
       if (k < 0) continue;
-      if (phi->GetSrcCount() == 1 && phi->GetDst()->IsVectorRegister() && phi->GetSrc(0)->IsScalarRegister()) {
+      if (phi->IsScalarOfLoop()) {
         BecomeMove(phi);
       } else {
         const SCUses& uses = phi->GetDst()->uses;

@@ -32,6 +32,7 @@ bool IsValue(const SCOperand* operand) {
 bool ReadsAnew(const SCInst* load) {
   if (const SCInstMemBuf* buffer = load->As<SCInstMemBuf>()) return buffer->glc;
   if (const SCInstScalarMem* scalar = load->As<SCInstScalarMem>()) return scalar->glc;
+  if (const SCInstFlatBase* flat = load->As<SCInstFlatBase>()) return flat->glc;
   return true;
 }
 
