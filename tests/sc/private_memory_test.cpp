@@ -21,7 +21,7 @@ struct Result {
 
 // Runs 64 lanes. r0.x is the lane's number, r1.x the argument, and r9.x in the end the result.
 Result Compute(uint32_t family, const std::string& body, uint32_t argument, const sctest::StepNames& without = {},
-               const char* options = "-O2", bool selects = false) {
+               const char* options = "-O2", uint32_t selectLimit = 0) {
   const std::string il =
       "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[2]\n"
       "dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)\n"
@@ -30,11 +30,16 @@ Result Compute(uint32_t family, const std::string& body, uint32_t argument, cons
       body + "imad r10.x, r0.x, l0.w, cb1[0].x\nuav_raw_store_id(11) mem0.x, r10.x, r9.x\nendmain\nend\n";
   std::vector<Argument> arguments = {Argument("u32[64]:0"), Argument("u32:" + std::to_string(argument))};
   sctest::Steps steps = sctest::StepsWithout(without);
-  // Clients may ask that indexes are compared with those of all elements.
+  // Clients may say in which arrays indexes are compared with those of all elements. In others, lanes take turns.
   const auto select = [](sc::Compiler* c) {
     const_cast<SCShaderDescription*>(c->description())->scratchSelectLimit = 16;
   };
-  if (selects) steps.insert(steps.begin(), {"select elements", [](sc::Compiler*) { return true; }, false, select});
+  const auto takeTurns = [](sc::Compiler* c) {
+    const_cast<SCShaderDescription*>(c->description())->scratchSelectLimit = 1;
+  };
+  if (selectLimit)
+    steps.insert(steps.begin(), {"limit selects", [](sc::Compiler*) { return true; }, false,
+                                 selectLimit == 1 ? +takeTurns : +select});
   GpuKernel kernel(family, il, options, {}, steps.data());
   kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
   const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
@@ -165,14 +170,17 @@ TEST(PrivateMemory, SharedIndexesStandBetweenAccessesToLocalMemory) {
   }
 }
 
+// Else it is what costs less.
 TEST(PrivateMemory, ClientsMayWantSelects) {
   const std::string body = Table("x0", 4) +
                            "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
                            "iand r2.x, r2.x, l1.x\nmov r9.x, x0[r2.x].x\n";
   for (uint32_t family = 1; family <= 7; ++family) {
-    const Result loop = Compute(family, body, 0, Names(kOnlyArrays)),
-                 select = Compute(family, body, 0, Names(kOnlyArrays), "-O2", true);
+    const Result loop = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 1),
+                 select = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 16),
+                 cheaper = Compute(family, body, 0, Names(kOnlyArrays));
     EXPECT_EQ(loop.words, select.words);
+    EXPECT_EQ(select.alone, cheaper.alone);
     EXPECT_EQ(0u, select.dwords);
     EXPECT_LT(select.alone, loop.alone);
   }

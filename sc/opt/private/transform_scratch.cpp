@@ -72,24 +72,54 @@ class SCTransformScratch {
                : nullptr;
   }
 
-  // Every 2^n-th element alone, when the index was shifted by more than its size.
-  static uint32_t StepOf(const SCOperand* base) {
-    const SCInst* shift = base->GetDefInst();
-    if (!shift || shift->opcode != op::V_LSHLREV_B32 || !shift->GetSrc(0)->IsImm()) return 1;
-    const uint32_t bits = shift->GetSrc(0)->immLow & 31;
-    return bits > 2 ? 1u << std::min(bits - 2, 16u) : 1;
+  // What the last instruction of an address makes of an index: it may shift it by more than an element's size, so that
+  // every 2^n-th element alone is reached, and add a constant in one go.
+  struct Scale {
+    uint32_t step;     // elements
+    uint32_t summand;  // bytes
+  };
+  static Scale ScaleOf(const SCOperand* base) {
+    const SCInst* inst = base->GetDefInst();
+    const auto number = [inst](uint32_t i) { return inst->GetSrc(i)->IsImm() ? int64_t(inst->GetSrc(i)->immLow) : -1; };
+    int64_t shift = -1, summand = 0;  // -1: not a constant
+    switch (inst ? inst->opcode : uint32_t(op::NONE)) {
+      case op::V_LSHL_B32: shift = number(1); break;
+      case op::V_LSHLREV_B32: shift = number(0); break;
+      case op::V_LSHL_ADD_U32:
+      case op::V_LSHL_OR_B32: shift = number(1), summand = number(2); break;
+      case op::V_MAD_I32_I24:
+      case op::V_MAD_U32_U24: {
+        const int64_t factor = std::max(number(0), number(1));
+        shift = factor > 0 ? __builtin_ctzll(factor) : -1, summand = number(2);
+      }
+    }
+    if (shift < 0 || summand < 0) return {1, 0};
+    return {1u << std::clamp<int64_t>((shift & 31) - 2, 0, 16), uint32_t(summand)};
+  }
+  // Elements from the array's start to the place that the address would have for the index 0; it may lie elsewhere.
+  static int32_t FirstOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) {
+    return int32_t(access.offset + ScaleOf(access.base).summand - element.offset) >> 2;
   }
 
   // Programs that were never optimised have all of their variables in one array, arrays of their own among them. What
   // constant addresses reach behind such a one's start is another variable.
   uint32_t CandidatesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
-    uint32_t first = access.offset > element.offset ? (access.offset - element.offset) / 4 : 0;
+    uint32_t first = std::max(FirstOf(access, element), 0);
     if (first >= element.dwords) first = 0;
     uint32_t end = element.dwords;
     if (element.named && !element.named->TestBit(first))
       if (const int32_t next = element.named->FindNext(first); next >= 0) end = next;
-    const uint32_t reached = end - first;
-    return (reached + StepOf(access.base) - 1) / StepOf(access.base);
+    const uint32_t reached = end - first, step = ScaleOf(access.base).step;
+    return (reached + step - 1) / step;
+  }
+
+  // All elements that an access may name, whatever its index is: every `step`-th one from the first.
+  struct Choice {
+    uint32_t first, step, count;
+  };
+  static Choice ChoiceOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) {
+    const uint32_t step = ScaleOf(access.base).step, first = FirstOf(access, element) & (step - 1);
+    return {first, step, first < element.dwords ? (element.dwords - first + step - 1) / step : 0};
   }
 
   // Two accesses in a row to elements that lie side by side.
@@ -104,20 +134,26 @@ class SCTransformScratch {
   Form FormOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
     if (!access.base) return Form::Constant;
     if (access.inst->As<SCInstMemBuf>()->sharedAddress) return Form::Uniform;
-    const uint32_t limit = compiler_->description()->scratchSelectLimit;
-    return element.dwords <= limit ? Form::Select : Form::Lanes;
+    if (const uint32_t limit = compiler_->description()->scratchSelectLimit)
+      return element.dwords <= limit ? Form::Select : Form::Lanes;
+    return SelectCycles(access, element) < LanesCycles(access, element) ? Form::Select : Form::Lanes;
+  }
+  static int32_t SelectCycles(const SCRefineMemoryAccess& access, const TransformScratchElement& element) {
+    return 4 + 8 * ChoiceOf(access, element).count;
+  }
+  int32_t LanesCycles(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
+    return 20 + 36 * std::min(CandidatesOf(access, element), kLanes);  // if each lane has its own
   }
 
   int32_t CyclesOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {
     const Form form = FormOf(access, element);
     const SCInst* before = access.inst->GetPrevInst();
     if (before && (form == Form::Uniform || form == Form::Lanes) && AreAdjacent(before, access.inst)) return 12;
-    const uint32_t candidates = form == Form::Constant ? 1 : CandidatesOf(access, element);
     switch (form) {
       case Form::Constant: return 4;
       case Form::Uniform: return 20;
-      case Form::Select: return 4 + 8 * candidates;
-      case Form::Lanes: return 20 + 36 * std::min(candidates, kLanes);  // if each lane has its own
+      case Form::Select: return SelectCycles(access, element);
+      case Form::Lanes: return LanesCycles(access, element);
     }
     return 0;
   }
@@ -500,7 +536,7 @@ class SCTransformScratch {
       switch (form) {
         case Form::Uniform: Uniform(index, array, needsM0); break;
         case Form::Lanes: Lanes(index, array, needsScc, needsM0); break;
-        default: Select(inst, index, element, element.firstVgpr - first); break;
+        default: Select(inst, index, element, ChoiceOf(access, element), element.firstVgpr - first); break;
       }
     }
   }
@@ -594,11 +630,12 @@ class SCTransformScratch {
   }
 
   // Compares the index with that of each element that it may name.
-  void Select(const SCInst* inst, SCInst* index, const TransformScratchElement& element, uint32_t firstIndex) {
+  void Select(const SCInst* inst, SCInst* index, const TransformScratchElement& element, const Choice& choice,
+              uint32_t firstIndex) {
     SCOperand* value = nullptr;
-    for (uint32_t i = 0; i < element.dwords; ++i) {
+    for (uint32_t i = choice.first; i < element.dwords; i += choice.step) {
       SCOperand* at = Element(element.firstVgpr + i);
-      if (inst->IsLoad() && !i) {
+      if (inst->IsLoad() && !value) {
         value = Place(Build(compiler_, op::V_MOV_B32, Vgpr(indexVgpr_ + 1), at))->GetDst();
         continue;
       }
