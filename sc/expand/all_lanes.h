@@ -24,12 +24,25 @@ class AllLanes {
   SCInst* const running;   // the lanes that did
 
  private:
-  int32_t Find(uint32_t dwords, int32_t wanted) const;
+  // Values that are read as one lie side by side from the start. So the merge costs nothing, and each of them can be
+  // changed in its place.
+  struct Place {
+    uint32_t whole;        // which merge: 1 more than its place in the list; 0: none
+    uint32_t offset;       // dwords
+  };
+  void FindWholes();
+  bool IsFree(const SCOperand* value, int32_t reg) const;
+  int32_t Find(const SCOperand* value, int32_t wanted);
+  void Take(const SCOperand* value, const SCOperand* owner);
 
   Expander& e_;
   const uint32_t first_;   // in the list
   uint32_t end_ = 0;
-  uint64_t taken_ = 0;     // registers, while they are given
+  // While registers are given:
+  static constexpr uint32_t kMost = 64;
+  const SCOperand* owners_[kMost] = {};
+  HashMap<const SCOperand*, Place, IdTraits> places_;
+  Vector<int32_t> starts_;   // of wholes: their first register; -1: not known yet
 };
 
 }  // namespace sc

@@ -63,9 +63,9 @@ class Wave : public Steps {
     AllLanes all(e);
     const SCInst* counted = all.running;
     if (inst_->GetSrcCount() > 1) counted = e.list.Append(S_AND_B64, MaskTemp(), all.running, Part(inst_->GetSrc(1), 0, 8));
-    const Value x = Select(counted, own, Nothing());
+    const auto taken = [&] { return Select(counted, own, Nothing()); };
     const bool scans = inst_->Is<SCInstVectorWaveScan>();
-    Value result = !scans ? Reduce(x) : moves_ ? ScanByMoves(x) : Scan(x);
+    Value result = !scans ? Reduce(taken()) : moves_ ? ScanByMoves(taken()) : Scan(taken);
     if (!scans)
       result = ForHalves(result, [&](Part half) { return e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), half); });
     all.End();
@@ -177,10 +177,14 @@ class Wave : public Steps {
       return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), half, Set(&SCInstDataShare::offset0, kept | set << 5 | flipped << 10));
     });
   }
-  // One lane's, in all.
-  Value FromLane(const Value& x, uint32_t lane) {
-    return ForHalves(x, [&](Part half) { return Do(V_MOV_B32, e.list.Append(V_READLANE_B32, ScalarTemp(), half, lane)); });
+  // One lane's, as a scalar, and in all lanes.
+  Value ScalarOf(const Value& x, uint32_t lane) {
+    return ForHalves(x, [&](Part half) { return e.list.Append(V_READLANE_B32, ScalarTemp(), half, lane); });
   }
+  Value InAllLanes(const Value& scalar) {
+    return ForHalves(scalar, [&](Part half) { return Do(V_MOV_B32, half); });
+  }
+  Value FromLane(const Value& x, uint32_t lane) { return InAllLanes(ScalarOf(x, lane)); }
 
   // By the vector unit itself, which knows some patterns. A row has 16 lanes.
   struct Pattern {
@@ -223,8 +227,8 @@ class Wave : public Steps {
       for (const Pattern& pattern : {Pattern{Pattern::WithinFour, 0xB1}, Pattern{Pattern::WithinFour, 0x4E},
                                      Pattern{Pattern::HalfMirror}, Pattern{Pattern::Mirror}})
         x = Joined(x, pattern);
-      const Value first = Combine(FromLane(x, 0), FromLane(x, 16)), second = Combine(FromLane(x, 32), FromLane(x, 48));
-      return Combine(first, second);
+      const Value first = ScalarOf(Combine(x, FromLane(x, 16)), 0), second = ScalarOf(Combine(x, FromLane(x, 48)), 32);
+      return Combine(InAllLanes(first), InAllLanes(second));
     }
     for (uint32_t size = 1; size < 32; size *= 2) x = Combine(x, Swizzled(x, 31, 0, size));
     return Combine(FromLane(x, 0), FromLane(x, 32));
@@ -238,19 +242,25 @@ class Wave : public Steps {
     return inclusive_ ? x : Moved(x, {Pattern::Wave});
   }
 
-  // Each lane's block of lanes so far: what those below it give, and that with its own value. The upper half of each
-  // pair of blocks takes the last value of the lower one.
-  Value Scan(Value with) {
-    Value below = Nothing();
-    SCInst* lane = Do(V_MBCNT_LO_B32, -1, 0);
-    lane = Do(V_MBCNT_HI_B32, -1, lane);
+  // Lanes whose number has the bit.
+  SCInst* LanesWith(uint32_t bit) {
+    constexpr uint32_t kWords[] = {0xAAAAAAAA, 0xCCCCCCCC, 0xF0F0F0F0, 0xFF00FF00, 0xFFFF0000};
+    const uint32_t i = __builtin_ctz(bit);
+    SCInst* low = e.list.Append(S_MOV_B32, ScalarTemp(), i < 5 ? kWords[i] : 0);
+    return e.list.Append(MERGE, MaskTemp(), low, e.list.Append(S_MOV_B32, ScalarTemp(), i < 5 ? kWords[i] : ~0u));
+  }
+
+  // Each lane's block of lanes so far: what those below it give, with its own value or without. The upper half of each
+  // pair of blocks takes the last value of the lower one. `own` gives each lane's value anew: so it takes no register.
+  template <class Own>
+  Value Scan(Own own) {
+    Value x = inclusive_ ? own() : Nothing();
     for (uint32_t size = 1; size < 64; size *= 2) {
+      const Value with = inclusive_ ? x : size == 1 ? own() : Combine(x, own());
       const Value lower = size < 32 ? Swizzled(with, 31 & ~(2 * size - 1), size - 1, 0) : FromLane(with, 31);
-      SCInst* upper = Compare(V_CMP_I32, Do(V_AND_B32, size, lane), CondNotEqual, Constant(0));
-      if (!inclusive_) below = Select(upper, Combine(lower, below), below);
-      if (inclusive_ || size < 32) with = Select(upper, Combine(lower, with), with);
+      x = Select(LanesWith(size), Combine(lower, x), x);
     }
-    return inclusive_ ? with : below;
+    return x;
   }
 
   void Deliver(const Value& value) {

@@ -36,6 +36,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       offsetInput_(compiler->cfg->known.scratchOffset),
       savesMoves_(compiler->IsSwitchOn(Switch::SparseInterference)),
       fixedVectors_(compiler->passArena()),
+      lanePairs_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
       blocks_(compiler->passArena()),
       functions_(compiler->passArena()),
@@ -131,10 +132,12 @@ void SCRegisterAllocator::PlaceKeptRegisters() {
     operand->reg += first;
     vector_.usedByAll->SetBitOrRange(operand->reg, Dwords(operand));
   }
-  if (branchPairs_.empty()) return;
-  const int32_t pair = scalar_.usedByAll->FindClearRange(0, 2, 2);
-  scalar_.usedByAll->SetBitOrRange(pair, 2);
-  for (SCOperand* operand : branchPairs_) operand->reg = pair;
+  for (const Vector<SCOperand*>* pairs : {&lanePairs_, &branchPairs_}) {
+    if (pairs->empty()) continue;
+    const int32_t pair = scalar_.usedByAll->FindClearRange(0, 2, 2);
+    scalar_.usedByAll->SetBitOrRange(pair, 2);
+    for (SCOperand* operand : *pairs) operand->reg = pair;
+  }
 }
 
 void SCRegisterAllocator::Report() {

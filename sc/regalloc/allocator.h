@@ -145,6 +145,7 @@ class SCRegisterAllocator {
   void AddBlock(SCBlock* block);
   void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);
   void KeepBranchPair(const Vector<SCInst*>& branches);
+  void KeepRegistersForAllLanes();
   void ShareRegister(SCInst* inst);
   void KeepForAllLanes(const SCInst* inst);
   Class* ClassOfNamed(const SCOperand* operand);
@@ -296,6 +297,12 @@ class SCRegisterAllocator {
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program. They lie in a row.
   Vector<SCOperand*> fixedVectors_;
   uint32_t fixedCount_ = 0;
+  // Into the first ones of them, from `first` on, spilled values are loaded for who reads all lanes. The lanes that run
+  // are in a pair of scalars meanwhile.
+  struct {
+    uint32_t first, dwords;
+  } forAllLanes_ = {};
+  Vector<SCOperand*> lanePairs_;
   Vector<SCOperand*> branchPairs_;
   uint32_t instructions_ = 0;     // before anything is spilled
   Vector<SCBlock*> blocks_;       // of the program

@@ -1,5 +1,6 @@
 // Code on its way into allocation: all that must have a register becomes a virtual one.
 #include "sc/core/build.h"
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
@@ -48,6 +49,7 @@ void SCRegisterAllocator::Prepare() {
   }
   if (usesM0) PlaceM0();
   PlaceSpillAddress();
+  KeepRegistersForAllLanes();
   vector_.budget -= std::min(vector_.budget, fixedCount_);
   for (SCBlock* join : joins) SplitEdgesTo(join, branches);
   KeepBranchPair(branches);
@@ -80,8 +82,10 @@ void SCRegisterAllocator::ShareRegister(SCInst* inst) {
 // In an if or a loop, other lanes may be on another way, or have left already. What is read there, too, was made before
 // they parted, and mustn't be overwritten before they meet.
 void SCRegisterAllocator::KeepForAllLanes(const SCInst* inst) {
+  uint32_t dwords = 0;
   for (const SCSource& source : inst->srcs()) {
     if (ClassOf(source.opnd) != &vector_ || !source.opnd->def) continue;
+    dwords += Dwords(source);
     const SCBlock* made = source.opnd->def->block;
     SCBlock* together = nullptr;
     for (const CFRegion* region = inst->block->region; region && !region->IsFunc(); region = region->parent) {
@@ -91,6 +95,19 @@ void SCRegisterAllocator::KeepForAllLanes(const SCInst* inst) {
     }
     if (together) together->InsertAfterPhis(Build(compiler_, KEEP_ALIVE, source.opnd));
   }
+  forAllLanes_.dwords = std::max(forAllLanes_.dwords, dwords);
+}
+
+// Only for programs that spill vector values: those with a single function begin again when they do.
+void SCRegisterAllocator::KeepRegistersForAllLanes() {
+  const bool maySpill = compiler_->retry->Has(CompileRetryState::ScratchPrepared) ||
+                        !(cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne());
+  if (!maySpill) forAllLanes_.dwords = 0;
+  if (!forAllLanes_.dwords) return;
+  forAllLanes_.first = fixedCount_;
+  // Where loads may be tried again, their addresses must stay.
+  fixedCount_ += forAllLanes_.dwords + compiler_->IsSwitchOn(Switch::Xnack);
+  scalar_.budget -= std::min(scalar_.budget, 3u);
 }
 
 // ---- M0

@@ -5,6 +5,7 @@
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/regalloc/spiller.h"
 
 namespace sc {
@@ -235,7 +236,7 @@ SCRegisterAllocator::Spiller::Lanes SCRegisterAllocator::Spiller::LanesBehind(co
   bool writesExec = false;
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
     writesExec |= inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec;
-  if (!writesExec) return Lanes::Same;
+  if (!writesExec || inst->flags & kSpillCode) return Lanes::Same;  // a load for all lanes stands in between
   switch (inst->opcode) {
     case S_AND_B64:
     case S_AND_SAVEEXEC_B64: return Lanes::Fewer;
@@ -330,6 +331,42 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
   return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
 }
 
+// For an instruction that reads all lanes, of which it has `taken` so many dwords already. Lanes that are off keep what
+// their registers hold, so no other value may have these.
+SCSource SCRegisterAllocator::Spiller::LoadForAllLanes(const SCSource& source, SCInst* before, uint32_t* taken) {
+  const uint32_t first = source.opnd->reg + source.subloc / 4, count = Dwords(source);
+  const int32_t place = allocator_->forAllLanes_.first + *taken;
+  *taken += count;
+  SCInst* last = nullptr;
+  const auto insert = [&](SCInst* inst) {
+    allocator_->InsertSpillCode(before->block, before, inst);
+    if (SCOperand* result = inst->GetDst(); result->kind == kind::FixedVector) allocator_->fixedVectors_.PushBack(result);
+    return last = inst;
+  };
+  SCOperand* exec = new (compiler_->compileArena()) SCOperand();
+  exec->kind = kind::Exec, exec->reg = 0, exec->size = 8;
+  const SCInst* running = insert(Build(compiler_, S_MOV_B64, Register{kind::Sgpr, 8, 0}, exec));
+  allocator_->lanePairs_.PushBack(running->GetDst());
+  insert(Build(compiler_, S_MOV_B64, Exec(), ~uint64_t(0)));
+  SCInst* whole = Build(compiler_, MERGE, Register{kind::FixedVector, int32_t(4 * count), place});
+  for (uint32_t d = 0; d < count; ++d) {
+    const Register part = {kind::FixedVector, 4, int32_t(place + d)};
+    if (ValueOf(source.opnd).isConstant) {
+      insert(Build(compiler_, V_MOV_B32, part, Part(ConstantIn(first + d))));
+    } else {
+      SCInst* load = allocator_->LoadSpilled(c_, before->block, before);
+      load->SetDstRegSized(0, part.kind, part.number, part.size);
+      allocator_->fixedVectors_.PushBack(load->GetDst());
+      isLoaded_[first + d] = true;
+      accesses_.PushBack({load, first + d});
+      last = load;
+    }
+    build::Add(whole, last);
+  }
+  insert(Build(compiler_, S_MOV_B64, Exec(), running));
+  return {insert(whole)->GetDst(), source.size, uint16_t(source.subloc % 4)};
+}
+
 void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
   ++now_, ++position_;
   if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
@@ -343,10 +380,13 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
   MakeRoomForCopies(step.room, false);
   read_.Clear();
   const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
+  const bool readsAll = c_.vector && ReadsAllLanes(inst);
+  uint32_t forAll = 0;
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
     const SCSource source = inst->src(i);
     if (!IsSpilled(source.opnd)) continue;
-    const SCSource fetched = Fetch(source, inst->block, inst);
+    if (inst->opcode == KEEP_ALIVE && c_.vector) return inst->Remove();   // its place is as long-lived
+    const SCSource fetched = readsAll ? LoadForAllLanes(source, inst, &forAll) : Fetch(source, inst->block, inst);
     inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
     ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
   }

@@ -108,9 +108,13 @@ void SCRegisterAllocator::Spiller::CountCosts() {
           v.stays |= inst->flags & kSpillCode;
           v.isConstant = IsConstant(inst);
         }
+      constexpr float kForAllLanes = 2;  // as much as another load
+      const bool readsAll = c_.vector && ReadsAllLanes(inst);
       for (const SCSource& source : inst->srcs())
-        if (IsValue(source.opnd))
-          ValueOf(source.opnd).cost += cost, ValueOf(source.opnd).stays |= c_.vector && ReadsAllLanes(inst);
+        if (IsValue(source.opnd)) {
+          ValueOf(source.opnd).cost += readsAll ? kForAllLanes * cost : cost;
+          ValueOf(source.opnd).stays |= readsAll && !allocator_->forAllLanes_.dwords;
+        }
       if ((inst->opcode == BREAK || inst->opcode == CONTINUE) && IsValue(inst->GetSrc(1))) {
         ValueOf(inst->GetSrc(1)).changes = true;
         ValueOf(inst->GetSrc(1)).stays |= inst->GetSrcCount() != 3;
@@ -286,7 +290,12 @@ void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
     access->SetImmediateOffset(offset);
     access->SetSrcImm(0, 0);
   } else {
-    SCInst* address = Build(compiler_, V_MOV_B32, VectorTemp(), offset);
+    Register at = VectorTemp();
+    if (const SCOperand* result = access->GetDst(); access->IsLoad() && result->kind == kind::FixedVector)
+      at = {kind::FixedVector, 4, compiler_->IsSwitchOn(Switch::Xnack) ? int32_t(forAllLanes_.first + forAllLanes_.dwords)
+                                                                        : result->reg};
+    SCInst* address = Build(compiler_, V_MOV_B32, at, offset);
+    if (at.kind == kind::FixedVector) fixedVectors_.PushBack(address->GetDst());
     access->SetSrc(0, InsertSpillCode(access->block, access, address)->GetDst());
   }
   if (access->IsStore()) compiler_->targetInfo->SetupScratchStore(access);
