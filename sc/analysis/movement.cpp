@@ -103,7 +103,11 @@ bool IsUnique(const SCInst* inst) {
 }
 
 bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
-  if (IsUnique(inst) || (inst->block->region && inst->block->region->IsJumpTable())) return true;
+  return IsUnique(inst) || StandsWhereLanesLack(inst, dominators);
+}
+
+bool StandsWhereLanesLack(const SCInst* inst, const SCLoopNest& dominators) {
+  if (inst->block->region && inst->block->region->IsJumpTable()) return true;
   const SCOperand* result = inst->GetDst();
   const bool writesVector = result && !result->IsScalarRegister();
   return writesVector && (inst->block->flags & SCBlockDerivatives || IsBehindBreak(inst, dominators));

@@ -23,5 +23,7 @@ bool IsUnique(const SCInst* inst);
 // Whether an instruction must stay in its block: those, and what stands where not all lanes come. The index is over the
 // dominator tree.
 bool IsPinned(const SCInst* inst, const SCLoopNest& dominators);
+// The second half of that, for who knows more of the instruction.
+bool StandsWhereLanesLack(const SCInst* inst, const SCLoopNest& dominators);
 
 }  // namespace sc

@@ -216,6 +216,7 @@ const PipelineStep kPipeline[] = {
     {"find induction variables", on<Switch::InductionVariables>, false, FindInductionVariables},
     {"unroll loops", unrollsLoops, false, UnrollLoops, RemovesStores | ForgetsFacts},
     {"set up the threads of merged stages", mergedStage, true, SetUpMergedStage},
+    {"sink values of loops into ifs", on<Switch::MoveCode>, true, SinkValuesIntoIfs},
     {"number values", always, false, RunValueNumbering, 0, kNumberValues},
     {"close gaps in input registers", no<compute>, true, CloseGapsInRegisters},
     {"narrow image loads", always, true, NarrowImageLoads},

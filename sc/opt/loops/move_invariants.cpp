@@ -2,8 +2,9 @@
 //
 //     while (i < n) sum += x[i++] / d;        the reciprocal of d, of which a division is made
 //
-// Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was
-// entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
+// Only vector operations, scalar loads and loads from local memory move. A load moves only if it would have run in any
+// case once the loop was entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
+// Nothing in the loop may change local memory then, or wait for others who do.
 //
 // Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select
 // makes nothing of these, so it moves, with a compare of its own.
@@ -35,6 +36,7 @@ class SCLoopInvariant {
       : cfg_(cfg),
         compiler_(cfg->compiler),
         dominators_(cfg),
+        changesLocal_(compiler_->passArena()),
         room_{Rooms(compiler_->passArena()), Rooms(compiler_->passArena())} {}
 
   void Run() {
@@ -114,10 +116,34 @@ class SCLoopInvariant {
     return isPlain ? compare : nullptr;
   }
 
+  static bool IsLocalLoad(const SCInst* inst) {
+    const SCInstDataShareLoad* load = inst->As<SCInstDataShareLoad>();
+    return load && !load->gds && !load->memoryOrder && !(inst->flags & (SCFlagKeep | SCFlagCrossLane));
+  }
+  static bool MayChangeLocalMemory(const SCInst* inst) {
+    const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>();
+    const bool isAccess = inst->IsDataShare() && !inst->IsLoad() && !ReachesOtherLanes(inst);
+    return isAccess || (load && load->lds) || inst->opcode == op::FENCE || inst->opcode == op::CALL ||
+           inst->IsWorkGroupBarrier();
+  }
+  bool ChangesLocalMemory(const WhileLoop* loop) {
+    uint8_t& known = changesLocal_.At(loop->entry->id);
+    if (known) return known == 2;
+    known = 1;
+    for (const SCBlock* block = loop->entry; known == 1; block = block->GetNextBlock()) {
+      for (const SCInst* inst : block->insts)
+        if (MayChangeLocalMemory(inst)) known = 2;
+      if (block == loop->latch) break;
+    }
+    return known == 2;
+  }
+
   // The outermost loop that it can leave; null: none.
-  const WhileLoop* FindTarget(const SCInst* inst, const WhileLoop* loop) const {
-    const bool isLoad = inst->kind == SCInstKind::ScalarMemLoad;
-    if (isLoad ? !compiler_->IsSwitchOn(Switch::HoistScalarLoads) : !inst->IsVectorAlu()) return nullptr;
+  const WhileLoop* FindTarget(const SCInst* inst, const WhileLoop* loop) {
+    const bool isScalarLoad = inst->kind == SCInstKind::ScalarMemLoad, isLocalLoad = IsLocalLoad(inst);
+    const bool isLoad = isScalarLoad || isLocalLoad;
+    if (isScalarLoad ? !compiler_->IsSwitchOn(Switch::HoistScalarLoads) : !isLocalLoad && !inst->IsVectorAlu())
+      return nullptr;
     if (inst->GetNumDsts() != 1 || inst->GetDst()->kind == kind::MaskTemp) return nullptr;
     if (inst->GetDst()->kind != kind::VectorTemp && inst->GetDst()->kind != kind::ScalarTemp) return nullptr;
     uint32_t depth = 0;  // of the innermost loop that something it reads is computed in
@@ -141,11 +167,13 @@ class SCLoopInvariant {
       if (!(compare && i == 2) && !isComputedOutside(inst, i)) return nullptr;
     for (uint32_t i = 0; compare && i < compare->GetSrcCount(); ++i)
       if (!isComputedOutside(compare, i)) return nullptr;
-    if (depth >= loop->depth || (!readsValues && !isLoad) || IsPinned(inst, dominators_)) return nullptr;
+    if (depth >= loop->depth || (!readsValues && !isLoad)) return nullptr;
+    if (isLocalLoad ? StandsWhereLanesLack(inst, dominators_) : IsPinned(inst, dominators_)) return nullptr;
     const bool mayRunInVain = !isLoad || inst->row().descriptor || IsDescriptorLoad(inst);
     const WhileLoop* target = nullptr;
     for (; loop && loop->depth > depth; target = loop, loop = LoopAround(loop->parent)) {
       if (!mayRunInVain && !dominators_.IsDfsAncestor(inst->block, loop->exit)) break;
+      if (isLocalLoad && ChangesLocalMemory(loop)) break;
       const SCBlock* entry = loop->entry->preds[0];
       if (loop->entry->preds.size() != 2 || entry == loop->latch || (!mayRunInVain && entry->succs.size() > 1)) break;
     }
@@ -178,7 +206,8 @@ class SCLoopInvariant {
   SCCFG* cfg_;
   Compiler* compiler_;
   SCLoopNest dominators_;
-  Rooms room_[2];  // of vector and of scalar registers
+  Vector<uint8_t> changesLocal_;  // by a loop's header: 0 not known, 1 no, 2 yes
+  Rooms room_[2];                 // of vector and of scalar registers
 };
 
 }  // namespace

@@ -38,8 +38,17 @@ int32_t AlignFactorOf(const SCInst* inst, uint32_t step) {
   return copies <= 8 ? copies : 0;
 }
 
+// Arrays in private memory become registers where their places are known.
+bool ReadsPrivateMemory(const SCInst* inst) {
+  if (!inst->IsLoad()) return false;
+  for (const SCSource& source : inst->srcs())
+    if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return true;
+  return inst->IsObjectDescriptor();
+}
+
 // What in the loop depends on its counters.
 void CollectLoopStats(SCIDVLoopAttr* attr) {
+  attr->alignFactor = -1, attr->ivBranches = 0, attr->zeroStride = false;
   const SCBlock *header = attr->loop->entry, *latch = attr->loop->latch;
   Compiler* compiler = header->compiler();
   const uint32_t back = header->GetPredIndex(latch);
@@ -63,10 +72,13 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
         const bool isSum = inst->opcode == op::V_ADD_U32 || inst->opcode == op::V_ADD_I32;
         if (inst->IsAluOrCopy()) steps.SetPair(inst, isSum ? step : kNoStep);
         const bool isIndexed = inst->opcode >= op::V_MOVRELD_B32 && inst->opcode <= op::V_MOVRELS_B32;
-        if (isIndexed || (inst->IsLoad() && inst->IsObjectDescriptor())) attr->zeroStride = true;
+        if (isIndexed || ReadsPrivateMemory(inst)) attr->zeroStride = true;
         const bool isExit = inst == attr->exitBranch || inst == attr->exitBranch->GetSrcDefInst(0);
         if (!isExit && (inst->IsCompare() || inst->IsControlFlow())) ++attr->ivBranches;
       }
+      // Two copies of an operation on halves become one on pairs.
+      if ((!factor || factor % 2) && compiler->targetInfo->Get32BitOpcode(inst->opcode, true) != op::Absent)
+        factor = factor ? 2 * factor : 2;
       if (!factor) continue;
       if (attr->alignFactor < 0) attr->alignFactor = 1;
       attr->alignFactor *= factor / GreatestCommonDivisor(attr->alignFactor, factor);
@@ -75,8 +87,9 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
   }
 }
 
-// How many copies stand in a row then; the trip count: no loop is left. 1: it isn't worth it.
-int32_t SelectUnrollFactor(const SCIDVLoopAttr& attr) {
+// How many copies stand in a row then; the trip count: no loop is left. 1: it isn't worth it. `isInBusyLoop`: one around
+// this one does little else, and its counters decide or choose places, too.
+int32_t SelectUnrollFactor(const SCIDVLoopAttr& attr, bool isInBusyLoop) {
   const int32_t trips = attr.TripCount(), wanted = attr.loop->unrollSetting;
   if (wanted > 1 && trips % wanted == 0) return wanted;
   const int64_t insts = attr.instCount, total = insts * trips;
@@ -90,9 +103,9 @@ int32_t SelectUnrollFactor(const SCIDVLoopAttr& attr) {
           if (insts * align * prime >= limit) return align;
     return align;
   }
-  const bool decides = attr.ivBranches && insts / attr.ivBranches < 100;
-  const int64_t budget = decides ? 3 * kBudget : attr.zeroStride ? 2 * kBudget : kBudget;
-  if (total <= budget && (trips < 32 || decides)) return trips;
+  const bool decides = attr.ivBranches && insts / attr.ivBranches < 100, isBusy = decides || isInBusyLoop;
+  const int64_t budget = decides ? 3 * kBudget : attr.zeroStride && !isBusy ? 2 * kBudget : kBudget;
+  if (total <= budget && (trips < 32 || isBusy)) return trips;
   const double ratio = double(attr.vectorAluCount) / insts;
   if (total > budget && ratio > 0.9) return 1;
   const bool heavy = attr.vectorAluCount > (ratio < 0.8 ? 500 : ratio < 0.9 ? 300 : 100);
@@ -112,19 +125,30 @@ void UnrollLoops(Compiler* compiler) {
   SCUnroller unroller(cfg);
   int64_t budget = 3 * kBudget;                                                  // of the whole program
   HashMap<const CFRegion*, int32_t, IdTraits> grown(compiler->passArena(), 16);  // by what copies inside have added
+  HashMap<const CFRegion*, const SCIDVLoopAttr*, IdTraits> known(compiler->passArena(), 16);
+  for (SCIDVLoopAttr* attr : facts->loops) {
+    if (attr->instCount <= budget) CollectLoopStats(attr);
+    known.SetPair(attr->loop, attr);
+  }
+  const auto isInBusyLoop = [&known](const SCIDVLoopAttr& inner) {
+    for (const CFRegion* around = inner.loop->parent; around; around = around->parent)
+      if (const SCIDVLoopAttr* outer = around->IsWhileLoop() ? known.Lookup(around) : nullptr)
+        if ((outer->ivBranches || outer->zeroStride) && outer->instCount < 2 * inner.instCount) return true;
+    return false;
+  };
   for (uint32_t i = facts->loops.size(); i-- > 0;) {                             // inner ones first
     SCIDVLoopAttr& attr = *facts->loops[i];
-    attr.instCount += grown.Lookup(attr.loop);
+    const int32_t growth = grown.Lookup(attr.loop);
+    attr.instCount += growth;
+    if (growth && attr.instCount <= budget) CollectLoopStats(&attr);
     int32_t factor = 1;
-    if (attr.loop->unrollSetting != 1 && attr.instCount <= budget) {
-      CollectLoopStats(&attr);
-      factor = SelectUnrollFactor(attr);
-    }
-    const int64_t growth = int64_t(factor - 1) * attr.instCount;
-    if (growth > budget) factor = 1;
-    else budget -= growth;
+    if (attr.loop->unrollSetting != 1 && attr.instCount <= budget)
+      factor = SelectUnrollFactor(attr, isInBusyLoop(attr));
+    const int64_t added = int64_t(factor - 1) * attr.instCount;
+    if (added > budget) factor = 1;
+    else budget -= added;
     for (const CFRegion* around = attr.loop->parent; around && factor > 1; around = around->parent)
-      if (around->IsWhileLoop()) grown.SetPair(around, grown.Lookup(around) + growth);
+      if (around->IsWhileLoop()) grown.SetPair(around, grown.Lookup(around) + added);
     if (factor == attr.TripCount()) unroller.UnrollFully(attr);
     else unroller.Unroll(attr, factor);
   }

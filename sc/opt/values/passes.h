@@ -14,6 +14,7 @@ void CleanupPhis(Compiler* compiler);               // reads through copies; rem
 void SplitVec4Phis(Compiler* compiler);             // of values that were put together right before
 void RemoveMoves(Compiler* compiler);    // between hardware registers
 void SinkValues(Compiler* compiler);                // to the only block that reads them
+void SinkValuesIntoIfs(Compiler* compiler);         // … in loops to the side of an if that reads them
 void FreeLoopRegisters(Compiler* compiler);         // where a loop's value needn't outlive its next one
 void RecomputeValues(Compiler* compiler);           // instead of keeping them in registers that are needed
 
