@@ -2,16 +2,16 @@
 //
 //     bench_gpu_code                               all kernels at levels 0 and 2, then on all chips, then the time of
 //                                                  each step
-//     bench_gpu_code -a                            … on all chips only: what stands out there has a reason, or is a fault
+//     bench_gpu_code -a                            … on all chips only: what stands out has a reason, or is a fault
 //     bench_gpu_code NAME...                       also at level 2 without these steps of the pipeline and switches
 //     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
 //     bench_gpu_code -p PASS,...                   what passes over LLVM IR gain, named by their arguments
 //
 // Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run
 // on Hestel, or the family that CHIP names, in the tests' executor; OPTIONS adds some to those of level 2. Buffers that
-// aren't 0 get random contents, always the same. Figures are those of all waves, times those of one wave. For passes and
-// for all chips, kernels are compiled from OpenCL C, bench/kernels/ten.cl and more.cl; for passes with pointers of 64
-// bits.
+// aren't 0 get random contents, always the same. Figures are those of all waves, times those of one wave. For passes
+// and for all chips, kernels are compiled from OpenCL C, bench/kernels/ten.cl and more.cl; for passes with pointers of
+// 64 bits.
 #include <math.h>
 #include <time.h>
 

@@ -23,7 +23,8 @@ bool PartsLanes(const SCInst* inst) {
 SCDivergenceAnalysis::SCDivergenceAnalysis(Compiler* compiler, const BitVector* exempt)
     : compiler_(compiler), cfg_(compiler->cfg), exempt_(exempt), differs_(compiler->passArena()),
       open_(compiler->passArena()), frontiers_(compiler->passArena()), isJoin_(compiler->passArena()),
-      partings_(compiler->passArena()), lacksLanes_(compiler->passArena()), sides_(compiler->passArena()), loops_(compiler->passArena()), loopOf_(compiler->passArena()) {}
+      partings_(compiler->passArena()), lacksLanes_(compiler->passArena()), sides_(compiler->passArena()),
+      loops_(compiler->passArena()), loopOf_(compiler->passArena()) {}
 
 void SCDivergenceAnalysis::Compute() {
   cfg_->RebuildDominatorsAndLoops();

@@ -102,8 +102,8 @@ bool PatternVPackB32F16ToSPackLHB32B16(const Match& match) { return PacksHalves(
 bool PatternVPackB32F16ToSPackHHB32B16(const Match& match) { return PacksHalves(match, 2, 2); }
 bool PatternVPackB32F16ToSPackHLB32B16(const Match& match) { return PacksHalves(match, 2, 0); }
 
-// Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the same
-// in all lanes.
+// Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the
+// same in all lanes.
 static bool IsByAddress(const SCInst* access) {
   const SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
   return buffer ? buffer->addr64 : access->IsFlatBase() && !access->IsScratch();

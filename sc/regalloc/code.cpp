@@ -38,8 +38,8 @@ bool WritesEarly(const SCInst* inst, bool vectors) {
   }
 }
 
-// A sum of 64 bits writes its lower half when the upper ones are still to be read. In the place of a source, that is all
-// right, and pairs that begin at even registers lie in the same place or don't touch.
+// A sum of 64 bits writes its lower half when the upper ones are still to be read. In the place of a source, that is
+// all right, and pairs that begin at even registers lie in the same place or don't touch.
 bool IsPairOfSum(const SCInst* inst, const SCSource& source) {
   return (inst->opcode == S_ADD_U64 || inst->opcode == S_SUB_U64) && source.size == 8 && source.subloc % 8 == 0 &&
          source.opnd->size % 8 == 0 && source.opnd->def && source.opnd->def->GetSrcCount();

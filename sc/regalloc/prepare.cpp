@@ -2,6 +2,7 @@
 #include "sc/core/build.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"

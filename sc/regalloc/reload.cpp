@@ -340,7 +340,8 @@ SCSource SCRegisterAllocator::Spiller::LoadForAllLanes(const SCSource& source, S
   SCInst* last = nullptr;
   const auto insert = [&](SCInst* inst) {
     allocator_->InsertSpillCode(before->block, before, inst);
-    if (SCOperand* result = inst->GetDst(); result->kind == kind::FixedVector) allocator_->fixedVectors_.PushBack(result);
+    SCOperand* result = inst->GetDst();
+    if (result->kind == kind::FixedVector) allocator_->fixedVectors_.PushBack(result);
     return last = inst;
   };
   SCOperand* exec = new (compiler_->compileArena()) SCOperand();

@@ -1,6 +1,7 @@
 // Which values are spilled, and the instructions that store and load them.
 #include "sc/core/build.h"
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"
@@ -291,9 +292,10 @@ void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
     access->SetSrcImm(0, 0);
   } else {
     Register at = VectorTemp();
-    if (const SCOperand* result = access->GetDst(); access->IsLoad() && result->kind == kind::FixedVector)
-      at = {kind::FixedVector, 4, compiler_->IsSwitchOn(Switch::Xnack) ? int32_t(forAllLanes_.first + forAllLanes_.dwords)
-                                                                        : result->reg};
+    if (const SCOperand* result = access->GetDst(); access->IsLoad() && result->kind == kind::FixedVector) {
+      const bool mustStay = compiler_->IsSwitchOn(Switch::Xnack);
+      at = {kind::FixedVector, 4, mustStay ? int32_t(forAllLanes_.first + forAllLanes_.dwords) : result->reg};
+    }
     SCInst* address = Build(compiler_, V_MOV_B32, at, offset);
     if (at.kind == kind::FixedVector) fixedVectors_.PushBack(address->GetDst());
     access->SetSrc(0, InsertSpillCode(access->block, access, address)->GetDst());

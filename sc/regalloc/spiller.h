@@ -14,8 +14,8 @@
 // behind their definition, or once they are loaded, until others that are read sooner need the room. What a loop reads
 // is loaded in front of it, as far as there is room in all of it. What is never loaded isn't stored (reload.cpp).
 //
-// Who reads the registers of other lanes gets what these have stored: all lanes load it, into registers that are kept for
-// that alone.
+// Who reads the registers of other lanes gets what these have stored: all lanes load it, into registers that are kept
+// for that alone.
 //
 // Vector values go to private memory. Scalar ones go to lanes of vector registers that nothing else uses; those lanes
 // are written and read whichever lanes run. Values that don't live at the same time share their places. Constants are

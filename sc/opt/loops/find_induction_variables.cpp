@@ -94,8 +94,9 @@ class Test : public SCKnownValues {
 
   // Carries that nobody reads don't matter.
   static bool GivesOnly(const SCInst* inst, const SCOperand* value) {
-    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-      if (const SCOperand* result = inst->GetDst(i); i ? result && !result->uses.empty() : result != value) return false;
+    if (inst->GetDst() != value) return false;
+    for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return false;
     return true;
   }
 

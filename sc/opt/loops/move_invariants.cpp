@@ -3,8 +3,8 @@
 //     while (i < n) sum += x[i++] / d;        the reciprocal of d, of which a division is made
 //
 // Only vector operations, scalar loads and loads from local memory move. A load moves only if it would have run in any
-// case once the loop was entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
-// Nothing in the loop may change local memory then, or wait for others who do.
+// case once the loop was entered: in a loop of no rounds, its address may not exist. But tables of descriptors always
+// do. Nothing in the loop may change local memory then, or wait for others who do.
 //
 // Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select
 // makes nothing of these, so it moves, with a compare of its own.

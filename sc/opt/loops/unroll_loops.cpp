@@ -87,8 +87,8 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
   }
 }
 
-// How many copies stand in a row then; the trip count: no loop is left. 1: it isn't worth it. `isInBusyLoop`: one around
-// this one does little else, and its counters decide or choose places, too.
+// How many copies stand in a row then; the trip count: no loop is left. 1: it isn't worth it. `isInBusyLoop`: one
+// around this one does little else, and its counters decide or choose places, too.
 int32_t SelectUnrollFactor(const SCIDVLoopAttr& attr, bool isInBusyLoop) {
   const int32_t trips = attr.TripCount(), wanted = attr.loop->unrollSetting;
   if (wanted > 1 && trips % wanted == 0) return wanted;
