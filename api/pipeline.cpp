@@ -8,6 +8,7 @@
 #include "api/llvm_process.h"
 #include "api/phases/llvm_phase.h"
 #include "common/handles.h"
+#include "platform/crash.h"
 #include "platform/stack.h"
 
 namespace {
@@ -36,6 +37,7 @@ class Listener final : public llvm::DiagnosticHandler {
 
 static VtcError runOnThisStack(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
                                const std::function<VtcError(PipelineRun&)>& work) {
+  const host::CrashHandlers handlers;
   const LlvmRun llvm(wantsPassTiming() || (binary->buildOptions && !llvmOptionWords(binary).empty()));
   auto context = std::make_unique<llvm::LLVMContext>();
   PipelineRun run{compiler, binary, log, *context};

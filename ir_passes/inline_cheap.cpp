@@ -2,11 +2,14 @@
 // where it expects its caller to be inlined instead, and finds all those calls again in the copies. With functions
 // that each call another one several times, copies grow without end.
 //
-// Before that, calls are inlined whose constants another call may want: power(x, 2) where power calls pow(x, e).
+// Before that, calls are inlined whose constants another call may want: power(x, 2) where power calls pow(x, e). And the
+// library's smallest functions, such as get_global_id(): they are as good as they can be, so it would be in vain to have
+// them go through all passes, as functions do before their callers.
 #include <llvm/Analysis/AssumptionCache.h>
 #include <llvm/Analysis/CallGraph.h>
 #include <llvm/Analysis/InlineCost.h>
 #include <llvm/Analysis/TargetTransformInfo.h>
+#include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>
 #include <llvm/InitializePasses.h>
 #include <llvm/Transforms/IPO/Inliner.h>
@@ -29,11 +32,23 @@ bool handsOnConstant(const CallBase& call) {
   return false;
 }
 
+bool isLeafOfLibrary(const CallBase& call) {
+  constexpr unsigned kLargest = 30;
+  const Function* callee = call.getCalledFunction();
+  if (!callee || callee->isDeclaration() || !callee->hasFnAttribute("zor-library")) return false;
+  unsigned size = 0;
+  for (const Instruction& instruction : instructions(callee)) {
+    const auto* inner = dyn_cast<CallBase>(&instruction);
+    if (++size > kLargest || (inner && inner->getCalledFunction() && !isa<IntrinsicInst>(inner))) return false;
+  }
+  return true;
+}
+
 class ZORInlineCheap : public LegacyInlinerBase {
  public:
   static char ID;
-  explicit ZORInlineCheap(int threshold = 225, bool onlyConstants = false)
-      : LegacyInlinerBase(ID), parameters(getInlineParams(threshold)), onlyConstants(onlyConstants) {
+  explicit ZORInlineCheap(int threshold = 225, bool (*isWanted)(const CallBase&) = nullptr)
+      : LegacyInlinerBase(ID), parameters(getInlineParams(threshold)), isWanted(isWanted) {
     initializeZORInlineCheapPass(*PassRegistry::getPassRegistry());
   }
   void getAnalysisUsage(AnalysisUsage& usage) const override {
@@ -41,7 +56,7 @@ class ZORInlineCheap : public LegacyInlinerBase {
     LegacyInlinerBase::getAnalysisUsage(usage);
   }
   InlineCost getInlineCost(CallBase& call) override {
-    if (onlyConstants && !handsOnConstant(call)) return InlineCost::getNever("nothing to fold");
+    if (isWanted && !isWanted(call)) return InlineCost::getNever("not now");
     const auto assumptions = [this](Function& function) -> AssumptionCache& {
       return ACT->getAssumptionCache(function);
     };
@@ -52,7 +67,7 @@ class ZORInlineCheap : public LegacyInlinerBase {
 
  private:
   const InlineParams parameters;
-  const bool onlyConstants;
+  bool (*const isWanted)(const CallBase&);  // null: all calls are
 };
 
 }  // namespace
@@ -66,4 +81,5 @@ INITIALIZE_PASS_DEPENDENCY(TargetLibraryInfoWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(TargetTransformInfoWrapperPass)
 INITIALIZE_PASS_END(ZORInlineCheap, "inline-cheap", "Inliner for functions that cost little", false, false)
 Pass* createZORInlineCheapPass(int threshold) { return new ZORInlineCheap(threshold); }
-Pass* createZORInlineConstantsPass() { return new ZORInlineCheap(225, /*onlyConstants=*/true); }
+Pass* createZORInlineConstantsPass() { return new ZORInlineCheap(225, handsOnConstant); }
+Pass* createZORInlineLeavesPass() { return new ZORInlineCheap(225, isLeafOfLibrary); }

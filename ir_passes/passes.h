@@ -42,6 +42,7 @@ llvm::ModulePass* createZORGlobalOptimizerPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::Pass* createZORInlineCheapPass(int threshold);
 llvm::Pass* createZORInlineConstantsPass();
+llvm::Pass* createZORInlineLeavesPass();
 llvm::FunctionPass* createZORPeepholeOptPass();
 llvm::ModulePass* createZORKernelPerfHintPass();
 llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();

@@ -43,21 +43,6 @@ bool isOurs(const struct sigaction& action) {
   return action.sa_flags & SA_SIGINFO && action.sa_sigaction == onSignal;
 }
 
-void begin() {
-  const Sharing lock;
-  ++ownUses;
-  if (users++) return;
-  struct sigaction ours = {};
-  ours.sa_sigaction = onSignal;
-  ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
-  sigemptyset(&ours.sa_mask);
-  for (int i = 0; i < kCount; ++i) {
-    struct sigaction hosts;
-    sigaction(kSignals[i], &ours, &hosts);
-    if (!isOurs(hosts)) before[i] = hosts;  // else another copy of this library has put it back
-  }
-}
-
 void keep(unsigned wanted) {
   if (!users || (users = wanted)) return;
   for (int i = 0; i < kCount; ++i) {
@@ -65,12 +50,6 @@ void keep(unsigned wanted) {
     sigaction(kSignals[i], nullptr, &now);
     if (isOurs(now)) sigaction(kSignals[i], &before[i], nullptr);
   }
-}
-
-void end() {
-  const Sharing lock;
-  --ownUses;
-  keep(users - 1);
 }
 
 const InChild withoutOtherThreads([] { keep(ownUses); });
@@ -132,18 +111,36 @@ __attribute__((noinline)) void runWithoutUnwinding(const std::function<void()>& 
 
 }  // namespace
 
+CrashHandlers::CrashHandlers() {
+  const Sharing lock;
+  ++ownUses;
+  if (users++) return;
+  struct sigaction ours = {};
+  ours.sa_sigaction = onSignal;
+  ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
+  sigemptyset(&ours.sa_mask);
+  for (int i = 0; i < kCount; ++i) {
+    struct sigaction hosts;
+    sigaction(kSignals[i], &ours, &hosts);
+    if (!isOurs(hosts)) before[i] = hosts;  // else another copy of this library has put it back
+  }
+}
+
+CrashHandlers::~CrashHandlers() {
+  const Sharing lock;
+  --ownUses;
+  keep(users - 1);
+}
+
 void unwindNextException() { unwinds = true; }
 
 bool survives(const std::function<void()>& work) {
   const SignalStack stack;
   sigjmp_buf here;
   struct Scope {
-    sigjmp_buf* outer = wayOut;
-    Scope() { begin(); }
-    ~Scope() {
-      wayOut = outer;
-      end();
-    }
+    const CrashHandlers handlers;
+    sigjmp_buf* const outer = wayOut;
+    ~Scope() { wayOut = outer; }
   } scope;
   const LetThrough signals;
   switch (sigsetjmp(here, /*savesigs=*/1)) {

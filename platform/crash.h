@@ -5,6 +5,14 @@
 
 namespace host {
 
+// What `survives` needs from the process. Who holds it for several calls saves each from asking the system anew.
+class CrashHandlers {
+ public:
+  CrashHandlers();
+  ~CrashHandlers();
+  CrashHandlers(const CrashHandlers&) = delete;
+};
+
 // Runs `work` and returns false if it crashed. Its frames are then left as they stand, without destructors: it
 // should hold no locks, and what it worked on is lost. Other threads and the host's own signal handlers don't
 // notice. An exception comes out of it in the same way, for it may have been thrown anywhere: by `new`, in a function

@@ -265,6 +265,44 @@ void prepareForHost(llvm::Module& module, const TargetInfo& target, bool useJit)
                 [](llvm::StringRef name) { return name == "DllMainCRTStartup"; });
 }
 
+// In a small program each pass takes time, whatever it comes to. Those left out are for what no kernel has: garbage
+// collection, AMX tiles, traces, and guards against other programs of the same process.
+class NeededPasses final : public llvm::legacy::PassManagerBase {
+ public:
+  explicit NeededPasses(llvm::legacy::PassManagerBase& passes) : passes(passes) {}
+  void add(llvm::Pass* pass) override {
+    if (unneeded.count(pass->getPassName())) delete pass;
+    else passes.add(pass);
+  }
+
+ private:
+  static const llvm::StringSet<> unneeded;
+  llvm::legacy::PassManagerBase& passes;
+};
+const llvm::StringSet<> NeededPasses::unneeded = {
+    "Lower Garbage Collection Instructions",
+    "Shadow Stack GC Lowering",
+    "Analyze Machine Code For Garbage Collection",
+    "Fixup Statepoint Caller Saved",
+    "StackMap Liveness Analysis",
+    "Lower AMX intrinsics",
+    "Lower AMX type for load/store",
+    "Tile Register Pre-configure",
+    "Tile Register Configure",
+    "X86 Lower Tile Copy",
+    "Insert fentry calls",
+    "Insert XRay ops",
+    "Implement the 'patchable-function' attribute",
+    "Pseudo Probe Inserter",
+    "Safe Stack instrumentation pass",
+    "X86 speculative load hardening",
+    "X86 Load Value Injection (LVI) Load Hardening",
+    "X86 Load Value Injection (LVI) Ret-Hardening",
+    "X86 Speculative Execution Side Effect Suppression",
+    "X86 Indirect Branch Tracking",
+    "X86 Indirect Thunks",
+};
+
 bool CodeGenPhase::emitX86(llvm::TargetMachine& machine) {
   const bool is64Bit = binary->target.arch == VTC_ARCH_X86_64, useJit = options->values.useJit;
   prepareForHost(*module, binary->target, useJit);
@@ -275,7 +313,8 @@ bool CodeGenPhase::emitX86(llvm::TargetMachine& machine) {
   auto* functions = new llvm::MachineModuleInfoWrapperPass(static_cast<llvm::LLVMTargetMachine*>(&machine));
   machine.Options.MCOptions.AsmVerbose = true;
   passes.add(createZORX86AddrSpaceCastPass());
-  if (machine.addPassesToEmitFile(passes, stream, nullptr, useJit ? llvm::CGFT_ObjectFile : llvm::CGFT_AssemblyFile,
+  NeededPasses needed(passes);
+  if (machine.addPassesToEmitFile(needed, stream, nullptr, useJit ? llvm::CGFT_ObjectFile : llvm::CGFT_AssemblyFile,
                                   /*DisableVerify=*/true, functions))
     return false;
   const builtins::Bitcode runtime = !is64Bit ? builtins::x86Runtime
