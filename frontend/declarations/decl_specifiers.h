@@ -31,6 +31,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
 
 // `__attribute__((packed))` of a class whose keyword and name were read before.
 void scan_attributes_of_definition(il_type* type);
+bool ignores_friend_of_definition();    // friend class A { }; as old versions of GNU's compiler do
 
 // The name behind struct, union or enum: the tag that it denotes, or null when a new one is to be declared.
 struct tag_reference {

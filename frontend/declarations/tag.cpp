@@ -197,6 +197,8 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 
 } // namespace
 
+bool ignores_friend_of_definition() { return opt.gnu_cplusplus_mode && opt.gnu_version < 30400; }
+
 void scan_attributes_of_definition(il_type* type) {
   decl_parse_state state{};
   scan_head_attributes(state);
@@ -319,8 +321,9 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
 
   bool had_error = tag.name.is_error;
   if (state.is_friend && tag.has_body) {
-    error_at(msg_friend_specifier_ignored, start);
-    had_error = true;
+    const bool is_ignored = ignores_friend_of_definition() && !tag.name.is_qualified;
+    diag_at(is_ignored ? sev_warning : sev_error, msg_friend_specifier_ignored, start);
+    had_error |= !is_ignored;
     state.is_friend = false;
   }
   if (found && tag.has_body && found->is_defined) {

@@ -5,6 +5,7 @@
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -28,6 +29,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/default_argument.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/promotion.h"
@@ -475,6 +477,8 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
   if (is_cplusplus() && op.kind != ok_error && op.kind != ok_undefined_symbol && op.kind != ok_indefinite_function &&
       is_class_type(op.type))
     return call_object(op, arguments, end);
+  // sizeof(f(T())): before C++11 a template that is declared so fits nothing.
+  if (!opt.cplusplus11_sfinae && diag.trial_has_failed && declares_function_instance()) error_here(msg_bad_constant_call);
   const std::vector<symbol*> associated = associated_functions(op, arguments);
   symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;
   if (!associated.empty() && !set)

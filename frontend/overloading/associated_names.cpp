@@ -50,6 +50,18 @@ class associated_namespaces {
   }
   const std::vector<il_namespace*>& all() const { return all_; }
 
+  std::vector<const il_type*> classes() const {
+    std::vector<const il_type*> result;
+    for (const il_type* type : types_) {
+      if (!is_class_kind(type->kind)) continue;
+      result.push_back(type);
+      if (type->symbol->is_class_member) result.push_back(type->symbol->parent_class);
+      for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+        result.push_back(skip_typerefs(base->type));
+    }
+    return result;
+  }
+
  private:
   void add(il_namespace* space) {
     if (std::find(all_.begin(), all_.end(), space) == all_.end()) all_.push_back(space);
@@ -68,29 +80,28 @@ void add_function(symbol* s, std::vector<symbol*>& found) {
 
 } // namespace
 
-void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments,
-                              std::vector<symbol*>& found) {
-  if (!opt.arg_dep_lookup) return;
+static associated_namespaces namespaces_of(const arg_operand_list& arguments) {
   associated_namespaces spaces;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
     if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function)
       spaces.add_type(entry->operand.type);
+  return spaces;
+}
+
+std::vector<const il_type*> associated_classes(const arg_operand_list& arguments) {
+  return namespaces_of(arguments).classes();
+}
+
+void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments,
+                              std::vector<symbol*>& found) {
+  if (!opt.arg_dep_lookup) return;
+  const associated_namespaces spaces = namespaces_of(arguments);
   const lookup_state every_friend(lo_invisible);         // also those that only their class declares
   for (const il_namespace* space : spaces.all()) {
     trace_line("argument_dependent_lookup", 5, "argument_dependent_lookup: \"%s\" in %n%s2", name->name,
                space ? space->symbol : nullptr, space ? "" : "the global namespace");
     add_function(find_namespace_member(space, name, every_friend), found);
   }
-}
-
-std::vector<symbol*> functions_for_operands(const symbol_header* name, const arg_operand_list& arguments) {
-  std::vector<symbol*> found;
-  symbol* visible = visible_symbol(name);
-  for (; visible && visible->is_class_member; visible = visible->next_homonym) {
-  }  // a member hides no function here
-  add_function(visible, found);
-  add_associated_functions(name, arguments, found);
-  return found;
 }
 
 } // namespace fe

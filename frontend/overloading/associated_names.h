@@ -9,7 +9,6 @@ namespace fe {
 // Adds those of the namespaces, and the friends of the classes, that the types of the arguments belong to.
 void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments, std::vector<symbol*>& found);
 
-// The functions, no members, that an operator could mean here.
-std::vector<symbol*> functions_for_operands(const symbol_header* name, const arg_operand_list& arguments);
+std::vector<const il_type*> associated_classes(const arg_operand_list& arguments);       // whose friends are found, too
 
 } // namespace fe

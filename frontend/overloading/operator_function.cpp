@@ -15,6 +15,7 @@
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/overloading/user_conversion.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/type_test.h"
@@ -123,8 +124,10 @@ class operator_call {
   // Their matches begin with the object, which these have none of.
   void add_functions() {
     const size_t members = candidates_.size();
-    for (symbol* set : functions_for_operands(opname_symbol_header(kind_), operands_))
-      add_candidate_functions(set, {nullptr, operands_}, candidates_);
+    const symbol_header* name = opname_symbol_header(kind_);
+    std::vector<symbol*> associated;
+    add_associated_functions(name, operands_, associated);
+    add_functions_named(visible_operator(name), {nullptr, operands_, &associated}, use_.at, candidates_);
     for (size_t i = members; i < candidates_.size(); ++i)
       candidates_[i].matches.erase(candidates_[i].matches.begin());
   }

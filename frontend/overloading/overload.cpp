@@ -14,6 +14,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
@@ -414,15 +415,29 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   return opt.late_tiebreaker ? 0 : compare_added_qualifiers(a, b);
 }
 
+// A friend that only its class declares is found when that class belongs to an argument.
+static bool is_friend_of(const symbol* function, const std::vector<const il_type*>& associated) {
+  return std::any_of(associated.begin(), associated.end(), [&](const il_type* class_type) {
+    if (function->kind == sk_function_template) return function->template_supplement->befriending_classes.count(class_type) > 0;
+    const il_routine_list_entry* entry = class_type->class_supplement->friend_routines;
+    while (entry && entry->routine != function->routine) entry = entry->next;
+    return entry != nullptr;
+  });
+}
+
 void add_candidate_functions(symbol* set, const call_arguments& arguments,
                              std::vector<candidate_function>& candidates) {
+  std::vector<const il_type*> associated;                // classes
   size_t match_count = 1;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
   symbol* target = underlying_symbol(set);
   const bool is_set = target->kind == sk_overloaded_function;
   for (symbol* member = is_set ? target->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
-    if (function->is_invisible && !arguments.finds_every_friend) continue;
+    if (function->is_invisible) {
+      if (arguments.finds_friends && associated.empty()) associated = associated_classes(arguments.list);
+      if (!arguments.finds_friends || !is_friend_of(function, associated)) continue;
+    }
     if (function->first_seq > arguments.last_seq && !function->is_class_member) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
@@ -455,6 +470,18 @@ static void add_associated_candidates(const symbol* set, const call_arguments& a
     return std::any_of(candidates.begin(), own_end, [&](const auto& own) { return own.function == added.function; });
   };
   if (own_count) candidates.erase(std::remove_if(own_end, candidates.end(), is_known), candidates.end());
+}
+
+void add_functions_named(symbol* set, const call_arguments& arguments, const source_position& position,
+                         std::vector<candidate_function>& candidates) {
+  call_arguments own = arguments;
+  const symbol* found = set ? underlying_symbol(set) : nullptr;
+  if (const auto* others = arguments.associated)
+    own.finds_friends = std::find(others->begin(), others->end(), found) != others->end();
+  const bool is_allocation = found && is_allocation_operator(found->header->operator_kind);     // the program's, at any place
+  if (sees_earlier_functions_alone() && !is_allocation) own.last_seq = position.seq;
+  if (set) add_candidate_functions(set, own, candidates);
+  if (arguments.associated) add_associated_candidates(found, arguments, candidates);
 }
 
 // Why there is none, or several.
@@ -491,12 +518,8 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   call_arguments own = arguments;
   bool is_kept_by_object = false;
   own.is_kept_by_object = &is_kept_by_object;
-  if (const auto* others = arguments.associated)
-    own.finds_every_friend = std::find(others->begin(), others->end(), underlying_symbol(set)) != others->end();
-  if (sees_earlier_functions_alone()) own.last_seq = position.seq;
-  if (set) add_candidate_functions(set, own, candidates);
+  add_functions_named(set, own, position, candidates);
   if (is_object) add_conversions_to_functions(arguments, candidates);
-  if (arguments.associated) add_associated_candidates(underlying_symbol(set), arguments, candidates);
   drop_tolerated_candidates(candidates);
   bool error_involved = false;
   const candidate_function* best = select_best_candidate_functions(candidates, error_involved);

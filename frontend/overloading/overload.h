@@ -47,7 +47,7 @@ struct call_arguments {
   il_type* object_type;                // of the object whose member is called; null: none
   const arg_operand_list& list;
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
-  bool finds_every_friend = true;      // also those that only their class declares
+  bool finds_friends = true;           // that only their class declares
   bool* is_kept_by_object = nullptr;   // set when a function fits, but for what the object's type says: const
   uint32_t last_seq = ~0u;             // functions declared behind it aren't seen: by a template, without its arguments
 };
@@ -58,6 +58,10 @@ bool reaches_object(const il_routine_type_supplement& function, const il_type* o
 
 // Adds those functions of the set, or the one function, that the arguments fit.
 void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates);
+
+// The same for a name that stands alone at `position`. `set`: what it means there; null: nothing.
+void add_functions_named(symbol* set, const call_arguments& arguments, const source_position& position,
+                         std::vector<candidate_function>& candidates);
 
 // Those that C forbids count only where nothing else fits.
 void drop_tolerated_candidates(std::vector<candidate_function>& candidates, bool is_something_else = false);

@@ -315,6 +315,10 @@ template <class A> void keep(A& a, outside_member& member) {
   keep(a, member.is_class);
   keep(a, member.is_specialization);
 }
+template <class A> void keep(A& a, qualified_pattern& pattern) {
+  keep(a, pattern.qualifier);
+  keep(a, pattern.name);
+}
 template <class A> void keep(A& a, template_symbol_supplement::friend_member& member) {
   keep(a, member.name);
   keep(a, member.of);

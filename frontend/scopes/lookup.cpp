@@ -25,9 +25,11 @@ symbol* first_of_scope(symbol* s, int32_t scope_number, const lookup_state& stat
 }
 
 symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state) {
-  if (symbol* s = first_of_scope(header->symbols, symbols.file_scope_number, state)) return s;
-  symbol* s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
-  while (s && !state.accepts(s)) s = s->next_in_hash_entry;
+  symbol* s = first_of_scope(header->symbols, symbols.file_scope_number, state);
+  while (s && s->first_seq > state.last_seq) s = first_of_scope(s->next_homonym, symbols.file_scope_number, state);
+  if (s) return s;
+  s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
+  while (s && (!state.accepts(s) || s->first_seq > state.last_seq)) s = s->next_in_hash_entry;
   return s;
 }
 
@@ -62,18 +64,14 @@ bool is_open_above(int32_t scope_number, int32_t depth) {
 // A template's instance doesn't see the scopes in which it's needed.
 symbol* first_visible(symbol* s, const lookup_state& state) {
   s = first_accepted(s, state);
-  if (const int32_t context = scopes.instantiation_context; context >= 0)
-    while (s && s->scope_number != symbols.file_scope_number && !is_open_above(s->scope_number, context))
-      s = first_accepted(s->next_homonym, state);
+  const int32_t context = scopes.instantiation_context;
+  const auto is_hidden = [&](const symbol* s) {
+    return s->scope_number == symbols.file_scope_number ? s->first_seq > state.last_seq
+                                                        : !is_open_above(s->scope_number, context);
+  };
+  if (context >= 0)
+    while (s && is_hidden(s)) s = first_accepted(s->next_homonym, state);
   return s;
-}
-
-// Nor functions that are declared behind the template. But what it declares itself may be one of them.
-bool comes_too_late(const symbol* s, const lookup_state& state) {
-  if (scopes.instantiation_context < 0 || !opt.dep_name || !s || s->is_class_member || (state.options & lo_invisible)) return false;
-  const bool is_function =
-      s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
-  return is_function && s->first_seq > lex.curr_token_position.seq;
 }
 
 // Members of bases, and of classes and namespaces that are open again, are in no name's own list. So these scopes are
@@ -85,6 +83,7 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
        depth = depth ? scopes.stack[depth - 1].member_scope : -1) {
     if (s && is_open_above(s->scope_number, depth)) return s;
     const scope_stack_entry& entry = scopes.stack[depth];
+    if (entry.assoc_type && state.options & lo_no_member) continue;
     symbol* member = entry.assoc_type ? find_own_class_member(entry.assoc_type, header, state)
                                       : find_namespace_member(entry.assoc_namespace, header, state);
     if (member) return member;
@@ -92,11 +91,13 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
   return s;
 }
 
-symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
+symbol* find_declaration(const symbol_header* header, lookup_state state) {
+  // A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
+  const uint32_t here = lex.curr_token_position.seq;
+  if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last_seq = here;
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   if (slow) return scope_stack_lookup(header, state);
-  symbol* s = scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
-  return comes_too_late(s, state) ? nullptr : s;
+  return scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
 }
 
 // A block that is closed declared the name extern: the declaration counts here too.
@@ -148,6 +149,11 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
 }
 
 symbol* visible_symbol(const symbol_header* header) { return find_declaration(header, lookup_state(0)); }
+
+symbol* visible_operator(const symbol_header* header) {
+  symbol* s = find_declaration(header, lookup_state(lo_no_member));
+  return s ? underlying_symbol(s) : nullptr;
+}
 
 symbol* visible_symbol(const locator& name) {
   symbol* s = visible_declaration(name);

@@ -10,6 +10,7 @@ enum lookup_option : uint32_t {
   lo_qualifier = 0x1,                  // what may stand before "::"
   lo_tag = 0x2,                        // struct, union and enum names
   lo_no_fallback = 0x4,                // not what a closed block declared extern
+  lo_no_member = 0x8,                  // nothing that a class declares
   lo_invisible = 0x20                  // invisible symbols too; no fallback either
 };
 
@@ -20,6 +21,7 @@ symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only w
 // What normal_id_lookup would find of the ordinary names declared here, without completing or reporting anything.
 symbol* visible_symbol(const symbol_header* header);
 symbol* visible_symbol(const locator& name);             // which may be qualified
+symbol* visible_operator(const symbol_header* header);   // what stands for a + b: members hide nothing there
 symbol* visible_declaration(const locator& name, uint32_t options = 0);        // the same, perhaps a projection
 
 } // namespace fe

@@ -26,7 +26,8 @@ struct lookup_state {
       : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
-    if (options & (lo_tag | lo_qualifier)) {
+    if (options & (lo_tag | lo_qualifier | lo_no_member)) {
+      if (options & lo_no_member && s->is_class_member) return false;
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
       if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
       if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
@@ -40,6 +41,7 @@ struct lookup_state {
   static constexpr uint8_t kTags = 1, kOrdinary = 2;     // of symbol_kind_name_space
   uint32_t options;
   uint8_t name_space;                  // C++ has its tags among the ordinary names
+  uint32_t last_seq = ~0u;             // what a namespace declares behind it isn't seen: by a template
 };
 
 bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's

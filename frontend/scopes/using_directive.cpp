@@ -104,21 +104,24 @@ void search(const il_namespace* space, const symbol_header* name, const lookup_s
   if (std::find(visited.begin(), visited.end(), space) != visited.end()) return;
   visited.push_back(space);
   if (symbol* s = find_namespace_member(space, name, state)) return found.add(s);
-  for (const using_directive* d = directives_of(space); d; d = d->next) search(d->nominated, name, state, visited, found);
+  for (const using_directive* d = directives_of(space); d; d = d->next)
+    if (d->seq <= state.last_seq) search(d->nominated, name, state, visited, found);
 }
 
 // A namespace whose members are found at the place of another one.
 struct nominated_namespace { const il_namespace *space, *applies_at; };
 
-void nominate(const using_directive* first, const il_namespace* here, std::vector<nominated_namespace>& all) {
+void nominate(const using_directive* first, const il_namespace* here, uint32_t last_seq,
+              std::vector<nominated_namespace>& all) {
   for (const using_directive* d = first; d; d = d->next) {
+    if (d->seq > last_seq) continue;
     bool is_known =
         std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
     if (is_known) continue;
     const il_namespace* at = here;
     while (at && !encloses(at, d->nominated)) at = namespace_around(at);
     all.push_back({d->nominated, at});
-    nominate(directives_of(d->nominated), here, all);
+    nominate(directives_of(d->nominated), here, last_seq, all);
   }
 }
 
@@ -126,7 +129,7 @@ symbol* declared_in(const scope_stack_entry& entry, const symbol_header* name, c
   if (entry.assoc_namespace) return find_namespace_member(entry.assoc_namespace, name, state);
   if (entry.kind == sck_file) return find_namespace_member(nullptr, name, state);
   if (entry.kind == sck_class || entry.kind == sck_class_reactivation)
-    return find_own_class_member(entry.assoc_type, name, state);
+    return state.options & lo_no_member ? nullptr : find_own_class_member(entry.assoc_type, name, state);
   symbol *tag = nullptr, *s = name->symbols;
   for (; s; s = s->next_homonym) {
     if (s->scope_number != entry.number || !state.accepts(s)) continue;
@@ -150,7 +153,7 @@ void add_using_directive(il_namespace* nominated) {
   for (const using_directive* d = list; d; d = d->next)
     if (d->nominated == nominated) return;
   ++symbols.allocated.using_directive;
-  list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated};
+  list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated, lex.curr_token_position.seq};
   scopes.has_using_directives = true;
 }
 
@@ -168,7 +171,7 @@ symbol* find_through_directives(const symbol_header* name, const lookup_state& s
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
     const scope_stack_entry& entry = scopes.stack[depth];
     nominate(entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives, namespace_at(depth),
-             nominated);
+             state.last_seq, nominated);
     symbol* own = declared_in(entry, name, state);
     if (entry.kind != sck_file && !entry.assoc_namespace) {
       if (own) return own;

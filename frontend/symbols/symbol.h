@@ -73,7 +73,7 @@ struct class_symbol_supplement {
   bool has_conversion_templates : 1; // template<class T> operator T()
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
-struct using_directive { using_directive* next; il_namespace* nominated; };
+struct using_directive { using_directive* next; il_namespace* nominated; uint32_t seq; }; // seq: of its position
 struct namespace_symbol_supplement {
   scope_symbol_list members;
   using_directive* using_directives; // of all its parts

@@ -2,6 +2,7 @@
 
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
@@ -73,7 +74,6 @@ class class_template_declarer {
   void check_parameters() {
     bool had_default = false;
     for (const template_param& param : params_) {
-      if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
       if (had_default && !param.has_default && !param.is_pack)
         error_at(msg_default_arg_not_at_end, param.name.position);
       had_default |= param.has_default;
@@ -115,6 +115,10 @@ class class_template_declarer {
       break;
     }
     const bool specializes = instance_named(specialized) && skip_typerefs(specialized->type)->is_nonreal;
+    if (has_body_ && ignores_friend_of_definition() && !specialized && !name_.is_qualified) {
+      warning_at(msg_friend_specifier_ignored, name_.position);
+      return is_friend_ = false, true;
+    }
     if (has_body_) error_at(msg_template_definition_in_friend, name_.position);
     else if (specializes) error_at(msg_friend_partial_specialization, name_.position);
     return !has_body_ && !specializes;
@@ -201,6 +205,8 @@ class class_template_declarer {
   }
 
   void find_or_enter() {
+    for (const template_param& param : params_)
+      if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
     const int32_t depth = is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index;
     const scope_stack_entry& scope = scopes.stack[depth];
     il_type* in_class = scope.kind == sck_class ? scope.assoc_type : nullptr;

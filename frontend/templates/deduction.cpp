@@ -22,6 +22,7 @@ namespace {
 
 bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
   if (position == kUnknownPosition) return true;         // nothing can be said yet
+  if (arg.kind == tak_template && !takes_template((*deduced.params)[position], arg)) return false;
   il_template_arg*& value = deduced.values[position];
   if (!value) return value = copy_template_arg(&arg), true;
   il_template_arg known = *value, other = arg;
@@ -44,7 +45,7 @@ il_type* without_default_arguments(il_type* type) {
 
 bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, deduced_args& deduced) {
   const type_qualifier_set qualifiers = own_qualifiers(type);
-  if (taken & ~qualifiers) return false;
+  if (taken & ~qualifiers || has_variable_length(type)) return false;
   il_template_arg arg{};
   arg.kind = tak_type;
   arg.type = taken || qualifiers ? skip_unqualified_typerefs(type) : type;
@@ -52,6 +53,15 @@ bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, ded
   arg.type = without_default_arguments(arg.type);
   if (qualifiers & ~taken) arg.type = make_qualified_type(arg.type, qualifiers & ~taken);
   return deduce(position, arg, deduced);
+}
+
+// int A::*(): T U::* has the function alone for T.
+il_type* without_class(il_type* type) {
+  il_type* function = skip_typerefs(type);
+  if (function->kind != tk_routine || !function->routine_supplement->this_class) return type;
+  function = make_routine_type_copy(function, true);
+  function->routine_supplement->this_class = nullptr;
+  return function;
 }
 
 bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
@@ -180,9 +190,9 @@ template_args deduced_args::list(size_t end) const {
 
 // typename A<T>::X: nothing can be said yet. With --nonstd_qualifier_deduction the class around X tells T.
 static bool matches_qualifier(const il_type* type, const il_type* pattern, deduced_args& deduced) {
-  const auto known = templates.qualified_patterns.find(pattern);
-  if (known == templates.qualified_patterns.end()) return true;
-  const auto [qualifier, name] = known->second;
+  const uint32_t number = pattern->template_param_supplement->position;
+  if (!number || number > templates.qualified_patterns.size()) return true;
+  const auto [qualifier, name] = templates.qualified_patterns[number - 1];
   type = skip_typerefs(type);
   const symbol* s = is_class_kind(type->kind) ? type->symbol : nullptr;
   return !s || !s->is_class_member || s->header != name || matches_template_type(s->parent_class, qualifier, deduced);
@@ -209,7 +219,8 @@ static bool matches_pattern(il_type* type, il_type* pattern, deduced_args& deduc
     case tk_routine: return match_function(t, p, deduced);
     case tk_ptr_to_member:
       return matches_template_type(t->member_class_type, p->member_class_type, deduced) &&
-             matches_template_type(t->member_type, p->member_type, deduced);
+             matches_template_type(is_function_type(p->member_type) ? t->member_type : without_class(t->member_type),
+                                   p->member_type, deduced);
     default: return false;
   }
 }

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/operator_rules.h"
@@ -130,6 +131,8 @@ class function_template_declarer {
     of.is_inline |= f_.state.is_inline || (in_class_ && f_.is_definition);
     check_use_of_parameters(type);
     check_gnu_attributes(of, is_new);
+    if (f_.state.is_friend && !f_.is_definition && opt.strict_mode && has_default_arguments(type))
+      diag_at(diag.strict_mode_severity, msg_default_arg_on_friend_decl, f_.name.position);
     if (!is_new) add_defaults(of.params);
     if (!is_new && !f_.state.is_friend && !f_.name.is_qualified) check_new_default_arguments(of, type);
     if (!is_new && !f_.state.is_friend) s->is_invisible = known->is_invisible = false;
@@ -373,6 +376,8 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
 
 } // namespace
 
+bool declares_function_instance() { return templates.function_being_declared; }
+
 bool template_takes_objects(const symbol* member_template) { return !member_template->template_supplement->is_static; }
 
 symbol* function_instance(symbol* function_template, template_args args) {
@@ -544,7 +549,7 @@ class call_deduction {
         pattern,
         [&](il_type* t, bool&) {
           if (t->kind == tk_template_param && t->template_param_kind != tpk_position)
-            return templates.qualified_patterns.count(t) != 0;
+            return t->template_param_supplement->position != 0;     // a class that is known may tell
           if (t->kind == tk_template_param) return is_open(t->template_param_supplement->position);
           if (t->kind == tk_array) return t->bound_is_dependent_constant && is_open_constant(t->array_bound_dependent);
           if (!is_class_kind(t->kind) || !t->is_nonreal) return false;

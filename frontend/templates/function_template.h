@@ -14,6 +14,8 @@ void function_template_declaration(template_params&& params, token_cache tokens,
 // The function that these arguments make; each parameter has one. Null: they make none.
 symbol* function_instance(symbol* function_template, template_args args);
 
+bool declares_function_instance();     // is its declaration being read?
+
 // The function that a call means, for an object of this class (null: none) or a function of this type. Null: none.
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments);
 symbol* function_instance_of_type(symbol* function_template, il_type* type);

@@ -178,7 +178,8 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
       continue;
     }
     template_symbol_supplement* of = described_template(*instance, params);
-    if (!of) error_here(msg_not_compatible_with_previous_decl, s);
+    if (!of && name.is_class && name.parts.back().args) error_here(msg_member_specialization_of_dependent_class);
+    else if (!of) error_here(msg_not_compatible_with_previous_decl, s);
     return of;
   }
   return nullptr;

@@ -29,9 +29,10 @@ namespace {
 // Which packs wait for a "...", in each list that is open: f(g(t)...) has t in the list of g, then in that of f.
 class pack_checker {
  public:
-  explicit pack_checker(const template_params& params) {
-    for (const template_param& param : params)
-      if (param.is_pack) packs_.push_back({param.name.header, -1});
+  explicit pack_checker(const std::vector<template_params>& headers) {
+    for (const template_params& params : headers)
+      for (const template_param& param : params)
+        if (param.is_pack) packs_.push_back({param.name.header, -1});
   }
 
   void read(const cached_token* first) {
@@ -253,8 +254,8 @@ bool expand_pack_to_one() {
   return length;
 }
 
-void check_packs(const template_params& params, const token_cache& tokens) {
-  if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(params).read(tokens.first);
+void check_packs(const std::vector<template_params>& headers, const token_cache& tokens) {
+  if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(headers).read(tokens.first);
 }
 
 bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0 && !in_pattern(); }

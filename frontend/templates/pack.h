@@ -18,7 +18,7 @@ bool expands_packs();                    // is an instance being read?
 bool expand_pack_to_one();               // false: "()" is left
 
 // Of a template's declaration: what names a pack has to be expanded, and what is expanded has to name one.
-void check_packs(const template_params& params, const token_cache& tokens);
+void check_packs(const std::vector<template_params>& headers, const token_cache& tokens);
 
 symbol_header* pack_element_name(const symbol_header* pack, uint32_t index);
 uint32_t pack_length(const symbol_header* pack);         // in the current instance

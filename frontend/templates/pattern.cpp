@@ -191,7 +191,7 @@ void cache_type_tokens(token_cache& tokens) {
 }
 
 // "typename A<T>::X": A<T> and X.
-static void keep_qualifier(const il_type* pattern, const token_cache& tokens) {
+static void keep_qualifier(il_type* pattern, const token_cache& tokens) {
   cached_token *before = nullptr, *colons = nullptr;
   int lists = 0, qualifiers = 0;       // of template arguments
   for (cached_token* t = tokens.first; t->next; before = t, t = t->next) {
@@ -207,7 +207,8 @@ static void keep_qualifier(const il_type* pattern, const token_cache& tokens) {
   colons->next = rest;
   terminate_token_cache(qualifier);
   token_replay replay(qualifier);
-  templates.qualified_patterns[pattern] = {type_name(), tokens.last->locator.header};
+  templates.qualified_patterns.push_back({type_name(), tokens.last->locator.header});
+  pattern->template_param_supplement->position = uint32_t(templates.qualified_patterns.size());
 }
 
 il_type* scan_pattern_type() {

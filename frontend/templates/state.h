@@ -17,6 +17,12 @@ struct deferred_default_arg {
   bool is_being_read;
 };
 
+// `typename A<T>::X`: A<T> and X. The type's `position` is its number among them, from 1 on.
+struct qualified_pattern {
+  il_type* qualifier;
+  symbol_header* name;
+};
+
 struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;
   std::vector<template_instance*> instances;             // in the order in which they were made
@@ -30,8 +36,7 @@ struct template_state {                // of a translation unit
   std::vector<needed_instance> explicit_instances; // each is to be defined in the end
   std::deque<deferred_default_arg> default_args;
   std::unordered_set<const il_source_file*> searched_files;              // for those that define what they declare
-  // What `typename A<T>::X` is a member of, and its name.
-  std::unordered_map<const il_type*, std::pair<il_type*, symbol_header*>> qualified_patterns;
+  std::vector<qualified_pattern> qualified_patterns;     // with --nonstd_qualifier_deduction
   // The instance of a function template whose declaration is being read.
   template_symbol_supplement* function_being_declared = nullptr;
   template_args function_args = nullptr;

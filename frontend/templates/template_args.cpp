@@ -27,13 +27,6 @@ uint32_t hash_type_argument(const il_type* type) {
   }
 }
 
-bool equal_args(const il_template_arg& a, const il_template_arg& b) {
-  if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion || a.pack != b.pack) return false;
-  if (a.kind == tak_type) return f_identical_types(a.type, b.type);
-  if (a.kind == tak_nontype) return constants_are_equal(a.constant, b.constant);
-  return a.assoc_template == b.assoc_template;
-}
-
 } // namespace
 
 bool takes_constant(const template_param& param, const il_constant& value) {
@@ -68,6 +61,22 @@ bool takes_template(const template_param& param, const il_template_arg& arg) {
   return is_unknown || same_kinds(wanted.params, given.params);
 }
 
+// Parameters are the same when they have the same place.
+static bool equal_args(const il_template_arg& a, const il_template_arg& b) {
+  if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion || a.pack != b.pack) return false;
+  if (a.kind == tak_type) return f_identical_types(a.type, b.type);
+  if (a.kind == tak_nontype) return constants_are_equal(a.constant, b.constant);
+  if (a.assoc_template == b.assoc_template) return true;
+  const template_symbol_supplement &x = *a.assoc_template->symbol->template_supplement,
+                                   &y = *b.assoc_template->symbol->template_supplement;
+  return x.is_stand_in && y.is_stand_in && x.stand_in_position == y.stand_in_position && same_kinds(x.params, y.params);
+}
+
+static uint32_t hash_template(const il_template* named) {
+  const template_symbol_supplement& of = *named->symbol->template_supplement;
+  return of.is_stand_in ? of.stand_in_position : hash_address(named);
+}
+
 uint32_t hash_template_args(const il_template_arg* args) {
   uint32_t hash = 0;
   for (; args; args = args->next) {
@@ -76,7 +85,7 @@ uint32_t hash_template_args(const il_template_arg* args) {
     else if (args->kind == tak_nontype)
       hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u)
                                                  : uint32_t(args->constant->kind);
-    else hash += hash_address(args->assoc_template);
+    else hash += hash_template(args->assoc_template);
   }
   return hash;
 }

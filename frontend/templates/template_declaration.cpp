@@ -174,7 +174,7 @@ class declaration_reader {
 
  private:
   void declare(token_cache tokens) {
-    check_packs(headers_.back(), tokens);
+    check_packs(headers_, tokens);
     if (headers_.size() == 1 && tokens.first->kind == tok_using)
       return alias_template_declaration(std::move(headers_[0]), tokens);
     if (keep_outside_member(headers_, tokens)) return;

@@ -106,32 +106,18 @@ class Class:
         return [base for base in self.bases if self.parts().count(base) == 1]
 
 
-class Program:
+class Lines:
+    """A program that is made by chance, and some of whose lines may be left out."""
+    judges = JUDGES
+
     def __init__(self, seed, kind):
-        has_short_pointers = kind.endswith("gpus")       # so objects with pointers have another size
-        kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
         self.random = random.Random(f"{seed}{kind}")
-        self.is_memory = kind == "memory"
-        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
+        self.off = OFF
         self.is_modern, self.is_plain = kind == "modern", kind == "plain"
+        self.options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
         self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
+        self.together = {}                        # number of a line: those that mean nothing without it
         self.codes = self.results = self.names = 0
-        self.classes, self.functions = [], []
-        self.add(START + (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
-        for number in range(self.random.randint(3, 6)):
-            self.add_class(Class(number))
-        if "functions" not in self.off:
-            for _ in range(self.random.randint(2, 4)):
-                self.add_functions(self.name("f"))
-            self.add_operators()
-        if self.is_memory:
-            self.add_uncalled_functions()
-        calls = []
-        for number in range(self.random.randint(3, 5)):
-            self.add_test(number)
-            calls.append(f"  test{number}(out, g, l, {number + 3});")
-        self.add("kernel void test(global int *out, global char *g) {\n  local int room[1024];\n"
-                 "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
 
     def pick(self, choices):
         return self.random.choice(list(choices))
@@ -155,6 +141,31 @@ class Program:
 
     def text(self, without=()):
         return "\n".join("" if n in without else line for n, line in enumerate(self.lines, 1)) + "\n"
+
+
+class Program(Lines):
+    def __init__(self, seed, kind):
+        has_short_pointers = kind.endswith("gpus")       # so objects with pointers have another size
+        kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
+        super().__init__(seed, kind)
+        self.is_memory = kind == "memory"
+        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
+        self.classes, self.functions = [], []
+        self.add(START + (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
+        for number in range(self.random.randint(3, 6)):
+            self.add_class(Class(number))
+        if "functions" not in self.off:
+            for _ in range(self.random.randint(2, 4)):
+                self.add_functions(self.name("f"))
+            self.add_operators()
+        if self.is_memory:
+            self.add_uncalled_functions()
+        calls = []
+        for number in range(self.random.randint(3, 5)):
+            self.add_test(number)
+            calls.append(f"  test{number}(out, g, l, {number + 3});")
+        self.add("kernel void test(global int *out, global char *g) {\n  local int room[1024];\n"
+                 "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
 
     # --- Classes ---
 
@@ -497,7 +508,7 @@ def refused(compiler, program, path, without):
 
 def leave_out(program, path, dialect):
     """Leaves out all lines that aren't C++."""
-    path.with_suffix(".h").write_text(JUDGES)
+    path.with_suffix(".h").write_text(program.judges)
     without = set()
     compilers = [[name, dialect, "-x", "c++", "-w", limit] for name, limit in
                  (("clang++-14", "-ferror-limit=0"), ("g++", "-fmax-errors=0"))]
@@ -506,31 +517,30 @@ def leave_out(program, path, dialect):
         lines, text = refused(compilers[turn % 2], program, path, without)
         if lines is None:
             return None, text
-        without |= lines
+        without |= lines.union(*(program.together.get(line, ()) for line in lines))
         agreed = 0 if lines else agreed + 1
         if agreed == 2:
             return without, ""
     return None, "too many errors"
 
 
-def differences(run, seed, kind):
-    path = pathlib.Path(tempfile.gettempdir(), f"random_objects_{seed}_{kind}_{os.getpid()}.cl")
-    program = Program(seed, kind)
+def differences(run, seed, kind, make=Program):
+    path = pathlib.Path(tempfile.gettempdir(), f"{pathlib.Path(sys.argv[0]).stem}_{seed}_{kind}_{os.getpid()}.cl")
+    program = make(seed, kind)
     dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
     without, text = leave_out(program, path, dialect)
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
     path.write_text(program.text(without))
     main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
-    judged = [random_programs.outside(compiler, path, dialect, program.results, main, JUDGES)
+    judged = [random_programs.outside(compiler, path, dialect, program.results, main, program.judges)
               for compiler in random_programs.JUDGES]
     if None in (judged[0][0], judged[1][0]):
         return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
     messages = []
-    options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
     is_for_gpus = kind.endswith("gpus")
     for level in ("",) if is_for_gpus else ("-O0", "-O3"):
-        found, text = random_programs.here(run, path, options + level, program.results,
+        found, text = random_programs.here(run, path, program.options + level, program.results,
                                            "gpus" if is_for_gpus else "host", [f"i32[{ROOM * 4}]:0"])
         messages += random_programs.compare(path, [values for values, _ in judged], found, text, level)
     if not messages:
