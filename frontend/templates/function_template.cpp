@@ -749,7 +749,13 @@ bool takes_all(const il_param_type* p, const template_symbol_supplement& b, cons
     return skip_unqualified_typerefs(t);
   };
   for (; p && q && count; p = p->next, q = q->next, --count) {
-    if (q->is_pack) return true;
+    if (q->is_pack) {                  // each that is left is an element of it
+      for (size_t i = 0; p; p = p->next, ++i) {
+        deduced.begin_element();
+        if (!matches_template_type(plain(p->type), plain(q->type), deduced) || !deduced.end_element(i, p->is_pack)) return false;
+      }
+      return true;
+    }
     if (p->is_pack || !matches_template_type(plain(p->type), plain(q->type), deduced)) return false;
   }
   return true;
