@@ -333,6 +333,11 @@ class SCInstExport : public SCInstExportBase {
   uint32_t numericKind = 0;     // of 16-bit channels: 0 float, 1 unsigned, 2 signed
   uint8_t src16 = 0;            // the channels have 16 bits
   uint8_t packedPair = 0;       // two outputs in one parameter
+  // Whether channels c and c + 1 are the lower and the upper half of one register.
+  bool SharesRegister(uint32_t c) const {
+    return channels[c] && channels[c + 1] && src(c).opnd == src(c + 1).opnd && src(c).size == 2 && src(c + 1).size == 2 &&
+           src(c).subloc % 4 == 0 && src(c + 1).subloc == src(c).subloc + 2;
+  }
 };
 class SCInstInternalExport : public SCInstExportBase {
  public:

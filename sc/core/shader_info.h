@@ -175,6 +175,7 @@ class SCShaderInfoVS : public SCShaderInfo {
   void WriteInterfaceMappings() override;
 
   bool usesFetchShader = false;
+  bool fetchesNumbers = false;   // of vertex and instance, too
   uint32_t vgprCompCnt = 0;              // registers that the hardware fills
   uint32_t lsStride = 0;                 // bytes of a vertex in local memory
   uint32_t paramExportCount = 0;

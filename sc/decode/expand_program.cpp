@@ -23,6 +23,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   info.ScanGeometryProgram();
   info.cfg->hull.passesPoints = info.PassesPoints();
   info.OpenBatch();
+  info.SkipMarkedPatch();
   while (decoder->NextInstruction()) {
     info.cfg->curLine = decoder->line;
     info.cfg->curColumn = decoder->position;

@@ -296,6 +296,7 @@ class ExpansionInfo {
   // Hull and domain programs (tessellation.cpp)
   bool ExpandHullDeclaration();
   bool PassesPoints();
+  void SkipMarkedPatch();
   IRSource PatchConstantOf(uint32_t which);
   VRegInfo* AddressOf(bool post, std::initializer_list<std::pair<IRSource, IRSource>> products);
   IRSource IndexOf(const ILOperand& index, uint32_t limit, bool post);
@@ -309,11 +310,16 @@ class ExpansionInfo {
   bool ExpandPhase();
   void FinishHull();
   VRegInfo* IsPatchSeen();
+  VRegInfo* IsPart(const IRSource& factor);
+  IRSource OwnPatch();
+  void MarkPatch(VRegInfo* isSeen);
+  void HideMarkedPatch();
   void ExportAt(ExportTo to, VRegInfo* value, uint32_t written, VRegInfo* place);
   uint32_t phase_ = 0, instances_ = 0;               // of the phase
   bool isInPhase_ = false;
   VRegInfo* instance_ = nullptr;                     // that the lane runs
-  VRegInfo* patchConstants_[2] = {};                 // rows of the driver's
+  bool mayBeSkipped_ = false;                        // the whole program, for some lanes
+  VRegInfo* patchConstants_[3] = {};                 // rows of the driver's
   VRegInfo* ownPatch_ = nullptr;                           // of a domain program's vertex
 
   // Declarations

@@ -587,6 +587,7 @@ IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uin
 
 void ExpansionInfo::ExportOutputs() {
   curBlock = cfg->exitBlock;
+  HideMarkedPatch();
   const uint32_t stage = compiler->stage();
   const HwLimits* limits = compiler->limits;
   // Others on the same hardware stage reject triangles, and export their results themselves.

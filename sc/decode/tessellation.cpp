@@ -12,6 +12,7 @@
 //
 //     row 0   a vertex · a control point · how many patches are in the group · where the control points begin
 //     row 1   constants of a patch · where they begin · control points of a patch · the limit below
+//     row 2   the register that has a patch's mark, as the hull program's record tells it: see MarkPatch
 //
 // Domain programs may run on other units. Then the hull program copies its results to a buffer off the chip, where they
 // have the same places. A client can leave the decision to the program: results stay in local memory while the
@@ -38,7 +39,7 @@ enum DomainInput : uint32_t { PlaceU = 16, PlaceV = 17 };
 
 enum class PatchConstant : uint32_t {          // 4 · row + channel
   VertexStride = 0, PointStride = 1, Patches = 2, PointStart = 3, ConstantStride = 4, ConstantStart = 5, PatchStride = 6,
-  FactorLimit = 7
+  FactorLimit = 7, Mark = 8
 };
 enum OffChip : uint32_t { Never, ForManyFactors, Always };
 
@@ -192,6 +193,17 @@ IRSource ExpansionInfo::ReadResult(VRegInfo* address, const PatchRead& read) {
 
 // ---- What the programs read
 
+// Its number in the group.
+IRSource ExpansionInfo::OwnPatch() {
+  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX);
+  if (compiler->stage() == SCStageHS || compiler->limits->GetStageModeBits() == Never) return patch;
+  if (!ownPatch_) {                                // the highest bit says something else
+    ownPatch_ = NewTemp();
+    EmitAtEntry(BuildInst(IrAndInt, ownPatch_, kWriteX, {patch, IRSource::Int(0x7FFFFFFF)}));
+  }
+  return IRSource(ownPatch_, kSwizzleX);
+}
+
 IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
   using C = PatchConstant;
   const bool isHull = compiler->stage() == SCStageHS;
@@ -201,14 +213,7 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
   auto known = [](const ILOperand& index) {
     return index.relative == Relative::None ? uint32_t(index.number) : InputUsage::kAny;
   };
-  IRSource patch = input(PatchInGroup);
-  if (!isHull && compiler->limits->GetStageModeBits() != Never) {   // the highest bit says something else
-    if (!ownPatch_) {
-      ownPatch_ = NewTemp();
-      EmitAtEntry(BuildInst(IrAndInt, ownPatch_, kWriteX, {patch, IRSource::Int(0x7FFFFFFF)}));
-    }
-    patch = IRSource(ownPatch_, kSwizzleX);
-  }
+  const IRSource patch = OwnPatch();
   switch (operand.type) {
     case reg::vPrimIndex: return input(isHull ? uint32_t(Patch) : 18);
     case reg::vOutputControlPointId: return input(ControlPoint);
@@ -223,10 +228,13 @@ IRSource ExpansionInfo::ReadPatch(const ILOperand& operand) {
       QueuePreInst(BuildInst(IrAddFloat, place, kWriteZ, {-z, IRSource::Float(1)}));
       return IRSource(place);
     }
-    case reg::vpc:
-      return ReadResult(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, constant(C::ConstantStride)},
+    case reg::vpc: {
+      const uint32_t told = compiler->IsSwitchOn(Switch::KnownPatchInfo) ? compiler->description()->patchConstantBytes : 0;
+      const IRSource stride = isHull || !told ? constant(C::ConstantStride) : IRSource::Int(told);
+      return ReadResult(AddressOf(false, {{one, constant(C::ConstantStart)}, {patch, stride},
                                           {IndexOf(operand, kMostRegisters, false), bytes}}),
                         {InputUsage::Constants + 1, 0, known(operand)});
+    }
   }
   if (!operand.second) compiler->FatalError(SCFatalProgram);
   const IRSource point = IndexOf(operand, kMostControlPoints, false),
@@ -360,7 +368,9 @@ bool ExpansionInfo::ExpandPhase() {
 void ExpansionInfo::FinishHull() {
   using C = PatchConstant;
   if (isInPhase_) compiler->FatalError(SCFatalProgram);
-  const IRCFG::Hull& hull = cfg->hull;
+  IRCFG::Hull& hull = cfg->hull;
+  const bool marks = compiler->IsSwitchOn(Switch::NullWaveWorkaround);
+  if (marks) hull.markRegister = hull.constantRegisters++;
   constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
   const uint32_t mode = compiler->limits->GetStageModeBits();
   const bool hasHeader = mode != Never && compiler->family != 7;
@@ -383,6 +393,8 @@ void ExpansionInfo::FinishHull() {
   OpenFence(true, true, false, false, false);
   OpenIf(point, true);
   uint32_t next[2] = {0, kEdges[hull.domain]};
+  VRegInfo* isSeen = NewTemp();
+  if (marks) Emit(IrMovFloat, isSeen, kWriteX, {IRSource::Int(~0u)});
   for (uint32_t i = 0; i < hull.factorCount; ++i) {
     const IRCFG::Hull::Factor& factor = hull.factors[i];
     uint32_t number = next[factor.isInside]++;
@@ -397,9 +409,15 @@ void ExpansionInfo::FinishHull() {
              *own = NewTemp();
     FlushQueuedInsts(false);
     Emit(IrMovFloat, own, kWriteX, {value[factor.channel]});
+    if (marks && !factor.isInside) {
+      const IRSource isPart(IsPart(IRSource(own, kSwizzleX)), kSwizzleX);
+      Emit(IrCndEInt, own, kWriteX, {isPart, IRSource::Float(1), IRSource(own, kSwizzleX)});
+      Emit(IrAndInt, isSeen, kWriteX, {IRSource(isSeen, kSwizzleX), isPart});
+    }
     ExportAt(ExportTo::Factor, own, 1, to);
     if (mode == ForManyFactors) Emit(IrAddFloat, sum, kWriteX, {all, IRSource(own, kSwizzleX)});
   }
+  if (marks) MarkPatch(isSeen);
   if (mode == ForManyFactors) {
     Emit(IrRoundNearestEven, sum, kWriteX, {all});
     Emit(IrF2UInt, sum, kWriteX, {all});
@@ -426,7 +444,7 @@ void ExpansionInfo::FinishHull() {
     CloseIf();
   }
   if (mode == ForManyFactors) OpenIf(all, false);
-  const bool skips = mode == Always && compiler->IsSwitchOn(Switch::HsSkipCulledPatches) && hull.factorCount;
+  const bool skips = mode == Always && compiler->IsSwitchOn(Switch::HsSkipCulledPatches) && hull.factorCount && !marks;
   if (skips) OpenIf(IRSource(IsPatchSeen(), kSwizzleX), false);
   // Each lane copies its control point, the first one also what the patch has once. A client may know that domain programs
   // don't ask for the factors.
@@ -460,6 +478,52 @@ void ExpansionInfo::FinishHull() {
   if (mode == ForManyFactors) CloseIf();
 }
 
+// Whether an edge with this factor is there: not if it is no number either.
+VRegInfo* ExpansionInfo::IsPart(const IRSource& factor) {
+  VRegInfo* isPart = NewTemp();
+  Emit(IrSetGTDx10, isPart, kWriteX, {factor, IRSource::Float(0)});
+  return isPart;
+}
+
+// Some chips fail over patches of which nothing is made. There the hull program asks for one part, and leaves a mark
+// behind the patch's constants: by that the domain program knows to do nothing.
+void ExpansionInfo::MarkPatch(VRegInfo* isSeen) {
+  using C = PatchConstant;
+  const IRSource one = IRSource::Int(1), patch(cfg->LoadInput(PatchInGroup), kSwizzleX);
+  VRegInfo* mark = NewTemp();
+  Emit(IrCndEInt, mark, kWriteX, {IRSource(isSeen, kSwizzleX), one, IRSource::Int(0)});
+  WriteShared(AddressOf(true, {{one, PatchConstantOf(uint32_t(C::ConstantStart))},
+                               {patch, PatchConstantOf(uint32_t(C::ConstantStride))},
+                               {IRSource::Int(cfg->hull.markRegister), IRSource::Int(kRegisterBytes)}}), kWriteX, mark);
+  FlushQueuedInsts(true);
+}
+
+void ExpansionInfo::SkipMarkedPatch() {
+  using C = PatchConstant;
+  if (compiler->stage() != SCStageDS || !compiler->IsSwitchOn(Switch::NullWaveWorkaround)) return;
+  const IRSource mark = ReadResult(
+      AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                        {OwnPatch(), PatchConstantOf(uint32_t(C::ConstantStride))},
+                        {PatchConstantOf(uint32_t(C::Mark)), IRSource::Int(kRegisterBytes)}}), {});
+  FlushQueuedInsts(false);
+  VRegInfo* isMarked = NewTemp();
+  Emit(IrMovFloat, isMarked, kWriteX, {mark[0]});
+  OpenIf(IRSource(isMarked), false);
+  EmitInst(cfg->NewInst(IrDynamicReturn));
+  CloseIf();
+  mayBeSkipped_ = true;
+}
+
+// Then its vertices have the outputs from the program's start. What has no place isn't drawn.
+void ExpansionInfo::HideMarkedPatch() {
+  constexpr uint32_t kNoNumber = 0xFFE00000;
+  for (StageOutput& output : cfg->outputs) {
+    if (!mayBeSkipped_) return;
+    const IRSource value = IRSource::Int(output.usage == Usage::Position ? kNoNumber : 0);
+    EmitAtStart(BuildInst(IrMovFloat, output.value, kWriteAll, {value}));
+  }
+}
+
 // Nothing is made of a patch with an edge that has no part.
 VRegInfo* ExpansionInfo::IsPatchSeen() {
   using C = PatchConstant;
@@ -473,9 +537,7 @@ VRegInfo* ExpansionInfo::IsPatchSeen() {
                                      {IRSource(cfg->LoadInput(PatchInGroup), kSwizzleX), PatchConstantOf(uint32_t(C::ConstantStride))},
                                      {IRSource::Int(1), IRSource::Int(kRegisterBytes * factor.reg)}}));
     FlushQueuedInsts(false);
-    VRegInfo* isPart = NewTemp();                        // also where it is no number
-    Emit(IrSetGTDx10, isPart, kWriteX, {value[factor.channel], IRSource::Float(0)});
-    Emit(IrAndInt, least, kWriteX, {IRSource(least, kSwizzleX), IRSource(isPart, kSwizzleX)});
+    Emit(IrAndInt, least, kWriteX, {IRSource(least, kSwizzleX), IRSource(IsPart(value[factor.channel]), kSwizzleX)});
   }
   return least;
 }

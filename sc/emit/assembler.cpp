@@ -59,7 +59,7 @@ void SCAssembler::CallFetchShader() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
   if (compiler->stage() != SCStageVS || info->GetBatchSize() || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
     return;
-  if (!info->inputCount) return;       // steps have found that nothing needs them
+  if (!info->inputCount && !static_cast<SCShaderInfoVS*>(info)->fetchesNumbers) return;   // steps have found no need
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   SCInst *address = nullptr, *buffers = nullptr;
   for (SCInst* inst : entry->insts)
@@ -151,6 +151,17 @@ void SCAssembler::AlignLoop(SCBlock* header) {
   for (; past < kLine; ++past) emitter_->EncodeNops(1);
 }
 
+// A debugger can stop in front of each instruction of the IL, and at the end: a word that does nothing makes room for
+// that. `line` is the last one in this block, for others may jump here.
+void SCAssembler::BeginLine(const SCInst* inst, int32_t* line) {
+  const int32_t il = inst->origin.il;
+  const bool isNew = il >= 0 && il != *line && inst->opcode != S_NOP && inst->opcode != LITERAL_WORD;
+  if (!isNew && inst->opcode != S_ENDPGM) return;
+  if (isNew) marks_.PushBack({emitter_->endIndex, *line = il});
+  Pause(1);
+  if (isNew) marks_.PushBack({emitter_->endIndex, il});
+}
+
 void SCAssembler::EncodeBlock(SCBlock* block) {
   BlockData& data = DataOf(block);
   block_ = block;
@@ -183,8 +194,10 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
       before.clause = end.endsInClause, before.scalarClause = end.endsInScalarClause;
   }
 
+  int32_t line = -1;
   for (SCInst* inst : block->insts) {
     if (!IsEncoded(inst)) continue;
+    if (compiler->IsLineInfoRequested()) BeginLine(inst, &line);
     uint32_t missing = 0;
     bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;
     if (barrier && afterBarrier && compiler->IsSwitchOn(Switch::BarrierWorkaround)) missing = 1;
@@ -210,9 +223,6 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
     if ((inst->emitMarks & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
 
-    if (compiler->IsLineInfoRequested() && inst->origin.il >= 0 &&
-        (marks_.empty() || marks_.back().il != inst->origin.il))
-      marks_.PushBack({emitter_->endIndex, inst->origin.il});
     assert(!emitter_->IsLiteralPending());
     if (to) {
       AddJump(inst, to);

@@ -57,6 +57,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   uint32_t EstimateWords(const SCBlock* block) const;
   void MarkLongRuns(SCBlock* block);
   void EncodeBlock(SCBlock* block);
+  void BeginLine(const SCInst* inst, int32_t* line);
   void AlignLoop(SCBlock* header);
   bool IsEncoded(const SCInst* inst) const;
   void SkipProgram();
@@ -139,6 +140,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
                     const uint32_t sel[2], const uint32_t neg[2]);
   bool IsPartial(const SCInstVectorAlu* inst) const;
   uint32_t EncodeSDWA(const SCInstVectorAlu* inst);
+  void WidenUpperHalf(uint32_t to, uint32_t from);
   uint32_t EncodeDPP(const SCInstVectorAluDPP* inst);
   uint32_t EncodeSecondSource(const SCInst* inst);
   void FinishVector(const SCInstVectorAlu* inst);
@@ -180,7 +182,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void VisitExport(SCInstExport* inst) override;
   uint32_t EncodeExportTarget(const SCInstExport* inst);
   void Export(uint32_t enabled, uint32_t target, bool compressed, bool validMask, const uint32_t sources[4], bool done);
-  uint32_t PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first, uint32_t second);
+  uint32_t PackChannels(uint32_t opcode, uint32_t to, uint32_t first, uint32_t second, bool areHalves);
   void EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask);
   void InsertExportMask();
   void FinishExports(uint32_t* code);

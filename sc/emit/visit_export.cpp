@@ -124,18 +124,17 @@ void SCAssembler::VisitExport(SCInstExport* inst) {
   Export(places, to, false, validMask, sources, done);
 }
 
-// Two channels in one register. Returns the register.
-uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first,
-                                   uint32_t second) {
+// Two channels in one register, which they may share before. Returns the register.
+uint32_t SCAssembler::PackChannels(uint32_t opcode, uint32_t to, uint32_t first, uint32_t second, bool areHalves) {
   const uint32_t sixteen = target->InlineConstantCode32(16);
-  auto emitLong = [this, to](hw::Inst hwInst, uint32_t src0, uint32_t src1, uint32_t src2) {
+  auto emitLong = [this, to](hw::Inst hwInst, uint32_t src0, uint32_t src1, uint32_t src2, uint32_t upper = 0) {
     emitter_->Emit(emitter_->Begin(hwInst, HwFormat::VOP3).Put(fld::VOP3_vdst, to).Put(fld::VOP3_src0, src0)
-                       .Put(fld::VOP3_src1, src1).Put(fld::VOP3_src2, src2));
+                       .Put(fld::VOP3_src1, src1).Put(fld::VOP3_src2, src2).Put(fld::VOP3_op_sel, upper));
   };
   if (opcode == V_LSHLREV_B32) {                            // halves side by side, unless they are already
-    if (inst->src(0).size == 2) return first;
+    if (areHalves) return first;
     if (to == first && !target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
-      return PackChannels(inst, V_CVT_PK_U16_U32, to, first, second);   // it must be read before it is written
+      return PackChannels(V_CVT_PK_U16_U32, to, first, second, false);   // it must be read before it is written
     } else if (target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
       emitLong(hw::v_lshl_or_b32, 256 + second, sixteen, 256 + first);
     } else {
@@ -144,9 +143,10 @@ uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, ui
     }
     return to;
   }
+  constexpr uint32_t kSecondIsUpper = 2;
   hw::Inst pack = SelectHwInst(opcode);
   if (HasShortVop2(compiler->family, pack)) emitter_->EncodeVOP2(pack, to, 256 + first, second);
-  else emitLong(pack, 256 + first, 256 + second, 0);
+  else emitLong(pack, 256 + first, 256 + second, 0, areHalves ? kSecondIsUpper : 0);
   return to;
 }
 
@@ -176,6 +176,7 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     if (inst->channels[i]) enabled |= 1 << i, registers[i] = EncodeVectorSrc(inst, i);
   for (uint32_t i = 0; i < 4; ++i)                          // a channel that isn't written takes its neighbour's value
     if (!(enabled >> i & 1)) registers[i] = registers[i ^ 1];
+  const bool areHalves[2] = {inst->SharesRegister(0), inst->SharesRegister(2)};
   if (compiler->IsSwitchOn(Switch::ZExportWorkaround) && enabled && !(enabled & X) &&
       inst->GetDst()->kind == kind::DepthTarget)
     enabled |= X, registers[0] = 0;
@@ -187,22 +188,35 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
   for (; scratchCount < 4 && inst->GetDst(scratchCount + 1); ++scratchCount)
     scratch[scratchCount] = EncodeVectorDst(inst, scratchCount + 1);
   // Halves become whole values: in their own registers if these are the export's now, for others may still read them.
+  // Where two share one, the upper half leaves it first.
   auto widen = [&](uint32_t channels) {
-    auto find = [](const uint32_t* list, uint32_t size, uint32_t reg) { return uint32_t(std::find(list, list + size, reg) - list); };
-    uint32_t halves[4], wide[4], count = 0, next = 0;
-    for (uint32_t i = 0; i < 4; ++i)
-      if (channels & there & 1 << i && find(halves, count, registers[i]) == count) halves[count++] = registers[i];
+    struct Half {
+      uint32_t reg;
+      bool isUpper;
+      bool operator==(const Half& other) const { return reg == other.reg && isUpper == other.isUpper; }
+    } halves[4];
+    uint32_t wide[4], count = 0, next = 0;
+    auto halfOf = [&](uint32_t i) { return Half{registers[i], i % 2 && areHalves[i / 2]}; };
+    auto find = [&](const Half& half) { return uint32_t(std::find(halves, halves + count, half) - halves); };
+    auto isSource = [&](uint32_t reg) {
+      return std::any_of(halves, halves + count, [reg](const Half& half) { return half.reg == reg; });
+    };
+    for (bool isUpper : {true, false})
+      for (uint32_t i = 0; i < 4; ++i)
+        if (const Half own = halfOf(i); channels & there & 1 << i && own.isUpper == isUpper && find(own) == count)
+          halves[count++] = own;
     for (uint32_t k = 0; k < count; ++k) {
-      wide[k] = halves[k];
-      if (find(scratch, scratchCount, halves[k]) == scratchCount) {
-        while (next < scratchCount && find(halves, count, scratch[next]) < count) ++next;
+      wide[k] = halves[k].reg;
+      if (halves[k].isUpper || std::find(scratch, scratch + scratchCount, wide[k]) == scratch + scratchCount) {
+        while (next < scratchCount && isSource(scratch[next])) ++next;
         if (next == scratchCount) return Check(false);
         wide[k] = scratch[next++];
       }
-      emitter_->EncodeVOP1(hw::v_cvt_f32_f16, wide[k], 256 + halves[k]);
+      if (halves[k].isUpper) WidenUpperHalf(wide[k], halves[k].reg);
+      else emitter_->EncodeVOP1(hw::v_cvt_f32_f16, wide[k], 256 + halves[k].reg);
     }
-    for (uint32_t& reg : registers)
-      if (const uint32_t k = find(halves, count, reg); k < count) reg = wide[k];
+    for (uint32_t i = 0; i < 4; ++i)
+      if (const uint32_t k = find(halfOf(i)); k < count) registers[i] = wide[k];
   };
 
   if (formatCode == 0) {
@@ -226,8 +240,8 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
       opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
       widen(All);
     }
-    if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3]) {
-      pairs[0] = pairs[1] = PackChannels(inst, opcode, scratch[0], registers[0], registers[1]);
+    if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3] && areHalves[0] == areHalves[1]) {
+      pairs[0] = pairs[1] = PackChannels(opcode, scratch[0], registers[0], registers[1], areHalves[0]);
     } else {
       uint32_t first = scratch[0];                          // not one that the other pair still needs
       if (low && high)
@@ -236,9 +250,9 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
             first = scratch[i];
             break;
           }
-      if (low) pairs[0] = PackChannels(inst, opcode, first, registers[0], registers[1]);
+      if (low) pairs[0] = PackChannels(opcode, first, registers[0], registers[1], areHalves[0]);
       uint32_t second = low && first == scratch[0] ? scratch[1] : scratch[0];
-      if (high) pairs[1] = PackChannels(inst, opcode, second, registers[2], registers[3]);
+      if (high) pairs[1] = PackChannels(opcode, second, registers[2], registers[3], areHalves[1]);
     }
     fill();
     Export((low ? X | Y : 0) | (high ? Z | W : 0), to, true, validMask, pairs, false);

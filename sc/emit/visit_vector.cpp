@@ -116,6 +116,14 @@ uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
   return kPartsFollow;
 }
 
+// From 16 bits to 32, as a float.
+void SCAssembler::WidenUpperHalf(uint32_t to, uint32_t from) {
+  const uint32_t family = compiler->family;
+  Literal(HwPut(family, fld::SDWA_src0, from) | HwPut(family, fld::SDWA_src0_sel, PartCode(2, 2)) |
+          HwPut(family, fld::SDWA_dst_sel, PartCode(4, 0)));
+  emitter_->EncodeVOP1(hw::v_cvt_f32_f16, to, kPartsFollow);
+}
+
 uint32_t SCAssembler::EncodeDPP(const SCInstVectorAluDPP* inst) {
   uint32_t family = compiler->family;
   auto constant = [this, inst](uint32_t i) {

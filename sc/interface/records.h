@@ -221,7 +221,7 @@ struct SCShaderDescription {
   uint32_t gdsSize;                 // 3713; 0: user data tells both
   SCTransformShaderDesc transform;  // 3714
   uint32_t vertexBatchCount;        // 3734  low half
-  uint32_t word3735;                // 3735
+  uint32_t patchConstantBytes;      // 3735  how far the constants of patches are apart, if the client knows that
 
   // Rarely used words go by number in the passes that read them.
   uint32_t word(uint32_t n) const { return reinterpret_cast<const uint32_t*>(this)[n]; }
@@ -521,7 +521,7 @@ struct SCHullPart {
   uint32_t numThreadsPerPatch;
   uint32_t tessFactorStride;
   uint32_t tsDomain;             // 0 isoline, 1 triangle, 2 quad
-  uint32_t tessSetting[4];
+  uint32_t tessSetting[4];       // partition, primitive, largest factor; the constant that marks patches: see tessellation.cpp
   SCUsageList<1024> inputs;
   SCUsageList<1024> controlPoints;
 };

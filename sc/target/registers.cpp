@@ -44,7 +44,12 @@ uint32_t SCTargetInfo::GetReservedSgprCount() const {
 
 uint32_t SCTargetInfo::GetSpecialSgprCount() const {
   bool dual = family() < chip::Galvor1 && compiler_->shaderInfo->dualRegisterFlag;
-  return (family() >= chip::Orbeck ? 6 : 4) + (dual ? 4 : 0);
+  const bool shares = ExportsSharedHalves() && compiler_->shaderInfo->dualRegisterFlag;
+  return (family() >= chip::Orbeck ? 6 : 4) + (dual ? 4 : shares ? 2 : 0);
+}
+
+bool SCTargetInfo::ExportsSharedHalves() const {
+  return compiler_->IsSwitchOn(Switch::ExportD16) && HasHardwareOpcode(op::V_CVT_PKNORM_I16_F16, false);
 }
 
 uint32_t SCTargetInfo::WavesForVgprs(uint32_t count) const {

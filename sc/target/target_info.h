@@ -76,6 +76,7 @@ class SCTargetInfo : public SCTargetConstants {
     return RoundDownRegs(count + (vector ? 3 : 7), vector);
   }
   uint32_t GetSpecialSgprCount() const;
+  bool ExportsSharedHalves() const;   // two channels of a colour in one register, whatever format it gets later
   static uint32_t GetTypeSize(uint32_t k) { return RegisterKindSize(k); }
 
   // ---- Opcodes

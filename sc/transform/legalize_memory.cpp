@@ -196,7 +196,7 @@ SCOperand* SCLegalizer::ConstMaskToVector(uint64_t mask, SCBlock* block) {
 // ---- Exports
 
 // While the client may still choose a colour's format, the block of words that it puts in its place needs registers of
-// its own: for a channel that is converted, and for the pairs that some formats make.
+// its own: for a channel that is converted, and for the pairs that some formats make. Halves may go on sharing a register.
 void SCLegalizer::VisitExport(SCInstExport* inst) {
   constexpr uint32_t kLaterFormat = 10;
   bool pairs[2] = {};
@@ -208,14 +208,17 @@ void SCLegalizer::VisitExport(SCInstExport* inst) {
     SCInst* pair = Insert(inst, V_MOV_B32, VectorTemp(), both);
     for (uint32_t half : {0, 1}) inst->SetSrcFull(c + half, pair->GetDst(), 2 * half, 2);
   }
+  const SCOperand* to = inst->GetDst();
+  const bool isLater = inst->format == kLaterFormat && to && to->kind == kind::ColorTarget,
+             mayShare = isLater && inst->src16 && target->ExportsSharedHalves();
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->channels[c]) continue;
     pairs[c / 2] = true, ++channels;
     NeedVectorSrc(inst, c);
-    if (inst->src(c).size < 4 && !hasPairs) WidenSubDwordSrc(inst, c, 1);
+    const bool staysHalf = hasPairs || (mayShare && inst->SharesRegister(c & 2));
+    if (inst->src(c).size < 4 && !staysHalf) WidenSubDwordSrc(inst, c, 1);
   }
-  const SCOperand* target = inst->GetDst();
-  if (inst->format != kLaterFormat || !target || target->kind != kind::ColorTarget) return;
+  if (!isLater) return;
   const uint32_t count = std::max(pairs[0] && pairs[1] ? 3u : 1u, inst->src16 ? channels : 0);
   for (uint32_t i = 1; i <= count; ++i)
     inst->SetDstRegSized(i, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);

@@ -687,6 +687,15 @@ void IRTranslator::Timer(IRInst* inst) {
   SetResults(inst, Place(timer)->GetDst());
 }
 
+// Where a debugger can stop in each round.
+void IRTranslator::WhileStart(IRInst* inst) {
+  if (!compiler->IsLineInfoRequested() || compiler->switches.optimisationLevel) return;
+  SCInst* stop = New(op::S_NOP, inst);
+  stop->SetSrcImm(0, 0);
+  stop->flags |= SCFlagKeep;
+  Place(stop);
+}
+
 void IRTranslator::WaveControl(IRInst* inst) {
   SCInst* made = New(inst->opInfo->machineOpcode(), inst);
   uint32_t value;

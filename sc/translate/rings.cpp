@@ -259,7 +259,7 @@ void IRTranslator::DescribeHull() {
   info->cpStride = ir->PointBytes();
   info->numThreadsPerPatch = hull.outputPoints;
   info->tsDomain = hull.domain;
-  const uint32_t settings[4] = {hull.domain, hull.partition, hull.primitive, hull.mostFactor};
+  const uint32_t settings[4] = {hull.partition, hull.primitive, hull.mostFactor, hull.markRegister};
   std::copy(std::begin(settings), std::end(settings), info->tessSetting);
 }
 

@@ -66,7 +66,14 @@ void IRTranslator::DescribeStage() {
   }
   if (info->HasStreamOut() && !info->GetBatchSize()) interface->NeedTable(SCElementKind::StreamOutBuffer);
   if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
-  for (const IRInst* inst : ir->entryBlock->insts) info->usesFetchShader |= inst->opcode() == IrLoad;
+  // The client's code may also have the last word on the numbers of vertex and instance: it leaves them where they were.
+  const bool takesNumbers = info->IsLocalVertexShader() && compiler->IsSwitchOn(Switch::IdsFromFetchShader);
+  for (const IRInst* inst : ir->entryBlock->insts) {
+    const bool isNumber = inst->opcode() == IrLoadTemp && !(inst->resultFlags & IrResultUserData) &&
+                          (inst->opData[0] == uint32_t(Usage::VertexId) || inst->opData[0] == uint32_t(Usage::InstanceId));
+    info->fetchesNumbers |= takesNumbers && isNumber;
+    info->usesFetchShader |= inst->opcode() == IrLoad || info->fetchesNumbers;
+  }
   if (!info->usesFetchShader) {                          // nobody tells a called program the vertices' numbers either
     for (const IRInst* inst : ir->entryBlock->insts)
       if (info->GetBatchSize() && inst->opcode() == IrLoadTemp && !(inst->resultFlags & IrResultUserData))

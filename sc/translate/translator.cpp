@@ -31,7 +31,7 @@ constexpr Row kRows[] = {
     {IrProjection, IrProjection, &T::Projection},
     {IrMemInit, IrMemInit, &T::MemoryInit},
     {IrTransformVertices, IrTransformVertices, &T::TransformVertices},
-    {IrWhileStart, IrWhileStart, &T::Ignore},
+    {IrWhileStart, IrWhileStart, &T::WhileStart},
     {IrCmp1D, IrCmp1D, &T::Ignore},  // of an if's header: Branch
     {IrCube, IrCube, &T::Cube},
     {IrDot4F16, IrDot2F16, &T::HalfDotProduct},

@@ -115,6 +115,7 @@ class IRTranslator {
   void Fence(IRInst* inst);
   void Timer(IRInst* inst);
   void WaveControl(IRInst* inst);
+  void WhileStart(IRInst* inst);
   void HardwareId(IRInst* inst);
   void ImageRead(IRInst* inst);
   void ImageSize(IRInst* inst);

@@ -170,6 +170,8 @@ TEST(Drawing, FieldsThatMatter) {
     uint32_t family, stage, stageFlags;
     Drawing::Settings::Words words;
     std::function<void(Record*)> change;
+    uint32_t samples = 1;
+    bool together = false;
   } cases[] = {
       {"which streams are drawn", "two_streams", small, 3, SCStageGS, 0, {{3681, 2}, {3682, 3}},
        [&](Record* r) { geometry(r)->copyShader.VGT_STRMOUT_CONFIG = 1; }},
@@ -191,7 +193,17 @@ TEST(Drawing, FieldsThatMatter) {
       {"coordinates on a point", "primitives", whole, 3, SCStagePS, 0, {},
        [&](Record* r) { pixel(r)->SPI_PS_IN_CONTROL &= ~64u; }},
       {"parameters that are halves", "halves", whole, 7, SCStageVS, 0, {},
-       [&](Record* r) { vertex(r)->outputMapping[0][0] ^= 1 << 24; }}};
+       [&](Record* r) { vertex(r)->outputMapping[0][0] ^= 1 << 24; }},
+      {"what the last stream gives", "fourth_stream", small, 3, SCStageGS, 0, {{3681, 2}, {3682, 9}},
+       [&](Record* r) { geometry(r)->VGT_GS_OUT_PRIM_TYPE += 3 << 22; }},                    // one, two bits further up
+      {"where a pixel's position is taken", "pixel_values", "f32[]:-1,-1,0,1,0.5,-1,0,1,-1,0.5,0,1", 3, SCStagePS, 0, {},
+       [&](Record* r) { pixel(r)->posFloatLocation = 1; }, 4},
+      {"weights that the chip always wants", "pixel_values", whole, 3, SCStagePS, 0, {},
+       [&](Record* r) { pixel(r)->SPI_PS_INPUT_ADDR &= ~0x7Fu; }},
+      {"registers of both halves", "patches_into_geometry", "f32[280]:0", 7, SCStageVS, 0, {},
+       [&](Record* r) { static_cast<SCShaderOutputEsGs*>(r)->geometry.SPI_SHADER_PGM_RSRC2_GS &= ~62u; }, 1, true},
+      {"user data of both halves", "patches_into_geometry", "f32[280]:0", 7, SCStageVS, 0, {},
+       [&](Record* r) { --r->userElementCount; }, 1, true}};
   for (const auto& c : cases) {
     std::ifstream file(TEST_DATA "/drawings/" + std::string(c.picture) + ".test");
     const std::string text{std::istreambuf_iterator<char>(file), {}};
@@ -199,6 +211,7 @@ TEST(Drawing, FieldsThatMatter) {
       Drawing::Settings settings;
       settings.width = 14;
       settings.stageFlags = c.stageFlags, settings.words = c.words;
+      settings.samples = c.samples, settings.together = c.together;
       settings.changeRecord = [&](Record* r) { if (isChanged && r->shaderKind == c.stage) c.change(r); };
       std::vector<Argument> arguments = {Argument(c.positions), Argument("f32[12]:1")};
       try {
@@ -397,6 +410,26 @@ TEST(Drawing, Streams) {
     }
 }
 
+// Or both are drawn, each in its colour, and fill a buffer each.
+TEST(Drawing, StreamsInOneDraw) {
+  std::ifstream file(TEST_DATA "/drawings/two_streams.test");
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
+      Drawing::Settings settings;
+      settings.level = flag ? 2 : 0;
+      settings.stageFlags = flag;
+      settings.words = {{3681, 2}, {3682, 3}};
+      settings.streamOut = {{1, 0, 0, 0, 3, 0, 0}, {0, 0, 0, 2, 3, 1, 0}};
+      settings.streamOutStrides[0] = settings.streamOutStrides[2] = 2;
+      std::vector<Argument> arguments = {Argument("f32[]:-1,-1,0,1,0,-1,0,1,-1,1,0,1")};
+      Drawing drawing(family, text, settings);
+      EXPECT_EQ("color0\n1,0,0,1 1,0,0,1 0,1,0,1 0,1,0,1\n", drawing.draw(arguments).substr(0, 39)) << family << " " << flag;
+      EXPECT_EQ((std::vector<float>{1, 0, 1, 0, 1, 0, 1, 0, 1, 0, 1, 0}), drawing.streamOut[0]) << family << " " << flag;
+      EXPECT_EQ((std::vector<float>{0, -1, 1, -1, 0, 1, 1, -1, 1, 1, 0, 1}), drawing.streamOut[2]) << family << " " << flag;
+    }
+}
+
 // The program that copies its vertices has no private memory, though it is compiled with it.
 TEST(Drawing, GeometryThatSpills) {
   constexpr uint32_t kCount = 75;
@@ -439,6 +472,13 @@ const std::string kFactors =
 const std::string kPoints = "hs_cp_phase\ndcl_output_generic o0\ndcl_output_generic o1\ndcl_output_generic o2\n"
                             "mov r0.x, vOutputControlPointID.x\nmov o0, vicp[r0.x][0]\nadd o1, vicp[0][0], vicp[1][0]\n"
                             "mov o2, vicp[2][0]\nendphase\n";
+const std::string kPhasesThatJump =
+    "dcl_literal l9, 1.0, 1, 2, 3\nhs_cp_phase\ndcl_output_generic o0\nmov r0.x, vOutputControlPointID.x\n"
+    "branch_logicalz r0.x, 1\nif_logicalnz r0.x\nret_dyn\nendif\nlabel 1\nmov o0, vicp[r0.x][0]\nendphase\n"
+    "hs_fork_phase 2\ndcl_output_edge_tessfactor o0.x\ndcl_output_edge_tessfactor o1.x\nmov o0.x, l9.x\nwhileloop\n"
+    "branch_logicalnz r0.x, 2\nret_dyn\nendloop\nlabel 2\nmov o1.x, l9.x\nret_dyn\nendphase\n"
+    "hs_join_phase 5\ndcl_output_edge_tessfactor o2.x\ndcl_output_inside_tessfactor o3.x\nswitch vInstanceID.x\ncase 1\n"
+    "mov o2.x, l9.x\nret_dyn\ncase 2\nmov o3.x, l9.x\nbreak\nendswitch\nendphase\n";
 const std::string kDomain = "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n";
 
 TEST(Drawing, WhatTheClientLearnsOfPatches) {
@@ -641,6 +681,24 @@ TEST(Drawing, NumbersBesideData) {
       std::vector<Argument> arguments = {Triangle()[0]};
       Drawing drawing(family, vertex + text.substr(kOneInput.size()), {});
       EXPECT_EQ("color0\n2,0,2,0", drawing.draw(arguments).substr(0, 14)) << family << text;
+    }
+}
+
+// A client's own code may have the last word on the numbers of vertices, also where it fetches nothing else.
+TEST(Drawing, NumbersThatTheClientGives) {
+  const std::string text = "il_vs_2_0\ndcl_input_vertexid v0\ndcl_output_position o0\nitof o0, v0.x\nend\n" + kHullHead +
+                           kPoints + kFactors + "end\nil_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\n"
+                           "mov o0, vicp[0][0]\nmov o1, vicp[2][0]\nend\n" + kPixel;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (bool asks : {false, true}) {
+      Drawing::Settings settings;
+      settings.numberBits = 64;
+      if (asks) settings.switches.TurnOn("USE_ID_INPUTS_FROM_FETCH_SHADER");
+      std::vector<Argument> arguments = {Argument("f32[12]:0")};
+      Drawing drawing(family, text, settings);
+      drawing.draw(arguments);
+      for (const sctest::Executor::Export& out : drawing.vertexExports)
+        if (out.target == 32) EXPECT_EQ(asks ? 0x42840000u : 0x40000000u, out.values[0][0]) << family;   // 66 or 2
     }
 }
 
@@ -941,10 +999,19 @@ TEST(Drawing, DamagedPrograms) {
     if (seed % 3 == 1)
       text = Geometry("dcl_output_position o0\ndcl_output_generic o1\ndcl_stream 1\ndcl_output_generic o2\ndcl_literal l0, 0, 1, 2, 3\n"
                       "mov r0, l0\nmov o0, v[r0.x][0]\nmov o1, v[1][0]\nemit_stream 0\nmov o2, vPrim\nemit_stream 1\ncut_stream 0\n", 8);
-    if (seed % 3 == 2) text = kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel;
+    if (seed % 3 == 2)
+      text = kOneInput + kHullHead + (random() % 2 ? kPoints + kFactors : kPhasesThatJump) + "end\n" + kDomain + kPixel;
     const uint32_t families = seed % 3 ? 6 : 7;
-    for (uint32_t k = 1 + random() % 3; k; --k) {
+    for (uint32_t k = 1 + random() % 3; k; --k) {        // another digit, or a line that is missing or stands there twice
       size_t at = 10 + random() % (text.size() - 10);
+      if (const uint32_t kind = random() % 4; kind < 2) {
+        const size_t line = text.rfind('\n', at) + 1, behind = text.find('\n', at) + 1;
+        const std::string own = text.substr(line, behind - line);
+        if (!line || !behind || !own.compare(0, 3, "il_")) continue;
+        if (kind) text.erase(line, own.size());
+        else text.insert(line, own);
+        continue;
+      }
       while (at < text.size() && !isdigit(text[at])) ++at;
       if (at < text.size()) text[at] = '0' + random() % 10;
     }

@@ -96,6 +96,11 @@ struct Drawing::Program {
 
   std::vector<uint32_t> words;                   // of its IL
 
+  bool callsClient() const {                     // to fetch vertices
+    return std::any_of(elements.begin(), elements.end(),
+                       [](const UserDataElement& element) { return element.dataClass == FetchShader; });
+  }
+
   Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings,
           const SCTransformShaderDesc* called) {
     IlTranslation il(text);
@@ -244,6 +249,7 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   }
   vertex_ = compile(Vertex, hasHull ? 0 : toGroups ? 2 : 4);
   hull_ = compile(Hull, 1);
+  if (hull_) settings_.wordsOf["ds"].push_back({3735, 16 * hullRecord().hull.numPatchConst});
   domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
@@ -507,13 +513,14 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
   std::string text;
   const SCShaderOutputVS& record = program.record.vertex;
   const uint32_t vertex = !record.firstUserSgpr ? 0 : hull_ ? 2 : 5;   // the register that has its number
+  const std::string number = "v[" + std::to_string(vertex) + "]";
   for (uint32_t i = 0; i < record.inputCount; ++i) {
     const uint32_t word = record.inputMapping[i], descriptor = 40 + 4 * (i % 12);
     text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
             std::to_string(16 * (word >> 8 & 255)) + "\nv[" + std::to_string(word >> 20 & 255) +
-            "]:16 = BUFFER_LOAD_DWORDX4 v[" + std::to_string(vertex) + "], 0, s[" + std::to_string(descriptor) +
-            "]:16 {idxen=1 offen=0}\n";
+            "]:16 = BUFFER_LOAD_DWORDX4 " + number + ", 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
   }
+  if (settings_.numberBits) text += number + " = V_OR_B32 " + number + ", " + std::to_string(settings_.numberBits) + "\n";
   sctest::ComputeShader shader(family_);
   shader.Read(text + "RETURN s[" + std::to_string(address) + "]:8\n");
   if (!shader.Assemble()) throw std::runtime_error("the code that fetches vertices can't be encoded");
@@ -614,7 +621,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
   const SCShaderOutputVS& record = program.record.vertex;
   std::vector<uint32_t> code = program.client.code;
   fetchPlace_ = 4 * code.size();
-  if (record.inputCount) {
+  if (program.callsClient()) {
     const std::vector<uint32_t> fetch = fetchCode(program);
     code.insert(code.end(), fetch.begin(), fetch.end());
   }
@@ -731,8 +738,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   // Control points that the hull program passes on are where the vertex program has put them.
   const bool passes = !record.cpStride;
   const uint32_t pointStride = passes ? stride : record.cpStride;
-  uint32_t rows[8] = {stride,    pointStride,       0, passes ? 0 : points, 16 * record.numPatchConst,
-                      constants, out * pointStride, 0};
+  uint32_t rows[9] = {stride,    pointStride,       0, passes ? 0 : points, 16 * record.numPatchConst,
+                      constants, out * pointStride, 0, record.tessSetting[3]};
   memcpy(&rows[7], &settings_.factorLimit, 4);
   memory_.Map(kFactors, kRoom);
   const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
@@ -804,8 +811,11 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
       float factor[6] = {};
       memcpy(factor, memory_.At(kFactors + firstFactor + patch * record.tessFactorStride, record.tessFactorStride),
              record.tessFactorStride);
-      for (uint32_t i = 1; i < record.tessFactorStride / 4; ++i)
-        if (factor[i] != factor[0]) throw std::runtime_error("the factors of tessellation differ");
+      const uint32_t factors = record.tessFactorStride / 4, edges = 2 + record.tsDomain;
+      if (!std::all_of(factor, factor + edges, [](float f) { return f > 0; })) continue;       // nobody sees it
+      for (uint32_t i = 1; i < factors; ++i)
+        if ((i < edges ? factor[i] : std::max(factor[i], 1.0f)) != factor[0])
+          throw std::runtime_error("the factors of tessellation differ");
       const uint32_t n = factor[0];
       auto add = [&](uint32_t i, uint32_t j) { places.push_back({float(i) / n, float(j) / n, patch, first + patch}); };
       for (uint32_t i = 0; i < n; ++i)
@@ -956,7 +966,7 @@ std::unique_ptr<sctest::Executor> Drawing::startPair(const Program& first, const
   const uint32_t secondPlace = 4 * code.size();
   if (second) code.insert(code.end(), second->client.code.begin(), second->client.code.end());
   fetchPlace_ = 4 * code.size();
-  if (first.record.vertex.inputCount) {
+  if (first.callsClient()) {
     const std::vector<uint32_t> fetch = fetchCode(first);
     code.insert(code.end(), fetch.begin(), fetch.end());
   }
@@ -1441,6 +1451,8 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
       memcpy(&wave.vector[reg++][lane], &single, 4);
     };
     const uint32_t wanted = record.SPI_PS_INPUT_ADDR;
+    constexpr uint32_t kWeights = 0x7F, kInPerspective = 0xF, kPositionW = 1 << 11;
+    if (!(wanted & (wanted & kPositionW ? kInPerspective : kWeights))) throw std::runtime_error("the chip can't start without weights");
     for (uint32_t bit = 0; bit < 15; ++bit) {
       if (!(wanted >> bit & 1)) continue;
       const bool centroid = bit == 2 || bit == 6;
@@ -1645,7 +1657,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
     double corners[3][4];
     for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * triangle + i].position, 4, corners[i]);
     const Planes planes(corners);
-    if (rejectsTriangles() && !planes.isFront) continue;
+    if (std::isnan(corners[0][0]) || (rejectsTriangles() && !planes.isFront)) continue;
     // Behind a plane: nothing is drawn where a distance is negative, or where it is at all corners.
     const Vertex* const vertex = &vertices[3 * triangle];
     bool isCulled = false;

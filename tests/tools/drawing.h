@@ -35,6 +35,7 @@ class Drawing {
     sctest::NamedSwitches switches;
     uint32_t stageFlags = 0;                     // of both descriptions
     float factorLimit = 8;                       // up to here, patches may stay on the chip
+    uint32_t numberBits = 0;                     // that the client's code sets in the numbers of vertices it fetches
     std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too …
     uint32_t streamOutStrides[4] = {};           // … with this many dwords a vertex, by buffer
     int failAt = -1;                             // the client's allocation that fails, of each compile …
