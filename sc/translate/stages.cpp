@@ -349,7 +349,7 @@ void IRTranslator::Interpolate(IRInst* inst) {
 }
 
 SCOperand* IRTranslator::LiveLanes(const IRInst* inst, uint32_t i) {
-  const SCSource live = ResultOf(FindDefinition(inst, i, 0));
+  const SCSource live = ResultOf(FindDefinition(inst, i, FirstUsedChannel(inst->GetDstMask())));   // others read nothing
   if (live.opnd->kind == kind::MaskTemp) return live.opnd;
   return Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst();
 }

@@ -196,7 +196,7 @@ TEST(Drawing, FieldsThatMatter) {
        [&](Record* r) { vertex(r)->outputMapping[0][0] ^= 1 << 24; }},
       {"what the last stream gives", "fourth_stream", small, 3, SCStageGS, 0, {{3681, 2}, {3682, 9}},
        [&](Record* r) { geometry(r)->VGT_GS_OUT_PRIM_TYPE += 3 << 22; }},                    // one, two bits further up
-      {"where a pixel's position is taken", "pixel_values", "f32[]:-1,-1,0,1,0.5,-1,0,1,-1,0.5,0,1", 3, SCStagePS, 0, {},
+      {"where a pixel's position is taken", "window_position", "f32[]:-1,-1,0,1,0.5,-1,0,1,-1,0.5,0,1", 3, SCStagePS, 0, {},
        [&](Record* r) { pixel(r)->posFloatLocation = 1; }, 4},
       {"weights that the chip always wants", "pixel_values", whole, 3, SCStagePS, 0, {},
        [&](Record* r) { pixel(r)->SPI_PS_INPUT_ADDR &= ~0x7Fu; }},
@@ -299,6 +299,33 @@ TEST(Drawing, FormatsChosenLater) {
       settings.patchesLater = true;
       EXPECT_EQ(expected, Drawing(family, kVertex + kPixel, settings).draw(arguments)) << family << " " << format;
     }
+}
+
+// Halves that share a register leave as they are, if the client wants that, whatever format it chooses later.
+TEST(Drawing, HalvesThatShareARegister) {
+  const std::string program =
+      "il_vs_2_0\ndcl_global_flags enableDoubleOps\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n"
+      "il_ps_2_0\ndcl_global_flags enableDoubleOps\ndcl_output_generic o0\ndcl_output_generic o1\n"
+      "dcl_literal l0, 0.125, 0.0625, 1.0, 0.5\nmul r0, vWinCoord, l0\nf2f16 r0, r0\nf16add r1, r0, r0\nf16mul r2, r0, r1\n"
+      "mov o0, r1\n";
+  Drawing::Settings settings;
+  settings.width = 8;
+  settings.tokenBits = {{sc::il::IL_dcl_output, 1 << 21}, {sc::il::IL_dcl_global_flags, 1 << 20}};
+  settings.patchesLater = true;
+  Drawing::Settings shared = settings;
+  shared.switches.TurnOn("GALVOR_EXPORT_D16");
+  for (const char* second : {"mov o1, r2\n", "mov o1, r2.zyxw\n", "mov o1.xy, r2.zw\n", "mov o1.x, r2.w\nmov o1.zw, r1.xyxy\n"}) {
+    const std::string text = program + second + "end\n";
+    EXPECT_NE(Drawing(7, text, settings).listing(), Drawing(7, text, shared).listing()) << second;
+    for (uint32_t family = 1; family <= 7; ++family)
+      for (uint32_t format = 0; format < 10; ++format) {
+        if (format == 7 || format == 8) continue;          // integers
+        settings.format = shared.format = format;
+        std::vector<Argument> arguments = {Triangle()[0]};
+        EXPECT_EQ(Drawing(family, text, settings).draw(arguments), Drawing(family, text, shared).draw(arguments))
+            << family << " " << format << second;
+      }
+  }
 }
 
 TEST(Drawing, OutputsInMemory) {

@@ -23,9 +23,9 @@ class Code {
  public:
   Code(std::mt19937& random, uint32_t inputs, uint32_t length) : inputs_(inputs) {
     for (uint32_t i = 0; i < length; ++i) {
-      Step step = {random() % Kinds, {}};
+      Step step = {uint32_t(random() % Kinds), {}};
       for (Source& source : step.sources) {
-        source = {random() % (inputs + i), {}, random() % 4 == 0};
+        source = {uint32_t(random() % (inputs + i)), {}, random() % 4 == 0};
         const bool isOne = random() % 2;
         for (uint32_t& c : source.channels) c = isOne && &c != source.channels ? source.channels[0] : random() % 4;
       }
@@ -226,7 +226,7 @@ std::string PatchStages(std::mt19937& random, std::vector<Triangle>& triangles) 
                      "dcl_output_edge_tessfactor o0.x\ndcl_output_edge_tessfactor o1.x\ndcl_output_edge_tessfactor o2.x\n"
                      "dcl_output_inside_tessfactor o3.x\n";
   for (const char* output : {"o0.x", "o1.x", "o2.x", "o3.x"}) text += std::string("mov ") + output + ", l0.x\n";
-  text += "endphase\nhs_join_phase 1\ndcl_output_generic o5\nilt r9.x, vPrim.x, l1.z\n" +
+  text += "endphase\nhs_join_phase 1\ndcl_output_generic o5\nilt r9.x, vPrimIndex.x, l1.z\n" +
           constant.text({"vocp[1][1]", "vocp[2][2]"}, 3) + "mov o5, r8\nendphase\nend\nil_ds_2_0\n" + kOutputs + Literal(9, limit) +
           "mov r0, vDomain\n";
   for (uint32_t i : {0, 1}) {
@@ -245,7 +245,7 @@ std::string GeometryStage(std::mt19937& random, std::vector<Triangle>& triangles
   std::vector<Triangle> made(2 * triangles.size());
   std::string text = "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
                      "dcl_max_output_vertex_count(6)\n" + std::string(kOutputs) +
-                     "dcl_literal l0, 0.5, 0.5, 1.0, 1.0\ndcl_literal l1, 1, 0, 0, 0\niand r9.x, vPrim.x, l1.x\n";
+                     "dcl_literal l0, 0.5, 0.5, 1.0, 1.0\ndcl_literal l1, 1, 0, 0, 0\niand r9.x, vPrimIndex.x, l1.x\n";
   for (uint32_t i = 0; i < 6; ++i) {
     auto name = [&](uint32_t corner, uint32_t element) {
       return "v[" + std::to_string(corner % 3) + "][" + std::to_string(element) + "]";
@@ -279,7 +279,7 @@ struct Pixel {
 std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triangles, std::vector<Pixel>& picture) {
   const char* const kModes[] = {"linear", "constant", "linear_noperspective"};
   const Choice code(random, 2, 3);
-  const uint32_t modes[2] = {random() % 3, random() % 3}, column = random() % 8,      // that is left out
+  const uint32_t modes[2] = {uint32_t(random() % 3), uint32_t(random() % 3)}, column = random() % 8,      // that is left out
                  limit = random() % kSize;
   picture.assign(kSize * kSize, {});
   Lanes lanes;
@@ -361,7 +361,7 @@ TEST(Pipelines, Random) {
     settings.stageFlags = kPatches[random() % 3] | random() % 2 * SCStageFlagGsOnChip;
     settings.together = random() % 2;
     const uint32_t family = 1 + random() % 7;
-    if (random() % 3 == 0) settings.switches.TurnOn("DirectRoute");
+    if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
     std::string asked;
     for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites", "HsSkipCulledPatches",
                              "MaxEmitControl", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
