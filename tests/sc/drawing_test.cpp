@@ -233,11 +233,13 @@ TEST(Drawing, OptionsHaveAnEffect) {
                     hull = "il_hs_2_0\ndcl_num_icp 3\ndcl_num_ocp 3\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
                            "dcl_ts_output_primitive_triangle_cw\nhs_cp_phase\ndcl_output_generic o0\nmov o0, vicp[1][0]\nendphase\n"
                            "hs_fork_phase 1\ndcl_output_edge_tessfactor o0.x\ndcl_literal l9, 1.0, 0, 0, 0\nmov o0.x, l9.x\n"
-                           "endphase\nend\nil_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n",
+                           "endphase\nend\nil_ds_2_0\ndcl_output_position o0\nadd o0, vicp[0][0], vpc[0]\nend\n",
                     front = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n";
   const std::pair<const char*, const std::string*> cases[] = {{"HS_ICP_NUM_BY_USER_DATA", &hull},
                                                               {"HS_REMOVE_TESS_FACTOR_WRITES", &hull},
                                                               {"HS_OFFCHIP_SKIP_DATA_COPYING_FOR_CULLED_PATCHES", &hull},
+                                                              {"ESKEL_SPI_NULL_WAVE_WORKAROUND_BUG335260", &hull},
+                                                              {"SIMPLIFY_DS_USING_KNOWN_PATCH_INFO", &hull},
                                                               {"ESKEL_GS_MAX_EMIT_VERTEX_CONTROL", &geometry},
                                                               {"AVOID_LDS_BANK_CONFLICT_ONCHIP_GS", &geometry}};
   for (const auto& [name, program] : cases) {
@@ -724,8 +726,7 @@ TEST(Drawing, NumbersThatTheClientGives) {
       std::vector<Argument> arguments = {Argument("f32[12]:0")};
       Drawing drawing(family, text, settings);
       drawing.draw(arguments);
-      for (const sctest::Executor::Export& out : drawing.vertexExports)
-        if (out.target == 32) EXPECT_EQ(asks ? 0x42840000u : 0x40000000u, out.values[0][0]) << family;   // 66 or 2
+      EXPECT_EQ(asks ? 0x42840000u : 0x40000000u, drawing.vertexExports.back().values[0][0]) << family;   // 66 or 2
     }
 }
 

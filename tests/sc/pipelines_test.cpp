@@ -364,7 +364,8 @@ TEST(Pipelines, Random) {
     if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
     std::string asked;
     for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites", "HsSkipCulledPatches",
-                             "MaxEmitControl", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
+                             "IdsFromFetchShader", "KnownPatchInfo", "MaxEmitControl", "NullWaveWorkaround", "SpreadLdsBanksGs",
+                             "SpreadLdsBanksTess"})
       if (random() % 4 == 0) settings.switches.TurnOn(name), asked += std::string(" ") + name;
     const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family) + ", level " +
                               std::to_string(settings.level) + ", flags " + std::to_string(settings.stageFlags) + asked;
