@@ -160,6 +160,7 @@ void walk_expr_list(il_expr_node* first, expr_walk_control& control) {
 }
 
 void walk_constant_tree(il_constant* constant, expr_walk_control& control) {
+  nesting_level guard;
   if (constant->expr && control.walk_constant_source_exprs) return walk_expr_tree(constant->expr, control);
   if (constant->type) visit_type(constant->type, control);
   if (control.terminate) return;

@@ -74,15 +74,160 @@ void clear_padding(void* record, uint8_t kind) {
   }
 }
 
-// Tables are indexed by these.
-bool has_known_kind(const void* record, uint8_t kind) {
-  if (kind == rk_cached_token) return static_cast<const cached_token*>(record)->kind < tok_last;
-  return kind != rk_symbol || static_cast<const symbol*>(record)->kind < sk_last;
+bool is_whole(const symbol& s) {
+  if (!s.header) return false;
+  switch (s.kind) {
+    case sk_macro: return s.macro;
+    case sk_constant: return s.constant;
+    case sk_type: return s.type;
+    case sk_class_or_struct: case sk_union: return s.type && s.class_supplement;
+    case sk_enum: return s.type && s.enum_supplement;
+    case sk_variable: case sk_static_data_member: return s.variable;
+    case sk_field: return s.field;
+    case sk_label: return s.label;
+    case sk_extern_variable: case sk_extern_routine: return s.extern_descr;
+    case sk_projection: return s.projection;
+    case sk_overloaded_function: return s.overloads;
+    case sk_class_template: case sk_function_template: return s.template_supplement;
+    case sk_namespace: return s.assoc_namespace && s.namespace_supplement;
+    case sk_namespace_projection: return s.projected_symbol;
+    default: return s.kind < sk_last;
+  }
+}
+
+bool is_whole(const il_type& t) {
+  switch (t.kind) {
+    case tk_pointer: return t.pointed_type;
+    case tk_routine: return t.return_type && t.routine_supplement;
+    case tk_array: case tk_vector: return t.element_type;
+    case tk_class: case tk_struct: case tk_union: return t.class_supplement && t.symbol;
+    case tk_typeref: return t.referenced_type;
+    default: return true;
+  }
+}
+
+bool is_whole(const il_constant& c) {
+  switch (c.kind) {
+    case ck_string: return c.string_text;
+    case ck_complex: return c.complex_value;
+    case ck_label_difference: return c.label_subtrahend && c.label_minuend;
+    case ck_dynamic_init: return c.dynamic_init;
+    case ck_init_repeat: return c.repeated_constant;
+    case ck_address:
+      switch (c.address_base_kind) {
+        case abk_routine: return c.address_routine;
+        case abk_variable: return c.address_variable;
+        case abk_constant: return c.address_constant;
+        case abk_label: return c.address_label;
+        case abk_typeid: case abk_uuidof: return c.address_type;
+        default: return true;
+      }
+    default: return true;
+  }
+}
+
+bool is_whole(const il_dynamic_init& init) {
+  switch (init.kind) {
+    case dik_constant: case dik_nonconstant_aggregate: return init.constant;
+    case dik_expression: case dik_call_returning_class_via_cctor: return init.expr;
+    case dik_constructor: return init.constructor;
+    default: return true;
+  }
+}
+
+bool is_whole(const il_variable& v) {
+  return v.type && (v.init_kind != initk_static || v.initializer) && (v.init_kind != initk_dynamic || v.dynamic_initializer);
+}
+
+bool is_whole(const il_statement& s) {
+  switch (s.kind) {
+    case stmk_if: case stmk_while: case stmk_end_test_while: return s.expr;
+    case stmk_goto: case stmk_label: return s.label;
+    case stmk_block: return s.block;
+    case stmk_for: return s.for_loop;
+    case stmk_switch_case: return s.switch_case;
+    case stmk_switch: return s.expr && s.switch_descr;
+    case stmk_init: return s.dynamic_init;
+    case stmk_asm: return s.asm_entry;
+    case stmk_try_block: return s.try_supplement;
+    default: return true;
+  }
+}
+
+bool is_whole(const il_expr_node& e) {
+  if (!e.type) return false;
+  switch (e.kind) {
+    case enk_constant: return e.constant;
+    case enk_variable: return e.variable;
+    case enk_field: return e.field;
+    case enk_routine: return e.routine;
+    case enk_temp_init: return e.dynamic_init;
+    default: return true;
+  }
+}
+
+// Whether a record has what all who read it count on: a kind that there is, and what belongs to that kind. Pointers may
+// still be numbers.
+bool is_whole(const void* record, uint8_t kind) {
+  switch (kind) {
+    case rk_cached_token: return static_cast<const cached_token*>(record)->kind < tok_last;
+    case rk_symbol: return is_whole(*static_cast<const symbol*>(record));
+    case iek_type: return is_whole(*static_cast<const il_type*>(record));
+    case iek_expr_node: return is_whole(*static_cast<const il_expr_node*>(record));
+    case iek_constant: return is_whole(*static_cast<const il_constant*>(record));
+    case iek_dynamic_init: return is_whole(*static_cast<const il_dynamic_init*>(record));
+    case iek_statement: return is_whole(*static_cast<const il_statement*>(record));
+    case iek_variable: return is_whole(*static_cast<const il_variable*>(record));
+    case iek_field: return static_cast<const il_field*>(record)->type;
+    case iek_routine: return static_cast<const il_routine*>(record)->type;
+    case iek_param_type: return static_cast<const il_param_type*>(record)->type;
+    default: return true;
+  }
+}
+
+// Finds lists that lead back into themselves. Only records of one group are looked at: no list leads out of the file
+// scope, and so none through it into a body again.
+struct list_checker {
+  uint32_t first[rk_last], count[rk_last];               // the numbers in front of the group's, and how many these are
+
+  void note(uint8_t kind, uint32_t field, uint64_t from, uint64_t to) {
+    if (to <= first[kind] || to - first[kind] > count[kind]) return;
+    links& of = links_of(kind, field);
+    of.next[from - first[kind]] = uint32_t(to - first[kind]);
+  }
+  void check() const;
+
+ private:
+  struct links {
+    uint32_t field;                      // symbols are in several lists
+    std::vector<uint32_t> next;          // 0: the last one
+  };
+  links& links_of(uint8_t kind, uint32_t field) {
+    for (links& known : links_[kind])
+      if (known.field == field) return known;
+    links_[kind].push_back({field, std::vector<uint32_t>(count[kind] + size_t(1))});
+    return links_[kind].back();
+  }
+  std::vector<links> links_[rk_last];
+};
+
+void list_checker::check() const {
+  std::vector<uint32_t> seen;            // on the way from which record
+  for (const std::vector<links>& of_kind : links_)
+    for (const links& of : of_kind) {
+      seen.assign(of.next.size(), 0);
+      for (uint32_t from = 1; from < of.next.size(); ++from) {
+        uint32_t at = from;
+        for (; at && !seen[at]; at = of.next[at]) seen[at] = from;
+        if (at && seen[at] == from) throw_damaged();
+      }
+    }
 }
 
 // Numbers become pointers. A field can be listed twice: `done` has a bit for each word. With all calls in their places
 // (flatten) little is left to do at each field.
-__attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, const record_reader& in) {
+__attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, uint64_t own_number, const record_reader& in,
+                                            list_checker& lists) {
   static_assert(sizeof(il_scope) + sizeof(il_entry_prefix) <= 64 * sizeof(void*), "the largest record");
   uint64_t done = 0;
   const auto load = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
@@ -92,6 +237,7 @@ __attribute__((flatten)) void load_pointers(void* record, uint8_t record_kind, c
     done |= word;
     const uintptr_t number = reinterpret_cast<uintptr_t>(*place);
     switch (form) {
+      case pointer_form::NEXT: lists.note(kind, uint32_t(offset), own_number, number); [[fallthrough]];
       case pointer_form::RECORD: *place = in.find(number, kind, count); break;
       case pointer_form::TEXT: *place = const_cast<char*>(in.text_at(number, 0)); break;
       case pointer_form::BYTES: *place = const_cast<char*>(in.text_at(number, count)); break;
@@ -162,6 +308,7 @@ bool record_writer::append_record(const record_set::entry& e, std::string& bytes
   const auto save = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
     uintptr_t number = 0;
     switch (form) {
+      case pointer_form::NEXT:
       case pointer_form::RECORD: number = number_of(*place, kind, count); break;
       case pointer_form::TEXT: number = place_of_text(static_cast<const char*>(*place)); break;
       case pointer_form::BYTES: number = place_of_bytes(static_cast<const char*>(*place), count); break;
@@ -171,7 +318,13 @@ bool record_writer::append_record(const record_set::entry& e, std::string& bytes
     }
     memcpy(&bytes[offset + (reinterpret_cast<char*>(place) - start)], &number, sizeof number);
   };
-  for (uint32_t n = 0; n < e.count; ++n) clear_padding(static_cast<char*>(e.record) + n * layout.size, e.kind);
+  for (uint32_t n = 0; n < e.count; ++n) {
+    char* record = static_cast<char*>(e.record) + n * layout.size;
+    clear_padding(record, e.kind);
+    if (is_whole(record, e.kind)) continue;
+    reason = std::string("missing part of a record of kind ") + record_kind_name(e.kind);
+    return false;
+  }
   bytes.append(start, layout.prefix + size_t(layout.size) * e.count);
   bytes.resize(offset + size_t(layout.stride) * e.count);
   for (uint32_t n = 0; n < e.count; ++n)
@@ -276,6 +429,11 @@ void record_reader::set_texts(byte_reader texts) {
 void record_reader::read_file_scope() { load(file_scope_); }
 
 void record_reader::load(const group& records) {
+  list_checker lists;
+  for (int kind = 0; kind < rk_last; ++kind) {
+    lists.first[kind] = &records == &body_ ? file_scope_[uint8_t(kind)].count : 0;
+    lists.count[kind] = records[uint8_t(kind)].count;
+  }
   unpacker packed{records.packed.at(), records.packed.at() + records.packed.left(), records.unpacked};
   for (int kind = 1; !is_object(kind); ++kind) {
     const record_layout layout = layout_of(kind);
@@ -288,12 +446,13 @@ void record_reader::load(const group& records) {
         memcpy(known - layout.prefix, record - layout.prefix, layout.prefix + layout.size);
         record = known;
       }
-      if (!has_known_kind(record, kind)) throw_damaged();
-      load_pointers(record, kind, *this);
+      if (!is_whole(record, kind)) throw_damaged();
+      load_pointers(record, kind, lists.first[kind] + uint64_t(before) + 1, *this, lists);
       if (kind == iek_routine)
         last_body_region_ = std::max(last_body_region_, uint32_t(reinterpret_cast<il_routine*>(record)->body_region));
     }
   }
+  lists.check();
 }
 
 // What find() hasn't found: records of a new unit, and of the body that is being read.

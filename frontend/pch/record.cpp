@@ -67,7 +67,7 @@ void record_set::add_all_within(size_t first) {
   std::vector<entry> open;
   const auto open_all = [&](const entry& e) {
     const auto open_one = [&](void** place, pointer_form form, uint8_t kind, uint64_t count) {
-      if (form == pointer_form::RECORD) open.push_back({*place, uint32_t(count), kind});
+      if (is_record(form)) open.push_back({*place, uint32_t(count), kind});
     };
     if (is_object(e.kind)) append_pointers_of_object(e.record, e.kind, open);
     for (uint32_t n = 0; n < e.count && !is_object(e.kind); ++n)

@@ -52,8 +52,9 @@ inline record_layout layout_of(uint8_t kind) { return record_layouts.rows[kind];
 const char* record_kind_name(uint8_t kind);
 
 // How a pointer is kept: as the number of a record, or of the first of several; as the place of a text that ends with a
-// zero byte, or has its own length; TABLE, LEFT and DROP as fields.def says.
-enum class pointer_form : uint8_t { RECORD, TEXT, BYTES, TABLE, LEFT, DROP };
+// zero byte, or has its own length; NEXT, TABLE, LEFT and DROP as fields.def says.
+enum class pointer_form : uint8_t { RECORD, NEXT, TEXT, BYTES, TABLE, LEFT, DROP };
+constexpr bool is_record(pointer_form form) { return form <= pointer_form::NEXT; }
 
 // All records that can be reached, numbered from 1 on.
 class record_set {

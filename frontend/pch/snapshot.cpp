@@ -455,7 +455,7 @@ std::vector<uint32_t> find_groups(const record_set& of_new_unit, record_set& rec
       ends.push_back(uint32_t(records.entries.size()));
       bodies.push_back(region);
       const auto note_other_body = [&](void** place, pointer_form form, uint8_t, uint64_t) {
-        const uint32_t to = form == pointer_form::RECORD ? records.number_of(*place) : 0;
+        const uint32_t to = is_record(form) ? records.number_of(*place) : 0;
         if (to > first || to <= ends[0]) return;
         const size_t body = std::lower_bound(ends.begin(), ends.end(), to) - ends.begin();
         read_at_once[bodies[body]] = again = true;

@@ -20,6 +20,9 @@ template <class Sink> struct pointer_visitor {
   template <class T> void ref(T*& pointer, bool in_use = true) {
     give(pointer, pointer_form::RECORD, record_kind_of<std::remove_cv_t<T>>, 1, in_use);
   }
+  template <class Record> void next(Record*, Record*& pointer) {     // of the same kind
+    give(pointer, pointer_form::NEXT, record_kind_of<Record>, 1);
+  }
   template <class T> void ref_as(T*& pointer, uint8_t kind, bool in_use = true) {
     give(pointer, pointer_form::RECORD, kind, 1, in_use);
   }
@@ -66,7 +69,7 @@ template <class Sink> struct pointer_visitor {
 // The links by which others reach the next record.
 template <class Record, class Visitor> void visit_links_of(void* record, Visitor& add) {
   auto* e = static_cast<Record*>(record);
-  if constexpr (has_next<Record>::value) add.ref(e->next);
+  if constexpr (has_next<Record>::value) add.next(e, e->next);
   add.ref_as(prefix_of(e).fs_orphan_ptr, record_kind_of<Record>);
 }
 
@@ -81,6 +84,7 @@ template <class Sink> void visit_pointers_of(void* record, uint8_t kind, Sink&& 
 #include "frontend/il/each_record.def"
 #define FE_FIELDS(name) case rk_##name: { auto* e = static_cast<name*>(record);
 #define FE_REF(...) add.ref(e->__VA_ARGS__);
+#define FE_NEXT(field) add.next(e, e->field);
 #define FE_REF_AS(...) add.ref_as(e->__VA_ARGS__);
 #define FE_TEXT(...) add.text(e->__VA_ARGS__);
 #define FE_BYTES(field, length, in_use) add.bytes(e->field, e->length, in_use);
