@@ -26,10 +26,14 @@ void prelinkModule(llvm::Module& module, const std::string& triple, const std::s
   module.setTargetTriple(triple);
   module.setDataLayout(dataLayout);
   if (isSpir) spir::load(module, hasImages);
-  // Compilers note in each function which processor they had in mind. Here the binary's chip decides.
-  for (llvm::Function& function : module)
-    for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
-      function.removeFnAttr(attribute);
+  // Compilers note in each function which processor they had in mind, and that it isn't to be optimised. Here the
+  // binary's chip and options decide.
+  for (llvm::Function& function : module) {
+    for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"}) function.removeFnAttr(attribute);
+    if (!function.hasOptNone()) continue;
+    function.removeFnAttr(llvm::Attribute::OptimizeNone);
+    function.removeFnAttr(llvm::Attribute::NoInline);    // one demands the other
+  }
   lowerAtomics(module);
   defineMain(module);
   lowerExceptionState(module);

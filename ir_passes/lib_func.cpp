@@ -459,7 +459,7 @@ FunctionType* LibFuncDescriptor::getFunctionType(Module& module, LibFuncMangleOp
 }
 
 static LibFuncType objectTypeOf(const StructType& type) {
-  if (!type.isOpaque() || !type.hasName()) return LF_NONE;
+  if (!type.hasName()) return LF_NONE;
   const std::string_view name = objectTypeName(type.getName());
   return StringSwitch<LibFuncType>({name.data(), name.size()})
       .Case("image1d_t", LF_IMAGE1D)
