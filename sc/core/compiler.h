@@ -24,6 +24,7 @@ class SCShaderInfo;
 class SCTargetInfo;
 class SCTargetTransform;
 struct PipelineStep;
+class StepWatcher;
 
 // By subject. Null: not known. The types are declared where all steps that read them see it, in sc/analysis.
 struct SCFacts {
@@ -90,7 +91,7 @@ class Compiler {
   const char* step = "";                         // that runs now
   bool verifySteps;                              // check the graph after each one: in debug builds and for tests
   int32_t onlyRule = -1;                         // of sc/peephole/rules.txt, for tests: no other one is applied
-  const char* printAfter = nullptr;              // the step behind which the graph is printed, to the client
+  StepWatcher* watcher = nullptr;                // of tests
 
   // ---- Memory
   void* Alloc(uint32_t size);                    // from the client; no memory ends the compile

@@ -39,6 +39,13 @@ const StepOrder* FindBrokenOrder(const PipelineStep* steps);   // null: all rule
 const PipelineStep* FindStep(const char* name);                // inner ones, too; null: there is none
 bool IsBuilt(const PipelineStep& step);                        // otherwise it does nothing, or ends the compile
 
+// Who watches a compile sees each step, inner ones within theirs.
+class StepWatcher {
+ public:
+  virtual void Begins(Compiler* compiler, const PipelineStep& step) = 0;
+  virtual void Ended(Compiler* compiler, const PipelineStep& step) = 0;
+};
+
 // From `step` to the list's end. With Compiler::verifySteps the graph is checked after each one.
 void RunSteps(Compiler* compiler, const PipelineStep* step);
 

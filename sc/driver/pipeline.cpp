@@ -18,13 +18,11 @@
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
-#include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
 #include "sc/emit/merged_halves.h"
 #include "sc/expand/expander.h"
 #include "sc/oldir/passes.h"
-#include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
 #include "sc/peephole/passes.h"
 #include "sc/opt/accesses/passes.h"
@@ -350,7 +348,9 @@ static void RunStep(Compiler* compiler, const PipelineStep* step) {
   if (step->traits & DenseNumbers && compiler->cfg && !compiler->facts) compiler->cfg->NumberDensely();
   const bool keepsEffects = !(step->traits & RemovesStores) && !step->inner;   // inner ones are asked themselves
   const uint32_t effects = compiler->verifySteps && keepsEffects ? CountEffects(compiler->cfg) : 0;
+  if (compiler->watcher) compiler->watcher->Begins(compiler, *step);
   step->run(compiler);
+  if (compiler->watcher) compiler->watcher->Ended(compiler, *step);
   if (compiler->verifySteps && (compiler->cfg || compiler->oldIr)) {
     CodeForm form = compiler->hasRegisters ? CodeForm::Registers : CodeForm::Ssa;
     std::string problems = compiler->cfg ? VerifyCFG(compiler->cfg, form) : VerifyOldIr(compiler->oldIr);
@@ -360,8 +360,6 @@ static void RunStep(Compiler* compiler, const PipelineStep* step) {
       compiler->FatalError(SCFatalInternal);
     }
   }
-  if (compiler->printAfter && !strcmp(step->name, compiler->printAfter) && (compiler->cfg || compiler->oldIr))
-    compiler->Print("%s", (compiler->cfg ? PrintCFG(compiler->cfg) : PrintOldIr(compiler->oldIr)).c_str());
   if (step->frees) compiler->passArena()->Recycle();
 }
 

@@ -4,6 +4,7 @@
 #include "sc/core/retry.h"
 #include "sc/switch_names.h"
 #include "sc/test_client.h"
+#include "sc/watched_steps.h"
 
 namespace sctest {
 
@@ -33,7 +34,7 @@ struct IlCompile {
   SCShaderOutputCS output = {};
   std::string step;                  // where it ended
   uint32_t restarts = 0;
-  const char* printAfter = nullptr;
+  WatchedSteps steps;
   NamedSwitches named;               // on for the whole compile
   const sc::PipelineStep* pipeline = nullptr;  // in place of the usual one
 
@@ -55,7 +56,7 @@ struct IlCompile {
     if (compiler.errorCode) return compiler.errorCode;
     compiler.verifySteps = verifies;
     compiler.switches.always = named.switches;
-    compiler.printAfter = printAfter;
+    compiler.watcher = &steps;
     if (pipeline) compiler.pipeline = pipeline;
     const uint32_t error = compiler.Compile(&output, &source);
     restarts = compiler.retry->changeCount;

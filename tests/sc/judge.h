@@ -20,6 +20,7 @@
 #include "sc/core/pipeline.h"
 #include "sc/core/switch_list.h"
 #include "sc/executor.h"
+#include "sc/watched_steps.h"
 
 namespace sctest {
 
@@ -177,7 +178,7 @@ class Judged {
     const auto keepsMasks = [](const sc::PipelineStep& s) { return s.name && !strcmp(s.name, "keep masks in VCC"); };
     if (std::none_of(steps.begin(), steps.end(), keepsMasks))  // steps before it ask whether it will run
       shader.compiler.switches.ClearSwitch(sc::Switch::MasksInVcc);
-    shader.compiler.printAfter = getenv("PRINT_AFTER");
+    shader.compiler.watcher = &steps_;
     try {
       make(&shader.compiler);
       KeepNamedRegisters();
@@ -225,6 +226,8 @@ class Judged {
   bool fillsLocalMemory = false;   // with the same words; it then counts, too, and is seen from kLocalCopy on
 
  private:
+  WatchedSteps steps_;
+
   // What the code writes there is a result, whoever reads it.
   void KeepNamedRegisters() {
     using namespace sc;

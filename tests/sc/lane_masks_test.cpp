@@ -76,7 +76,7 @@ endmain
 end
 )");
     sctest::IlCompile compile;
-    compile.printAfter = "control lanes by masks";
+    compile.steps.printAfter = "control lanes by masks";
     EXPECT_EQ(0u, compile.Run(4, il.words, 0)) << il.messages << compile.client.printed;
     return compile.client.printed;
   };

@@ -165,13 +165,14 @@ struct Drawing::Program {
     sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
     compiler->verifySteps = true;
     compiler->switches.always = settings.switches.switches;
-    compiler->printAfter = getenv("PRINT_AFTER");
+    sctest::WatchedSteps steps;
+    compiler->watcher = &steps;
     const uint32_t error = table.SCCompile(handle, &source, &record.vertex);
     const std::string step = compiler->step ? compiler->step : "";
     const uint32_t internal = compiler->errorCode;
     table.SCDestroy(handle);
     if (client.live) throw std::runtime_error("memory isn't returned");
-    if (getenv("PRINT_AFTER") || !error) fputs(client.printed.c_str(), stderr);
+    if (!steps.printAfter.empty() || !error) fputs(client.printed.c_str(), stderr);
     if (error)
       throw std::runtime_error(client.printed + "the " + kStages[mode] +
                                " program doesn't compile: " + table.SCGetErrorString(error) + " (" +

@@ -84,11 +84,10 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
       if (row.option <= SCOption_C1) level = row.option;
       compile.SetOption(row.option);
     }
-  compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
-  if (compile.printAfter || !error) fputs(printed.c_str(), stderr);
-  if (compile.printAfter) printed.clear();
+  if (!compile.steps.printAfter.empty() || !error) fputs(printed.c_str(), stderr);
+  if (!compile.steps.printAfter.empty()) printed.clear();
   if (error)
     throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) +
                              " in \"" + compile.step + "\"");
