@@ -173,8 +173,10 @@ class SCRegisterTracking {
     switch (inst->opcode) {
       case op::V_MAD_F32: form = op::V_MAC_F32; break;
       case op::V_MAD_LEGACY_F32: form = op::V_MAC_LEGACY_F32; break;
+      case op::V_MAD_F16: form = op::V_MAC_F16; break;
       default: return;
     }
+    if (form == op::V_MAC_F16 && compiler_->IsSwitchOn(Switch::F16FmaForMad)) return;
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
     const SCTargetInfo* target = compiler_->targetInfo;
     if (form == op::V_MAC_LEGACY_F32 && !target->HasHardwareOpcode(form, false) &&
@@ -182,12 +184,14 @@ class SCRegisterTracking {
       form = op::V_MAC_F32;
     if (!target->HasHardwareOpcode(form, false) || compiler_->IsSwitchOn(Switch::FmaForMad)) return;
     if (alu->ModifiesResult() || alu->ModifiesSources() || inst->dstWidth != 4 || inst->flags & SCFlagKeep) return;
+    if (inst->src(0).subloc % 4 || inst->src(1).subloc % 4) return;   // the short form knows no upper halves
     if (inst->GetSrcCount() != 3 || inst->src(2).subloc || SlotOf(inst->GetDst()) != SlotOf(inst->GetSrc(2))) return;
     const bool exchange = !inst->GetSrc(1)->IsVectorRegister();
     if (exchange && !inst->GetSrc(0)->IsVectorRegister()) return;
     SCInst* sum = Build(compiler_, form, To(inst), SrcOf(inst, exchange), SrcOf(inst, !exchange), SrcOf(inst, 2));
     SCInstVectorAlu* to = sum->AsVectorAlu();
     to->denormMode = alu->denormMode, to->roundMode = alu->roundMode, to->precise = alu->precise;
+    to->highHalfMode = alu->highHalfMode;
     sum->origin = inst->origin;
     inst->block->InsertAfter(inst, sum);
     inst->Remove();
