@@ -123,8 +123,8 @@ class SCLoopInvariant {
   static bool MayChangeLocalMemory(const SCInst* inst) {
     const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>();
     const bool isAccess = inst->IsDataShare() && !inst->IsLoad() && !ReachesOtherLanes(inst);
-    return isAccess || (load && load->lds) || inst->opcode == op::FENCE || inst->opcode == op::CALL ||
-           inst->IsWorkGroupBarrier();
+    return isAccess || (load && load->lds) || inst->opcode == op::FENCE || inst->opcode == op::S_BARRIER ||
+           inst->opcode == op::CALL;
   }
   bool ChangesLocalMemory(const WhileLoop* loop) {
     uint8_t& known = changesLocal_.At(loop->entry->id);
