@@ -27,6 +27,24 @@ constexpr unsigned kScanLimit = 100;  // instructions between the two of a pair
 constexpr int kMostRuns = 32;         // of neighbours that an access is compared with
 constexpr unsigned kMostSteps = 64;   // that compute an address
 
+// Values are numbered anew behind this pass, which takes long where there are many blocks. A function in which it has
+// changed nothing keeps optimisers away until `createZORMemoryCombinedPass`.
+constexpr StringRef kAsBefore = "zor-as-before";
+
+class ZORMemoryCombined final : public FunctionPass {
+ public:
+  static char ID;
+  ZORMemoryCombined() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
+  bool runOnFunction(Function& function) override {
+    if (!function.hasFnAttribute(kAsBefore)) return false;
+    function.removeFnAttr(kAsBefore);
+    function.removeFnAttr(Attribute::OptimizeNone);
+    return true;
+  }
+};
+char ZORMemoryCombined::ID;
+
 // A load or a store.
 struct Access {
   Instruction* instruction;
@@ -49,8 +67,8 @@ class MemCombine : public FunctionPass {
  public:
   static char ID;
   explicit MemCombine(unsigned width = pass_options::memcombineMaxVecGen,
-                      unsigned alignment = pass_options::memcombineMinAlign)
-      : FunctionPass(ID), maxWidth(PowerOf2Floor(width)), minAlignment(PowerOf2Floor(alignment)) {
+                      unsigned alignment = pass_options::memcombineMinAlign, bool marks = false)
+      : FunctionPass(ID), maxWidth(PowerOf2Floor(width)), minAlignment(PowerOf2Floor(alignment)), marks(marks) {
     initializeMemCombinePass(*PassRegistry::getPassRegistry());
   }
   void getAnalysisUsage(AnalysisUsage& usage) const override {
@@ -61,6 +79,7 @@ class MemCombine : public FunctionPass {
   bool runOnFunction(Function& function) override;
 
  private:
+  bool combineIn(Function& function);
   bool runOnBasicBlock(BasicBlock& block);
   std::vector<std::vector<Access*>> neighbours(MutableArrayRef<Access> accesses);
   bool isCandidate(const Access& access) const;
@@ -70,6 +89,7 @@ class MemCombine : public FunctionPass {
   void combineStores(const Access& low, const Access& high, Instruction* place, Align alignment);
 
   const unsigned maxWidth, minAlignment;  // bytes
+  const bool marks;                       // functions in which nothing changes
   const DataLayout* layout;
   AAResults* aliases;
   ScalarEvolution* evolution;
@@ -124,12 +144,21 @@ INITIALIZE_PASS_BEGIN(MemCombine, "zormemcombine", "ZOR Memory vectorizer", fals
 INITIALIZE_PASS_DEPENDENCY(AAResultsWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(ScalarEvolutionWrapperPass)
 INITIALIZE_PASS_END(MemCombine, "zormemcombine", "ZOR Memory vectorizer", false, false)
+FunctionPass* createZORMemoryCombinedPass() { return new ZORMemoryCombined; }
 FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment) {
-  return new MemCombine(maxWidth, minAlignment);
+  return new MemCombine(maxWidth, minAlignment, /*marks=*/true);
 }
 
 bool MemCombine::runOnFunction(Function& function) {
-  if (!isOpenCLKernel(function) && !isKernelStub(function)) return false;
+  const bool changed = (isOpenCLKernel(function) || isKernelStub(function)) && combineIn(function);
+  if (marks && !changed && !function.hasOptNone()) {
+    function.addFnAttr(Attribute::OptimizeNone);
+    function.addFnAttr(kAsBefore);
+  }
+  return changed;
+}
+
+bool MemCombine::combineIn(Function& function) {
   layout = &function.getParent()->getDataLayout();
   aliases = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   evolution = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();

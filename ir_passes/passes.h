@@ -43,6 +43,7 @@ llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::Pass* createZORInlineCheapPass(int threshold);
 llvm::Pass* createZORInlineConstantsPass();
 llvm::Pass* createZORInlineLeavesPass();
+llvm::FunctionPass* createZORMemoryCombinedPass();
 llvm::FunctionPass* createZORPeepholeOptPass();
 llvm::ModulePass* createZORKernelPerfHintPass();
 llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();

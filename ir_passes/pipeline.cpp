@@ -200,7 +200,8 @@ const Step kPipeline[] = {
     {add<createMemCpyOptPass>,                     1, 5, Cpu, always},
     {add<createDeadStoreEliminationPass>,          1, 5, Gpu, combinesMemory},
     {combineMemory,                                1, 5, Gpu, combinesMemory},
-    {numberValues,                                 2, 5, Gpu, combinesMemory},
+    {numberValues,                                 2, 5, Gpu, combinesMemory},   // where that has changed anything
+    {add<createZORMemoryCombinedPass>,             1, 5, Gpu, combinesMemory},
 
     // What all that has made simpler
     {add<createZORSelectValuesPass>,               1, 5, Gpu, always},
