@@ -92,11 +92,12 @@ class Names:
                 if other[at].isalnum() and piece[at].isalnum() and not any(k in other and k not in piece for k in self.known):
                     yield other
 
-    def add(self, name, piece, is_in_front, link=""):
+    def add(self, name, piece, is_in_front, link="", is_all=False):
         for other in self.meaningless(piece):
-            pair = [p + link + name if is_in_front else name + link + p for p in (piece, other)]
+            pair = [p if is_all else p + link + name if is_in_front else name + link + p for p in (piece, other)]
             places = [bisect.bisect(known, new) for known, new in zip(self.sorted, pair)]
-            if places[0] == places[1] and all(re.match("_?[a-z]", new) for new in pair) and pair[0] not in self.known:
+            is_own = is_all or pair[0] not in self.known
+            if places[0] == places[1] and all(re.match("_?[a-z]", new) for new in pair) and is_own:
                 self.strange[name], self.plain[name] = pair
                 for known, new in zip(self.sorted, pair):
                     bisect.insort(known, new)
@@ -151,10 +152,10 @@ def with_every_piece(asked):
 
 
 def with_every_function(functions):
-    """A program whose functions are called much like the built-in ones."""
+    """A program whose functions are called much like the built-in ones, or just so."""
     names, text, calls = Names(functions), "", ""
     for i, function in enumerate(functions):
-        if names.add(f"unary{i}", function, True) and names.add(f"binary{i}", function, True):
+        if names.add(f"unary{i}", function, True) and names.add(f"binary{i}", function, True, is_all=True):
             text += FUNCTIONS.format(i)
             calls += CALLS.format(i)
     for new in names.strange, names.plain:
