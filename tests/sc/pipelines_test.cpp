@@ -99,8 +99,30 @@ class Choice {
   Choice(std::mt19937& random, uint32_t inputs, uint32_t length)
       : form_(Form(random() % Forms)), first_(random, inputs, length), second_(random, inputs, length) {}
 
-  // From the condition in r9.x to r8, with two labels.
+  // From the condition in r9.x to r8, with two labels. Results stay small, for stages may square them.
   std::string text(const std::vector<std::string>& names, uint32_t label = 1) const {
+    return ways(names, label) + "min r8, r8, l8\nmax r8, r8, l8_neg(xyzw)\n";
+  }
+  static constexpr double kMost = 8;             // in l8
+
+  std::vector<Vec> run(const Lanes& lanes, const std::vector<bool>& conditions) const {
+    std::vector<Vec> results(lanes.size());
+    for (bool way : {false, true}) {
+      Lanes own;
+      std::vector<uint32_t> places;
+      for (uint32_t i = 0; i < lanes.size(); ++i)
+        if (form_ == Plain ? way : conditions[i] == way || (form_ == Overwrites && !way))
+          own.push_back(lanes[i]), places.push_back(i);
+      const std::vector<Vec> made = (way ? first_ : second_).run(own);
+      for (uint32_t i = 0; i < places.size(); ++i) results[places[i]] = made[i];
+    }
+    for (Vec& result : results)
+      for (double& value : result) value = std::max(std::min(value, kMost), -kMost);
+    return results;
+  }
+
+ private:
+  std::string ways(const std::vector<std::string>& names, uint32_t label) const {
     const auto way = [&names](const Code& code) { return code.text(names) + "mov r8, " + code.result() + "\n"; };
     const std::string first = way(first_), second = way(second_), one = std::to_string(label), other = std::to_string(label + 1);
     switch (form_) {
@@ -115,21 +137,6 @@ class Choice {
     }
   }
 
-  std::vector<Vec> run(const Lanes& lanes, const std::vector<bool>& conditions) const {
-    std::vector<Vec> results(lanes.size());
-    for (bool way : {false, true}) {
-      Lanes own;
-      std::vector<uint32_t> places;
-      for (uint32_t i = 0; i < lanes.size(); ++i)
-        if (form_ == Plain ? way : conditions[i] == way || (form_ == Overwrites && !way))
-          own.push_back(lanes[i]), places.push_back(i);
-      const std::vector<Vec> made = (way ? first_ : second_).run(own);
-      for (uint32_t i = 0; i < places.size(); ++i) results[places[i]] = made[i];
-    }
-    return results;
-  }
-
- private:
   enum Form : uint32_t { Plain, Else, Overwrites, Loop, Switch, Labels, Forms };
   Form form_;
   Code first_, second_;
@@ -148,7 +155,8 @@ Vec Mix(const Vec& a, const Vec& b, const Vec& c, const double (&weights)[3]) {
 
 // ---- Stages: each writes its program, and does what it says.
 
-constexpr const char* kOutputs = "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_generic o2\n";
+#define LIMIT "dcl_literal l8, 8.0, 8.0, 8.0, 8.0\n"
+constexpr const char* kOutputs = LIMIT "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_generic o2\n";
 
 std::string Literal(uint32_t number, double value) {
   return "dcl_literal l" + std::to_string(number) + ", " + std::to_string(value) + ", 0, 0, 0\n";
@@ -215,7 +223,7 @@ std::string PatchStages(std::mt19937& random, std::vector<Triangle>& triangles) 
   made = last.run(lanes, conditions);
   for (uint32_t i = 0; i < made.size(); ++i) more[i / 3][i % 3].second = made[i];
   triangles = more;
-  std::string text = "il_hs_2_0\ndcl_num_icp 3\ndcl_num_ocp 3\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
+  std::string text = "il_hs_2_0\n" LIMIT "dcl_num_icp 3\ndcl_num_ocp 3\ndcl_ts_domain_tri\ndcl_ts_partition_integer\n"
                      "dcl_ts_output_primitive_triangle_cw\ndcl_literal l0, " + std::to_string(parts) + ".0, 0, 0, 0\n"
                      "dcl_literal l1, " + std::to_string(early) + ", " + std::to_string(chosen) + ", " + std::to_string(first) +
                      ", 0\nhs_cp_phase\ndcl_output_generic o0\n"
@@ -322,7 +330,7 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
       if (quads == 16) flush();
     }
   flush();
-  std::string text = "il_ps_2_0\n";
+  std::string text = "il_ps_2_0\n" LIMIT;
   for (uint32_t i : {0, 1})
     text += std::string("dcl_input_generic_interp(") + kModes[modes[i]] + ") v" + std::to_string(1 + i) + "\n";
   return text + "dcl_output_generic o0\ndcl_literal l0, " + std::to_string(column) + ".5, " + std::to_string(limit) +

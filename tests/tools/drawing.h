@@ -9,6 +9,7 @@
 //     keepReuseWithVPAI, auxFlag1, auxFlag2, vsFlagA    let the hardware reuse vertices, and count; here it always does
 //     layer, viewport, edge flag, depth and stencil     there is one layer, and no test of what lies behind
 //     the object's number                               the chip only counts by it
+//     whether inputs are flat or custom                 a triangle's corners have what they have, and programs choose
 //     sgpr_mod, vgpr_mod                                but those of called programs: nobody else keeps registers
 //
 // A kernel may stand in place of the pixel program. It runs once a vertex; cb0[0].xy is the vertex program's address.
