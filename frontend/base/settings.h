@@ -195,7 +195,7 @@ struct settings {
 
   // Flags of set_flag and clear_flag.
   bool suppress_inline_corresp_check = false;
-  bool allow_anon_types_in_anon_unions = false;
+  bool allow_anon_types_in_anon_unions = true;
   bool packing_applies_to_base_classes = true;
   bool stack_referenced_include_directories = false; // search the directories of all including files
   bool space_used = false;             // print memory statistics

@@ -70,6 +70,13 @@ bool is_bitwise_class(const il_type* type) { // nothing to do when it's made, co
 // functions of their own.
 void check_anonymous_members(const il_type* type) {
   bool has_nonpublic = false, has_function = false;
+  const bool allows_types = opt.microsoft_mode || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
+  const auto refuse_type = [&](const source_position& at) {
+    if (!allows_types) diag_at(strict_or(sev_warning), msg_type_in_anonymous_union, at);
+  };
+  if (!opt.allow_anon_types_in_anon_unions)
+    for (const il_type* t = type->class_supplement->class_scope->types; t; t = t->next)
+      if (t->prints_as_unnamed) refuse_type(t->decl_position);
   for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
     const source_corresp* entity = symbol_il_source_corresp(s);
     const il_type* object = s->kind == sk_field && type->kind != tk_union
@@ -77,7 +84,7 @@ void check_anonymous_members(const il_type* type) {
                                 : nullptr;
     if (object && is_class_kind(object->kind) && !is_bitwise_class(object))
       soft_error_at(msg_bad_anonymous_class_member, s->position, object);
-    if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
+    if (is_type_name_kind(s->kind)) refuse_type(s->position);
     else if (s->kind == sk_overloaded_function || s->kind == sk_function_template ||
              (s->kind == sk_member_function && !s->routine->is_compiler_generated))
       has_function = true;

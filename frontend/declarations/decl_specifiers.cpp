@@ -512,6 +512,7 @@ class specifier_scanner {
   static void check_named_type(const symbol* named) {
     if (named->is_ambiguous) error_here(msg_ambiguous_name, named);
     else check_type_access(named, lex.curr_token_position);
+    if (!lex.curr_token_locator.is_qualified) report_nested_type(named, lex.curr_token_position);
   }
 
   // Expresses the named type in words, so that the signs and lengths around it count.

@@ -247,6 +247,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
       diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
     return nullptr;
   }
+  if (!tag.name.is_qualified) report_nested_type(found, tag.name.position);
   if (names_own_class(found)) found = skip_typerefs(found->type)->symbol;
   if (names_unknown_type(found)) {
     if (!tag.has_body) return found;

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
@@ -270,8 +271,11 @@ static bool object_fits_function(const operand& callee, const il_routine* routin
   const type_qualifier_set given = own_qualifiers(own);
   const type_qualifier_set counted = address_space_of(given) == as_constant ? tq_volatile : tq_const | tq_volatile;
   if (!(given & counted & ~prototype.this_qualifiers) && reaches_object(prototype, own, true)) return true;
-  error_in_expr_at(msg_object_qualifiers_incompatible_with_member, callee.start_position, routine->symbol);
-  return false;
+  const type_qualifier_set missing = given & counted & ~prototype.this_qualifiers;
+  const bool is_old = opt.cfront_2_1_mode && missing == tq_const && reaches_object(prototype, own, true);
+  if (is_old) diag_in_expr_at(diag.anachronism_severity, msg_nonconst_function_on_const_object, callee.start_position);
+  else error_in_expr_at(msg_object_qualifiers_incompatible_with_member, callee.start_position, routine->symbol);
+  return is_old;
 }
 
 bool is_this_object(const il_expr_node* object) {

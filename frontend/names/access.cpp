@@ -197,6 +197,8 @@ static void report_access_error(const symbol* member, const il_type* through, co
   if (diag.trial_has_failed && opt.cplusplus11_sfinae_ignore_access) return;
   if (refusal) soft_error_at(refusal, at, member);
   else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
+  else if ((opt.cfront_2_1_mode || opt.cfront_3_0_mode) && is_type_name_kind(member->kind))
+    warning_at(msg_inaccessible_type_allowed, at, member);
   else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
 }
 

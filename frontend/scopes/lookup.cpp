@@ -91,13 +91,39 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
   return s;
 }
 
-symbol* find_declaration(const symbol_header* header, lookup_state state) {
+symbol* find_visible_declaration(const symbol_header* header, lookup_state state) {
   // A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
   const uint32_t here = lex.curr_token_position.seq;
   if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last_seq = here;
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   if (slow) return scope_stack_lookup(header, state);
   return scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
+}
+
+// Long ago classes kept no types to themselves:
+//
+//     struct A { struct B { }; };  B b;
+symbol* find_nested_type_symbol(const symbol_header* header, const lookup_state& state) {
+  symbol* found = nullptr;
+  int32_t innermost = -1;
+  for (symbol* s = header->inactive_symbols; s; s = s->next_homonym) {
+    if (!s->is_class_member || !is_type_name_kind(s->kind) || !state.accepts(s)) continue;
+    const symbol* outer = s;
+    while (outer->is_class_member) outer = outer->parent_class->symbol;
+    int32_t depth = scopes.scope_depth;
+    while (depth >= 0 && scopes.stack[depth].number != outer->scope_number) --depth;
+    if (outer->parent_namespace || depth < innermost || depth < 0) continue;
+    found = depth == innermost ? nullptr : s;
+    innermost = depth;
+  }
+  return found;
+}
+
+bool finds_nested_types() { return is_cplusplus() && (opt.cfront_2_1_mode || opt.cfront_3_0_mode); }
+
+symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
+  symbol* s = find_visible_declaration(header, state);
+  return s || !finds_nested_types() || (state.options & lo_invisible) ? s : find_nested_type_symbol(header, state);
 }
 
 // A block that is closed declared the name extern: the declaration counts here too.
@@ -146,6 +172,11 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
     if (found && trace.debug_level >= 5) db_symbol(found, "found: ", 2);
   }
   return found;
+}
+
+void report_nested_type(const symbol* named, const source_position& at) {
+  if (finds_nested_types() && named->is_class_member && !find_visible_declaration(named->header, lookup_state(0)))
+    diag_at(diag.anachronism_severity, msg_nested_class_anachronism, at, named);
 }
 
 symbol* visible_symbol(const symbol_header* header) { return find_declaration(header, lookup_state(0)); }

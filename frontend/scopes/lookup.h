@@ -24,4 +24,7 @@ symbol* visible_symbol(const locator& name);             // which may be qualifi
 symbol* visible_operator(const symbol_header* header);   // what stands for a + b: members hide nothing there
 symbol* visible_declaration(const locator& name, uint32_t options = 0);        // the same, perhaps a projection
 
+// --cfront_3.0: the type is only found because old programs name it without its class.
+void report_nested_type(const symbol* named, const source_position& at);
+
 } // namespace fe
