@@ -45,7 +45,7 @@ il_type* without_default_arguments(il_type* type) {
 
 bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, deduced_args& deduced) {
   const type_qualifier_set qualifiers = own_qualifiers(type);
-  if (taken & ~qualifiers || has_variable_length(type)) return false;
+  if (taken & ~qualifiers) return false;
   il_template_arg arg{};
   arg.kind = tak_type;
   arg.type = taken || qualifiers ? skip_unqualified_typerefs(type) : type;

@@ -599,7 +599,8 @@ class call_deduction {
       if (forwards && op.state != os_rvalue && !op.is_xvalue) type = reference_type(type);
       // What the pattern doesn't say of the object, T does; it may promise more.
       const type_qualifier_set missing = own_qualifiers(pattern) & ~own_qualifiers(type);
-      if (missing) type = make_qualified_type(type, missing);
+      if (is_function_type(type)) pattern = skip_typerefs(pattern);        // const int(int) is int(int)
+      else if (missing) type = make_qualified_type(type, missing);
     } else {
       type = type_of_value(op);
       pattern = skip_unqualified_typerefs(pattern);

@@ -301,8 +301,9 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     name.find();
   }
   size_t place;
+  const uint32_t errors = diag.error_count;
   template_symbol_supplement* of = outermost_template(name, headers[0], tokens, place);
-  if (!of) return false;
+  if (!of) return diag.error_count != errors;            // said already
   if (tokens.first->kind == tok_friend) {
     template_symbol_supplement& primary = of->primary ? *of->primary : *of;
     primary.friend_members.push_back({name.member, scopes.stack[scopes.decl_scope_index].assoc_type});

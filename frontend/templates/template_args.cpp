@@ -17,7 +17,7 @@ uint32_t hash_type_argument(const il_type* type) {
   const uint32_t hash = own_qualifiers(type) * 31;
   type = skip_typerefs(type);
   switch (type->kind) {
-    case tk_class: case tk_struct: case tk_union: return hash + hash_address(type);
+    case tk_class: case tk_struct: case tk_union: return hash + (type->is_nonreal ? 0 : hash_address(type));
     case tk_pointer: return hash + 3 * hash_type_argument(type->pointed_type) + type->is_reference;
     case tk_integer: return hash + (type->is_enum ? hash_address(type) : hash_type(type));
     case tk_template_param:
@@ -62,14 +62,21 @@ bool takes_template(const template_param& param, const il_template_arg& arg) {
 }
 
 // Parameters are the same when they have the same place.
+static bool same_template(const template_symbol_supplement& a, const template_symbol_supplement& b) {
+  return &a == &b || (a.is_stand_in && b.is_stand_in && a.stand_in_position == b.stand_in_position &&
+                      same_kinds(a.params, b.params));
+}
+
+bool are_same_stand_in(const il_type* a, const il_type* b) {
+  const template_instance *x = a->symbol->class_supplement->instance, *y = b->symbol->class_supplement->instance;
+  return x && y && x->of->is_stand_in && same_template(*x->of, *y->of) && equal_template_args(x->args, y->args);
+}
+
 static bool equal_args(const il_template_arg& a, const il_template_arg& b) {
   if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion || a.pack != b.pack) return false;
   if (a.kind == tak_type) return f_identical_types(a.type, b.type);
   if (a.kind == tak_nontype) return constants_are_equal(a.constant, b.constant);
-  if (a.assoc_template == b.assoc_template) return true;
-  const template_symbol_supplement &x = *a.assoc_template->symbol->template_supplement,
-                                   &y = *b.assoc_template->symbol->template_supplement;
-  return x.is_stand_in && y.is_stand_in && x.stand_in_position == y.stand_in_position && same_kinds(x.params, y.params);
+  return same_template(*a.assoc_template->symbol->template_supplement, *b.assoc_template->symbol->template_supplement);
 }
 
 static uint32_t hash_template(const il_template* named) {

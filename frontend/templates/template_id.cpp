@@ -159,7 +159,6 @@ class argument_scanner {
       const source_position at = lex.curr_token_position;
       arg->type = type_name();
       if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
-      if (has_variable_length(arg->type)) error_at(msg_template_arg_references_vla_type, at), arg->type = error_type();
       return arg;
     }
     return kind == sk_constant ? scan_constant(param) : scan_template(param);

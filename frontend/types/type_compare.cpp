@@ -16,6 +16,7 @@
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -49,10 +50,9 @@ bool alignments_differ(const il_type* a, const il_type* b) {
          !a->is_incomplete && !b->is_incomplete;
 }
 
-// Distinct classes are the same only as instances of one template.
+// An instance is made once. But in patterns, where Q is a parameter, Q<T> of one template is that of another.
 bool classes_are_equivalent(const il_type* a, const il_type* b) {
-  (void)a, (void)b;                    // an instance is made once
-  return false;
+  return a->is_nonreal && b->is_nonreal && are_same_stand_in(a, b);
 }
 
 // T and U are the same when they're at the same place.

@@ -111,12 +111,6 @@ nameless_parts parts_without_linkage(il_type* type, bool in_template_args) {
   return parts;
 }
 
-bool has_variable_length(il_type* type) {
-  return il.header.vla_used &&
-         traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla; },
-                            twf_return | twf_params | twf_skip_typerefs);
-}
-
 static constexpr uint32_t kEverything =
     twf_return | twf_params | twf_this_class | twf_template_args | twf_exceptions | twf_enclosing_class | twf_typeof;
 

@@ -23,7 +23,7 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
 struct nameless_parts { bool is_local, is_unnamed; };
 nameless_parts parts_without_linkage(il_type* type, bool in_template_args);
 
-bool has_variable_length(il_type* type);                 // some array in it
+bool are_same_stand_in(const il_type* a, const il_type* b);      // (templates/) instances of templates that are parameters
 bool type_contains_error(il_type* type);
 bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);

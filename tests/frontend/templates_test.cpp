@@ -295,9 +295,62 @@ TEST(Templates, WhatOptionsSay) {
       {unwanted, "1:279 1:279"},
       {unwanted, "1:279", {"--instantiate=none"}},
       {one_type, "3:875", {"--guiding_decls"}},
+      {"struct S { template <class T> friend int f(T, int = 1); };", "1:1432", {"--strict"}},
+      {"struct S { template <class T> friend struct A { }; A<int> a; friend struct B { } b; };", "1:1380w 1:1380w",
+       {"--gnu_version=30300"}},
+      {"struct S { template <class T> friend struct A { }; friend struct B { }; };", "1:667 1:1380"},
+      {"int h(int); template <class T> char (&g(char (*)[sizeof(h(T()))]))[1]; template <class T> char (&g(...))[2];\n"
+       IS("sizeof(g<int>(0)) == 2"), "", {"--no_c++11_sfinae"}},
+      {"template <class T> struct A { }; template <class T> using B<T> = A<T>;", "1:756", {"--c++11"}},
+      {"template <class T> struct A { template <class U> struct B { }; };\n"
+       "template <class T> template <class U> struct A<T *>::B<U *> { };", "2:1442"},
   });
   EXPECT_NE(compile("template <class T> struct A { typedef T *P; P p; }; struct S { } s; void f(A<int> a) { a.p = s; }",
                     {"--c++", "--opencl=0"}).text.find("\"int *\""), std::string::npos);
+}
+
+// What a template names is what it means there; only its arguments bring more.
+TEST(Templates, NamesThatAreDeclaredLater) {
+  check_cplusplus({
+      {R"(typedef char W; enum { n = 3 }; namespace N { struct V { }; } char (&operator+(N::V, int))[1];
+          namespace N { template <class T> struct A { W w; enum { is = n }; };
+            template <class T> struct B { enum { plus = sizeof(T() + 'a'), minus = sizeof(T() - 'a') }; }; }
+          int count; template <class T> struct C { enum { is = sizeof(count) }; }; namespace M { char count; }
+          using namespace M; namespace N { typedef int W; enum { n = 7 }; char (&operator-(V, char))[4]; }
+          char (&operator+(N::V, char))[2];
+          )" IS("sizeof(N::A<int>) == 1 && N::A<int>::is == 3 && C<int>::is == 4") IS("N::B<N::V>::plus == 1 && N::B<N::V>::minus == 4"),
+       ""},
+      // A friend that only its class declares is found by that class alone.
+      {"struct X { X(int); friend int f(X); }; struct Y { operator X() const; };\nint a = f(X(1));\nint b = f(Y());", "3:1770"},
+  });
+}
+
+TEST(Templates, ParametersThatAreTemplates) {
+  check_cplusplus({
+      {R"(template <class T> struct B { T *t; }; template <template <class> class Q, class T> int f(Q<T> x);
+          template <template <class> class U, class T> int f(U<T> x) { return 1; } int i = f(B<int>());
+          template <class T, template <class> class Q> struct A; template <class T, template <class> class Q> struct A<T *, Q> { int g(); };
+          template <class T, template <class> class U> int A<T *, U>::g() { return 1; } int j = A<int *, B>().g();)",
+       ""},
+      {R"(template <class, class...> struct A { }; template <template <class> class Q, class T> int f(Q<T>); A<int> a;
+          int i = f(a);)",
+       "2:307"},
+  }, "--c++11");
+}
+
+TEST(Templates, FunctionsOfMembersAndPacks) {
+  check_cplusplus({
+      {R"(template <class T> struct F { enum { is = 0 }; }; template <class R, class A> struct F<R(A)> { enum { is = 1 }; };
+          template <class T, class C> struct F<T C::*> { enum { is = 2 + F<T>::is }; }; struct S;
+          template <class T, class... U> struct P { template <class V> int f(V); };
+          template <class T, class... U> template <class V> int P<T, U...>::f(V) { return 1; }
+          template <class... T> struct L { }; template <class A, class B> struct J { enum { is = 0 }; };
+          template <class... A, class... B> struct J<L<A...>, L<B...> > { enum { is = sizeof...(A) * 10 + sizeof...(B) }; };
+          template <class... T> char (&g(T...))[1]; template <class... T> char (&g(L<T>...))[2];
+          char (&h(const int &&))[1]; char (&h(int &&))[2];
+          )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
+       ""},
+  }, "--c++11");
 }
 
 // What a block declares is the namespace's own, declared before or later.

@@ -256,7 +256,8 @@ class Program(random_objects.Lines):
             return self.pick(names)
         if param.kind == "pack":
             return ", ".join(self.type(depth) for _ in range(self.random.randint(0, 3)))
-        same = [p.name for p in self.params if p.kind == "value" and p.text.split()[0] == param.text.split()[0]]
+        kind = lambda p: p.text.replace(p.name, "")
+        same = [p.name for p in self.params if p.kind == "value" and kind(p) == kind(param)]
         if same and self.may("value passed on", 0.6):
             return self.pick(same)
         if self.may("computed value", 0.4) and "1" in param.arguments:
@@ -283,7 +284,8 @@ class Program(random_objects.Lines):
             self.params = params[:i]
             if not self.may("default", 0.35) or params[i].kind == "pack":
                 break
-            params[i].default = f" = {self.argument(params[i], 1)} "
+            value = self.pick(params[i].arguments) if params[i].kind == "value" else self.argument(params[i], 0)
+            params[i].default = f" = {value} "
         inside, outside = (f"namespace N{number} {{", "}") if space else ("", "")
         self.inside = inside, outside
         self.add(f"{inside} template <")
