@@ -112,7 +112,11 @@ TEST(BadPrograms, MemoryRunsOut) {
     };
     const auto [error, allocations] = run(-1, {});
     ASSERT_EQ(0u, error);
-    for (int i = 0; i < allocations; ++i) EXPECT_EQ(uint32_t(sc::SCFatalMemory), run(i, {}).first) << i;
+    for (int i = 0; i < allocations; ++i) {
+      const auto [ended, made] = run(i, {});
+      EXPECT_EQ(uint32_t(sc::SCFatalMemory), ended) << "allocation " << i << " of " << allocations << ", this time of " << made
+                                                    << ", level " << c.level << ", " << c.registers << " registers";
+    }
   }
 }
 
