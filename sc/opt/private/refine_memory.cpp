@@ -292,6 +292,18 @@ void SCRefineMemory::NameStates(uint32_t array) {
   }
 }
 
+// Whether parts are put into what the phi gives: then all ways need a value.
+bool SCRefineMemory::IsCompleted(SCInst* phi) {
+  Vector<SCInst*> phis(phi->compiler()->passArena());
+  phis.PushBack(phi);
+  for (uint32_t i = 0; i < phis.size(); ++i)
+    for (const SCUse& use : phis[i]->GetDst()->uses) {
+      if (use.inst->opcode == op::V_BFI_B32) return true;
+      if (use.inst->IsPhi() && phis.IndexOf(use.inst) < 0) phis.PushBack(use.inst);
+    }
+  return false;
+}
+
 // What is read before anybody wrote it may have any value: one register will do for all of them.
 void SCRefineMemory::ShareUndefined(FuncRegion* function) {
   SCInst* first = nullptr;
@@ -312,12 +324,16 @@ void SCRefineMemory::ShareUndefined(FuncRegion* function) {
   for (uint32_t i = 0; i < uses.size();) {
     SCInst* merge = uses[i].inst;
     const bool isMerge = merge->opcode == op::V_BFI_B32 && uses[i].srcIndex == 2;
-    if (isMerge && merge->GetSrc(1)->kind == kind::VectorTemp && merge->GetSrc(1) != first->GetDst())
-      merge->ReplaceSrcOperand(2, merge->GetSrc(1));
-    else if (merge->IsPhi() || merge->opcode == op::MERGE)
+    if (isMerge && merge->GetSrc(1)->kind == kind::VectorTemp && merge->GetSrc(1) != first->GetDst()) {
+      SCInst* part = Build(merge->compiler(), op::V_MOV_B32, To(merge), merge->GetSrc(1));
+      part->origin = merge->origin;
+      merge->block->InsertBefore(merge, part);
+      merge->Remove();
+    } else if (merge->opcode == op::MERGE || (merge->IsPhi() && !IsCompleted(merge))) {
       ++i;
-    else
+    } else {
       merge->SetSrcImm(uses[i].srcIndex, 0);
+    }
   }
 }
 

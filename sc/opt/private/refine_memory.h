@@ -82,6 +82,7 @@ class SCRefineMemory {
   void StoreBehind(const Loop& loop, uint32_t array, const Element& element);
   SCOperand* StateOf(uint32_t array);
   void NameStates(uint32_t array);
+  static bool IsCompleted(SCInst* phi);
   static void ShareUndefined(FuncRegion* function);
 
   SCCFG* cfg_;
