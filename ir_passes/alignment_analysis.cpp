@@ -55,10 +55,16 @@ ZORAlignmentAnalysis::ZORAlignmentAnalysis(const Function& function)
 AlignmentValue ZORAlignmentAnalysis::getAlignment(const Value* value) {
   if (const AlignmentValue alignment = known.lookup(value)) return alignment;
   SetVector<const Value*> cone;
+  DenseMap<const Value*, SmallVector<const Value*, 2>> readers;  // in the cone: a pointer has thousands elsewhere
   cone.insert(value);
-  for (size_t i = 0; i < cone.size(); ++i)
-    if (isTransfer(cone[i]))
-      for (const Value* operand : cast<Instruction>(cone[i])->operands()) cone.insert(operand);
+  for (size_t i = 0; i < cone.size(); ++i) {
+    const Value* reader = cone[i];
+    if (isTransfer(reader))
+      for (const Value* operand : cast<Instruction>(reader)->operands()) {
+        cone.insert(operand);
+        readers[operand].push_back(reader);
+      }
+  }
 
   SetVector<const Value*> pending(cone.begin(), cone.end());  // from the end, where computations begin
   while (!pending.empty()) {
@@ -67,8 +73,7 @@ AlignmentValue ZORAlignmentAnalysis::getAlignment(const Value* value) {
     AlignmentValue& old = known[next];
     if (alignment == old) continue;
     old = alignment;
-    for (const User* user : next->users())
-      if (cone.count(user)) pending.insert(user);
+    for (const Value* reader : readers.lookup(next)) pending.insert(reader);
   }
   return std::max<AlignmentValue>(known.lookup(value), 1);
 }
