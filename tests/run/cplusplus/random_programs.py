@@ -209,8 +209,8 @@ class Program:
         c.overrides_v = c.is_polymorphic and (len(with_v) != 1 or self.chance(0.6))
         c.me_type = c if c.overrides_v or not with_v else with_v[0].me_type
         if c.overrides_v:
-            more = "".join(f" + {b.name}::v(a + 1)" for b in with_v if self.chance(0.6))
-            text.append(f"  virtual int v(int a) {{ note(l{n}, a & 63); return x{n} * 3 + a{more}; }}")
+            more = "".join(f" r += {b.name}::v(a + 1);" for b in with_v if self.chance(0.6))   # each notes something
+            text.append(f"  virtual int v(int a) {{ note(l{n}, a & 63); int r = x{n} * 3 + a;{more} return r; }}")
             text.append(f"  virtual {c.name} *me() {{ note(l{n}, {n}); return this; }}")
         if c.is_polymorphic:             # functions that are new in the middle of a hierarchy, and those that replace them
             text.append(f"  virtual int w{n}() {{ return x{n} + 1; }}")
