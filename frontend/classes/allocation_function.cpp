@@ -1,5 +1,7 @@
 #include "frontend/classes/allocation_function.h"
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/diagnostics/trace_line.h"
@@ -27,11 +29,8 @@ constexpr global_allocation kGlobalAllocations[] = {
     {as_local, "__clmem_pnw_local", "__clmem_dl_local"},
 };
 
-// Kernels have no memory of their own to give: theirs only take a place. A program may have such a function itself.
-void declare_global_function(allocation_kind kind, const global_allocation& row) {
-  constexpr int32_t kFileScope = 0;
-  int32_t region;
-  switch_to_file_scope_il_region(region);
+// Kernels have no memory of their own to give: theirs only take a place.
+il_type* type_of_global_function(allocation_kind kind, const global_allocation& row) {
   il_type* pointer = void_type();
   if (row.space != as_none) pointer = make_qualified_type(pointer, address_space_qualifier(row.space));
   pointer = make_pointer_type(pointer);
@@ -41,6 +40,19 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
   type->routine_supplement->param_types = first;
   type->routine_supplement->is_prototyped = true;
   if (allocates && opt.opencl_level) first->next = alloc_param_type(pointer);
+  return type;
+}
+
+bool has_global_functions(allocation_kind kind) {
+  return kind == alk_new || kind == alk_delete || !opt.opencl_level;
+}
+
+// A program may have such a function itself.
+void declare_global_function(allocation_kind kind, const global_allocation& row) {
+  constexpr int32_t kFileScope = 0;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_type* type = type_of_global_function(kind, row);
   locator name = null_locator;
   name.header = opname_symbol_header(kind);
   symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
@@ -55,13 +67,14 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
     routine->operator_kind = kind;
     link_entity_to_symbol(routine, s);
     add_to_routine_list(routine, kFileScope);
+    const bool allocates = kind == alk_new || kind == alk_new_array;
     if (opt.opencl_level) set_routine_link_name(allocates ? row.allocates : row.frees, routine);
   }
   switch_to_il_region(region);
 }
 
 symbol* global_functions(allocation_kind kind) {
-  if (kind == alk_new || kind == alk_delete || !opt.opencl_level)
+  if (has_global_functions(kind))
     for (const global_allocation& row : kGlobalAllocations)
       if (row.space == as_none || opt.opencl_level) declare_global_function(kind, row);
   return find_namespace_member(nullptr, opname_symbol_header(kind), lookup_state(0));
@@ -136,6 +149,17 @@ symbol* corresponding_deallocation_function(const il_routine* allocates, symbol*
                                     "operator new is: %nfd1, corresponding operator delete is: %nfd2"};
   trace_line("find_corresponding_operator_delete_sym", 4, kTexts[found != nullptr], allocates->symbol, found);
   return found;
+}
+
+bool is_predeclared(const symbol* function) {
+  const uint8_t kind = function->header->operator_kind;
+  if (function->is_class_member || function->parent_namespace || kind < alk_new || kind > alk_delete_array) return false;
+  return has_global_functions(allocation_kind(kind)) &&
+         std::any_of(std::begin(kGlobalAllocations), std::end(kGlobalAllocations), [&](const global_allocation& row) {
+           return (row.space == as_none || opt.opencl_level) &&
+                  equivalent_param_type_lists(function->routine->type,
+                                              type_of_global_function(allocation_kind(kind), row), 0, nullptr);
+         });
 }
 
 bool takes_given_place(const il_routine* allocates) {

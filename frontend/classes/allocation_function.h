@@ -18,6 +18,8 @@ symbol* usual_deallocation_function(symbol* set, address_space_code space, bool&
 // that one gives the memory back. Null: none, or several.
 symbol* corresponding_deallocation_function(const il_routine* allocates, symbol* set);
 
+bool is_predeclared(const symbol* function);             // every program has it, declared or not
+
 // operator new(size_t, void *) of everybody: the memory is the program's own, and stays so.
 bool takes_given_place(const il_routine* allocates);
 

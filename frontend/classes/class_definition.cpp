@@ -330,7 +330,8 @@ class member_scanner {
     if (state.special_kind || name.is_error || name.header != class_->symbol->header) return;
     bool is_function = is_function_type(state.declared_type);
     if (!is_function && state.written_storage_class == sc_unspecified) return;
-    error_at(is_function ? msg_return_type_on_constructor : msg_class_and_member_name_conflict, name.position);
+    if (is_function && !state.has_type_specifier) error_at(msg_bad_constructor_decl, state.start); // *C();
+    else error_at(is_function ? msg_return_type_on_constructor : msg_class_and_member_name_conflict, name.position);
     name = error_locator();
   }
 

@@ -9,6 +9,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/state.h"
+#include "frontend/classes/suppressed_member.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -137,13 +138,23 @@ class constructor_initializer {
         error_at(msg_uninitialized_base_class_with_const_member, error_position, p.base->type);
       if (p.init) add_to_list(p);
       // An exception ends what is made so far.
-      if (opt.exceptions && destructor_of(p.type))
-        check_destructor_access(p.type, constructor_->symbol->position, p.kind != ci_field);
+      if (opt.exceptions && destructor_of(p.type)) check_end(p);
     }
     if (is_reported) end_diagnostic();
   }
 
  private:
+  void check_end(part& p) const {
+    constexpr uint32_t kFirstThatInsists = 1400;
+    const bool is_base = p.kind != ci_field;
+    const source_position& at = constructor_->symbol->position;
+    il_type* object = skip_typerefs(innermost_array_element_type(p.type));
+    if (opt.microsoft_version >= kFirstThatInsists || !ends_only_by_itself(class_type_, object, is_base))
+      return check_destructor(p.type, at, is_base);
+    warning_at(msg_inaccessible_destructor_not_called, at, object, class_type_);
+    if (p.init) p.init->destructor = nullptr;
+  }
+
   // From the same part of the constructor's parameter.
   void copy(part& p, il_variable* from) {
     full_expr_context context(ek_normal);
@@ -373,9 +384,9 @@ void destroy_bases_and_members(il_routine* destructor) {
   if (destructor->is_virtual) choose_operator_delete(destructor);
   std::vector<part> parts = parts_of(destructor);
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
+    check_destructor(p->type, destructor->symbol->position, p->kind != ci_field);
     il_routine* routine = destructor_of(p->type);
     if (!routine) continue;
-    check_destructor_access(p->type, destructor->symbol->position, p->kind != ci_field);
     p->init = alloc_dynamic_init(dik_none);
     p->init->destructor = routine;
     add_to_list(*p);

@@ -251,6 +251,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (state.special_kind == sfk_destructor && type->routine_supplement->param_types)
     error_at(msg_too_many_params_for_destructor, name.position);
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
+  if (state.is_kernel)                 // the host has no object for it, and no name
+    error_at(msg_decl_modifiers_invalid_for_this_decl, name.position, "kernel");
   if (!check_operator_function_params(state, name, in.class_type)) name = error_locator();
   const il_type* overridden_class = name.is_class_qualified && !name.is_error ? name.qualifier_class : nullptr;
   symbol* s = state.symbol = state.special_kind == sfk_constructor || state.special_kind == sfk_destructor

@@ -95,7 +95,7 @@ il_type* constructed_class(il_type* type) {
   il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
   if (!class_type || is_incomplete_type(class_type)) return nullptr;
   const class_symbol_supplement& members = members_of(class_type);
-  return members.constructors || members.destructor ? class_type : nullptr;
+  return members.constructors || members.destructor || members.destructor_is_suppressed ? class_type : nullptr;
 }
 
 il_routine* destructor_of(il_type* type) {
@@ -104,9 +104,14 @@ il_routine* destructor_of(il_type* type) {
   return destructor ? special_routine_for(destructor->routine, type) : nullptr;
 }
 
-void check_destructor_access(il_type* type, const source_position& at, bool is_base) {
+void check_destructor(il_type* type, const source_position& at, bool is_base) {
+  constexpr uint32_t kFirstThatMissesIt = 1400;
   const il_type* object = class_of_objects(type);
-  check_member_access(members_of(object).destructor, is_base ? nullptr : object, at);
+  if (!object) return;
+  const class_symbol_supplement& members = members_of(object);
+  if (members.destructor) check_member_access(members.destructor, is_base ? nullptr : object, at);
+  else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt)
+    soft_error_at(msg_suppressed_destructor_needed, at, object);
 }
 
 // The copy constructor that a class has by itself, and nothing in it does more.
@@ -223,7 +228,7 @@ void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object
   node->is_lvalue = is_object;
   init->destructor = destructor_of(type);
   if (exprs.expr_stack_top->potentially_evaluated && value_is_used()) {
-    if (init->destructor) check_destructor_access(type, start);
+    check_destructor(type, start);
     record_end_of_lifetime_destruction(init);
   }
   make_operand_from_expr_with_lvalueness(node, op);
@@ -363,9 +368,10 @@ void initialize_variable(il_variable* variable, const source_position& position,
 void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position) {
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   init->destructor = destructor_of(variable->type);
-  if (init->destructor) check_destructor_access(variable->type, position);
+  check_destructor(variable->type, position);
   init->variable = variable;
   if (!is_automatic && scopes.function_scope_index >= 0) {
+    if (in_statement_expression()) error_at(msg_dyn_local_static_in_statement_expr, position);
     make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);
   } else {
     variable->init_kind = initk_dynamic;

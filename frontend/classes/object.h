@@ -13,8 +13,8 @@ namespace fe {
 // The class of an object, or of an array's elements, when its constructors and its destructor count; null: they don't.
 il_type* constructed_class(il_type* type);
 il_routine* destructor_of(il_type* type);                // null: nothing is to be done
-// There is a destructor, and it's used here. `is_base`: of an object of a class derived from this one.
-void check_destructor_access(il_type* type, const source_position& at, bool is_base = false);
+// An object ends here: may its destructor be used? `is_base`: of an object of a class derived from this one.
+void check_destructor(il_type* type, const source_position& at, bool is_base = false);
 bool begins_with_work(il_type* type);                    // `S s;` is more than memory; false where nobody knows yet
 
 // The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.

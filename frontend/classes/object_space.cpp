@@ -104,8 +104,10 @@ bool returns_its_object(const il_routine* routine) {
   const il_type *own = type.routine_supplement->this_class, *object = skip_typerefs(result->pointed_type);
   if (object != own && !find_base_class(own, object)) return false;
   if (routine->is_compiler_generated) return routine->special_kind == sfk_operator;
+  const cached_token* body = body_of(routine);
+  if (!body) return result->is_reference;                // it comes later: S &S::add(int n) { ...; return *this; }
   bool is_found = false;
-  for (const cached_token* t = body_of(routine); t; t = t->next) {
+  for (const cached_token* t = body; t; t = t->next) {
     if (t->kind != tok_return) continue;
     t = t->next;
     while (t && t->kind == tok_lparen) t = t->next;

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/allocation_function.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
@@ -210,7 +211,7 @@ class special_members {
     }
     if (!marks_.has_own_copy_constructor && (marks_.needs_copy_constructor || takes_objects_))
       for (type_qualifier_set q : parameter_qualifiers(marks_.copies_nonconst)) declare(sfk_constructor, {q});
-    if (marks_.needs_destruction && !marks_.destructor) declare(sfk_destructor, {});
+    if (marks_.needs_destruction && !marks_.destructor && !marks_.destructor_is_suppressed) declare(sfk_destructor, {});
     // Beside other assignments it is one to choose from, even if it copies bits. Likewise constructors that take objects.
     if (is_closure) declare_deleted(sfk_operator, {tq_const});
     else if (!marks_.has_own_copy_assignment &&
@@ -316,7 +317,9 @@ bool scan_default_or_delete(symbol* function, bool in_class, bool is_first_decla
   if (next != tok_default && next != tok_delete) return false;
   il_routine* routine = function->routine;
   get_token();
-  if (next == tok_delete && !is_first_declaration) {
+  if (next == tok_delete && is_predeclared(function)) {
+    error_here(msg_predeclared_function_deleted);
+  } else if (next == tok_delete && !is_first_declaration) {
     error_here(msg_delete_not_on_first_decl);
   } else if (next == tok_delete) {
     routine->is_deleted = routine->is_defined = true;

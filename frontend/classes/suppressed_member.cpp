@@ -1,7 +1,5 @@
 #include "frontend/classes/suppressed_member.h"
 
-#include <utility>
-
 #include "frontend/classes/special_member.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
@@ -20,6 +18,11 @@ class_symbol_supplement& marks_of(const il_type* type) { return *type->symbol->c
 class suppression {
  public:
   explicit suppression(const il_type* class_type) : class_(class_type), marks_(marks_of(class_type)) {}
+
+  bool may_end(const il_type* part, bool is_base) const {
+    const symbol* destructor = marks_of(part).destructor;
+    return !destructor || may_use(*destructor->routine, part, is_base);
+  }
 
   void run() {
     for (const il_field* field = class_->first_field; field; field = field->next) {
@@ -60,10 +63,9 @@ class suppression {
     if (theirs.copying_is_suppressed) suppress_copying(msg_copy_constructor_suppressed_by_suppressed, part);
     else if (found.is_ambiguous) suppress_copying(msg_copy_constructor_suppressed_by_ambiguous, part);
     else if (found.is_refused) suppress_copying(msg_copy_constructor_suppressed_by_inaccessible, part);
-    const symbol* destructor = theirs.destructor;
-    if (!marks_.destructor && destructor && !may_use(*destructor->routine, part, is_base) &&
-        !std::exchange(destructor_is_suppressed_, true))
-      warning_at(msg_destructor_suppressed, class_->symbol->position, class_, part);
+    if (marks_.destructor || marks_.destructor_is_suppressed || may_end(part, is_base)) return;
+    marks_.destructor_is_suppressed = true;
+    warning_at(msg_destructor_suppressed, class_->symbol->position, class_, part);
   }
 
   // The functions that copy a constant object of the part.
@@ -92,11 +94,14 @@ class suppression {
 
   const il_type* class_;
   class_symbol_supplement& marks_;
-  bool destructor_is_suppressed_ = false;
 };
 
 } // namespace
 
 void remark_on_suppressed_members(const il_type* class_type) { suppression(class_type).run(); }
+
+bool ends_only_by_itself(const il_type* class_type, const il_type* part, bool is_base) {
+  return marks_of(class_type).destructor_is_suppressed && !suppression(class_type).may_end(part, is_base);
+}
 
 } // namespace fe

@@ -78,10 +78,12 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   result.has_extern_symbol =
       !name.is_qualified && (!scopes.stack[scopes.namespace_scope_index].assoc_namespace || !is_of_all_namespaces);
   // What using-directives bring is no earlier declaration, and would hide one.
-  const bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
-  symbol* declared = looks_here_alone
-                         ? find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible))
-                         : visible_declaration(name, lo_invisible);
+  bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
+  symbol* declared = looks_here_alone ? nullptr : visible_declaration(name, lo_invisible);
+  if (in_file && !name.is_qualified && declared && declared->is_class_member)
+    looks_here_alone = true;                             // a class has a member and a friend of this name
+  if (looks_here_alone)
+    declared = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible));
   const bool is_brought_in =
       declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
@@ -166,7 +168,7 @@ bool check_qualifier(const locator& name, const symbol* earlier, bool is_definit
 }
 
 // What attributes said of a function holds for its other declarations, too.
-static void keep_attribute_marks(il_type* type, const il_type* other) {
+static void keep_attribute_marks(il_type* type, const il_type* other, bool other_is_later) {
   il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
   const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
   to.is_prototyped |= from.is_prototyped;
@@ -180,7 +182,8 @@ static void keep_attribute_marks(il_type* type, const il_type* other) {
   for (il_param_type* p = to.param_types; p && q; p = p->next, q = q->next) {
     p->is_nonnull |= q->is_nonnull;
     if (!q->has_default_arg) continue;
-    if (p->has_default_arg && p->default_arg != q->default_arg) error_at(msg_default_arg_already_defined, p->position);
+    if (p->has_default_arg && p->default_arg != q->default_arg)
+      error_at(msg_default_arg_already_defined, other_is_later ? q->position : p->position);
     p->has_default_arg = true;
     p->default_arg = q->default_arg;
     p->deferred_default = q->deferred_default;
@@ -193,7 +196,7 @@ void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_def
   il_type* merged = is_definition ? declared : composite_type(routine->type, declared);
   if (is_error_type(merged)) return;
   for (const il_type* type : {routine->type, declared})
-    if (type != merged) keep_attribute_marks(merged, type);
+    if (type != merged) keep_attribute_marks(merged, type, type == declared);
   routine->type = merged;
 }
 

@@ -30,6 +30,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -381,6 +382,8 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     if (keep_member_class(type)) ;
     else if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
+    if (is_cplusplus() && in_statement_expression() && type->symbol->class_supplement->is_no_pod)
+      error_at(msg_class_def_in_statement_expr, tag.name.header ? tag.name.position : start);
     pop_reopened_scopes(depth);
     check_ptr_to_member_kind(type, tag.name.position);
     warn_of_definition_at_end_of_file(state.positions.specifiers.end);

@@ -308,8 +308,8 @@ void scan_delete_operator(operand& op, uint32_t) {
       !is_array && !is_global && destructor_of(type) && destructor_of(type)->is_virtual;
   node->new_delete->routine = is_freed_by_destructor ? nullptr : routine;
   node->new_delete->args = pointer;
+  check_destructor(type, start);
   if (il_routine* destructor = destructor_of(type)) {
-    check_destructor_access(type, start);
     node->new_delete->dynamic_init = alloc_dynamic_init(dik_none);
     node->new_delete->dynamic_init->destructor = destructor;
   }

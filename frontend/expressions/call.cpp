@@ -106,12 +106,24 @@ void convert_old_style_argument(operand& argument, il_type* parameter) {
   if (is_null || (is_arithmetic_type(given) && is_arithmetic_type(taken))) convert_operand_to_type(argument, parameter);
 }
 
-void convert_argument(operand& argument, const il_param_type& param) {
+// S(S &&), S::operator=(S &&)
+bool moves_object(const il_routine* routine) {
+  const bool may_move = routine && (routine->special_kind == sfk_constructor ||
+                                    routine->operator_kind == operator_kind_of_text("="));
+  if (!may_move) return false;
+  const il_routine_type_supplement& function = *skip_typerefs(routine->type)->routine_supplement;
+  const il_param_type* first = function.param_types;
+  return first && is_rvalue_reference_type(first->type) &&
+         skip_typerefs(skip_typerefs(first->type)->pointed_type) == function.this_class;
+}
+
+void convert_argument(operand& argument, const il_param_type& param, bool is_moved) {
   if (is_union_type(param.type) && (param.is_transparent_union || skip_typerefs(param.type)->is_transparent_union)) {
     convert_operand_value(argument);
     if (convert_to_transparent_union(argument, param.type)) return;
   }
-  prep_initializer_operand(argument, param.type, msg_arg_incompatible_with_param);
+  prep_initializer_operand(argument, param.type, msg_arg_incompatible_with_param,
+                           is_moved ? co_move : co_initialization);
   if (param.is_nonnull && operand_is_null_constant(argument))
     warning_in_expr_at(msg_null_arg_for_nonnull_param, argument.start_position);
 }
@@ -176,7 +188,7 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     operand& argument = entry->operand;
     has_error |= argument.kind == ok_error;
     if (param && prototype.is_prototyped) {
-      convert_argument(argument, *param);
+      convert_argument(argument, *param, param == prototype.param_types && moves_object(routine));
     } else {
       if (!param && !prototype.has_ellipsis && !is_reported &&
           (prototype.is_prototyped || prototype.has_definition_params)) {

@@ -216,6 +216,7 @@ void scan_noop_operator(operand& op, uint32_t) {
     drop_arg_operand_list(arguments);
   }
   make_int_constant_operand(0, op);
+  op.is_noop = true;
   set_operand_positions(op, at, end);
 }
 
@@ -244,7 +245,16 @@ void scan_lprefix_operator(operand& op, uint32_t flags) {
     make_literal_lvalue_operand(&text, op);
   }
   --stop_count(tok_rparen);
-  set_operand_positions(op, at, scan_closing_paren());
+  source_position end = scan_closing_paren();
+  while (op.kind == ok_constant && lex.curr_token == tok_string_literal &&
+         (lex.curr_token_constant.char_kind == chk_plain || lex.curr_token_constant.char_kind == chk_wide)) {
+    il_constant text = op.constant;
+    join_wide_literals(text, lex.curr_token_constant);
+    make_literal_lvalue_operand(&text, op);
+    end = lex.curr_token_end_position;
+    get_token();
+  }
+  set_operand_positions(op, at, end);
 }
 
 // --- typeof ---

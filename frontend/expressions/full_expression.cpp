@@ -245,7 +245,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
 // --- Checks ---
 
 bool check_expression_has_effect(const operand& op) {
-  if (op.kind == ok_error || !value_is_used() || is_void_type(op.type)) return true;
+  if (op.kind == ok_error || op.is_noop || !value_is_used() || is_void_type(op.type)) return true;
   if (op.kind != ok_expression || !walk_expr_for_side_effects(op.expr)) {
     warning_in_expr_at(msg_expr_has_no_effect, op.start_position);
     return false;

@@ -104,14 +104,6 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
   select_found_member(op, named, true, range, is_qualified);
 }
 
-// In C++ an enumerator has the type of its enumeration as soon as that is complete.
-static void give_enumeration_type(operand& op) {
-  if (!is_cplusplus() || op.kind != ok_constant) return;
-  const il_type* type = skip_typerefs(op.type);
-  il_type* enumeration = type->kind == tk_integer && !type->is_enum ? type->enum_type : nullptr;
-  if (enumeration && !enumeration->is_incomplete) op.type = op.constant.type = enumeration;
-}
-
 static bool is_out_of_reach(const il_variable* variable) {
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   return is_automatic && exprs.without_locals_of && exprs.without_locals_of == scopes.curr_function_il_scope &&
@@ -124,7 +116,6 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
   switch (s->kind) {
     case sk_constant:
       make_constant_symbol_operand(s, op);
-      give_enumeration_type(op);
       reference_symbol_in_expr(s, at);
       return;
     case sk_static_data_member: complete_static_array(s); [[fallthrough]];

@@ -337,6 +337,20 @@ static void select_destructor(operand& op, bool through_pointer) {
   make_vacuous_destructor_call(op, through_pointer);
 }
 
+// i->I::~I(), with an int: "I::" says once more what i points to. True: "~" follows.
+static bool skip_name_of_value(const operand& op, bool through_pointer) {
+  if (lex.curr_token != tok_identifier || op.kind == ok_error || (through_pointer && !is_pointer_type(op.type)))
+    return false;
+  il_type* object = class_of_object(op, through_pointer);
+  if (is_class_type(object) || next_token() != tok_colon_colon) return false;
+  locator name = lex.curr_token_locator;
+  const symbol* s = normal_id_lookup(name);
+  if (!s || !is_type_name_kind(s->kind) || !interchangeable_types(skip_typerefs(s->type), object)) return false;
+  get_token();
+  get_token();
+  return lex.curr_token == tok_tilde;
+}
+
 // Of what has a place in each object, and the same one.
 static message_id refusal_of_part(symbol* named, field_check* check) {
   const symbol* member = underlying_symbol(named);
@@ -374,6 +388,10 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
   if (is_cplusplus() && lex.curr_token == tok_tilde) {
+    select_destructor(op, through_pointer);
+    return set_operand_positions(op, start, error_position, &at);
+  }
+  if (is_cplusplus() && skip_name_of_value(op, through_pointer)) {
     select_destructor(op, through_pointer);
     return set_operand_positions(op, start, error_position, &at);
   }

@@ -409,6 +409,17 @@ void widen_string_literal(il_constant& constant) {
   constant.char_kind = chk_wide;
 }
 
+void join_wide_literals(il_constant& first, il_constant second) {
+  if (second.char_kind == chk_plain) widen_string_literal(second);
+  const size_t end = first.string_length - 2, size = end + second.string_length;
+  char* text = alloc_string_literal_text(size);
+  memcpy(text, first.string_text, end);
+  memcpy(text + end, second.string_text, second.string_length);
+  first.type = string_literal_type(size / 2, chk_wide);
+  first.string_text = text;
+  first.string_length = size;
+}
+
 void string_literal_builder::finish(il_constant& constant) {
   if (is_error_) return set_error_constant(&constant);
   size_t size = kind_ == chk_plain ? 1 : kind_ == chk_char32 ? 4 : 2;

@@ -536,8 +536,12 @@ static bool is_null_object(const operand& op) {          // *(int *)0
   return pointer && pointer->kind == enk_constant && is_zero_or_null_constant(pointer->constant);
 }
 
-static void check_reference(const operand& op, il_type* type, const user_conversion_info& found) {
+static void check_reference(const operand& op, il_type* type, conversion_occasion occasion,
+                            const user_conversion_info& found) {
   if (!is_reference_type(type)) return;
+  if (found.drops_name)
+    diag_in_expr_at(sev_remark, occasion == co_move ? msg_move_function_copies_lvalue : msg_rvalue_reference_to_lvalue,
+                    op.start_position);
   if (found.binds_directly && is_null_object(op)) warning_in_expr_at(msg_null_reference, op.start_position);
   if (!found.binds_to_temporary || is_rvalue_reference_type(type)) return;
   const type_qualifier_set q = own_qualifiers(skip_typerefs(type)->pointed_type) & (tq_const | tq_volatile);
@@ -590,7 +594,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     warning_in_expr_at(msg_ambiguous_conversion_direct_base_selected, op.start_position, wanted);
   if (is_cplusplus()) {
     check_thrown_exceptions(op, type, found);
-    check_reference(op, type, found);
+    check_reference(op, type, occasion, found);
   }
   return true;
 }

@@ -27,6 +27,7 @@ inline message_id conversion_message(const conversion_result& result, message_id
 
 enum conversion_occasion : uint8_t {
   co_initialization,  // "=", arguments, return values
+  co_move,            // what S(S &&) or operator=(S &&) takes
   co_direct,          // bool b(a): what is explicit counts, too
   co_cast,
   co_condition,

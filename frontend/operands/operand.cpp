@@ -141,11 +141,22 @@ void make_ptr_to_member_operand(fe::symbol* member, const source_range& range, o
   set_operand_positions(op, range.start, range.end);
 }
 
+// In C++ an enumerator has the type of its enumeration as soon as that is complete.
+static void give_enumeration_type(operand& op) {
+  if (!is_cplusplus() || op.kind != ok_constant) return;
+  const il_type* type = skip_typerefs(op.type);
+  il_type* enumeration = type->kind == tk_integer && !type->is_enum ? type->enum_type : nullptr;
+  if (enumeration && !enumeration->is_incomplete) op.type = op.constant.type = enumeration;
+}
+
 void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
   il_constant copy;
   copy_constant_contents(constant->constant, &copy);
   clear_constant_identity(&copy);
-  if (!is_reference_type(copy.type)) return make_operand_from_constant(&copy, op);
+  if (!is_reference_type(copy.type)) {
+    make_operand_from_constant(&copy, op);
+    return give_enumeration_type(op);
+  }
   copy.type = make_pointer_type(skip_typerefs(copy.type)->pointed_type);         // a template's argument
   make_operand_from_constant(&copy, op);
   dereference_operand(op);

@@ -82,9 +82,15 @@ void add_function(symbol* s, std::vector<symbol*>& found) {
 
 static associated_namespaces namespaces_of(const arg_operand_list& arguments) {
   associated_namespaces spaces;
-  for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
-    if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function)
-      spaces.add_type(entry->operand.type);
+  for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
+    const operand& argument = entry->operand;
+    if (argument.kind == ok_indefinite_function) {       // f(g) means the types of every g
+      for (symbol* member : overloads_of(argument.symbol))
+        if (il_type* type = routine_type_of_symbol(member)) spaces.add_type(type);
+    } else if (argument.kind != ok_error) {
+      spaces.add_type(argument.type);
+    }
+  }
   return spaces;
 }
 

@@ -393,11 +393,22 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
 }
 
+// Of references to one type: the one that promises less about the object is nearer to it.
+static int compare_referenced_qualifiers(const il_type* a, const il_type* b) {
+  il_type *to_a = skip_typerefs(a)->pointed_type, *to_b = skip_typerefs(b)->pointed_type;
+  if (!f_types_are_compatible(to_a, to_b, cf_accept_error | cf_ignore_qualifiers)) return 0;
+  const type_qualifier_set x = own_qualifiers(to_a) & (tq_const | tq_volatile),
+                           y = own_qualifiers(to_b) & (tq_const | tq_volatile);
+  return x == y ? 0 : !(x & ~y) - !(y & ~x);
+}
+
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   if (!a.param_type || !b.param_type) return 0;
   bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
   if (a_adds != b_adds) return a_adds ? -1 : 1;
   if (!a_adds) return 0;
+  if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
+    if (const int order = compare_referenced_qualifiers(a.param_type, b.param_type)) return order;
   // Both point to more than was given: the less qualified one is nearer.
   bool adjusted;
   bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
@@ -419,7 +430,8 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
   const auto changes_value = [](const arg_match& m) {    // else a reference may only promise less of the object
-    return m.conversion.standard.adds_qualifiers && (!is_reference_type(m.param_type) || m.conversion.binds_to_temporary);
+    const bool has_new_value = m.conversion.binds_to_temporary && !m.conversion.copies_object;
+    return m.conversion.standard.adds_qualifiers && (!is_reference_type(m.param_type) || has_new_value);
   };
   if (changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
   if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;

@@ -66,7 +66,8 @@ struct class_symbol_supplement {
   bool needs_copy_constructor : 1, needs_copy_assignment : 1;  // it can't be copied bit by bit
   bool needs_destruction : 1;
   bool copies_nonconst : 1, assigns_nonconst : 1; // the implicit functions take S &, not const S &
-  bool copying_is_suppressed : 1, assignment_is_suppressed : 1; // by Microsoft's rules (classes/suppressed_member.h)
+  // By Microsoft's rules (classes/suppressed_member.h).
+  bool copying_is_suppressed : 1, assignment_is_suppressed : 1, destructor_is_suppressed : 1;
   bool is_no_aggregate : 1, is_no_pod : 1;
   bool has_unknown_base : 1;         // an error hides what the class inherits
   bool is_for_errors_alone : 1;      // a template's class, read where it's defined (templates/definition_check.h)

@@ -130,7 +130,24 @@ TEST(ClassRules, Refused) {
        "--microsoft"},
       // What Microsoft's compiler doesn't generate.
       {"1:1626w", "class A { ~A(); }; struct B { A a; };", "--microsoft"},
+      {"1:1626w 2:1627 2:180w", "class A { ~A(); }; struct B { A a; };\nvoid f() { B b; }", "--microsoft"},
+      {"1:1626w 1:180w", "class A { ~A(); }; struct B { A a; }; void f() { B b; }", "--microsoft_version=1300"},
+      {"1:1815 3:1815",
+       "void operator delete(void *) = delete; void *operator new(__typeof__(sizeof 0), int) = delete;\n"
+       "struct A { void *operator new(__typeof__(sizeof 0)) = delete; };\n"
+       "void *operator new(__typeof__(sizeof 0)) = delete;",
+       "--c++11"},
+      {"1:1598", "struct C { *C(); };"},
+      {"1:966", "struct C { C *C(); };"},
+      {"1:1233", "int f() { return ({ struct L { L() { } }; 3; }) + ({ struct P { int x; }; 4; }); }"},
+      {"1:1235", "int g(); int f() { return ({ static int x = g(); x; }) + ({ static int y = 3; y; }); }"},
+      {"2:310", "void f(int a = 1);\nvoid f(int a = 2);"},
   });
+  check({{"struct S { S(); S(S &&); }; int f(int &&);\nint g(S &s) { S t(s); return sizeof t; }\nint i, j = f(i);",
+          "2:2212r 3:1771r", {"--opencl=0", "--c++", "--c++11", "--remarks"}}});
+  check({{"struct A { kernel void f(global int *o) { } static kernel void g() { } };\n"
+          "template<class T> kernel void h(global T *o) { }\ntemplate<class T> struct B { kernel void k() { } };",
+          "1:658 1:658 2:658 3:658", {"--c++"}}});
 }
 
 } // namespace

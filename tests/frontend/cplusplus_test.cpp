@@ -831,7 +831,8 @@ TEST(CPlusPlus, MicrosoftsWords) {
           const char *h(int) { return __FUNCDNAME__; } struct A { int x; }; const _GUID *g; const type_info *t; size_t s;
           __if_exists(A::x) { int a; } __if_not_exists(A::x) { int b; } __if_exists(N::x) { int c; }
           __if_not_exists(b) { int d; } int *p[] = {&a, &d, &__identifier(new)}; void *f() { return _alloca(s); }
-          int *q[] = {&b, &c};)",
+          int *q[] = {&b, &c};
+          typedef char n[sizeof(__LPREFIX("a") L"b" L"c") == 4 * sizeof(wchar_t) ? 1 : -1]; void i(int x) { __noop(x); })",
        "1:1041 1:20 5:20 5:20"},
       {R"(struct A { virtual void f() = 0; void g(); }; struct C { virtual void f() = 0; }; struct Z { virtual void f(); };
           struct B : A, C { void A::f() {} void C::f() {} } b; void h() { b.f(); }

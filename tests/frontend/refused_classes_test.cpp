@@ -460,6 +460,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
        "typedef void F(int); typedef void G(long); struct A { operator F *(); operator G *(); }; void g(A a) { a(1u); "
        "}"},
       {"1:983", "struct A { int x; }; void g(A a) { a(1); }"},
+      {"1:311", "struct A { }; int f(const A &); int f(A); int i = f(A());"},
       {"1:389", "void f(int); void f(long); void (*p)(char *) = &f;"},
       {"1:452", "template<class T> void f(T, int); template<class T> void f(int, T); void (*p)(int, int) = f;"},
       {"1:838w", "void f() throw(int); void (*p)() throw() = f;"},
@@ -553,6 +554,12 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "void f(int); void f(long); void g(void (*const &)(int)); void h() { g(f); } void (*const &p)(long) = f;",
            "struct M { int x; operator int M::*() const; }; int f(M *p, M m) { return p->*m; }",
            "int &f(int i, int &a) { return i ? a : throw i; } int g(int i) { int j = i ? 1 : throw 2; return j; }",
+           "struct V { int f(int); friend int f(V); }; struct W { int f(int); friend int f(W); }; int i = f(V()) + "
+           "f(W());",
+           "namespace N { struct S { }; int q(void (*)(S)); } void g(N::S); void g(int); int i = q(g);",
+           "typedef int I; void f(int *p) { p->~I(); p->I::~I(); }",
+           "struct A { enum E { x, y }; }; int f(A::E); int i = f(A().y);",
+           "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
        })
     check_cplusplus({{source, ""}});
   check_cplusplus({{"int &&f(); template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"

@@ -25,12 +25,8 @@ import random_programs
 
 OFF = set(os.environ.get("OFF", "").split(","))
 
-# Vectors are classes to the two others. A number that fills one is worse than any other conversion.
-JUDGES = """
-#include <new>
-#include <string.h>
-#define FILLED(space, place, size) memset(place, 85, size)
-#define END(type, p) p->~type()
+# Vectors are classes where there is no OpenCL. A number that fills one is worse than any other conversion.
+PLAIN = """
 #define global
 #define local
 #define VECTOR(t, a, b) t(a, b)
@@ -47,6 +43,12 @@ struct Filling { float x; template <class T> Filling(const T &t) : x((float)t) {
   static result operator o(Filling a, float2 b) { return float2(a.x, a.x) o b; }
 OPERATOR(+, +, float2) OPERATOR(-, +, float2) OPERATOR(<, -, int2) OPERATOR(==, -, int2) OPERATOR(&&, -, int2)
 """
+JUDGES = """
+#include <new>
+#include <string.h>
+#define FILLED(space, place, size) memset(place, 85, size)
+#define END(type, p) p->~type()
+""" + PLAIN
 START = """
 #ifndef VECTOR
 #define VECTOR(t, a, b) ((t)(a, b))
@@ -151,7 +153,9 @@ class Program(Lines):
         self.is_memory = kind == "memory"
         self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
         self.classes, self.functions = [], []
-        self.add(START + (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
+        self.last = []                 # members that are defined behind all that calls them
+        self.add((f"#ifndef VECTOR{PLAIN}#endif" if self.is_plain else "") + START +
+                 (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
         for number in range(self.random.randint(3, 6)):
             self.add_class(Class(number))
         if "functions" not in self.off:
@@ -166,6 +170,7 @@ class Program(Lines):
             calls.append(f"  test{number}(out, g, l, {number + 3});")
         self.add("kernel void test(global int *out, global char *g) {\n  local int room[1024];\n"
                  "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
+        self.add("\n".join(self.last))
 
     # --- Classes ---
 
@@ -285,7 +290,11 @@ class Program(Lines):
                     self.add(head(f"{me} &operator{operator}({parameter}) {{ set{n}(sum{n}() + {value}); return *this; }}", parameter), True)
                 else:
                     self.add(head(f"int operator{operator}({parameter}){of_constants} {{ return sum{n}() + {value}; }}", parameter), True)
+            if operator in ("+", "==", "<", "&&") and self.may("friend beside member", 0.4):
+                self.add(f"  friend int operator{operator}(int a, const {me} &b) {{ return a + 3 * b.sum{n}() + {self.code()}; }}", True)
         self.add(f"  int get() {{ return sum{n}() + {self.code()}; }}")
+        body, place = f"(int k) {{ set{n}(sum{n}() + k); return *this; }}", self.pick(["inside", "behind", "last"])
+        self.add(f"  {me} &plus{n}{body if place == 'inside' else '(int k);'}")
         if self.may("const function"):
             self.add(f"  int get() const {{ return sum{n}() + {self.code()}; }}")
         if self.may("static cast of this", 0.4) and c.reachable_bases():
@@ -293,6 +302,8 @@ class Program(Lines):
             cast = self.pick([f"static_cast<{b.name} *>(this)", f"(({b.name} *)this)"])
             self.add(f"  int up() {{ return {cast}->sum{b.number}() + {self.code()}; }}", True)
         self.add("};")
+        if place != "inside":
+            (self.add if place == "behind" else self.last.append)(f"{me} &{me}::plus{n}{body}")
         self.add(f"static int total(const {me} &o) {{ return o.sum{n}(); }}")
         self.add(f"static const {me} &const{n}(const {me} &o) {{ return o; }}")
         self.add(f"static {me} make{n}(int a) {{ {me} r{'' if c.has_default else '(a)'}; r.set{n}(a); return r; }}", True)
@@ -452,7 +463,7 @@ class Program(Lines):
         if place[0] == "(":            # references don't reach it
             operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
-                         "number", "member", "vector", "condition"])
+                         "number", "member", "chain", "vector", "condition"])
         if way == "made":
             value = self.pick([self.any(2), self.object(c)])
             form = self.pick([f"{c.name} {v} = {value};", f"{c.name} {v}(({value}));", f"{c.name} {v} = {c.name}({value});"])
@@ -476,6 +487,8 @@ class Program(Lines):
                 element = lambda: self.pick([self.any(1), self.any(1), place, f"{place}.get()"])
                 return f"RESULT = total(VECTOR({kind}, {element()}, {element()}));"
             return f"{kind} {v} = {self.pick([place, self.any(2)])}; RESULT = total({v});"
+        if way == "chain":
+            return f"RESULT = {place}.plus{n}(n).plus{n}({self.random.randint(1, 9)}).sum{n}();"
         if way == "condition":
             return f"RESULT = {self.pick([place, self.any(2)])} ? 1 : 2;"
         return f"RESULT = {self.pick([place, self.object(c)])}.{self.pick(['get()', 'get()', 'up()', f'operator()({self.any(1)})'])};"
