@@ -42,7 +42,7 @@ class conversion_search {
   // converts to.
   conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
       : op_(op),
-        copies_(copies),
+        converts_argument_(copies && occasion != co_nested),
         is_explicit_(occasion == co_cast || occasion == co_direct),
         is_condition_(occasion == co_condition) {}
 
@@ -59,8 +59,7 @@ class conversion_search {
       if (constructor->routine->is_explicit_ctor && !is_explicit_) continue;
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
-      determine_arg_match_level(op_, first->type, w.taken,
-                                copies_ && !is_class_type(first->type) ? co_initialization : co_nested);
+      determine_arg_match_level(op_, first->type, w.taken, converts_argument_ ? co_initialization : co_nested);
       consider(w);
     }
   }
@@ -148,7 +147,7 @@ class conversion_search {
   }
 
   const operand& op_;
-  bool copies_, is_explicit_, is_condition_, is_ambiguous_ = false;
+  bool converts_argument_, is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<symbol*> equals_;        // as good as the best one, and itself
 };
