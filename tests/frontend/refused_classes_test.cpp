@@ -559,6 +559,8 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "namespace N { struct S { }; int q(void (*)(S)); } void g(N::S); void g(int); int i = q(g);",
            "typedef int I; void f(int *p) { p->~I(); p->I::~I(); }",
            "struct A { enum E { x, y }; }; int f(A::E); int i = f(A().y);",
+           "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
+           "struct B; struct A { A(B); A(const A &); }; struct B { B(); B(B &); B(const A &); }; const B c; B d = c;",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
        })
     check_cplusplus({{source, ""}});
