@@ -62,6 +62,12 @@ void convert_arms_to_builtin_types(operand& a, operand& b) {
 }
 
 void convert_class_arms(operand& a, operand& b, const source_position& at) {
+  // Objects in different memories give their values.
+  if (skip_typerefs(a.type) == skip_typerefs(b.type) &&
+      address_space_of(own_qualifiers(a.type)) != address_space_of(own_qualifiers(b.type))) {
+    convert_arm(a, rvalue_type_of(a.type));
+    return convert_arm(b, rvalue_type_of(b.type));
+  }
   il_type *type_of_a = matching_type(a, b), *type_of_b = matching_type(b, a);
   if (type_of_a && type_of_b) {
     error_in_expr_at(msg_ambiguous_conditional_operands, at, a.type, b.type);
