@@ -461,6 +461,8 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
        "}"},
       {"1:983", "struct A { int x; }; void g(A a) { a(1); }"},
       {"1:311", "struct A { }; int f(const A &); int f(A); int i = f(A());"},
+      {"1:335",
+       "struct B; struct A { A(B); A(const A &); }; struct B { B(); B(B &); B(const A &); }; const B c; B d = c;"},
       {"1:389", "void f(int); void f(long); void (*p)(char *) = &f;"},
       {"1:452", "template<class T> void f(T, int); template<class T> void f(int, T); void (*p)(int, int) = f;"},
       {"1:838w", "void f() throw(int); void (*p)() throw() = f;"},
@@ -560,7 +562,6 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "typedef int I; void f(int *p) { p->~I(); p->I::~I(); }",
            "struct A { enum E { x, y }; }; int f(A::E); int i = f(A().y);",
            "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
-           "struct B; struct A { A(B); A(const A &); }; struct B { B(); B(B &); B(const A &); }; const B c; B d = c;",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
        })
     check_cplusplus({{source, ""}});
