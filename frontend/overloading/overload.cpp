@@ -375,15 +375,6 @@ static int compare_rvalue_references(const arg_match& a, const arg_match& b) {
   return is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type);
 }
 
-// f(T &&) and f(const T &&), of a value: the one that says less of it.
-static int compare_referenced_types(const arg_match& a, const arg_match& b) {
-  il_type *x = skip_typerefs(a.param_type)->pointed_type, *y = skip_typerefs(b.param_type)->pointed_type;
-  constexpr type_qualifier_set kOfValue = tq_const | tq_volatile;
-  const type_qualifier_set of_x = own_qualifiers(x) & kOfValue, of_y = own_qualifiers(y) & kOfValue;
-  if (of_x == of_y || !f_types_are_compatible(x, y, cf_accept_error | cf_ignore_qualifiers)) return 0;
-  return !(of_x & ~of_y) ? 1 : !(of_y & ~of_x) ? -1 : 0;
-}
-
 // By the same conversion function: what happens behind it.
 static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   const user_conversion_info &x = a.conversion, &y = b.conversion;
@@ -438,7 +429,8 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (opt.late_tiebreaker) return 0;
   if (const int order = compare_added_qualifiers(a, b)) return order;
-  return is_cplusplus() && is_reference_type(a.param_type) ? compare_referenced_types(a, b) : 0;
+  if (!is_cplusplus() || !is_reference_type(a.param_type)) return 0;
+  return compare_referenced_qualifiers(a.param_type, b.param_type);
 }
 
 // A friend that only its class declares is found when that class belongs to an argument.

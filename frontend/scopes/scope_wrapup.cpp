@@ -185,7 +185,8 @@ void check_symbol(symbol* s) {
     case sk_extern_variable: return s->parent_namespace ? void() : check_extern_variable(s);
     case sk_extern_routine: return s->parent_namespace ? void() : check_extern_routine(s);
     case sk_overloaded_function:
-      for (symbol* member = s->overloads; member; member = member->next_in_scope) check_symbol(member);
+      for (symbol* member = s->overloads; member; member = member->next_in_scope)
+        if (member->kind == sk_routine && member->routine) check_routine(member, member->routine);
       return;
     case sk_namespace:
       if (!s->assoc_namespace->is_alias) wrapup_scope(sck_namespace, s->namespace_supplement->members.first, true);

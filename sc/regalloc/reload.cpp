@@ -382,7 +382,11 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
   read_.Clear();
   const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
   const bool readsAll = c_.vector && ReadsAllLanes(inst);
-  uint32_t forAll = 0;
+  uint32_t forAll = 0;                   // dwords of what all lanes load, also what an earlier round has spilled
+  const uint32_t first = allocator_->forAllLanes_.first;
+  for (const SCSource& source : inst->srcs())
+    if (readsAll && source.opnd->kind == kind::FixedVector && uint32_t(source.opnd->reg) >= first)
+      forAll = std::max(forAll, source.opnd->reg + Dwords(source.opnd) - first);
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
     const SCSource source = inst->src(i);
     if (!IsSpilled(source.opnd)) continue;

@@ -76,6 +76,8 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
     {"its step isn't built",
      {"SCOption_DONT_SCHEDULE_ACROSS_BARRIERS", "SCOption_IGNORE_FETCH_IN_CF"}},
     {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
+    {"the constant channels that it leaves are found later in every program here",
+     {"SCOption_AMBREL_SCHED_NO_PRESPLIT"}},
     {"nobody asks for its switch yet",
      {"SCOption_DGPU_SYSTEM_ATOMICS",
       "SCOption_FENNIC_FORCE_FLAT_64",
