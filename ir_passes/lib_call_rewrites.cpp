@@ -50,32 +50,34 @@ Value* multiplyPower(IRBuilder<>& builder, Value* x, int power) {
   return power < 0 ? reciprocal(builder, product, "__1powprod") : product;
 }
 
-// For each lane of a constant with whole numbers, 1 if it is odd. Null: another value.
-Constant* whichAreOdd(const Value* value, Type* bits) {
+// What `make` gives for each lane of a constant, which may be null. Null: for one of them, or another value.
+template <class Make>
+Constant* forLanes(const Value* value, Make make) {
   const auto* constant = dyn_cast<Constant>(value);
   const auto* vector = dyn_cast<FixedVectorType>(value->getType());
   SmallVector<Constant*, 16> lanes;
   for (unsigned i = 0; constant && i < (vector ? vector->getNumElements() : 1); ++i) {
     const auto* lane = dyn_cast_or_null<ConstantFP>(vector ? constant->getAggregateElement(i) : constant);
-    const double number = lane ? numberOf(*lane) : NAN;
-    if (!(std::fabs(number) < INFINITY) || number != std::trunc(number)) return nullptr;
-    lanes.push_back(ConstantInt::get(bits->getScalarType(), std::fmod(number, 2) != 0));
+    Constant* made = lane ? make(lane->getType(), numberOf(*lane)) : nullptr;
+    if (!made) return nullptr;
+    lanes.push_back(made);
   }
   return lanes.empty() ? nullptr : vector ? ConstantVector::get(lanes) : lanes[0];
 }
 
-// The binary logarithms of a constant's numbers, if all of them have one. Null: another value.
+// Of whole numbers: 1 for odd ones.
+Constant* whichAreOdd(const Value* value, Type* bits) {
+  return forLanes(value, [bits](Type*, double number) -> Constant* {
+    if (!(std::fabs(number) < INFINITY) || number != std::trunc(number)) return nullptr;
+    return ConstantInt::get(bits->getScalarType(), std::fmod(number, 2) != 0);
+  });
+}
+
+// The binary logarithms, if all numbers have one.
 Constant* logarithmsOf(const Value* value) {
-  const auto* constant = dyn_cast<Constant>(value);
-  const auto* vector = dyn_cast<FixedVectorType>(value->getType());
-  SmallVector<Constant*, 16> lanes;
-  for (unsigned i = 0; constant && i < (vector ? vector->getNumElements() : 1); ++i) {
-    const auto* lane = dyn_cast_or_null<ConstantFP>(vector ? constant->getAggregateElement(i) : constant);
-    const double number = lane ? numberOf(*lane) : NAN;
-    if (!(number > 0 && number < INFINITY)) return nullptr;
-    lanes.push_back(cast<Constant>(ConstantFP::get(lane->getType(), std::log2(number))));
-  }
-  return lanes.empty() ? nullptr : vector ? ConstantVector::get(lanes) : lanes[0];
+  return forLanes(value, [](Type* type, double number) -> Constant* {
+    return number > 0 && number < INFINITY ? cast<Constant>(ConstantFP::get(type, std::log2(number))) : nullptr;
+  });
 }
 
 }  // namespace
