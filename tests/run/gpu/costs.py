@@ -65,7 +65,7 @@ kernel void k(global uint* o, global const uint* in, int n) {{
 
 
 def measure(run, source, chip, counter, wide):
-    command = [run, "-t", chip, "-c", "-o", f"-O2 -DCOUNTER={counter}", "-g", "64", "-l", "64"] + ["-w"] * wide
+    command = [*run.split(), "-t", chip, "-c", "-o", f"-O2 -DCOUNTER={counter}", "-g", "64", "-l", "64"] + ["-w"] * wide
     result = subprocess.run(command + [source, "u32[64]:0", "u32[128]:" + ",".join(str(7 * i % 29) for i in range(128)),
                                        RUNNING], stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
     numbers = re.search(r"instructions: (\d+)\naccesses: memory (\d+).* private (\d+).*\n.* alone (\d+)", result.stdout)

@@ -60,7 +60,7 @@ if __name__ == "__main__":
                 file.write(program(seed))
             results = []
             for options in ("-O2", "-O2 -limit-vector-registers=16"):
-                command = [sys.argv[1], "-t", CHIPS[seed % 7], "-o", options, "-g", "64", "-l", "64", source, "u32[64]:0"]
+                command = [*sys.argv[1].split(), "-t", CHIPS[seed % 7], "-o", options, "-g", "64", "-l", "64", source, "u32[64]:0"]
                 results.append(subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True).stdout)
             if results[0] != results[1] or not results[0].startswith("u32[]"):
                 failed = True
