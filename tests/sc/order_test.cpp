@@ -128,3 +128,43 @@ TEST(Order, GroupsDoTheSame) {
     ASSERT_EQ("", grouped.DifferenceTo(plain)) << "seed " << seed;
   }
 }
+
+// What one unit has written for another holds up all who might read it, also those who don't.
+TEST(Order, UnitsPauseForOthers) {
+  const struct {
+    const char *first, *second;
+    uint32_t cycle;  // in which the second one is issued
+  } kCases[] = {
+      {"V_ADD_U32 v[0], 1 > v1", "S_ADD_I32 s[0], 1 > s1", 4},
+      {"V_CMP_U32 v[0], 1 > p1", "S_ADD_I32 s[0], 1 > s1", 16},
+      {"V_CMP_U32 v[0], 1 > p1", "V_ADD_U32 v[0], 1 > v1", 4},
+      {"EXPORT v[0], v[0], v[0], v[0] > %15.0", "V_ADD_U32 v[0], 1 > v1", 16},
+  };
+  for (const auto& c : kCases) {
+    ComputeShader shader(4);
+    std::string text = "v[0] = INPUT_REGISTER\ns[0] = INPUT_REGISTER\n";
+    for (const std::string line : {c.first, c.second})
+      text += line.substr(line.find('>') + 2) + " = " + line.substr(0, line.find('>')) + "\n";
+    ASSERT_TRUE(shader.Read(text));
+    shader.compiler.cfg->NumberDensely();
+    sc::SCScheduler scheduler(&shader.compiler);
+    sc::SCBlockDAGInfo dag(&scheduler);
+    dag.BuildDAG(shader.compiler.cfg->GetMainEntryBlock());
+    sc::SCScheduleTrial trial(&dag, nullptr);
+    trial.Start();
+    for (sc::SCInstDAGNode& node : dag.nodes) trial.Schedule(&node);
+    EXPECT_EQ(c.cycle, dag.nodes[1].issueCycle) << c.first << ", " << c.second;
+  }
+}
+
+// Four waves fill each other's waits; one has nobody to do so.
+TEST(Order, WavesWorkWhileOthersWait) {
+  ComputeShader shader(4);
+  ASSERT_TRUE(shader.Read("v[0] = INPUT_REGISTER"));
+  sc::SCScheduleStats program = {};
+  program.vectorAluCycles = 1000, program.stallCycles = 320;
+  EXPECT_EQ(1.1 * 1320, program.CostAtWaves(&shader.compiler, 1, 0, 0));
+  EXPECT_EQ(1000, program.CostAtWaves(&shader.compiler, 4, 0, 0));
+  program.stallCycles = 32000;
+  EXPECT_GT(program.CostAtWaves(&shader.compiler, 4, 0, 0), 2 * program.CostAtWaves(&shader.compiler, 10, 0, 0));
+}

@@ -144,8 +144,8 @@ namespace {
 uint32_t Over(uint32_t peak, uint32_t budget) { return peak > budget ? peak - budget : 0; }
 
 // Rounding up leaves registers that copies may do without: the share of them that is really lost.
-double LostShare(uint32_t rounded, uint32_t peak, uint32_t budget) {
-  const uint32_t room = rounded - peak, free = budget > peak ? budget - peak : 0;
+double LostShare(uint32_t room, uint32_t peak, uint32_t budget) {
+  const uint32_t free = budget > peak ? budget - peak : 0;
   return room > free ? double(room - free) / room : 0;
 }
 
@@ -177,27 +177,50 @@ double SCScheduleStats::Cost(Compiler* c, uint32_t waves, uint32_t sgprBudget, u
                  waits = stallCycles + 800.0 * Over(vgprPeak, vgprs);
     return waves > 1 ? std::max(vector, scalar) + waits / waves : vector + scalar + waits;
   }
+  return FullCost(c, waves, sgprBudget, vgprBudget, false);
+}
+
+double SCScheduleStats::CostAtWaves(Compiler* c, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget) const {
+  if (c->shaderInfo->GetMinVgprStrategyBit(1)) return Cost(c, waves, sgprBudget, vgprBudget, true);
+  return FullCost(c, waves, sgprBudget, vgprBudget, true);
+}
+
+double SCScheduleStats::FullCost(Compiler* c, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget,
+                                 bool ofProgram) const {
+  const SCTargetInfo* target = c->targetInfo;
   const uint32_t vgprs = vgprBudget ? vgprBudget : target->VgprBudgetForWaves(waves);
   const uint32_t sgprs = sgprBudget ? sgprBudget : target->SgprBudgetForWaves(waves);
   uint32_t loads[] = {vectorAluCycles,  vectorMemCycles,   ldsCycles,   exportCycles,
                       scalarAluCycles,  scalarOtherCycles, branchCycles};
-  auto change = [](uint32_t* cycles, double by) { *cycles = Granule(std::max(0.0, *cycles + trunc(by))); };
+  auto change = [ofProgram](uint32_t* cycles, double by) {
+    const double changed = std::max(0.0, *cycles + trunc(by));
+    *cycles = ofProgram ? uint32_t(changed) : Granule(changed);
+  };
+  const uint32_t sgprsOver = Over(sgprPeak, sgprs);
+  // Scalar registers beyond the budget go to lanes of vector registers.
+  const uint32_t vgprsNeeded = vgprPeak + (ofProgram ? (sgprsOver + 63) / 64 : 0);
   const uint32_t roundedVgprs = SCTargetInfo::RoundUpRegs(vgprPeak, true);
   if (roundedVgprs > vgprPeak)
-    change(&loads[0], (pow(LostShare(roundedVgprs, vgprPeak, vgprs), 2) - 1) * vectorCopyDwords);
-  double waits = stallCycles + 800.0 * Over(vgprPeak, vgprs);
+    change(&loads[0], (pow(LostShare(roundedVgprs - vgprPeak, vgprsNeeded, vgprs), 2) - 1) * vectorCopyDwords);
+  double waits = stallCycles + 800.0 * Over(vgprsNeeded, vgprs);
   const bool pads = c->IsSwitchOn(Switch::SparseInterference);
   const uint32_t padded = sgprPeak + (pads ? std::max(std::min(sgprPeak / 2, 12u), sgprs / 10) : 0);
   const uint32_t roundedSgprs = SCTargetInfo::RoundUpRegs(padded, false);
   if (roundedSgprs > sgprPeak) {
-    const double lost = pow(LostShare(roundedSgprs, sgprPeak, sgprs), 2);
+    const double lost = pow(LostShare(roundedSgprs - sgprPeak, sgprPeak, sgprs), 2);
     change(&loads[4], (lost - 1) * scalarCopyDwords);
     if (scalarMemSlots) waits += scalarLoadFanout / scalarMemSlots * lost * 16;
   }
-  loads[0] += 32 * Over(sgprPeak, sgprs);
+  loads[0] += 32 * sgprsOver;
+  const double work = BusiestUnit(loads, std::size(loads), waves);
+  // While one wave waits, the others work: only what all of them together can't fill is left.
+  if (ofProgram && waits) {
+    const double idle = waits / (work + waits);
+    waits = std::max(0.0, waits - (waves - 1) * work * (1 - pow(idle, waves - 1)));
+  }
   const bool alike = c->stage() == SCStagePS || c->stage() == SCStageCS;   // waves that do the same at the same time
-  const double cost = waits / (alike ? waves : std::min(waves, 2u)) + BusiestUnit(loads, std::size(loads), waves);
-  return (waves == 1 ? 1.1 : 1) * (vgprPeak > vgprs ? -cost : cost);
+  const double cost = waits / (alike ? waves : std::min(waves, 2u)) + work;
+  return (waves == 1 ? 1.1 : 1) * (vgprsNeeded > vgprs ? -cost : cost);
 }
 
 }  // namespace sc

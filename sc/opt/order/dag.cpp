@@ -105,6 +105,26 @@ bool ChangesVcc(const SCInst* inst) { return inst->WritesVcc() || (MayClobberFla
 
 enum Flag : uint8_t { LiveScc = 1, LiveVcc = 2 };
 
+uint8_t WrittenBy(const SCInst* inst) {
+  if (inst->IsExport()) return SCSchedPauses::Exported;
+  uint8_t wrote = SCSchedPauses::Nothing;
+  for (uint32_t i = 0; inst->IsVectorAlu() && i < inst->GetNumDsts(); ++i) {
+    const SCOperand* to = inst->GetDst(i);
+    if (to && to->kind == kind::Exec) return SCSchedPauses::Lanes;
+    if (to && to->IsScalarRegister()) wrote = SCSchedPauses::ScalarRegister;
+  }
+  return wrote;
+}
+
+uint8_t UnitOf(const SCInst* inst) {
+  if (inst->IsScalar() && (inst->IsAlu() || inst->IsMemory())) return SCSchedPauses::Scalar;
+  if (inst->IsVccBranch()) return SCSchedPauses::Branch;
+  if (!inst->IsVector()) return SCSchedPauses::Others;
+  const bool returns = inst->GetDst() && inst->GetDst()->kind == kind::VectorTemp;
+  if (inst->IsAlu()) return returns ? SCSchedPauses::Vector : SCSchedPauses::Others;
+  return returns ? SCSchedPauses::Load : SCSchedPauses::Store;
+}
+
 }  // namespace
 
 // ---- The graph
@@ -146,6 +166,8 @@ void SCBlockDAGInfo::BuildDAG(SCBlock* of) {
     node.inst = inst;
     node.index = nodes.size();
     node.emitsNoCode = inst->EmitsNoCode();
+    node.wrote = WrittenBy(inst);
+    node.waits = UnitOf(inst);
     node.issueCycles = node.emitsNoCode ? 0 : inst->row().latency;
     nodes.PushBack(node);
     nodeOf_.At(inst->id) = nodes.size();

@@ -54,6 +54,7 @@ struct SCInstDAGNode {
   Span<SCDAGEdge> preds, succs;
   bool waitsOnVectorMemory;      // for what a load brings
   bool emitsNoCode;
+  uint8_t wrote, waits;          // SCSchedPauses: what holds others up, and who is held up
   uint32_t group;                // 1 more than its place among the groups; 0: none
   uint16_t vectorNeed, scalarNeed;  // dwords of registers that it takes to compute it, with what only it reads
 
@@ -71,6 +72,21 @@ struct SCSchedGroup {
   uint32_t first, count;         // of SCBlockDAGInfo::members
   uint32_t open;                 // edges from outside that it still waits for
   bool isClause;                 // nothing comes between them: see clauses.cpp
+};
+
+// What a unit writes takes a while to get to the others. The hardware doesn't always look who reads what: behind some
+// writes, all instructions of another unit wait. Vector registers are looked at: only their readers wait, by their edges.
+class SCSchedPauses {
+ public:
+  enum Written : uint8_t { Nothing, ScalarRegister, Lanes, Exported };  // by the vector unit
+  enum Unit : uint8_t { Scalar, Branch, Store, Load, Vector, Others };  // Others never wait
+
+  void Reset() { *this = {}; }
+  void Issue(const SCInstDAGNode* node);
+  uint32_t EndFor(const SCInstDAGNode* node) const { return ends_[node->waits]; }
+
+ private:
+  uint32_t ends_[Others + 1] = {};  // the cycle from which they go on
 };
 
 class SCBlockDAGInfo {

@@ -315,7 +315,7 @@ void BlockOrders::ChooseWaves() {
     const bool beside = arrays_.vgprs && hasRoom_[waves];
     const uint32_t vgprs = target->VgprBudgetForWaves(waves) - (beside ? arrays_.vgprs : 0),
                    sgprs = target->SgprBudgetForWaves(waves) - (beside ? arrays_.sgprs : 0);
-    const double cost = (beside ? besideArrays_ : forWaves_)[waves].Cost(compiler_, waves, sgprs, vgprs, true);
+    const double cost = (beside ? besideArrays_ : forWaves_)[waves].CostAtWaves(compiler_, waves, sgprs, vgprs);
     const bool isBetter = fabs(cost) <= best || (beside && !keepsArrays) ||
                           (waves_ == 1 && !keepsArrays && cost >= 0 && int32_t(waves) < target->GetMaxWavesPerSimd());
     if (!isBetter && fabs(cost) > best * kHardly) continue;

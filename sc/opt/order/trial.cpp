@@ -130,6 +130,22 @@ uint32_t SCSchedWaitcntModel::GetFullQueueStall(const SCInstDAGNode* node) const
   return done_[queue][done_[queue].size() - limits_[queue]];
 }
 
+// ---- Pauses
+
+void SCSchedPauses::Issue(const SCInstDAGNode* node) {
+  static constexpr uint8_t kCycles[][Others + 1] = {
+      // Scalar  Branch  Store  Load  Vector  Others
+      {  0,      0,      0,     0,    0,      0 },   // Nothing
+      {  16,     20,     0,     0,    0,      0 },   // ScalarRegister
+      {  16,     0,      20,    20,   0,      0 },   // Lanes
+      {  0,      0,      0,     16,   16,     0 },   // Exported
+  };
+  if (node->wrote == Nothing) return;
+  for (uint32_t unit = 0; unit < Others; ++unit)
+    if (const uint32_t cycles = kCycles[node->wrote][unit])
+      ends_[unit] = std::max(ends_[unit], node->issueCycle + cycles);
+}
+
 // ---- The order
 
 void SCSchedReadyList::Insert(SCInstDAGNode* node, Better better) {
@@ -162,6 +178,7 @@ void SCScheduleTrial::Start() {
   for (SCSchedReadyList& list : ready) list.Clear();
   order.Clear();
   waits.Reset();
+  pauses.Reset();
   if (pressure) pressure->Reset();
   current = nullptr;
   cycle = stallCycles = lastVectorLoad = 0;
@@ -169,7 +186,7 @@ void SCScheduleTrial::Start() {
 
 uint32_t SCScheduleTrial::GetIssueCycle(const SCInstDAGNode* node) const {
   if (node->emitsNoCode) return cycle;
-  uint32_t at = std::max(cycle, waits.GetFullQueueStall(node));
+  uint32_t at = std::max({cycle, waits.GetFullQueueStall(node), pauses.EndFor(node)});
   for (const SCDAGEdge& edge : node->preds) {
     at = std::max(at, edge.node->issueCycle + edge.latency);
     if (edge.kind == SCDAGEdgeKind::Data) at = std::max(at, waits.WaitFor(edge.node));
@@ -186,6 +203,7 @@ void SCScheduleTrial::Schedule(SCInstDAGNode* node) {
   current = node;
   if (node->inst->IsLoad() && node->inst->IsVectorMemory()) lastVectorLoad = node->issueCycle;
   waits.Issue(node);
+  pauses.Issue(node);
   if (pressure) pressure->Issue(node);
 }
 

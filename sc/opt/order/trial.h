@@ -113,6 +113,7 @@ class SCScheduleTrial {
   SCRegisterPressure* pressure;
   const FloatModeNeeds* floatModes = nullptr;  // null: nobody asks for another one
   SCSchedWaitcntModel waits;
+  SCSchedPauses pauses;
   SCScheduleParams params = {};
   Vector<SCInstDAGNode*> order;
   SCInstDAGNode* current = nullptr;          // the last one
@@ -163,6 +164,11 @@ struct SCScheduleStats {
 
   void AddWeighted(const SCScheduleStats& other, uint32_t weight);
   double Cost(Compiler* compiler, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget, bool full) const;
+  // Of a whole program, whose waves run at the same time.
+  double CostAtWaves(Compiler* compiler, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget) const;
+
+ private:
+  double FullCost(Compiler* compiler, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget, bool ofProgram) const;
 };
 // Of the order that the trial has made.
 SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial);
