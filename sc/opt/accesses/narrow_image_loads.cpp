@@ -5,6 +5,7 @@
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
 #include "sc/opt/accesses/passes.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -16,26 +17,29 @@ uint32_t DwordsOf(const SCSource& source) {
 
 void Narrow(SCInstImage* image) {
   SCOperand* result = image->GetDst();
-  if (image->imageFlags & SCInstImage::D16 || !result || result->kind != kind::VectorTemp) return;  // two in a dword
+  if (!result || result->kind != kind::VectorTemp) return;
+  const bool isPacked = image->imageFlags & SCInstImage::D16 && image->compiler()->targetInfo->HasPackedD16ImageData();
+  const uint32_t inDword = isPacked ? 2 : 1;                                                // channels
   const uint32_t status = bool(image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe));  // a last dword
-  uint32_t count = status, used = 0;
-  for (uint8_t channel : image->channels) count += channel;
-  if (result->size != 4 * count || count == status) return;
+  uint32_t channels = 0, used = 0;
+  for (uint8_t channel : image->channels) channels += channel;
+  const uint32_t count = (channels + inDword - 1) / inDword + status;
+  if (result->size != 4 * count || !channels) return;
   for (const SCUse& use : result->uses) used |= DwordsOf(use.inst->src(use.srcIndex));
   if (!used) return;
   const uint32_t last = 1u << (count - 1);
   if (status) used |= used == last ? last | 1 : last;  // with a channel at least
   if (used == (1u << count) - 1) return;
 
-  uint32_t dword = 0, kept = 0, place[5];  // by old dword
-  for (uint8_t& channel : image->channels) {
-    if (!channel) continue;
+  uint32_t place[5], kept = 0;  // by old dword
+  for (uint32_t dword = 0; dword < count; ++dword) {
     place[dword] = kept;
-    if (used >> dword++ & 1) ++kept;
-    else channel = 0;
+    kept += used >> dword & 1;
   }
-  place[dword] = kept;
-  result->size = 4 * (kept + status);
+  uint32_t number = 0;
+  for (uint8_t& channel : image->channels)
+    if (channel) channel = used >> number++ / inDword & 1;
+  result->size = 4 * kept;
   for (const SCUse& use : result->uses) {
     const uint32_t subloc = use.inst->src(use.srcIndex).subloc;
     use.inst->SetSrcSublocField(use.srcIndex, 4 * place[subloc / 4] + subloc % 4);
