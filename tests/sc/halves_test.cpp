@@ -173,7 +173,7 @@ TEST(Halves, RandomPrograms) {
   const StepNames none(optional.begin(), optional.end());
   for (uint32_t seed : RandomCases(300)) {
     const Program program(seed);
-    const uint32_t family = seed % 4 ? kHestel : 1 + seed / 4 % kHestel;
+    const uint32_t family = seed % 2 ? kHestel : 1 + seed / 2 % kHestel;
     NamedSwitches switches;
     static const char* const kOptions[] = {"HESTEL_DISABLE_D16_HI", "GALVOR_FLUSH_F16_DENORMS"};
     if (seed % 6 < std::size(kOptions)) switches.TurnOn(kOptions[seed % 6]);
@@ -312,4 +312,67 @@ TEST(Halves, RandomColours) {
   if (RandomCases(150).areMany()) {
     EXPECT_LT(50u, packed);
   }
+}
+
+// Many halves are alive at once, more than there are registers or few. Some are read as halves, some put together or
+// taken out of a register, some stored: wherever they lie then, memory holds the same in the end.
+TEST(Halves, RandomSharedRegisters) {
+  uint32_t changed = 0;
+  for (uint32_t seed : RandomCases(300)) {
+    std::mt19937 random(seed);
+    const auto pick = [&](uint32_t count) { return uint32_t(random() % count); };
+    const uint32_t family = 4 + seed % 4, count = seed % 5 ? 20 + pick(80) : 300;
+    std::string text =
+        "v[0] = INPUT_REGISTER\ns[8]:16 = INPUT_REGISTER\n%21.0 = INPUT_VALUE\nv0 = V_LSHL_B32 v[0], 8\n";
+    for (uint32_t i = 1; i <= 3; ++i)
+      text += "v" + std::to_string(i) +
+              " = BUFFER_LOAD_DWORD v0, 0, s[8]:16, %21.0 {offen=1 immOffset=" + std::to_string(64 + 4 * i) + "}\n";
+    std::vector<uint32_t> values = {1, 2, 3};
+    const auto value = [&] {
+      const size_t i = pick(4) ? values.size() - 1 - pick(std::min<size_t>(values.size(), 6)) : pick(values.size());
+      return "v" + std::to_string(values[i]);
+    };
+    const auto half = [&] { return value() + "[0:2]"; };
+    const uint32_t constants[] = {1, 0x1234, 0x1234, pick(0x10000)};
+    const auto first = [&] { return pick(4) ? half() : std::to_string(constants[pick(4)]); };
+    static const char* const kTwo[] = {"V_ADD_U16", "V_SUB_U16", "V_MUL_LO_U16", "V_MAX_U16", "V_MIN_U16"};
+    uint32_t next = 4, stores = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+      const std::string to = "v" + std::to_string(next) + " = ";
+      switch (pick(10)) {
+        case 0: text += to + "V_MAD_LEGACY_U16 " + half() + ", " + half() + ", " + half() + "\n"; break;
+        case 1: {  // of lower halves alone, or of anything
+          const char* const kSelectors[] = {"0x5040100", "0x1000504", "0x5040100", "0xC0C0100", "0x1050004"};
+          text += to + "V_PERM_B32 " + value() + ", " + value() + ", " + kSelectors[pick(5)] + "\n";
+          break;
+        }
+        case 2: text += to + "V_AND_B32 0xFFFF, " + value() + "\n"; break;
+        case 3:
+          text += "%21." + std::to_string(stores + 1) + " = BUFFER_STORE_SHORT v0, 0, " + value() + ", s[8]:16, %21." +
+                  std::to_string(stores) + " {offen=1 immOffset=" + std::to_string(128 + 2 * pick(32)) + "}\n";
+          ++stores;
+          continue;
+        default: text += to + kTwo[pick(std::size(kTwo))] + " " + first() + ", " + half() + "\n";
+      }
+      values.push_back(next++);
+    }
+    for (; values.size() > 1; values.push_back(next++)) {  // all are needed until here
+      const std::string a = std::to_string(values.back()), b = std::to_string(*(values.end() - 2));
+      values.resize(values.size() - 2);
+      text += "v" + std::to_string(next) + " = V_ADD_U16 v" + a + "[0:2], v" + b + "[0:2]\n";
+    }
+    text += "%21." + std::to_string(stores + 1) + " = BUFFER_STORE_SHORT v0, 0, v" + std::to_string(values.back()) +
+            ", s[8]:16, %21." + std::to_string(stores) + " {offen=1}\n";
+    const auto make = [&](sc::Compiler* c) {
+      std::string error;
+      ASSERT_TRUE(sc::ReadCFG(c, "func main b0 b0\n\nb0 in main:\n" + text, &error)) << error << text;
+    };
+    const Judged plain(family, make, StepsWith({})),
+        shared(family, make, StepsWith({"share registers between small values"}));
+    const Outcome expected = plain.Run();
+    ASSERT_EQ("", expected.problem) << "seed " << seed << "\n" << text;
+    ASSERT_EQ("", shared.Run().DifferenceTo(expected)) << "seed " << seed << "\n" << text;
+    changed += shared.shader.client.code != plain.shader.client.code;
+  }
+  EXPECT_GT(changed, 0u);
 }

@@ -7,7 +7,12 @@
 // That costs nothing where all readers of the second value can choose a half of a source: short instructions, those of
 // 16 bits in the long form of newer chips, and stores there. Readers of the first one take the lower half anyway.
 //
-// Results of arithmetic share registers only where so many are alive that fewer waves run at once.
+// Results of arithmetic share registers only where so many are alive that fewer waves run at once; and those that are put
+// together anyway, which then takes no instruction:
+//
+//     v1 = V_MUL_F16 v0, v0                        v1 = V_MUL_F16 v0, v0
+//     v2 = V_ADD_F16 v0, v1                 →      v2 = V_ADD_F16 v0, v1, v1 {write=2/2}
+//     v3 = V_PERM_B32 v2, v1, 0x05040100           v3 is v2
 #include "sc/analysis/register_liveness.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
@@ -18,7 +23,8 @@
 namespace sc {
 namespace {
 
-constexpr uint32_t kNear = 32;  // instructions between the two loads
+constexpr uint32_t kStep = 2;           // from one place to the next: what moves behind another goes between them
+constexpr uint32_t kNear = 32 * kStep;  // between the two loads
 
 class SCRegPacking {
  public:
@@ -35,9 +41,10 @@ class SCRegPacking {
       uint32_t place = 0;
       bool hasLoads = false;
       for (const SCInst* inst : block->insts) {
-        places_[inst->id] = ++place;
+        places_[inst->id] = place += kStep;
         hasLoads |= hasUpperLoads && UpperHalfForm(inst->opcode) != op::NONE;
       }
+      JoinPacked(block);
       loads_.Clear();
       results_.Clear();
       if (!hasLoads && !isCrowded) continue;
@@ -70,8 +77,67 @@ class SCRegPacking {
     }
   }
 
+  // ---- Halves that an instruction puts together
+
+  void JoinPacked(SCBlock* block) {
+    uint32_t sameFrom = 0;  // the place since which the same lanes run, in the same mode
+    for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+      next = inst->GetNextInst();
+      if (ChangesLanesOrMode(inst)) sameFrom = places_[inst->id];
+      uint32_t low;
+      if (!FindHalves(inst, &low)) continue;
+      SCInst *lower = inst->GetSrcDefInst(low), *upper = inst->GetSrcDefInst(1 - low);
+      if (!lower || !upper || lower == upper || lower->block != block || upper->block != block) continue;
+      if (places_[lower->id] <= sameFrom || places_[upper->id] <= sameFrom) continue;
+      if (!IsWhole(lower) || !CanFillUpper(upper) || upper->GetDst()->uses.size() != 1) continue;
+      const bool moves = places_[upper->id] < places_[lower->id];
+      const uint32_t place = moves ? places_[lower->id] + 1 : places_[upper->id];
+      if ((moves && !CanMove(upper)) || !IsFreeFrom(place, lower, inst)) continue;
+      if (moves) upper->MoveAfter(lower), places_[upper->id] = place;
+      upper->SetDst(0, inst->GetDst());
+      SCInst* selector = inst->GetSrcDefInst(2);
+      inst->Remove();
+      if (selector) RemoveUnread(selector);
+      FillUpper(lower, upper);
+    }
+  }
+
+  // Whether the instruction does nothing but put the lower halves of two sources together, and whose comes first.
+  static bool FindHalves(const SCInst* inst, uint32_t* low) {
+    const bool permutes = inst->opcode == op::V_PERM_B32;
+    if ((!permutes && inst->opcode != op::V_PACK_B32_F16) || !IsWhole(inst) || !KeepsHalves(inst)) return false;
+    const SCOperand* selector = permutes ? SelectorOf(inst) : nullptr;
+    *low = selector && selector->immLow == 0x05040100;
+    return !inst->src(0).subloc && !inst->src(1).subloc &&
+           (!permutes || (selector && (*low || selector->immLow == 0x01000504)));
+  }
+  static bool ChangesLanesOrMode(const SCInst* inst) {
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec) return true;
+    return inst->opcode == op::S_SETREG_B32 || inst->opcode == op::S_SETREG_IMM32_B32;
+  }
+  static bool CanMove(const SCInst* inst) {
+    for (const SCSource& source : inst->srcs())
+      if (!source.opnd->IsImm() && source.opnd->kind != kind::VectorTemp && source.opnd->kind != kind::ScalarTemp)
+        return false;
+    return true;
+  }
+  // Nobody needs the upper half of its result from that place on, but perhaps `pack`, which goes.
+  bool IsFreeFrom(uint32_t place, const SCInst* inst, const SCInst* pack) const {
+    for (const SCUse& use : inst->GetDst()->uses)
+      if (use.inst != pack && (use.inst->block != inst->block || (places_[use.inst->id] > place && !ReadsHalf(use))))
+        return false;
+    return true;
+  }
+
   // ---- Who reads a half
 
+  // The bytes that a permutation takes, unless they are known at run time only.
+  static const SCOperand* SelectorOf(const SCInst* permutation) {
+    const SCInst* move = permutation->GetSrcDefInst(2);
+    const SCOperand* selector = move && move->opcode == op::S_MOV_B32 ? move->GetSrc(0) : permutation->GetSrc(2);
+    return selector && selector->IsImm() ? selector : nullptr;
+  }
   // A store of 16 bits that has a twin for upper halves.
   bool StoresHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
@@ -107,11 +173,24 @@ class SCRegPacking {
     return scalars <= (inst->GetNumSrcOperands() < 3);   // a lane mask takes the place of one
   }
 
-  bool IsPlain(const SCInst* load) const {
+  // One register that all running lanes write, and somebody reads.
+  static bool IsWhole(const SCInst* inst) {
+    return inst->GetNumDsts() == 1 && inst->GetDst()->kind == kind::VectorTemp && inst->GetDst()->size == 4 &&
+           inst->dstWidth == 4 && !(inst->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip)) && inst->HasReaders();
+  }
+  static bool IsPlainLoad(const SCInst* load) {
     const SCInstUbufLoad* buffer = load->As<SCInstUbufLoad>();
-    return load->GetNumDsts() == 1 && load->GetDst()->kind == kind::VectorTemp && load->GetDst()->size == 4 &&
-           load->dstWidth == 4 && !(load->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip)) &&
-           !(buffer && (buffer->lds || buffer->tfe)) && !load->GetDst()->uses.empty();
+    return IsWhole(load) && !(buffer && (buffer->lds || buffer->tfe));
+  }
+  static bool IsPlainResult(const SCInst* inst) {
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    return alu && IsWhole(inst) && !alu->IsDpp() && !alu->IsInterp() && !alu->IsMix() && !alu->resultExtend &&
+           alu->GetSrcCount() == alu->GetNumSrcOperands() && !(alu->flags & SCFlagCrossLane);
+  }
+  // … or its upper half alone.
+  bool CanFillUpper(const SCInst* inst) const {
+    return IsPlainResult(inst) && (inst->row().dstSize == 2 || target_->HasShortForm(inst)) &&
+           KnowsHalves(inst->AsVectorAlu());
   }
 
   // The register can take in another value: all that read this one are near, and some come later.
@@ -122,7 +201,7 @@ class SCRegPacking {
   }
 
   void VisitLoad(SCInst* load) {
-    if (!IsPlain(load)) return;
+    if (!IsPlainLoad(load)) return;
     const uint32_t form = UpperHalfForm(load->opcode), place = places_[load->id];
     const bool isUpper = target_->IsOpcodeAvailable(form) && AllCanChooseHalf(load);
     while (!loads_.empty() && places_[loads_[0]->id] + kNear < place) loads_.RemoveAt(0);
@@ -139,19 +218,11 @@ class SCRegPacking {
 
   // The value that was computed last lives about as long.
   void VisitResult(SCInst* inst) {
-    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-      if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec) results_.Clear();   // other lanes run from here on
-    const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    const bool isPlain = alu && !alu->IsDpp() && !alu->IsInterp() && !alu->IsMix() && !alu->resultExtend &&
-                         alu->GetNumDsts() == 1 && alu->GetDst()->kind == kind::VectorTemp &&
-                         alu->GetDst()->size == 4 && alu->dstWidth == 4 && alu->HasReaders() &&
-                         alu->GetSrcCount() == alu->GetNumSrcOperands() &&
-                         !(alu->flags & (SCFlagMasked | SCFlagKeep | SCFlagMaySkip | SCFlagCrossLane));
-    if (!isPlain || !IsLower(inst)) return;
+    if (ChangesLanesOrMode(inst)) results_.Clear();
+    if (!IsPlainResult(inst) || !IsLower(inst)) return;
     const uint32_t place = places_[inst->id];
     while (!results_.empty() && !IsReadBehind(results_.back(), place)) results_.PopBack();
-    const bool isHalf = inst->row().dstSize == 2 || target_->HasShortForm(inst);
-    if (results_.empty() || !isHalf || !KnowsHalves(alu) || !AllCanChooseHalf(inst)) return results_.PushBack(inst);
+    if (results_.empty() || !CanFillUpper(inst) || !AllCanChooseHalf(inst)) return results_.PushBack(inst);
     Share(results_.PopBack(), inst);
   }
 
@@ -170,7 +241,10 @@ class SCRegPacking {
     SCInst* filler = inst->GetSrcDefInst(kept);
     inst->RemoveSrc(kept);
     inst->dstWidth = 4;
-    if (filler && filler->IsVectorAlu() && !filler->HasReaders() && !filler->MustStay()) filler->Remove();
+    if (filler && filler->IsVectorAlu()) RemoveUnread(filler);
+  }
+  static void RemoveUnread(SCInst* inst) {
+    if (!inst->HasReaders() && !inst->MustStay()) inst->Remove();
   }
 
   bool IsReadBehind(const SCInst* load, uint32_t place) const {
@@ -180,8 +254,7 @@ class SCRegPacking {
   }
 
   void Share(SCInst* lower, SCInst* upper) {
-    SCOperand *both = upper->GetDst(), *old = lower->GetDst();
-    for (const SCUse& use : both->uses) {
+    for (const SCUse& use : upper->GetDst()->uses) {
       if (use.inst->IsStore()) {
         use.inst->SetOpcode(UpperHalfForm(use.inst->opcode));
         use.inst->SetSrcSize(use.srcIndex, 4);
@@ -189,6 +262,12 @@ class SCRegPacking {
         use.inst->SetSrcSublocField(use.srcIndex, 2), use.inst->SetSrcSize(use.srcIndex, 2);
       }
     }
+    FillUpper(lower, upper);
+  }
+
+  // Later readers of the lower half find it in the new value, too.
+  void FillUpper(SCInst* lower, SCInst* upper) {
+    SCOperand *both = upper->GetDst(), *old = lower->GetDst();
     for (uint32_t i = 0; i < old->uses.size();) {
       const SCUse use = old->uses[i];
       if (places_[use.inst->id] > places_[upper->id]) use.inst->ReplaceSrcOperand(use.srcIndex, both);
