@@ -6,8 +6,7 @@ AllLanes::AllLanes(Expander& e)
     : running(e.list.Append(op::S_MOV_B64, MaskTemp(), e.RunningLanes())),
       e_(e),
       first_(e.list.size()),
-      places_(e.compiler->passArena(), 16),
-      starts_(e.compiler->passArena()) {
+      dwords_(e.compiler->passArena()) {
   e.list.Append(op::S_MOV_B64, Exec(), ~uint64_t(0));
 }
 
@@ -18,103 +17,74 @@ void AllLanes::End() {
 
 namespace {
 
-bool IsOwn(const SCOperand* operand) { return operand && operand->kind == kind::FixedVector; }
-uint32_t Dwords(const SCOperand* value) { return value->size / 4; }
+// Until registers are given, a value's `reg` is the complement of its first dword's place in the list.
+bool IsOwn(const SCOperand* operand) { return operand && operand->kind == kind::FixedVector && operand->reg < 0; }
+uint32_t FirstOf(const SCOperand* value) { return ~value->reg; }
 
 }  // namespace
 
-void AllLanes::FindWholes() {
-  starts_.Resize(end_ - first_);
-  for (uint32_t i = first_; i < end_; ++i) {
-    starts_[i - first_] = -1;
-    const SCInst* merge = e_.list[i];
-    if (merge->opcode != op::MERGE || !IsOwn(merge->GetDst())) continue;
-    const uint32_t whole = i - first_ + 1;
-    places_.SetPair(merge->GetDst(), {whole, 0});
-    uint32_t offset = 0;
-    for (const SCSource& source : merge->srcs()) {
-      if (IsOwn(source.opnd) && source.opnd->size == source.size && !places_.Lookup(source.opnd).whole)
-        places_.SetPair(source.opnd, {whole, offset});
-      offset += source.size / 4;
-    }
-  }
+uint32_t AllLanes::PlaceOf(uint32_t dword) const {
+  while (dwords_[dword].in != dword) dword = dwords_[dword].in;
+  return dword;
 }
 
-// Where the parts lie that a whole is made of, it can lie, too.
-bool AllLanes::IsFree(const SCOperand* value, int32_t reg) const {
-  if (reg < 0 || reg + Dwords(value) > kMost) return false;
-  const auto isInWhole = [this](const Place& place, int32_t at) {
-    return place.whole && starts_[place.whole - 1] >= 0 && starts_[place.whole - 1] + int32_t(place.offset) == at;
-  };
-  const Place own = places_.Lookup(value);
-  for (uint32_t d = 0; d < Dwords(value); ++d) {
-    const SCOperand* owner = owners_[reg + d];
-    if (!owner) continue;
-    const Place other = places_.Lookup(owner);
-    if (other.whole != own.whole || !isInWhole(own, reg) || !isInWhole(other, owner->reg)) return false;
-  }
-  return true;
+// A merge takes the places of its parts, if these have no other neighbours: then it costs nothing.
+bool AllLanes::LiesInParts(const SCInst* merge, uint32_t* low, uint32_t* high) const {
+  if (merge->opcode != op::MERGE || merge->GetSrcCount() != 2) return false;
+  for (const SCSource& part : merge->srcs())
+    if (!IsOwn(part.opnd) || part.size != 4) return false;
+  *low = PlaceOf(FirstOf(merge->GetSrc(0)) + merge->src(0).subloc / 4);
+  *high = PlaceOf(FirstOf(merge->GetSrc(1)) + merge->src(1).subloc / 4);
+  const Dword &l = dwords_[*low], &h = dwords_[*high];
+  return l.behind == *high || (*low != *high && !l.isPaired() && !h.isPaired());
 }
 
-// The place among its neighbours, the wanted one, or the first where they have room, too.
-int32_t AllLanes::Find(const SCOperand* value, int32_t wanted) {
-  const Place place = places_.Lookup(value);
-  int32_t* start = place.whole ? &starts_[place.whole - 1] : nullptr;
-  if (start && *start >= 0 && IsFree(value, *start + place.offset)) return *start + place.offset;
-  int32_t reg = wanted;
-  if (!IsFree(value, reg) || (start && reg < int32_t(place.offset))) {
-    const uint32_t together = start ? Dwords(e_.list[first_ + place.whole - 1]->GetDst()) : Dwords(value);
-    const auto hasRoom = [&](uint32_t first) {
-      for (uint32_t d = 0; d < together; ++d)
-        if (first + d >= kMost || owners_[first + d]) return false;
-      return true;
-    };
-    uint32_t first = 0;
-    while (!hasRoom(first)) ++first;
-    reg = first + place.offset;
-  }
-  if (start) *start = reg - place.offset;
-  return reg;
-}
-
-void AllLanes::Take(const SCOperand* value, const SCOperand* owner) {
-  for (uint32_t d = 0; d < Dwords(value); ++d) owners_[value->reg + d] = owner;
-}
-
-// Backwards, so that the first read that we meet is the last one. Where a value is merged with others or changed in
-// place, it already lies there.
-void AllLanes::GiveRegisters() {
-  for (uint32_t i = first_; i < end_; ++i)
-    if (SCOperand* result = e_.list[i]->GetDst(); result && result->kind == kind::VectorTemp)
-      result->kind = kind::FixedVector, result->reg = -1;
-  FindWholes();
-  for (uint32_t i = e_.list.size(); i-- > first_;) {
+void AllLanes::FindDwords() {
+  for (uint32_t i = first_; i < e_.list.size(); ++i) {
     SCInst* inst = e_.list[i];
-    int32_t place = -1;
-    if (SCOperand* result = inst->GetDst(); IsOwn(result)) {
-      if (result->reg < 0) result->reg = Find(result, -1);
-      Take(result, nullptr);
-      place = result->reg;
-    }
-    auto read = [&](uint32_t source, int32_t wanted) {
-      SCOperand* value = inst->GetSrc(source);
-      if (!IsOwn(value)) return;
-      if (value->reg < 0) value->reg = Find(value, wanted);
-      Take(value, value);
-    };
+    for (const SCSource& source : inst->srcs())
+      for (uint32_t d = source.subloc / 4; IsOwn(source.opnd) && d < (source.subloc + source.size + 3) / 4; ++d)
+        dwords_[PlaceOf(FirstOf(source.opnd) + d)].lastRead = i;
+    SCOperand* const result = inst->GetDst();
+    if (i >= end_ || !result || result->kind != kind::VectorTemp) continue;
+    const uint32_t own = dwords_.size(), count = result->size > 4 ? 2 : 1;
+    assert(result->size <= 8);
+    for (uint32_t d = 0; d < count; ++d) dwords_.PushBack({own + d, i, i});
+    uint32_t low = own, high = own + 1;
+    if (LiesInParts(inst, &low, &high)) dwords_[own].in = low, dwords_[own + 1].in = high;
+    if (count == 2) dwords_[low].behind = high, dwords_[high].before = low;
     const SCInstVectorAluDPP* moved = inst->As<SCInstVectorAluDPP>();
-    if (moved && moved->keepOld) {
-      if (SCOperand* old = inst->GetSrc(4); IsOwn(old) && old->reg < 0) old->reg = place;
-      read(4, place), assert(inst->GetSrc(4)->reg == place);
+    if (moved && moved->keepOld && IsOwn(inst->GetSrc(4))) dwords_[own].in = PlaceOf(FirstOf(inst->GetSrc(4)));
+    result->kind = kind::FixedVector;
+    result->reg = ~own;
+  }
+}
+
+// In the order in which they are written. One can take the register of another where that is read for the last time.
+void AllLanes::GiveRegisters() {
+  FindDwords();
+  Vector<uint32_t> free(e_.compiler->passArena());    // from which instruction on each register is
+  const auto isFree = [&free](uint32_t reg, const Dword& dword) {
+    while (reg >= free.size()) free.PushBack(0);
+    return free[reg] <= dword.written;
+  };
+  const auto take = [&free](uint32_t reg, Dword* dword) { dword->reg = reg, free[reg] = dword->lastRead; };
+  for (uint32_t i = 0; i < dwords_.size(); ++i) {
+    Dword& dword = dwords_[i];
+    if (dword.in != i || dword.reg >= 0) continue;
+    uint32_t reg = 0;
+    if (!dword.isPaired()) {
+      while (!isFree(reg, dword)) ++reg;
+      take(reg, &dword);
+      continue;
     }
-    int32_t offset = 0;
-    for (uint32_t source = 0; source < inst->GetSrcCount(); ++source) {
-      read(source, place < 0 ? -1 : place + offset - inst->src(source).subloc / 4);
-      if (inst->opcode == op::MERGE) offset += inst->src(source).size / 4;
-    }
+    Dword &low = dwords_[dword.before == kNone ? i : dword.before], &high = dwords_[low.behind];
+    while (!isFree(reg, low) || !isFree(reg + 1, high)) reg += 2;
+    take(reg, &low), take(reg + 1, &high);
   }
   for (uint32_t i = first_; i < end_; ++i)   // the first ones are the program's own
-    if (IsOwn(e_.list[i]->GetDst())) e_.list[i]->GetDst()->reg += e_.compiler->cfg->waveRegisters;
+    if (SCOperand* result = e_.list[i]->GetDst(); IsOwn(result))
+      result->reg = dwords_[PlaceOf(FirstOf(result))].reg + e_.compiler->cfg->waveRegisters;
 }
 
 }  // namespace sc

@@ -24,25 +24,24 @@ class AllLanes {
   SCInst* const running;   // the lanes that did
 
  private:
-  // Values that are read as one lie side by side from the start. So the merge costs nothing, and each of them can be
-  // changed in its place.
-  struct Place {
-    uint32_t whole;        // which merge: 1 more than its place in the list; 0: none
-    uint32_t offset;       // dwords
+  // Of a value of this code. Those that lie in one register share a place: a part and the whole that it's merged to, what
+  // an instruction changes and what it was before.
+  static constexpr uint32_t kNone = ~0u;
+  struct Dword {
+    uint32_t in;                               // its place: itself, or another one
+    uint32_t written, lastRead;                // by which instructions of the list
+    uint32_t before = kNone, behind = kNone;   // what lies beside it, for they are read as one
+    int32_t reg = -1;
+    bool isPaired() const { return before != kNone || behind != kNone; }
   };
-  void FindWholes();
-  bool IsFree(const SCOperand* value, int32_t reg) const;
-  int32_t Find(const SCOperand* value, int32_t wanted);
-  void Take(const SCOperand* value, const SCOperand* owner);
+  uint32_t PlaceOf(uint32_t dword) const;
+  bool LiesInParts(const SCInst* merge, uint32_t* low, uint32_t* high) const;
+  void FindDwords();
 
   Expander& e_;
   const uint32_t first_;   // in the list
   uint32_t end_ = 0;
-  // While registers are given:
-  static constexpr uint32_t kMost = 64;
-  const SCOperand* owners_[kMost] = {};
-  HashMap<const SCOperand*, Place, IdTraits> places_;
-  Vector<int32_t> starts_;   // of wholes: their first register; -1: not known yet
+  Vector<Dword> dwords_;
 };
 
 }  // namespace sc

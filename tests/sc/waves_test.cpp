@@ -103,4 +103,31 @@ TEST(Waves, ReductionsAndScans) {
           }
 }
 
+// Code for all lanes takes registers from the whole program: 2 where values have 32 bits, 4 where they have 64, 6 for
+// products of those.
+TEST(Waves, RegistersOfTheirOwn) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (bool byDpp : {false, true})
+      for (const char* kind : {"F16", "F32", "F64", "I8", "I32", "I64", "U16", "U64"})
+        for (uint32_t operation = 0; operation < (*kind == 'F' ? 4 : 7); ++operation)
+          for (const char* form : {"REDUCE_", "SCAN_", "SCAN+"}) {
+            if (byDpp && family < 4) continue;
+            const bool isWide = std::string(kind).substr(1) == "64", inclusive = form[4] == '+';
+            const std::string code = "V_WAVE_" + (inclusive ? "SCAN_" : std::string(form)) + kind + " %0 {waveOperation=" +
+                                     std::to_string(operation) + (inclusive ? " inclusive=1}" : "}");
+            sctest::OneOperation wave(family, code, {isWide ? 8u : 4u}, isWide ? 8 : 4);
+            if (byDpp) wave.compiler()->switches.SetSwitch(sc::Switch::DppReductions);
+            sc::ExpandEarly(wave.compiler());
+            sc::ControlLanesByMasks(wave.compiler());
+            sc::ExpandLaneOperations(wave.compiler());
+            uint32_t registers = 0;
+            for (sc::SCBlock* block : wave.compiler()->cfg->blocks)
+              for (const sc::SCInst* inst = block->GetFirstInst(); inst; inst = inst->GetNextInst())
+                if (const sc::SCOperand* result = inst->GetDst(); result && result->kind == sc::kind::FixedVector)
+                  registers = std::max(registers, uint32_t(result->reg) + (result->size + 3) / 4);
+            EXPECT_GE(!isWide ? 2 : operation == 3 && *kind != 'F' ? 6 : 4, registers)
+                << family << " " << code << (byDpp ? " by DPP" : "");
+          }
+}
+
 }  // namespace
