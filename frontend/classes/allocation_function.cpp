@@ -145,9 +145,11 @@ static symbol* find_corresponding_deallocation_function(const il_routine* alloca
 
 symbol* corresponding_deallocation_function(const il_routine* allocates, symbol* set) {
   symbol* found = find_corresponding_deallocation_function(allocates, set);
-  constexpr const char* kTexts[] = {"operator new is: %nfd1, no corresponding operator delete was found",
-                                    "operator new is: %nfd1, corresponding operator delete is: %nfd2"};
-  trace_line("find_corresponding_operator_delete_sym", 4, kTexts[found != nullptr], allocates->symbol, found);
+  const il_type* class_type = set && set->is_class_member ? set->parent_class : nullptr;
+  trace_line("find_corresponding_operator_delete_sym", 4, "operator new is: %nfd\nlookup class is: %t",
+             allocates->symbol, class_type);
+  trace_line("find_corresponding_operator_delete_sym", 4, found ? "corresponding operator delete is: %nfd"
+                                                                : "no corresponding operator delete was found", found);
   return found;
 }
 

@@ -10,6 +10,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
@@ -140,6 +141,7 @@ class base_scanner {
 
   void add_direct(il_type* written, const specifier& s) {
     il_type* type = skip_typerefs(written);
+    trace_line("base_specifiers", 3, "%t1 is direct base class of %t2", type, class_);
     too_many_ |= type->class_supplement->has_too_many_bases;
     if (too_many_) return;
     if (!direct_.insert(type).second) return error_here(msg_dupl_base_class);
@@ -192,10 +194,12 @@ class base_scanner {
       il_base_class* same = first_of_type(far->type);
       if (far->is_virtual) {
         if (il_base_class* known = virtual_of_type(far->type)) {
+          trace_line("base_specifiers", 3, "  reencountering virtual base class %t1 for %t2", far->type, class_);
           add_derivation(known, near, access);
           continue;
         }
       }
+      trace_line("base_specifiers", 3, "  creating indirect base class %t1 for %t2", far->type, class_);
       il_base_class* base = make_record(far->type, near->position, far->is_virtual);
       base->origin = far;
       by_origin_.emplace(place{near, far}, base);

@@ -17,5 +17,6 @@ void scan_base_specifiers(il_type* class_type);          // from ":" to what sho
 void recognise_com_interface(il_type* class_type);
 
 void db_base_class_list(const il_type* class_type);      // for the debug flag "base_specifiers"
+void db_base_class(const char* label, const il_base_class& base);
 
 } // namespace fe

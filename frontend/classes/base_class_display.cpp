@@ -24,7 +24,11 @@ void db_path(FILE* out, const il_derivation_step* path) {
   }
 }
 
-void db_base_class(FILE* out, const il_base_class& base) {
+} // namespace
+
+void db_base_class(const char* label, const il_base_class& base) {
+  FILE* out = diag.debug_output_file;
+  fputs(label, out);
   fprintf(out, "\"%s\" (%lu/%d), base class of \"%s\": ", name_of(base.type).c_str(), (unsigned long)base.position.seq,
           int(base.position.column), name_of(base.derived_class).c_str());
   fprintf(out, "size = %lu, offset = %lu", (unsigned long)base.type->class_supplement->size_without_virtual_bases,
@@ -45,16 +49,11 @@ void db_base_class(FILE* out, const il_base_class& base) {
   }
 }
 
-} // namespace
-
 void db_base_class_list(const il_type* class_type) {
   FILE* out = diag.debug_output_file;
   const il_base_class* bases = class_type->class_supplement->base_classes;
   fprintf(out, "base classes for %s%s\n", name_of(class_type).c_str(), bases ? ":" : ": <null list>");
-  for (const il_base_class* b = bases; b; b = b->next) {
-    fputs("  ", out);
-    db_base_class(out, *b);
-  }
+  for (const il_base_class* b = bases; b; b = b->next) db_base_class("  ", *b);
 }
 
 } // namespace fe

@@ -28,6 +28,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -102,6 +103,7 @@ void promote_members(il_type* anonymous, symbol* object, il_type* around) {
   members = {};
   for (symbol *s = first, *next; s; s = next) {
     next = s->next_in_scope;
+    trace_line("check_anonymous_union_symbols", 4, "promoting: %nd", s);
     unlink_symbol_from_symbol_table(s);
     s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
     if (s->kind == sk_field) {

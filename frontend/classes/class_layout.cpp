@@ -109,6 +109,10 @@ class layout {
     return offset;
   }
 
+  static void trace_base(const char* what, const il_base_class* base) {
+    if (trace.debug_level >= 4) db_base_class(what, *base);
+  }
+
   // --- Bases in front of the fields. Empty ones share their place with another object, if it has another type ---
 
   il_base_class* bases() const { return class_->class_supplement->base_classes; }
@@ -118,15 +122,16 @@ class layout {
 
   void lay_out_bases() {
     for (il_base_class* base = bases(); base; base = base->next)
-      if (is_own(base) && !is_empty(base)) base->offset = place_base(base);
+      if (is_own(base) && !is_empty(base)) place_base(base);
     place_empty_bases();
   }
 
-  uint64_t place_base(const il_base_class* base) {
+  void place_base(il_base_class* base) {
     const il_class_type_supplement& type = *base->type->class_supplement;
     const uint32_t alignment = type.alignment_without_virtual_bases;
-    return place_object(type.size_without_virtual_bases,
-                        opt.packing_applies_to_base_classes ? capped(alignment) : alignment);
+    base->offset = place_object(type.size_without_virtual_bases,
+                                opt.packing_applies_to_base_classes ? capped(alignment) : alignment);
+    trace_base("updated offset for ", base);
   }
 
   // Would an object of the empty class at this place have the address of another one of its type?
@@ -200,13 +205,16 @@ class layout {
     else if (class_->has_virtual_functions) supplement.vtbl_pointer_offset = place_object(size, alignment);
     if (!class_->has_virtual_bases) return;
     for (il_base_class* b = bases(); b; b = b->next)
-      if (b->is_virtual && !b->vbase_pointer_holder) b->vbase_pointer_offset = place_object(size, alignment);
+      if (b->is_virtual && !b->vbase_pointer_holder) {
+        b->vbase_pointer_offset = place_object(size, alignment);
+        trace_base("updated pointer offset for ", b);
+      }
     supplement.size_without_virtual_bases = next_.offset;
     supplement.alignment_without_virtual_bases = uint8_t(alignment_);
     align(alignment_);
     supplement.size_without_virtual_bases = next_.offset;
     for (il_base_class* b = bases(); b; b = b->next)
-      if (b->is_virtual) b->offset = place_base(b);
+      if (b->is_virtual) place_base(b);
   }
 
   // An empty base at the very end needs a byte of its own.
@@ -234,7 +242,9 @@ class layout {
     for (il_base_class* b = bases(); b; b = b->next) all.push_back(b);
     for (size_t i = all.size(); i-- > 0;) {              // each base stands behind those that it brings
       il_base_class* base = all[i];
-      if (!base->is_direct && !base->is_virtual) base->offset = object_with(base)->offset + base->origin->offset;
+      if (base->is_direct || base->is_virtual) continue;
+      base->offset = object_with(base)->offset + base->origin->offset;
+      trace_base("new offset for ", base);
     }
     for (il_base_class* base : all)
       if (const il_base_class* holder = base->is_virtual ? base->vbase_pointer_holder : nullptr)

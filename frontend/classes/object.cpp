@@ -19,6 +19,7 @@
 #include "frontend/il/region.h"
 #include "frontend/names/access.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
@@ -47,6 +48,8 @@ bool takes_no_arguments(const symbol* constructor) {
 
 // `S s;`
 symbol* select_default_constructor(il_type* class_type, const source_position& at) {
+  traced_resolution t("select_overloaded_default_constructor");
+  trace_overload("Entering select_overloaded_default_constructor, class_type = %t", class_type);
   symbol* set = members_of(class_type).constructors;
   symbol* found = nullptr;
   for (symbol* s : overloads_of(set)) {
@@ -54,7 +57,8 @@ symbol* select_default_constructor(il_type* class_type, const source_position& a
     if (found) return error_in_expr_at(msg_multiple_default_constructors, at, class_type), nullptr;
     found = s;
   }
-  if (!found) error_in_expr_at(msg_no_default_constructor, at, class_type);
+  if (found) trace_overload("Leaving select_overloaded_default_constructor, ctor_sym = %nfd", found);
+  else error_in_expr_at(msg_no_default_constructor, at, class_type);
   return found;
 }
 

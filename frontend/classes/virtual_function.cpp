@@ -51,14 +51,22 @@ bool is_reached_from(const il_base_class* near, const il_base_class* far) {
   return false;
 }
 
+void trace_entry(const char* what, const il_base_class* base, const il_overriding_virtual_function& entry) {
+  trace_line("record_virtual_function_override", 4, "%s: %nfd1 overrides %nfd2 for base class %t", what,
+             entry.overriding->symbol, entry.overridden->symbol, base->type);
+}
+
 void record_override(il_base_class* base, il_routine* overriding, il_routine* overridden, il_base_class* covariant) {
-  il_overriding_virtual_function** link = first_entry_for(base, overridden);
-  if (!*link) return insert(base, {nullptr, overriding, overridden, nullptr, covariant});
-  il_overriding_virtual_function* entry = *link;
+  const il_overriding_virtual_function added{nullptr, overriding, overridden, nullptr, covariant};
+  il_overriding_virtual_function* entry = *first_entry_for(base, overridden);
+  trace_entry(entry ? "existing entry" : "newly created", base, entry ? *entry : added);
+  if (!entry) return insert(base, added);
   entry->overriding = overriding;
   entry->base_class = nullptr;
   entry->covariant_base = covariant;
-  while (entry->next && entry->next->overridden == overridden) entry->next = entry->next->next;
+  trace_entry("after modification", base, *entry);
+  for (; entry->next && entry->next->overridden == overridden; entry->next = entry->next->next)
+    trace_entry("removing", base, *entry->next);
 }
 
 // --- Return types ---
@@ -163,8 +171,6 @@ class override_finder {
     if (other->is_final)
       return error_at(has_final_attribute(other) ? msg_override_of_final : msg_override_of_sealed, at_, other->symbol);
     record_override(base, routine_, other, covariant);
-    trace_line("record_virtual_function_override", 4, "%nfd1 overrides %nfd2 for base class %t", function_,
-               other->symbol, base->type);
     if (!covariant && shares_table(base)) routine_->virtual_function_number = other->virtual_function_number;
   }
 
@@ -324,7 +330,7 @@ void merge_overriding_functions(il_base_class* base, const std::vector<il_overri
         is_settled = true;
       }
     }
-    if (!is_settled) insert(base, added);
+    if (!is_settled) trace_entry("copy", base, added), insert(base, added);
   }
 }
 

@@ -17,4 +17,11 @@ void trace_line(const char* flag, int32_t level, const char* format, const Inser
   if (is_traced(flag, level)) write_trace_line(format, {diag_insert(inserts)...});
 }
 
+// What is told of one entity: with --db_ocl_name=NAME of that one alone.
+template <class... Inserts>
+void trace_entity(const char* flag, int32_t level, const char* format, const symbol* s, const Inserts&... inserts) {
+  if (trace.debug_tracing && (trace.debug_level >= level || debug_flag_is_set_for_symbol(flag, s)))
+    write_trace_line(format, {diag_insert(s), diag_insert(inserts)...});
+}
+
 }  // namespace fe

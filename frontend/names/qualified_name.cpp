@@ -4,6 +4,7 @@
 
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
@@ -248,7 +249,12 @@ class name_reader {
   }
 
   symbol* find(locator& component, uint32_t options) const {
-    if (enumeration_) return component.symbol = enumerator_named(component.header);
+    if (enumeration_) {
+      component.symbol = enumerator_named(component.header);
+      trace_line("enum_qualified_id_lookup", 4, "enum_qualified_id_lookup: id = %s1, %s2", component.header->name,
+                 component.symbol ? "found" : "not found");
+      return component.symbol;
+    }
     if (!name_.is_qualified && object_) {
       locator member = component;
       symbol* s = class_qualified_id_lookup(member, object_, options);

@@ -8,6 +8,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
@@ -570,6 +571,8 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
   bool is_possible = find_conversion(op, type, occasion, found);
+  trace_line("conversion_possible", 4, is_possible ? "conversion_possible: okay, from %t1 to %t2"
+                                                   : "conversion_possible: not okay, from %t1 to %t2", op.type, type);
   if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
   if (found.refusal) return report_impossible_conversion(op, failure, found), false;
   if (!is_possible && op.kind == ok_indefinite_function)

@@ -8,6 +8,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/check.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
@@ -360,6 +361,7 @@ static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) 
     if (is_member) return is_address_of_member(routine, type);
     return !skip_typerefs(routine->type)->routine_supplement->this_class && f_identical_types(routine->type, wanted);
   };
+  traced_resolution t("find_addr_of_overloaded_function_match");
   size_t count = 0;
   for (const il_param_type* p = skip_typerefs(wanted)->routine_supplement->param_types; p; p = p->next) ++count;
   symbol *made = nullptr, *made_from = nullptr;
@@ -367,11 +369,18 @@ static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) 
     symbol *s = underlying_symbol(member), *of = nullptr;
     if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
     if (!s || !fits(s->routine)) continue;
-    if (!of) return is_ambiguous = false, s;
+    if (!of) {
+      is_ambiguous = false;
+      made = s;
+      break;
+    }
     const int order = made ? compare_function_templates(of, made_from, count) : 1;
     is_ambiguous = !order || (order < 0 && is_ambiguous);
     if (order > 0) made = s, made_from = of;
   }
+  trace_overload(is_ambiguous ? "find_addr_of_overloaded_function_match: ambiguous"
+                 : made       ? "find_addr_of_overloaded_function_match: %nfd"
+                              : "find_addr_of_overloaded_function_match: no match", made);
   return is_ambiguous ? nullptr : made;
 }
 

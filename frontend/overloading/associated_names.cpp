@@ -37,6 +37,7 @@ class associated_namespaces {
     }
     const bool is_class = is_class_kind(type->kind), is_enum = type->kind == tk_integer && type->is_enum;
     if (!type->symbol || !(is_class || is_enum) || !types_.insert(type).second) return;
+    trace_line("add_to_arg_dependent_lookup_list", 5, "add_to_arg_dependent_lookup_list: %t", type);
     add(enclosing_namespace_of_class(type));
     if (!is_class || !type->class_supplement) return;
     if (type->is_incomplete) complete_class_instance(type);  // an instance has friends and bases then
@@ -104,9 +105,11 @@ void add_associated_functions(const symbol_header* name, const arg_operand_list&
   const associated_namespaces spaces = namespaces_of(arguments);
   const lookup_state every_friend(lo_invisible);         // also those that only their class declares
   for (const il_namespace* space : spaces.all()) {
-    trace_line("argument_dependent_lookup", 5, "argument_dependent_lookup: \"%s\" in %n%s2", name->name,
-               space ? space->symbol : nullptr, space ? "" : "the global namespace");
-    add_function(find_namespace_member(space, name, every_friend), found);
+    symbol* s = find_namespace_member(space, name, every_friend);
+    trace_line("argument_dependent_lookup", 5, s ? "argument_dependent_lookup: found %nfd in %s2"
+                                                 : "argument_dependent_lookup: no %s1 in %s2", name->name,
+               space ? space->name : "file scope", s);
+    add_function(s, found);
   }
 }
 

@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "frontend/il/entity.h"
-#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -174,10 +174,11 @@ class candidate_maker {
   }
 
   void try_match(const char* letters, il_type* common) {
-    trace_line("overload", 4, "try_builtin_operands_match: considering %s", letters);
+    trace_overload("try_builtin_operands_match: considering %s", letters);
     candidate_function candidate{nullptr, letters, {}};
     candidate.operator_kind = operator_kind_;
     for (int i = 0; i < 2 && operands_[i]; ++i) {
+      trace_overload(i ? "try_builtin_operands_match: operand 2" : "try_builtin_operands_match: operand 1");
       arg_match& match = candidate.matches.emplace_back();
       if (common && i == 0 && selects_member(letters))
         determine_arg_match_level(*operands_[i], pointer_to_member_object(common), match);
@@ -186,7 +187,7 @@ class candidate_maker {
       else match_value(*operands_[i], letters[i], match);
       if (match.level == ml_none) return;
     }
-    trace_line("overload", 4, "add_builtin_operator_to_candidate_functions_list: added");
+    trace_overload("add_builtin_operator_to_candidate_functions_list: added");
     candidates_.push_back(std::move(candidate));
   }
 

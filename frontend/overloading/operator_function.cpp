@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
-#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -13,6 +12,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/builtin_operator.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
@@ -48,8 +48,15 @@ class operator_call {
 
   // False: the language's own rule holds, for the operands as they are now.
   bool resolve() {
-    traced t(4, "check_for_operator_overloading");
-    trace_line("overload", 4, "Entering check_for_operator_overloading of %s", opname_symbol_header(kind_)->name);
+    traced_resolution t("check_for_operator_overloading");
+    trace_overload("Entering check_for_operator_overloading of %s, %p", opname_symbol_header(kind_)->name, use_.at);
+    const bool is_done = choose();
+    trace_overload("Leaving check_for_operator_overloading");
+    return is_done;
+  }
+
+ private:
+  bool choose() {
     add_members();
     if (ambiguous_member_) return report_inherited(), true;
     add_functions();
@@ -69,12 +76,12 @@ class operator_call {
       convert_operand_to_error(use_.left);
     } else if (best->function) {
       const bool copies = copies_bits(*best->function->routine);
-      trace_line("overload", 4, copies ? "check_for_operator_overloading: bitwise operator="
-                                       : "check_for_operator_overloading: selected %nfd", best->function);
+      trace_overload(copies ? "check_for_operator_overloading: bitwise operator="
+                            : "check_for_operator_overloading: selected %nfd", best->function);
       if (copies) return false;
       call(best->function);
     } else {
-      trace_line("overload", 4, "check_for_operator_overloading: selected built-in");
+      trace_candidate("check_for_operator_overloading: selected", *best);
       for (size_t i = 0; i < best->matches.size(); ++i) 
         convert_for_builtin_operator(i ? *use_.right : use_.left, *best, i);
       return false;
@@ -82,7 +89,6 @@ class operator_call {
     return true;
   }
 
- private:
   bool is_unary() const { return !operands_.first->next; }
   bool has_class() const {
     return is_class_type(use_.left.type) || (use_.right && is_class_type(use_.right->type));

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/text.h"
@@ -16,6 +14,7 @@
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/builtin_operator.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
@@ -29,43 +28,6 @@ namespace fe {
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b);
 
 namespace {
-
-constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "user conversion", "ellipsis",
-                                        "error", "none"};
-
-// --db_ocl=-overload tells what was considered.
-bool tracing_overloads() {
-  return trace.debug_level >= 4 || (trace.debug_tracing && debug_flag_is_set("overload"));
-}
-
-void db_arg_match(const std::string& label, const arg_match& match) {
-  std::string more = match.conversion.standard.adds_qualifiers ? " (type qualifiers added)" : "";
-  if (match.conversion.standard_level == ml_promotion) more = " (plus promotion)" + more;
-  if (match.conversion.standard_level == ml_std_conversion) more = " (plus conversion)" + more;
-  const std::string text = label + "match level = " + kMatchLevels[match.level] + more;
-  if (match.conversion.function) write_trace_line("%s by %nfd", {text.c_str(), match.conversion.function});
-  else if (match.conversion.base) write_trace_line("%s, base class %t", {text.c_str(), match.conversion.base->type});
-  else write_trace_line("%s", {text.c_str()});
-}
-
-void db_candidate_function(const candidate_function& candidate) {
-  if (candidate.function) write_trace_line("%nfd", {candidate.function});
-  else if (candidate.conversion) write_trace_line("surrogate function, conv = %nfd", {candidate.conversion});
-  else write_trace_line("Built-in %s", {builtin_operator_text(candidate).c_str()});
-  if (candidate.made_from) write_trace_line("  (function template) %nfd", {candidate.made_from});
-  // Operators have no object in front: their operands are all arguments.
-  const bool has_object = !candidate.signature && candidate.matches.size() > candidate.argument_count;
-  for (size_t i = 0; i < candidate.matches.size(); ++i)
-    if (i || !has_object) db_arg_match("  arg " + std::to_string(i + !has_object) + ": ", candidate.matches[i]);
-    else if (candidate.matches[0].param_type) db_arg_match("  this:  ", candidate.matches[0]);
-}
-
-void db_candidate_function_list(const char* when, const std::vector<candidate_function>& candidates) {
-  if (!tracing_overloads()) return;
-  fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
-          candidates.empty() ? " NULL" : "");
-  for (const candidate_function& candidate : candidates) db_candidate_function(candidate);
-}
 
 // Integer promotion, and float to double.
 bool is_promotion(const operand& argument, il_type* source, il_type* target) {
@@ -120,10 +82,9 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) {
     if (!param && !prototype.has_ellipsis) return false;
     arg_match& match = candidate.matches.emplace_back();
-    if (tracing_overloads()) {
-      fprintf(diag.debug_output_file, "determine_function_viability: arg %zu\n", candidate.matches.size() - 1);
-      if (!param) fputs("determine_function_viability: ellipsis match\n", diag.debug_output_file);
-    }
+    if (traces_overloads())
+      trace_overload("determine_function_viability: arg %s", std::to_string(candidate.matches.size() - 1).c_str());
+    if (!param) trace_overload("determine_function_viability: ellipsis match");
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
@@ -131,7 +92,7 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
     candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
-  if (param && param->has_default_arg) trace_line("overload", 4, "determine_function_viability: default arg match");
+  if (param && param->has_default_arg) trace_overload("determine_function_viability: default arg match");
   return !param || param->has_default_arg;
 }
 
@@ -160,7 +121,7 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
     candidate.conversion = conversion->symbol;
     match_object(type, arguments.object_type, candidate.matches.emplace_back());
     if (candidate.matches[0].level == ml_none || !arguments_fit(candidate, function, arguments)) return;
-    trace_line("overload", 4, "add_surrogate_function_to_candidate_functions_list: added");
+    trace_overload("add_surrogate_function_to_candidate_functions_list: added");
     candidates.push_back(std::move(candidate));
   };
   for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
@@ -245,13 +206,10 @@ static candidate_function* best_candidate_function(std::vector<candidate_functio
 }
 
 candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
-  db_candidate_function_list("Entry to", candidates);
+  trace_candidates("Entry to select_best_candidate_functions:", candidates);
   candidate_function* best = best_candidate_function(candidates, error_involved);
-  if (tracing_overloads()) {
-    fprintf(diag.debug_output_file, "Return from select_best_candidate_functions: %s\n",
-            best ? "" : candidates.empty() ? "NULL" : "ambiguous");
-    if (best) db_candidate_function(*best);
-  }
+  if (best) trace_candidate("Return from select_best_candidate_functions:", *best);
+  else trace_overload("Return from select_best_candidate_functions: %s", candidates.empty() ? "NULL" : "ambiguous");
   return best;
 }
 
@@ -347,14 +305,10 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match,
                                conversion_occasion occasion) {
   traced t(4, "determine_arg_match_level");
-  const bool is_shown = tracing_overloads();
-  if (is_shown)
-    fprintf(diag.debug_output_file, "Entering determine_arg_match_level, param_type = %s\n",
-            type_to_diagnostic_string(param_type).c_str());
+  trace_overload("Entering determine_arg_match_level, param_type = %t", param_type);
   find_arg_match_level(argument, param_type, occasion, match);
-  if (!is_shown) return;
-  if (match.level == ml_none) fputs("determine_arg_match_level: no match\n", diag.debug_output_file);
-  else fprintf(diag.debug_output_file, "determine_arg_match_level: match level = %s\n", kMatchLevels[match.level]);
+  trace_overload(match.level == ml_none ? "determine_arg_match_level: no match"
+                                        : "determine_arg_match_level: match level = %s", match_level_name(match.level));
 }
 
 // Of two conversions of an object, or of a pointer to one: the nearer base is better, and any base than void.
@@ -460,14 +414,14 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
-    trace_line("overload", 4, "try_overloaded_function_match: considering %nfd", function);
+    trace_overload("try_overloaded_function_match: considering %nfd", function);
     candidates.push_back({function, nullptr, {}});
     candidates.back().matches.reserve(match_count);
     candidates.back().made_from = made_from;
     candidates.back().argument_count = match_count - 1;
     il_type* own_class = member->kind == sk_projection && member->is_using_decl ? member->parent_class : nullptr;
     const bool is_viable = determine_function_viability(candidates.back(), arguments, own_class);
-    trace_line("overload", 4, !is_viable ? "determine_function_viability: not viable"
+    trace_overload(!is_viable ? "determine_function_viability: not viable"
                               : made_from ? "add_function_template_to_candidate_functions_list: added"
                                           : "add_function_to_candidate_functions_list: added");
     if (!is_viable) candidates.pop_back();
@@ -529,8 +483,8 @@ static void report_selection(symbol* set, const call_arguments& arguments, const
 static const candidate_function* select_function(symbol* set, const call_arguments& arguments,
                                                  const source_position& position, overload_messages messages,
                                                  bool is_object, std::vector<candidate_function>& candidates) {
-  traced t(4, "select_overloaded_function");
-  trace_line("overload", 4, "Entering select_overloaded_function with %s", set ? set->header->name : "NULL");
+  traced_resolution t("select_overloaded_function");
+  trace_overload("Entering select_overloaded_function with %s, %p", set ? set->header->name : "NULL", position);
   if (has_unknown_argument(arguments.list)) return nullptr;
   candidates.reserve(32);              // as most built-in functions have
   call_arguments own = arguments;
@@ -541,9 +495,9 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   drop_tolerated_candidates(candidates);
   bool error_involved = false;
   const candidate_function* best = select_best_candidate_functions(candidates, error_involved);
-  if (!best) trace_line("overload", 4, "Leaving select_overloaded_function, function_symbol = NULL");
-  else if (best->function) trace_line("overload", 4, "select_overloaded_function: selected %nfd", best->function);
-  else trace_line("overload", 4, "select_overloaded_function: selected surrogate %nfd", best->conversion);
+  if (!best) trace_overload("Leaving select_overloaded_function, function_symbol = NULL");
+  else if (best->function) trace_overload("select_overloaded_function: selected %nfd", best->function);
+  else trace_overload("select_overloaded_function: selected surrogate %nfd", best->conversion);
   if (best) return best;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;

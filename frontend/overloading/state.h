@@ -5,6 +5,7 @@
 namespace fe {
 
 struct overloading_state {             // of a translation unit
+  uint32_t nesting_depth = 0;          // resolutions that are open, one within the other: traces tell it
 };
 extern thread_local overloading_state& overloading;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "frontend/classes/object.h"
-#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -11,6 +10,7 @@
 #include "frontend/il/stmt.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/display.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/function_template.h"
@@ -180,24 +180,32 @@ bool has_copy_constructor(const il_type* class_type) {
   return false;
 }
 
-static conversion_search search_user_conversion(const operand& op, il_type* type, conversion_occasion occasion) {
-  const bool from_class = is_class_type(op.type) && skip_typerefs(op.type)->class_supplement;
-  const bool copies =
-      from_class && (skip_typerefs(op.type) == skip_typerefs(type) || base_class_of_type(op.type, type));
+static bool has_members(const il_type* type) { return is_class_type(type) && skip_typerefs(type)->class_supplement; }
+
+static bool copies_object(const operand& op, const il_type* type) {
+  return has_members(op.type) && (skip_typerefs(op.type) == skip_typerefs(type) || base_class_of_type(op.type, type));
+}
+
+static conversion_search search_user_conversion(const operand& op, il_type* type, conversion_occasion occasion,
+                                                bool copies) {
   conversion_search search(op, occasion, copies);
   if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
-  if (from_class && !copies) search.try_conversion_functions(type, false);
+  if (has_members(op.type) && !copies) search.try_conversion_functions(type, false);
   return search;
 }
 
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
-  const char* name = is_class_type(type) ? "conversion_to_class_possible" : "conversion_from_class_possible";
-  trace_line("overload", 4, "Entering %s, dest_type = %t", name, type);
-  const bool is_found = search_user_conversion(op, type, occasion).result(found);
-  trace_line("overload", 4, is_found              ? "Leaving %s: okay, by %nfd"
-                            : found.is_ambiguous ? "Leaving %s: ambiguous"
-                                                 : "Leaving %s: not okay", name, found.function);
+  const bool copies = copies_object(op, type);
+  const char* name = copies                ? "select_overloaded_copy_constructor"
+                     : is_class_type(type) ? "conversion_to_class_possible"
+                                           : "conversion_from_class_possible";
+  traced_resolution t(name);
+  trace_overload(copies ? "Entering %s, class_type = %t" : "Entering %s, dest_type = %t", name, type);
+  const bool is_found = search_user_conversion(op, type, occasion, copies).result(found);
+  trace_overload(!is_found ? found.is_ambiguous ? "Leaving %s: ambiguous" : "Leaving %s: not okay"
+                 : copies  ? "Leaving %s, cctor_sym = %nfd"
+                           : "Leaving %s: okay, by %nfd", name, found.function);
   return is_found;
 }
 
@@ -231,6 +239,7 @@ void call_user_conversion(operand& op, il_type* type, const user_conversion_info
 }
 
 symbol* conversion_made_for(const il_type* class_type, il_type* type) {
+  trace_line("conversion_lookup", 5, "Looking for conversion template match with: %t", type);
   symbol* found = nullptr;
   const auto look_in = [&](const il_type* in) {
     for_each_conversion_template(in, [&](symbol* conversion) {
@@ -260,7 +269,7 @@ void report_missing_user_conversion(operand& op, il_type* type, conversion_occas
   if (!is_ambiguous) return error_on_operand(m, op, from, type);
   if (diag_in_expr_enabled(sev_error, m)) {
     diag_first_line(sev_error, m, op.start_position, from, type);
-    search_user_conversion(op, type, occasion).list_equals();
+    search_user_conversion(op, type, occasion, copies_object(op, type)).list_equals();
     end_diagnostic();
   }
   convert_operand_to_error(op);

@@ -96,8 +96,13 @@ symbol* find_visible_declaration(const symbol_header* header, lookup_state state
   const uint32_t here = lex.curr_token_position.seq;
   if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last_seq = here;
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
-  if (slow) return scope_stack_lookup(header, state);
-  return scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
+  symbol* s = slow                          ? scope_stack_lookup(header, state)
+              : scopes.has_using_directives ? find_through_directives(header, state)
+                                            : innermost_symbol(header, state);
+  if (scopes.instantiation_context >= 0)
+    trace_line("instantiation_lookup", 5, s ? "doing instantiation lookup of %s: found %nd"
+                                            : "doing instantiation lookup of %s: <NULL>", header->name, s);
+  return s;
 }
 
 // Long ago classes kept no types to themselves:
@@ -142,7 +147,7 @@ symbol* out_of_scope_declaration(const locator& name, const lookup_state& state)
   return s;
 }
 
-symbol* final_symbol(locator& name) {
+symbol* final_symbol(locator& name, const char* lookup) {
   symbol* s = name.symbol;
   if (!s) return nullptr;
   s = underlying_symbol(s);
@@ -150,7 +155,7 @@ symbol* final_symbol(locator& name) {
     s->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(s);
     name.symbol = s = file_scope_symbol(name.header, lookup_state(0));  // the set that it became a member of
-    if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "normal_id_lookup lazybuiltin: %s\n", s->header->name);
+    if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "%s lazybuiltin: %s\n", lookup, s->header->name);
   }
   return s;
 }
@@ -166,7 +171,7 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
     if (!name.symbol && opt.source_dialect == dialect_c && !(options & (lo_invisible | lo_no_fallback)))
       name.symbol = out_of_scope_declaration(name, state);
   }
-  symbol* found = final_symbol(name);
+  symbol* found = final_symbol(name, "normal_id_lookup");
   if (trace.debug_level >= 4) {
     write_trace_line(found ? "normal_id_lookup: found %nd" : "normal_id_lookup: not found", {found});
     if (found && trace.debug_level >= 5) db_symbol(found, "found: ", 2);
@@ -202,7 +207,7 @@ symbol* file_scope_id_lookup(locator& name, uint32_t options) {
   if (trace.debug_level >= 4)
     fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name,
             name.symbol ? "found" : "not found");
-  return final_symbol(name);
+  return final_symbol(name, "file_scope_id_lookup");
 }
 
 } // namespace fe

@@ -128,6 +128,7 @@ void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& mo
 }
 
 progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  traced t(4, "find_progenitor");
   progenitor_list all;
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
     if (!base->is_direct) continue;
@@ -147,7 +148,8 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
 
 symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
-  trace_line("find_progenitor", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
+  traced t(4, "find_projected_symbol");
+  trace_line("find_projected_symbol", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
   progenitor_list all = find_progenitor(class_type, name, state);
   if (all.empty()) return nullptr;
   const progenitor& chosen = *std::min_element(
@@ -161,6 +163,9 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
   s->projection->projected = underlying_symbol(chosen.found);
   s->projection->base = record_of_way(class_type, chosen);
   s->projection_access = chosen.access;
+  trace_line("find_projected_symbol", 4, s->is_ambiguous ? "find_projected_symbol: ambiguous, the first is %nd of %t"
+                                                         : "find_projected_symbol: found %nd of %t",
+             s->projection->projected, chosen.declaring_class());
   add_late_member(s);
   return s;
 }

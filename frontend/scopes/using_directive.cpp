@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -89,9 +91,10 @@ class found_symbols {
   }
 
   void add_one(symbol* s) {
-    for (symbol* known : all_)
-      if (is_same_entity(known, s)) return;
-    all_.push_back(s);
+    const bool is_known = std::any_of(all_.begin(), all_.end(), [s](symbol* known) { return is_same_entity(known, s); });
+    trace_line("lookup_set", 4, is_known ? "add_symbol_to_lookup_set: %nfd is there already"
+                                         : "add_symbol_to_lookup_set: %nfd", s);
+    if (!is_known) all_.push_back(s);
   }
 
   symbol* first_ = nullptr;
@@ -111,6 +114,11 @@ void search(const il_namespace* space, const symbol_header* name, const lookup_s
 // A namespace whose members are found at the place of another one.
 struct nominated_namespace { const il_namespace *space, *applies_at; };
 
+const il_namespace* place_of_members(const il_namespace* nominated, const il_namespace* here) {
+  while (here && !encloses(here, nominated)) here = namespace_around(here);
+  return here;
+}
+
 void nominate(const using_directive* first, const il_namespace* here, uint32_t last_seq,
               std::vector<nominated_namespace>& all) {
   for (const using_directive* d = first; d; d = d->next) {
@@ -118,9 +126,7 @@ void nominate(const using_directive* first, const il_namespace* here, uint32_t l
     bool is_known =
         std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
     if (is_known) continue;
-    const il_namespace* at = here;
-    while (at && !encloses(at, d->nominated)) at = namespace_around(at);
-    all.push_back({d->nominated, at});
+    all.push_back({d->nominated, place_of_members(d->nominated, here)});
     nominate(directives_of(d->nominated), here, last_seq, all);
   }
 }
@@ -152,6 +158,11 @@ void add_using_directive(il_namespace* nominated) {
                                                  : entry.using_directives;
   for (const using_directive* d = list; d; d = d->next)
     if (d->nominated == nominated) return;
+  if (is_traced("using_dir", 5)) {
+    const il_namespace* at = place_of_members(nominated, namespace_at(scopes.decl_scope_index));
+    fprintf(diag.debug_output_file, "adding using-dir at depth %d for namespace %s applies at %s, decl_seq %u\n",
+            scopes.decl_scope_index, nominated->name, at ? at->name : "file scope", lex.curr_token_position.seq);
+  }
   ++symbols.allocated.using_directive;
   list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated, lex.curr_token_position.seq};
   scopes.has_using_directives = true;

@@ -112,7 +112,9 @@ void need_instance(symbol* s, const source_position& at) {
                                        : s->kind == sk_static_data_member && s->variable->is_template_instance;
   if (!is_instance || s->is_needed_instance) return;
   s->is_needed_instance = true;
-  trace_line("instantiations", 4, "Setting instantiation_required flag to TRUE for %nfd", s);
+  trace_entity("instantiations", 4, is_function && s->routine->is_defined
+               ? "Setting instantiation_required flag to TRUE for %nfd  defined=1"
+               : "Setting instantiation_required flag to TRUE for %nfd  defined=0", s);
   symbols.needed_instances.push_back({s, at, symbols.next_instance_depth});
 }
 

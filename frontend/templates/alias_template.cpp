@@ -79,7 +79,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
     if (lex.curr_token != tok_end_of_source) error_here(msg_exp_semicolon);
   }
   --of.depth;
-  trace_line("instantiations", 3, "Instantiation of alias: %nd type is %t", of.symbol, s->type);
+  trace_entity("instantiations", 3, "Instantiation of alias: %nd type is %t", of.symbol, s->type);
   of.instances.emplace(hash, &keep_template_instance({&of, args, &of, args, s, error_position}));
   return s;
 }

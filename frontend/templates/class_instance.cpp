@@ -91,7 +91,7 @@ void read_class_instance(template_instance& instance) {
 
   traced t(3, "f_instantiate_template_class");
   nesting_level guard;
-  trace_line("instantiations", 3, instance.is_check ? "Prototype instantiation of: %nd1"
+  trace_entity("instantiations", 3, instance.is_check ? "Prototype instantiation of: %nd1"
                                                     : "Beginning full instantiation of: %n1 based on %nd2",
              s, source.own_class ? source.own_class : source.symbol);
   const source_position first_use = instance.first_use = error_position;

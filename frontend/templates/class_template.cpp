@@ -5,6 +5,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
@@ -36,6 +37,7 @@ template_symbol_supplement& new_template(symbol* s, template_params&& params) {
   of.entity->name = s->header->name;
   of.entity->template_kind = s->kind == sk_function_template ? tplk_function : tplk_class;
   s->template_supplement = &of;
+  trace_line("template_declaration", 3, "template symbol: %nd", s);
   return of;
 }
 

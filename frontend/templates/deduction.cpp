@@ -226,6 +226,7 @@ static bool matches_pattern(il_type* type, il_type* pattern, deduced_args& deduc
 }
 
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
+  trace_line("mtt", 6, "matches_template_type starting evaluation of type: %t1\ntemplate type: %t2", type, pattern);
   const bool matches = matches_pattern(type, pattern, deduced);
   trace_line("mtt", 6, "matches_template_type type: %t1, templ_type: %t2, match=%s", type, pattern,
              matches ? "TRUE" : "FALSE");
@@ -315,9 +316,10 @@ void select_partial_specialization(template_instance& instance) {
     bool is_dominated = false;
     for (size_t i = 0; i < candidates.size();) {
       const int order = compare_partial_specializations(*specialization, *candidates[i].specialization);
-      trace_line("partial_ord", 4, "atpoc: %nd1 is %s %nd2", specialization->own_class,
-                 order > 0 ? "more specialized than" : order < 0 ? "less specialized than" : "unordered beside",
-                 candidates[i].specialization->own_class);
+      trace_line("partial_ord", 4, "atpoc: comparing\n  sym_1: %nd1\n  sym_2: %nd2\n"
+                 "  sym_1 more specialized: %s1\n  sym_2 more specialized: %s2",
+                 candidates[i].specialization->own_class, specialization->own_class, order < 0 ? "1" : "0",
+                 order > 0 ? "1" : "0");
       is_dominated |= order < 0;
       if (order > 0) candidates.erase(candidates.begin() + i);
       else ++i;

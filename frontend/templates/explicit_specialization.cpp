@@ -11,6 +11,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
@@ -350,6 +351,7 @@ class instantiation_directive {
     s->is_instantiated_elsewhere = false;
     s->is_explicit_instance = true;
     if (!with_class) templates.explicit_instances.push_back({s, at_});
+    trace_line("update_instantiation_flags", 3, "Updated instantiation flags for: %nfd", s);
     need_instance(s, at_);
   }
 

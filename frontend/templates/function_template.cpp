@@ -19,7 +19,6 @@
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
-#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -28,6 +27,7 @@
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/overloading/display.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -356,6 +356,7 @@ symbol* make_symbol(template_symbol_supplement& of, template_args args, const fu
 }
 
 symbol* make_instance(template_symbol_supplement& of, template_args args) {
+  traced t(4, "make_template_function");
   function_declaration f;
   bool is_deleted;
   {
@@ -371,7 +372,7 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
   symbol* s = make_symbol(of, args, f);
   s->routine->is_deleted = s->routine->is_defined = is_deleted;
   s->routine->parent_scope->routines.append(s->routine);
-  trace_line("instantiations", 3, "partial instantiation: %nf1, based on %nfd2", s, of.symbol);
+  trace_entity("instantiations", 3, "partial instantiation: %nf1 based on %nfd2", s, of.symbol);
   return s;
 }
 
@@ -423,7 +424,7 @@ void read_function_instance(il_routine* routine) {
   if (!of.definition.tokens.first && of.symbol->is_class_member) read_outside_definition(of.symbol);
   if (!of.definition.tokens.first) return;
   instance.is_begun = true;
-  trace_line("instantiations", 3, "instantiating: %nf1 based on %nfd2", routine->symbol, of.symbol);
+  trace_entity("instantiations", 3, "instantiating: %nf1 based on %nfd2", routine->symbol, of.symbol);
   instantiation_context context(routine->symbol, instance.first_use);
   read_definition(of, instance.args, routine);
 }
@@ -691,7 +692,7 @@ template <class From> symbol* instance_for(symbol* function_template, const From
   call_deduction deduction(function_template);
   template_args args;
   const bool is_deduced = deduction.deduce_from(from) && deduction.finish(args);
-  if (!is_deduced) trace_line("overload", 4, "%nfd: its template arguments can't be deduced", function_template);
+  if (!is_deduced) trace_overload("%nfd: its template arguments can't be deduced", function_template);
   return is_deduced ? function_instance(function_template, args) : nullptr;
 }
 
@@ -794,8 +795,9 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
 
 int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
   const int order = order_function_templates(a, b, count);
-  trace_line("cft", 4, "compare_function_template: %nfd1 is %s %nfd2", a,
-             order > 0 ? "more specialized than" : order < 0 ? "less specialized than" : "unordered beside", b);
+  trace_line("cft", 4, "compare_function_template:\n  template1: %nfd1\n  template2: %nfd2\n"
+             "compare_function_template: template1 %s template2", a,
+             order > 0 ? "more specialized" : order < 0 ? "less specialized" : "unordered", b);
   return order;
 }
 

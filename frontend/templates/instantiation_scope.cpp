@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
@@ -142,6 +143,9 @@ void push_outer_arguments(const std::vector<template_params>& headers, const il_
 void push_template_arguments(const template_text& text, const symbol* s, template_args args) {
   if (!text.outer_params.empty()) push_outer_arguments(text.outer_params, s->parent_class);
   push_template_arguments(text.params, args);
+  if (!is_traced("instantiation_scope", 4)) return;
+  write_trace_line("Pushed instantiation scope for: %nd\nscope stack after instantiation scope:", {s});
+  scope_stack_dump();
 }
 
 const symbol* template_parameter_named(const symbol_header* header) {

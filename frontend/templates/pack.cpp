@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/pattern.h"
@@ -164,6 +166,14 @@ class list_element {
     return length;
   }
 
+  void trace_expansion(uint32_t length) const {          // --db_ocl=-packs
+    if (!is_traced("packs", 5)) return;
+    fprintf(diag.debug_output_file, "Found pack expansion from %u to %u: %u elements\nExtracting references for:",
+            tokens_[0]->sequence_number, tokens_.back()->sequence_number, length);
+    for (size_t i : names_) fprintf(diag.debug_output_file, " %s", tokens_[i]->locator.header->name);
+    fputc('\n', diag.debug_output_file);
+  }
+
   // The element `index` of the expansion.
   void append_to(token_cache& result, uint32_t index) const {
     for (size_t i = 0; i < tokens_.size(); ++i) {
@@ -270,6 +280,7 @@ bool expand_packs(token_kind end) {
     list_element element(tokens);
     if (!element.is_expansion()) return rescan_cached_tokens(tokens), true;
     const uint32_t length = element.length();
+    element.trace_expansion(length);
     for (uint32_t i = 0; i < length; ++i) {
       if (i) append_comma(expanded);
       element.append_to(expanded, i);

@@ -68,7 +68,7 @@ static void read_member_function(il_routine* routine) {
   waiting_function* const function = waiting->second;
   function->routine = nullptr;
   templates.member_bodies.erase(waiting);
-  trace_line("instantiations", 3, "instantiating: %nfd", routine->symbol);
+  trace_entity("instantiations", 3, "instantiating: %nfd", routine->symbol);
   instantiation_context context(routine->symbol, error_position);
   instantiation_scope scope;
   if (!routine->is_class_member) push_class_scopes(function->class_type);
@@ -131,8 +131,9 @@ static void read_function(il_routine* routine) {
 
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
-  trace_line("instantiations", 3, "do_any_needed_instantiations, checking: %nfd", s);
+  trace_entity("instantiations", 3, "do_any_needed_instantiations, checking: %nfd", s);
   if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
+  trace_entity("instantiations", 3, "instantiate_entity: %nfd", s);
   if (s->kind == sk_static_data_member) {
     if (!read_outside_definition(s) && include_definitions(s)) read_outside_definition(s);
     return;

@@ -4,6 +4,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -351,10 +352,14 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
 symbol* find_template_class(template_symbol_supplement& of, template_args args) {
   const uint32_t hash = hash_template_args(args);
   auto range = of.instances.equal_range(hash);
-  for (auto known = range.first; known != range.second; ++known)
-    if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
-
+  for (auto known = range.first; known != range.second; ++known) {
+    if (!equal_template_args(known->second->args, args)) continue;
+    trace_line("ftc", 5, "find_template_class: found %n", known->second->instance_symbol);
+    return known->second->instance_symbol;
+  }
   template_instance& instance = make_template_class(of, args);
+  trace_line("ftc", 5, "find_template_class: %n not found", instance.instance_symbol);
+  trace_entity("instantiations", 3, "Partial instantiation of: %n1 based on %nd2", instance.instance_symbol, of.symbol);
   il_type* type = instance.instance_symbol->type;
   type->is_nonreal = of.is_stand_in || depends_on_parameters(args);
   if (!type->is_nonreal) type->parent_scope->types.append(type);

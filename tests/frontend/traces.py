@@ -16,7 +16,7 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "run/cplusplus
 import random_programs  # noqa: E402
 
 here = pathlib.Path(__file__).parent
-FLAG = re.compile(r'(?:is_traced|trace_line|debug_flag_is_set\w*)\("(\w+)"')
+FLAG = re.compile(r'(?:is_traced|trace_line|trace_entity|debug_flag_is_set\w*)\("(\w+)"')
 FLAGS = sorted({flag for file in (here.parents[1] / "frontend").rglob("*.cpp") for flag in FLAG.findall(file.read_text())})
 
 

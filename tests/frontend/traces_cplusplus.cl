@@ -13,8 +13,10 @@
 // CHECK-NEXT:   arg 1: match level = std conversion
 // CHECK-NEXT: Return from select_best_candidate_functions:
 // CHECK-NEXT: "int length(long)"
-// CHECK:      partial instantiation: "int length(int **)", based on function template "int length(T **)"
-// CHECK:      compare_function_template: function template "int length(T **)" {{.*}} is more specialized than function template "int length(T *)"
+// CHECK:      partial instantiation: "int length(int **)" based on function template "int length(T **)"
+// CHECK:      template1: function template "int length(T **)"
+// CHECK-NEXT: template2: function template "int length(T *)"
+// CHECK-NEXT: compare_function_template: template1 more specialized template2
 // CHECK:      select_overloaded_function: selected "int length(int **)"
 // CHECK:      "int length(long)" {{.*}}
 // CHECK-NEXT:   arg 1: match level = user conversion (plus conversion) by "Meter::operator int() const"
