@@ -376,3 +376,32 @@ TEST(Halves, RandomSharedRegisters) {
   }
   EXPECT_GT(changed, 0u);
 }
+
+// 300 halves that are alive together fit into the registers of chips that know halves, whoever reads them.
+TEST(Halves, ManyNeedNoMemory) {
+  constexpr uint32_t kCount = 300;
+  const auto value = [](uint32_t i) { return "r" + std::to_string(1 + i / 4) + "." + "xyzw"[i % 4]; };
+  const auto target = [](uint32_t i) {
+    std::string mask = "____";
+    mask[i % 4] = "xyzw"[i % 4];
+    return "r" + std::to_string(1 + i / 4) + "." + mask;
+  };
+  std::string text =
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 0xFFFF, 3, 0x1000\n"
+      "mov r0.x, vAbsTidFlat.x\niand r1.x___, r0.x, l0.y\nmov r0._y__, l0.z\n";
+  for (uint32_t i = 0; i < kCount; ++i) text += "i16add " + target(i + 1) + ", " + value(i) + ", r1.x\n";
+  uint32_t expected = 3;  // of lane 1
+  for (uint32_t i = kCount; i > 0; --i) {
+    text += "u16mad r0._y__, r0.y, l0.z, " + value(i) + "\n";
+    expected = (3 * expected + i + 1) & 0xFFFF;
+  }
+  text +=
+      "iand r0._y__, r0.y, l0.y\nimad r0.x, r0.x, l0.x, l0.w\nuav_raw_store_id(0) mem0.x, r0.x, r0.y\nendmain\nend\n";
+  for (uint32_t family = 4; family <= kHestel; ++family) {
+    GpuKernel kernel(family, text, "-O2", {}, nullptr);
+    EXPECT_EQ(0u, kernel.output().ScratchSize) << family;
+    std::vector<Argument> arguments = {Argument("u32[64]:0")};
+    kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
+    EXPECT_EQ(expected, reinterpret_cast<const uint32_t*>(arguments[0].data.get())[1]) << family;
+  }
+}

@@ -66,9 +66,10 @@ uint32_t UpperHalfForm(uint32_t opcode) {
   return NONE;
 }
 
-SCInst* SCOpPacking::CreatePackedInst(const SCInst* low, const SCInst* high) {
-  const uint32_t opcode = compiler_->targetInfo->Get32BitOpcode(low->opcode, true);
-  SCInst* both = SCInst::CreateWithVectorTemp(compiler_, opcode, 1);
+SCInst* CreatePackedInst(const SCInst* low, const SCInst* high) {
+  Compiler* compiler = low->compiler();
+  const uint32_t opcode = compiler->targetInfo->Get32BitOpcode(low->opcode, true);
+  SCInst* both = SCInst::CreateWithVectorTemp(compiler, opcode, 1);
   const uint32_t count = low->GetNumSrcOperands();
   for (uint32_t i = 0; i < 2 * count; ++i) {
     const SCInst* from = i % 2 ? high : low;

@@ -46,6 +46,7 @@ void PairPhis(Compiler* compiler);
 // An instruction that puts together what lies together already goes: false, if it isn't one.
 bool RemoveHalfCombiner(SCInst* inst);
 bool KeepsHalves(const SCInst* pack);   // nothing but their places changes
+SCInst* CreatePackedInst(const SCInst* low, const SCInst* high);  // does what both do
 void RedirectUses(SCInst* old, SCOperand* both, bool high);   // of the readers that take a half
 
 // In one register, in whichever order: arithmetic on both halves reads them where they are.
@@ -141,7 +142,6 @@ class SCOpPacking {
   // ---- How they become code
   void Place(uint32_t i, SCInst** at, Set* placed);
   void ApplyPairs(SCInst* first, SCInst* end);
-  SCInst* CreatePackedInst(const SCInst* low, const SCInst* high);
   SCInst* CreateConversionInst(const SCInst* low, const SCInst* high);
   void FillHighHalf(SCInst* low, SCInst* high);
   void CopyHalf(SCInst* old, SCInst* both, bool high);

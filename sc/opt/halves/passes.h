@@ -13,6 +13,6 @@ void LoadAndStoreHalves(Compiler* compiler);      // where floats in memory come
 void ComputeFloatsAsHalves(Compiler* compiler);   // which no one needs more exactly
 void PackHalves(Compiler* compiler);              // pairs of operations on 16 bits become one on both
 void FoldOperands(Compiler* compiler);            // into their readers, and a few more rewrites of single instructions
-void ShareRegisters(Compiler* compiler);          // between values of 16 bits that come from memory
+void ShareRegisters(Compiler* compiler);          // between values of 16 bits
 
 }  // namespace sc

@@ -7,13 +7,17 @@
 // That costs nothing where all readers of the second value can choose a half of a source: short instructions, those of
 // 16 bits in the long form of newer chips, and stores there. Readers of the first one take the lower half anyway.
 //
-// Results of arithmetic share registers only where so many are alive that fewer waves run at once; and those that are put
-// together anyway, which then takes no instruction:
+// Results of arithmetic share registers only where so many are alive that fewer waves run at once. Where not even two do,
+// readers that can't choose a half get it from an instruction in front of them. Two results that are put together anyway
+// share one everywhere, which then takes no instruction:
 //
 //     v1 = V_MUL_F16 v0, v0                        v1 = V_MUL_F16 v0, v0
 //     v2 = V_ADD_F16 v0, v1                 →      v2 = V_ADD_F16 v0, v1, v1 {write=2/2}
 //     v3 = V_PERM_B32 v2, v1, 0x05040100           v3 is v2
+#include <algorithm>
+
 #include "sc/analysis/register_liveness.h"
+#include "sc/core/build.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
@@ -29,8 +33,14 @@ constexpr uint32_t kNear = 32 * kStep;  // between the two loads
 class SCRegPacking {
  public:
   explicit SCRegPacking(Compiler* compiler)
-      : compiler_(compiler), target_(compiler->targetInfo), places_(compiler->passArena()),
-        loads_(compiler->passArena()), results_(compiler->passArena()), isCrowded_(compiler->passArena()) {}
+      : compiler_(compiler),
+        target_(compiler->targetInfo),
+        places_(compiler->passArena()),
+        loads_(compiler->passArena()),
+        results_(compiler->passArena()),
+        constants_(compiler->passArena()),
+        uses_(compiler->passArena()),
+        isCrowded_(compiler->passArena()) {}
 
   void Run() {
     const bool hasUpperLoads = target_->HasSubDwordFeature(16) && !compiler_->IsSwitchOn(Switch::NoD16Hi);
@@ -48,6 +58,8 @@ class SCRegPacking {
       loads_.Clear();
       results_.Clear();
       if (!hasLoads && !isCrowded) continue;
+      mostExtracts_ = isCrowded && isCrowded_[block->id] == Full ? 2 : 0;
+      if (isCrowded) ShareConstants(block);
       for (SCInst* inst : block->insts) {
         if (UpperHalfForm(inst->opcode) != op::NONE) {
           if (hasLoads) VisitLoad(inst);
@@ -72,8 +84,43 @@ class SCRegPacking {
       SCRegisterLiveness live(function, false);
       live.Compute();
       live.trackAll = true;
-      for (const SCBlock* block : live.blocks())
-        isCrowded_[block->id] = int32_t(target_->WavesForVgprs(live.MostAlive(block))) < target_->GetMaxWavesPerSimd();
+      for (const SCBlock* block : live.blocks()) {
+        const int32_t waves = target_->WavesForVgprs(live.MostAlive(block));
+        isCrowded_[block->id] = waves < 2 ? Full : waves < target_->GetMaxWavesPerSimd() ? Crowded : HasRoom;
+      }
+    }
+  }
+
+  // ---- Constants
+  //
+  // An instruction that chooses halves has no room for some. Where several want the same one, a register holds it.
+
+  void ShareConstants(SCBlock* block) {
+    const bool takesScalars = target_->HasSubDwordFeature(2);
+    const uint32_t worth = takesScalars ? 2 : 4;  // readers, for a move that the scalar unit makes, or the vector unit
+    constants_.Clear();
+    for (SCInst* inst : block->insts)
+      if (IsPlainResult(inst) && inst->GetSrc(0)->IsImm() && (!takesScalars || inst->TestSrcOperand(0)) &&
+          FillsHalf(inst) && target_->CanSelectParts(inst->AsVectorAlu()) && AllCanChooseHalf(inst))
+        constants_.PushBack(inst);
+    std::sort(constants_.begin(), constants_.end(), [this](const SCInst* a, const SCInst* b) {
+      const uint32_t x = a->GetSrc(0)->immLow, y = b->GetSrc(0)->immLow;
+      return x != y ? x < y : places_[a->id] < places_[b->id];
+    });
+    for (uint32_t i = 0, end; i < constants_.size(); i = end) {
+      SCInst* first = constants_[i];
+      const uint32_t value = first->GetSrc(0)->immLow;
+      for (end = i + 1; end < constants_.size(); ++end)
+        if (constants_[end]->GetSrc(0)->immLow != value ||
+            places_[constants_[end]->id] > places_[first->id] + kNear / 2)
+          break;
+      if (end - i < worth) continue;
+      SCInst* move = takesScalars ? Build(compiler_, op::S_MOV_B32, ScalarTemp(), value)
+                                  : Build(compiler_, op::V_MOV_B32, VectorTemp(), value);
+      block->InsertBefore(first, move);
+      places_.At(move->id) = places_[first->id] - 1;
+      for (uint32_t k = i; k < end; ++k)
+        constants_[k]->SetSrcFull(0, move->GetDst(), 0, std::min(4u, constants_[k]->GetSrcSizeLimit(0)));
     }
   }
 
@@ -145,16 +192,31 @@ class SCRegPacking {
     return form != op::NONE && target_->IsOpcodeAvailable(form) && !inst->src(use.srcIndex).subloc &&
            use.srcIndex == (inst->IsDataShare() ? 1 : 2);
   }
+  // A permutation that takes bytes of the lower half alone, or a field that lies there.
+  static bool PicksFromHalf(const SCUse& use) {
+    const SCInst* inst = use.inst;
+    const SCSource& source = inst->src(use.srcIndex);
+    if (source.subloc || source.size != 4 || inst->GetSrcExtend(use.srcIndex)) return false;
+    if (inst->opcode == op::V_BFE_U32 || inst->opcode == op::V_BFE_I32)
+      return !use.srcIndex && inst->GetSrc(1)->IsImm() && inst->GetSrc(2)->IsImm() &&
+             inst->GetSrc(1)->immLow + uint64_t(inst->GetSrc(2)->immLow) <= 16;
+    const SCOperand* selector = inst->opcode == op::V_PERM_B32 && use.srcIndex < 2 ? SelectorOf(inst) : nullptr;
+    for (uint32_t shift = 0; selector && shift < 32; shift += 8) {
+      const uint32_t byte = selector->immLow >> shift & 0xFF;
+      if (byte / 4 == 1 - use.srcIndex ? byte & 2 : byte >= 8 && byte < 12) return false;
+    }
+    return selector;
+  }
   bool ReadsHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
-    if (StoresHalf(use)) return true;
+    if (StoresHalf(use) || PicksFromHalf(use)) return true;
     return inst->IsVectorAlu() && !inst->IsDpp() && inst->GetSrcSizeLimit(use.srcIndex) == 2 &&
            int32_t(use.srcIndex) != inst->GetTiedSrcIndex() && !inst->src(use.srcIndex).subloc &&
            inst->GetSrcExtend(use.srcIndex) != 2;
   }
   bool CanChooseHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
-    if (StoresHalf(use)) return true;
+    if (StoresHalf(use) || PicksFromHalf(use)) return true;
     return ReadsHalf(use) && !inst->IsMix() && !inst->Is<SCInstVectorOp3Packed>() && KnowsHalves(inst->AsVectorAlu());
   }
   // Whether the instruction can take halves of registers as they are. Short ones then have vector registers alone, on
@@ -189,9 +251,9 @@ class SCRegPacking {
   }
   // … or its upper half alone.
   bool CanFillUpper(const SCInst* inst) const {
-    return IsPlainResult(inst) && (inst->row().dstSize == 2 || target_->HasShortForm(inst)) &&
-           KnowsHalves(inst->AsVectorAlu());
+    return IsPlainResult(inst) && FillsHalf(inst) && KnowsHalves(inst->AsVectorAlu());
   }
+  bool FillsHalf(const SCInst* inst) const { return inst->row().dstSize == 2 || target_->HasShortForm(inst); }
 
   // The register can take in another value: all that read this one are near, and some come later.
   bool IsLower(const SCInst* load) const {
@@ -226,9 +288,11 @@ class SCRegPacking {
     Share(results_.PopBack(), inst);
   }
 
+  // For some that can't, an instruction in front of them takes it out.
   bool AllCanChooseHalf(const SCInst* inst) const {
+    uint32_t extracts = 0;
     for (const SCUse& use : inst->GetDst()->uses)
-      if (!CanChooseHalf(use)) return false;
+      if (!CanChooseHalf(use) && (!ReadsHalf(use) || ++extracts > mostExtracts_)) return false;
     return true;
   }
 
@@ -254,15 +318,86 @@ class SCRegPacking {
   }
 
   void Share(SCInst* lower, SCInst* upper) {
-    for (const SCUse& use : upper->GetDst()->uses) {
-      if (use.inst->IsStore()) {
-        use.inst->SetOpcode(UpperHalfForm(use.inst->opcode));
-        use.inst->SetSrcSize(use.srcIndex, 4);
-      } else {
-        use.inst->SetSrcSublocField(use.srcIndex, 2), use.inst->SetSrcSize(use.srcIndex, 2);
-      }
-    }
+    SCOperand* both = upper->GetDst();
+    uses_.Clear();
+    for (const SCUse& use : both->uses) uses_.PushBack(use);
+    for (const SCUse& use : uses_) ReadUpper(use);
     FillUpper(lower, upper);
+    for (uint32_t i = 0; i < both->uses.size();) i = RemovePack(both->uses[i].inst) ? 0 : i + 1;
+    MergeHalves(lower, upper);
+  }
+
+  void ReadUpper(const SCUse& use) {
+    SCInst* inst = use.inst;
+    if (inst->IsStore()) {
+      inst->SetOpcode(UpperHalfForm(inst->opcode));
+      inst->SetSrcSize(use.srcIndex, 4);
+    } else if (inst->opcode == op::V_PERM_B32) {
+      uint32_t selector = SelectorOf(inst)->immLow;
+      for (uint32_t shift = 0; shift < 32; shift += 8)
+        if ((selector >> shift & 0xFF) / 4 == 1 - use.srcIndex) selector += 2u << shift;
+      SetSelector(inst, selector);
+    } else if (PicksFromHalf(use)) {
+      inst->SetSrcImm(1, inst->GetSrc(1)->immLow + 16);
+    } else if (CanChooseHalf(use)) {
+      inst->SetSrcSublocField(use.srcIndex, 2), inst->SetSrcSize(use.srcIndex, 2);
+    } else {
+      SCInst* extract = Build(compiler_, op::V_LSHRREV_B32, VectorTemp(), 16, inst->GetSrc(use.srcIndex));
+      inst->block->InsertBefore(inst, extract);
+      places_.At(extract->id) = places_[inst->id] - 1;
+      inst->ReplaceSrcOperand(use.srcIndex, extract->GetDst());
+    }
+  }
+  void SetSelector(SCInst* permutation, uint32_t selector) {
+    SCInst* old = permutation->GetSrcDefInst(2);
+    SCInst* move = Build(compiler_, op::S_MOV_B32, ScalarTemp(), selector);
+    permutation->block->InsertBefore(permutation, move);
+    places_.At(move->id) = places_[permutation->id] - 1;
+    permutation->SetSrc(2, move->GetDst());
+    if (old) RemoveUnread(old);
+  }
+
+  // A permutation that gives what its source is.
+  bool RemovePack(SCInst* inst) {
+    const SCOperand* selector = inst->opcode == op::V_PERM_B32 ? SelectorOf(inst) : nullptr;
+    if (!selector || (selector->immLow & 0xFBFBFBFB) != 0x03020100 || !IsWhole(inst) || !KeepsHalves(inst))
+      return false;
+    const SCSource a = inst->src(0), b = inst->src(1);
+    if (a.opnd != b.opnd || a.subloc || b.subloc || a.opnd->size != 4) return false;
+    while (inst->HasReaders()) {
+      const SCUse use = inst->GetDst()->uses[0];
+      use.inst->ReplaceSrcOperand(use.srcIndex, a.opnd);
+    }
+    SCInst* move = inst->GetSrcDefInst(2);
+    inst->Remove();
+    if (move) RemoveUnread(move);
+    return true;
+  }
+
+  // Both halves of the same registers, by the same operation: one instruction does that.
+  void MergeHalves(SCInst* lower, SCInst* upper) {
+    const SCInstVectorAlu *a = lower->AsVectorAlu(), *b = upper->AsVectorAlu();
+    if (!a || !b || a->opcode != b->opcode || target_->Get32BitOpcode(a->opcode, true) == op::Absent) return;
+    if (a->clamp != b->clamp || a->denormMode != b->denormMode || a->roundMode != b->roundMode ||
+        a->ieeeMode != b->ieeeMode || a->highHalfMode != b->highHalfMode || a->outputModifier || b->outputModifier ||
+        a->srcAbs || b->srcAbs || a->dstWidth != 4 || a->resultExtend)
+      return;
+    for (uint32_t i = 0; i < a->GetNumSrcOperands(); ++i) {
+      const SCSource &x = a->src(i), &y = b->src(i);
+      const bool areEqual = x.opnd->IsImm() && y.opnd->IsImm() && x.opnd->immLow == y.opnd->immLow &&
+                            target_->IsInlineConstant16(x.opnd->immLow);
+      if (!areEqual && (x.opnd->IsImm() || !LieTogether(x, y))) return;
+    }
+    SCInst* both = CreatePackedInst(lower, upper);
+    lower->block->InsertAfter(lower, both);
+    places_.At(both->id) = places_[lower->id];
+    both->SetDst(0, upper->GetDst());
+    upper->Remove();
+    while (lower->HasReaders()) {
+      const SCUse use = lower->GetDst()->uses[0];
+      use.inst->ReplaceSrcOperand(use.srcIndex, both->GetDst());
+    }
+    lower->Remove();
   }
 
   // Later readers of the lower half find it in the new value, too.
@@ -281,7 +416,11 @@ class SCRegPacking {
   const SCTargetInfo* target_;
   Vector<uint32_t> places_;             // in its block, by instruction
   Vector<SCInst*> loads_, results_;     // whose registers have room, in order
+  Vector<SCInst*> constants_;           // readers of one that no register holds
+  Vector<SCUse> uses_;
+  enum : uint8_t { HasRoom, Crowded, Full };  // Full: a second wave won't run
   Vector<uint8_t> isCrowded_;           // by block; empty: none is
+  uint32_t mostExtracts_ = 0;           // that a value is worth in the block at hand
 };
 
 }  // namespace
