@@ -27,13 +27,19 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       overwritten(BitVector::Create(kMostRegisters, arena)),
       fixed(BitVector::Create(kMostRegisters, arena)) {}
 
+// What the hardware gives is copied when the program begins.
+static SCInst* FindInput(SCInst* value) {
+  while (value && value->opcode == op::MERGE) value = value->GetSrcDefInst(0);
+  return value;
+}
+
 SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
     : compiler_(compiler),
       cfg_(compiler->cfg),
       scalar_(false, compiler->targetInfo->GetSgprBudget(), compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
-      offsetInput_(compiler->cfg->known.scratchOffset),
+      offsetInput_(FindInput(compiler->cfg->known.scratchOffset)),
       savesMoves_(compiler->IsSwitchOn(Switch::SparseInterference)),
       fixedVectors_(compiler->passArena()),
       lanePairs_(compiler->passArena()),

@@ -290,7 +290,7 @@ class SCRegisterAllocator {
   SCCFG* cfg_;
   Class scalar_, vector_;
   Vector<Input> inputs_;
-  SCInst* const offsetInput_;  // of the wave in private memory; the graph's known value may become a copy
+  SCInst* const offsetInput_;  // of the wave in private memory; the graph's known value is a copy
   bool inputsMove_ = false;  // scalar ones have copies
   bool earlyMove_ = false;   // so have vector values from before private memory is set up
   bool savesMoves_;          // behind the walk

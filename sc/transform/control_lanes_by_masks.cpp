@@ -245,6 +245,10 @@ class LaneControl {
       build::Add(input, place);
       build::Add(copy, input);
       entry->InsertAfter(last, copy);
+      if (input == cfg_->known.scratchOffset) {          // who spills values finds them by it
+        copy->flags |= input->flags & SCFlagKeep;
+        cfg_->known.scratchOffset = copy;
+      }
     }
   }
 

@@ -998,6 +998,14 @@ TEST(Drawing, RandomTransforms) {
     text.insert(text.find('\n', text.rfind("lds_store_id(1) r20.x, l0.x")) + 1, stores);
     Drawing::Settings settings;
     settings.words = {{3734, batch}};
+    // Most registers may change in the call, so that the kernel has to keep much in memory.
+    if (seed % 4 == 1)
+      settings.changeRecord = [seed](SCShaderOutput* record) {
+        if (record->shaderKind != SCStageVS) return;
+        SCTransformShaderDesc& program = static_cast<SCShaderOutputVS*>(record)->transform;
+        for (uint32_t reg = 16; reg < 64; ++reg) program.sgprMod[reg / 32] |= 1u << reg % 32;
+        for (uint32_t reg = 0; reg < 256 - seed / 4 % 16; ++reg) program.vgprMod[reg / 32] |= 1u << reg % 32;
+      };
     sctest::ChooseRoute(settings.switches, seed);
     for (uint32_t level : {0, 2}) {
       settings.level = level;

@@ -567,10 +567,35 @@ std::vector<uint32_t> Drawing::fetchBatch() const {
   return shader.client.code;
 }
 
+// What the called program may overwrite, it does.
+std::vector<uint32_t> Drawing::overwritingCode() const {
+  const SCTransformShaderDesc called = calledProgram();
+  uint32_t firstScalar = called.returnAddressSgpr + 2u, firstVector = called.dataInCount ? called.dataInVgpr + 64u : 0;
+  for (const UserDataElement& element : vertex_->elements)
+    if (!element.table()) firstScalar = std::max<uint32_t>(firstScalar, element.start + element.count());
+  if (called.scratchOffsetSgpr != 0xFFFF) firstScalar = std::max(firstScalar, called.scratchOffsetSgpr + 1u);
+  std::string text;
+  for (uint32_t reg = firstScalar; reg < 102; ++reg)
+    if (called.sgprMod[reg / 32] >> reg % 32 & 1) text += "s[" + std::to_string(reg) + "] = S_MOV_B32 0xBAD5\n";
+  for (uint32_t reg = firstVector; reg < 256; ++reg)
+    if (called.vgprMod[reg / 32] >> reg % 32 & 1) text += "v[" + std::to_string(reg) + "] = V_MOV_B32 0xBADF\n";
+  auto assemble = [this](const std::string& instructions) {
+    sctest::ComputeShader shader(family_);
+    shader.Read(instructions + "RETURN s[0]:8\n");
+    if (!shader.Assemble()) throw std::runtime_error("the code that overwrites registers can't be encoded");
+    return shader.client.code;
+  };
+  std::vector<uint32_t> code = assemble(text);
+  code.resize(code.size() - assemble("").size());        // it runs on into what follows
+  return code;
+}
+
 void Drawing::runKernel(uint32_t count) {
   std::vector<uint32_t> code = kernel_->client.code;
   const uint32_t address[2] = {uint32_t(4 * code.size()), 0};
   memcpy(memory_.At(kConstants, 8), address, 8);
+  const std::vector<uint32_t> overwriting = overwritingCode();
+  code.insert(code.end(), overwriting.begin(), overwriting.end());
   code.insert(code.end(), vertex_->client.code.begin(), vertex_->client.code.end());
   fetchPlace_ = 4 * code.size();
   if (vertex_->record.vertex.transform.dataInCount) {

@@ -110,6 +110,7 @@ class Drawing {
   void takePosition(Vertex* vertex, uint32_t number, const std::array<uint32_t, 4>& values) const;
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
   SCTransformShaderDesc calledProgram() const;
+  std::vector<uint32_t> overwritingCode() const;
   std::vector<uint32_t> fetchBatch() const;
   std::string storedBuffers();
   void runKernel(uint32_t count);
