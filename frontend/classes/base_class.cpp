@@ -314,6 +314,7 @@ class base_scanner {
 
   // What the new base knows of its own bases' virtual functions.
   void copy_overriding_functions(const il_type* type, il_base_class* base) {
+    traced t(4, "copy_virtual_function_override_list");
     for (const il_base_class* theirs = type->class_supplement->base_classes; theirs; theirs = theirs->next) {
       if (!theirs->overriding_functions) continue;
       il_base_class* own = corresponding(theirs, base);
@@ -389,7 +390,10 @@ bool is_com_interface(const il_type* class_type) {
 
 } // namespace
 
-void scan_base_specifiers(il_type* class_type) { base_scanner(class_type).scan(); }
+void scan_base_specifiers(il_type* class_type) {
+  traced t(3, "scan_base_specifier_list");
+  base_scanner(class_type).scan();
+}
 
 void recognise_com_interface(il_type* class_type) {
   class_type->is_com_interface = opt.microsoft_mode && is_com_interface(class_type);

@@ -13,6 +13,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -345,6 +346,8 @@ void need_implicit_body(il_routine* routine) {
 
 // Reads "{ }": what there is to do stands in front of the body, or behind it.
 static void make_implicit_body(il_routine* routine) {
+  traced t(3, "generate_special_function");
+  trace_entity("generate_special_function", 3, "generating %nf", routine->symbol);
   const source_position at = routine->symbol->position;
   const current_token saved = lex;
   token_cache body{};

@@ -15,6 +15,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/redeclaration.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
@@ -157,6 +158,7 @@ bool body_follows(const decl_parse_state& state) {
 } // namespace
 
 static token_cache cache_body() {
+  traced t(3, "prescan_function_definition");
   token_cache tokens{};
   cache_function_body(tokens);
   terminate_token_cache(tokens);
@@ -332,6 +334,11 @@ static void skip_rest_of_cache() {
 }
 
 static void read_default_argument(waiting_default_argument& argument) {
+  traced t(3, "default_argument_fixup_for_class");
+  if (trace.debug_tracing)
+    trace_line("default_argument_fixup_for_class", 3, reads_for_errors_alone(argument.class_type)
+               ? "prototype instantiation of default arg: class %t" : "default-arg fixup for class %t",
+               argument.class_type);
   argument.is_being_read = true;
   const int32_t depth = scopes.scope_depth;
   push_class_scopes(argument.class_type);
@@ -360,6 +367,9 @@ void read_waiting_tokens(open_class& outermost) {
   classes.outermost_being_finished = before;
   before = std::exchange(classes.outermost_being_read, &outermost);
   for (waiting_function& function : outermost.waiting_functions) {
+    traced in(3, "inline_function_fixup_for_class");
+    trace_line("inline_function_fixup_for_class", 3, "inline function fixup for class %t\nscanning function body for %nfd",
+               function.class_type, function.routine->symbol);
     const int32_t depth = scopes.scope_depth;
     if (!function.routine->is_class_member)
       push_class_scopes(function.class_type);  // a friend's body sees the class, too

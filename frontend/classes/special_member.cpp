@@ -9,6 +9,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/suppressed_member.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -232,6 +233,7 @@ class special_members {
                                            : class_->symbol->header;
     symbol* s = enter(kind, name);
     il_routine* routine = make_special_member(s, kind, class_, parameter);
+    trace_line("check_special_member_functions", 4, "declared for class %t: %nf", class_, s);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
     if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
     return routine;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
@@ -89,6 +90,7 @@ bool declare_property(decl_parse_state& state, locator& name) {
 }
 
 void declare_static_data_member(open_class& in, decl_parse_state& state, locator& name) {
+  traced t(3, "decl_static_data_member");
   check_inline_and_implicit_int(state, name);
   if (opt.opencl_level) {
     error_at(msg_bad_member_storage_class, state.storage_class_position);

@@ -215,6 +215,7 @@ void number_virtual_functions(il_type* class_type) {
 
 // Two bases bring different functions for one virtual function of a virtual base.
 void report_ambiguous_overrides(il_type* class_type) {
+  traced t(4, "report_virtual_function_ambiguities");
   for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
     for (il_overriding_virtual_function* f = base->overriding_functions; f; f = f->next) {
       if (!f->next || f->next->overridden != f->overridden) continue;
@@ -230,11 +231,15 @@ const il_routine* overrider_of(const il_base_class* base, const il_routine* func
 }
 
 void decide_abstractness(il_type* class_type) {
+  traced t(4, "wrapup_overrides");
   for (const il_base_class* base = class_type->class_supplement->base_classes; base && !class_type->is_abstract;
        base = base->next) {
     if (!base->type->has_pure_virtuals) continue;
-    for (const il_routine* r = base->type->class_supplement->class_scope->routines; r; r = r->next)
-      class_type->is_abstract |= r->is_pure_virtual && overrider_of(base, r) == r;
+    for (const il_routine* r = base->type->class_supplement->class_scope->routines; r; r = r->next) {
+      if (!r->is_pure_virtual || overrider_of(base, r) != r) continue;
+      trace_line("wrapup_overrides", 4, "%t is abstract: nothing overrides %nfd", class_type, r->symbol);
+      class_type->is_abstract = true;
+    }
   }
 }
 

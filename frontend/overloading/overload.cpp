@@ -57,6 +57,7 @@ namespace {
 // The object behind `this`. Static functions and constructors ask for none. `own_class`: a "using" in it makes the
 // function one of its own, which takes its objects as they are.
 void match_object(const il_type* routine_type, il_type* object, arg_match& match, il_type* own_class = nullptr) {
+  traced t(4, "selector_match_with_this_param");
   const il_routine_type_supplement& prototype = *routine_type->routine_supplement;
   match.level = ml_exact;
   if (!prototype.this_class) return;
@@ -83,8 +84,9 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
     if (!param && !prototype.has_ellipsis) return false;
     arg_match& match = candidate.matches.emplace_back();
     if (traces_overloads())
-      trace_overload("determine_function_viability: arg %s", std::to_string(candidate.matches.size() - 1).c_str());
-    if (!param) trace_overload("determine_function_viability: ellipsis match");
+      trace_overload(param ? "determine_function_viability: arg %s"
+                           : "determine_function_viability: arg %s\ndetermine_function_viability: ellipsis match",
+                     std::to_string(candidate.matches.size() - 1).c_str());
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
@@ -305,8 +307,10 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match,
                                conversion_occasion occasion) {
   traced t(4, "determine_arg_match_level");
-  trace_overload("Entering determine_arg_match_level, param_type = %t", param_type);
+  const bool is_shown = traces_overloads();
+  if (is_shown) trace_overload("Entering determine_arg_match_level, param_type = %t", param_type);
   find_arg_match_level(argument, param_type, occasion, match);
+  if (!is_shown) return;
   trace_overload(match.level == ml_none ? "determine_arg_match_level: no match"
                                         : "determine_arg_match_level: match level = %s", match_level_name(match.level));
 }

@@ -42,6 +42,7 @@ class conversion_search {
   // converts to.
   conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
       : op_(op),
+        copies_(copies),
         converts_argument_(copies && occasion != co_nested),
         is_explicit_(occasion == co_cast || occasion == co_direct),
         is_condition_(occasion == co_condition) {}
@@ -52,6 +53,8 @@ class conversion_search {
     for (symbol* constructor : overloads_of(skip_typerefs(class_type)->symbol->class_supplement->constructors)) {
       const symbol* made_from = constructor->kind == sk_function_template ? constructor : nullptr;
       if (made_from && !(constructor = instance_for_operand(constructor))) continue;
+      trace_overload(copies_ ? "select_overloaded_copy_constructor: considering %nfd"
+                             : "conversion_to_class_possible: considering %nfd", constructor);
       const il_param_type* first = first_parameter(constructor);
       if (!first || (first->next && !first->next->has_default_arg)) continue;
       if (skip_typerefs(first->type) == skip_typerefs(class_type))
@@ -109,6 +112,7 @@ class conversion_search {
   }
 
   void try_function(il_routine* routine, il_type* type, bool only_references, const symbol* made_from) {
+    trace_overload("try_conversion_function_match_full: considering %nfd", routine->symbol);
     const il_type* function = skip_typerefs(routine->type);
     const bool is_object = is_reference_type(function->return_type);
     if (only_references && !is_object) return;
@@ -147,7 +151,7 @@ class conversion_search {
   }
 
   const operand& op_;
-  bool converts_argument_, is_explicit_, is_condition_, is_ambiguous_ = false;
+  bool copies_, converts_argument_, is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<symbol*> equals_;        // as good as the best one, and itself
 };
@@ -197,7 +201,8 @@ static conversion_search search_user_conversion(const operand& op, il_type* type
 bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   if (op.kind == ok_error || is_error_type(type)) return false;
   const bool copies = copies_object(op, type);
-  const char* name = copies                ? "select_overloaded_copy_constructor"
+  const char* name = !trace.debug_tracing  ? ""
+                     : copies              ? "select_overloaded_copy_constructor"
                      : is_class_type(type) ? "conversion_to_class_possible"
                                            : "conversion_from_class_possible";
   traced_resolution t(name);

@@ -351,6 +351,7 @@ class instantiation_directive {
     s->is_instantiated_elsewhere = false;
     s->is_explicit_instance = true;
     if (!with_class) templates.explicit_instances.push_back({s, at_});
+    traced t(3, "update_instantiation_flags");
     trace_line("update_instantiation_flags", 3, "Updated instantiation flags for: %nfd", s);
     need_instance(s, at_);
   }
@@ -367,6 +368,7 @@ class instantiation_directive {
 } // namespace
 
 void explicit_instantiation(token_kind first, const source_position& at) {
+  traced t(3, "instantiation_directive");
   if (!is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
     error_here(msg_explicit_instantiation_not_allowed);
     return skip_declaration();

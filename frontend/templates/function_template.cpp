@@ -689,6 +689,7 @@ class call_deduction {
 };
 
 template <class From> symbol* instance_for(symbol* function_template, const From& from) {
+  traced t(4, "function_template_call_argument_deduction");
   call_deduction deduction(function_template);
   template_args args;
   const bool is_deduced = deduction.deduce_from(from) && deduction.finish(args);

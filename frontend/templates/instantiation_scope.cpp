@@ -60,7 +60,10 @@ void push_scopes_of_template(const symbol* s) {
     if (!s->parent_namespace) return;
     source_corresp inside{};
     inside.parent_scope = s->parent_namespace->scope;
-    return push_scopes_around(&inside);
+    push_scopes_around(&inside);
+    if (!is_traced("ns_react_on_templ_decl")) return;
+    fputs("Scope stack after namespace reactivation:\n", diag.debug_output_file);
+    return scope_stack_dump();
   }
   push_class_scopes(s->parent_class);
   scopes.decl_scope_index = scopes.scope_depth;
