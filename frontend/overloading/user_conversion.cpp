@@ -206,7 +206,8 @@ bool find_user_conversion(const operand& op, il_type* type, conversion_occasion 
                      : is_class_type(type) ? "conversion_to_class_possible"
                                            : "conversion_from_class_possible";
   traced_resolution t(name);
-  trace_overload(copies ? "Entering %s, class_type = %t" : "Entering %s, dest_type = %t", name, type);
+  trace_overload(copies ? "Entering %s, class_type = %t, %p" : "Entering %s, dest_type = %t, %p", name, type,
+                 op.start_position);
   const bool is_found = search_user_conversion(op, type, occasion, copies).result(found);
   trace_overload(!is_found ? found.is_ambiguous ? "Leaving %s: ambiguous" : "Leaving %s: not okay"
                  : copies  ? "Leaving %s, cctor_sym = %nfd"

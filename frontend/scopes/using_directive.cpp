@@ -61,6 +61,9 @@ class found_symbols {
   symbol* result() const {
     if (is_single_) return first_;
     bool are_functions = std::all_of(all_.begin(), all_.end(), [](symbol* s) { return is_function(s); });
+    for (const symbol* s : all_)
+      trace_line("lookup_set", 4, are_functions ? "add_symbol_to_lookup_set: %nfd"
+                                                : "add_symbol_to_lookup_set: %nfd, ambiguous", s);
     symbol* s = alloc_symbol(are_functions ? sk_overloaded_function : sk_namespace_projection, first_->header,
                              first_->position);
     if (are_functions) {
@@ -91,10 +94,9 @@ class found_symbols {
   }
 
   void add_one(symbol* s) {
-    const bool is_known = std::any_of(all_.begin(), all_.end(), [s](symbol* known) { return is_same_entity(known, s); });
-    trace_line("lookup_set", 4, is_known ? "add_symbol_to_lookup_set: %nfd is there already"
-                                         : "add_symbol_to_lookup_set: %nfd", s);
-    if (!is_known) all_.push_back(s);
+    for (symbol* known : all_)
+      if (is_same_entity(known, s)) return;
+    all_.push_back(s);
   }
 
   symbol* first_ = nullptr;
