@@ -22,8 +22,9 @@ constexpr OptionType bool_ = OptionType::Bool, int_ = OptionType::Int, uint_ = O
 const OptionDescriptor kOptions[unsigned(Option::count)] = {
 #define VTC_OPTION(field, name, alternate, type, flags, value, minimum, maximum, text, help) \
   {name, alternate, type##_, flags, value, minimum, maximum, text, help, offsetof(OptionValues, field)},
+#define VTC_IGNORED(field, name, alternate, type, flags, value, minimum, maximum, text, help) \
+  {name, alternate, type##_, flags, value, minimum, maximum, text, help, kNoField},
 #include "common/options.def"
-#undef VTC_OPTION
 };
 
 BuildOptions& buildOptionsOf(BinaryHandle* binary) {

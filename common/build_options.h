@@ -35,10 +35,12 @@ enum OptionFlag : uint32_t {
 // One enumerator a row: its place in the table and its bit in BuildOptions::givenOptions.
 enum class Option : uint8_t {
 #define VTC_OPTION(field, ...) field,
+#define VTC_IGNORED(field, ...) ignored_##field,
 #include "common/options.def"
-#undef VTC_OPTION
   count
 };
+
+constexpr uint32_t kNoField = ~0u;
 
 struct OptionDescriptor {
   const char* name;
@@ -48,7 +50,7 @@ struct OptionDescriptor {
   int64_t defaultValue, minimum, maximum;
   const char* defaultText;
   const char* help;
-  uint32_t valueOffset;  // of its field in OptionValues
+  uint32_t valueOffset;  // of its field in OptionValues; kNoField when it has none
 };
 
 extern const OptionDescriptor kOptions[unsigned(Option::count)];
@@ -85,7 +87,6 @@ struct ParsedOptions {
   std::vector<std::string> frontEndArgs;  // the same in the words of the build options
   std::string llvmOptions;                // the values of -Wb, , each after a blank
   std::vector<const char*> llvmArgv;      // "llvmOptCodegen" and the words of llvmOptions; empty when none
-  std::vector<std::string> scOptions;     // the values of -Wh,
   uint32_t workGroupSize[3] = {~0u, ~0u, ~0u};  // -wgs; all ones until given
   uint32_t givenOptions[5] = {};
   std::string messages;                               // why the parse failed, or the help text

@@ -29,7 +29,6 @@ struct LlvmCompileOptions {
   bool mem2reg = true;
   bool useJit = false;
   bool licm = true;
-  bool aaForBarrier = true;
   bool unsafeMath = false;
   bool noSignedZeros = false;
   bool finiteMathOnly = false;
@@ -37,16 +36,13 @@ struct LlvmCompileOptions {
   uint32_t unrollThreshold = 100;
   uint32_t unrollCount = 0;
   bool unrollAllowPartial = true;
-  uint32_t effectiveUnrollThreshold = ~0u;
   uint32_t memCombineMaxVecGen = 16;
-  uint32_t srThreshold = 128;
   uint32_t arrayElemReplThreshold = 1024;
   uint32_t argPromotionMaxElements = 3;
   bool defaultResourceId = false;
   bool uniformWorkGroupSize = false;
   bool correctlyRoundedDivSqrt = false;
   bool denormsAreZero = false;
-  bool fastFma32 = false;
   std::string fuseNative;  // built-ins to replace by their native versions: "all" or names with commas
 };
 

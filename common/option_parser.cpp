@@ -205,7 +205,6 @@ class Parser {
   void applyAlias(Option option, const char* text) {
     switch (option) {
       case Option::clOptDisable: return give(Option::O, '0');
-      case Option::m32: return give(Option::m64, 0);
       case Option::saveTemps: return saveTemps(0x187F, text);
       case Option::saveTempsAll: return saveTemps(0x7FFF, text);
       case Option::o: return saveTemps(0x80, text);
@@ -253,10 +252,6 @@ class Parser {
       case Option::Wb:
         commasToBlanks(text);
         options.llvmOptions.append(" ").append(text);
-        break;
-      case Option::Wh:
-        commasToBlanks(text);
-        options.scOptions.push_back(text);
         break;
 
       case Option::x: {
@@ -332,6 +327,7 @@ class Parser {
 
   void store(Option option, int64_t number, const char* text) {
     const OptionDescriptor& row = rowOf(option);
+    if (row.valueOffset == kNoField) return;
     void* field = reinterpret_cast<char*>(&options.values) + row.valueOffset;
     switch (row.type) {
       case OptionType::Bool: *static_cast<bool*>(field) = number != 0; break;

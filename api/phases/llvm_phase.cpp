@@ -44,20 +44,15 @@ void LlvmCompilerPhase::fillCompileOptions() {
   o.unrollThreshold = v.unrollThreshold;
   o.unrollCount = v.unrollCount;
   o.unrollAllowPartial = v.unrollAllowPartial;
-  o.effectiveUnrollThreshold =
-      o.gpuTarget && !options->isGiven(Option::unrollThreshold) ? 500 : uint32_t(v.unrollThreshold);
   o.memCombineMaxVecGen = v.memcombineMaxVecGen;
-  o.srThreshold = v.srt;
   o.uniformWorkGroupSize = v.clUniformWorkGroupSize;
   o.correctlyRoundedDivSqrt = v.clFp32CorrectlyRoundedDivideSqrt;
   o.denormsAreZero = v.clDenormsAreZero;
-  o.fastFma32 = hasFastFma32(chipInfoOf(target));
   o.fuseNative = v.fuseNative ? v.fuseNative : "";
   if (isHsailTarget(target)) return;
   o.printLiveness = v.prtOptLiveness;
   o.mem2reg = v.mem2reg;
   o.useJit = v.useJit;
-  o.aaForBarrier = v.aaForBarrier;
   o.argPromotionMaxElements = v.apt;
   o.defaultResourceId = v.defResId;
 }

@@ -25,8 +25,6 @@ struct settings {
   bool microsoft_16_mode = false;
   bool microsoft_bugs = false;
   uint32_t microsoft_version = 1600;
-  uint32_t msvc_target_version = 1600;
-  bool cli_mode = false;               // no option sets it
   bool cfront_2_1_mode = false;
   bool cfront_3_0_mode = false;
   bool svr4_mode = false;
@@ -49,7 +47,6 @@ struct settings {
   bool lazy_builtin_mode = true;       // and are declared on first look-up
   bool mangle_minimum = false;
   bool autothis = false;               // automatic address space of `this`
-  bool default_placement = false;
   bool named_address_spaces = true;
   bool single_precision_constant = false; // floating constants without a suffix
   bool relax = false;                  // fewer checks
@@ -71,7 +68,6 @@ struct settings {
   const char* output_name = nullptr;   // of the module, or of the preprocessed text
   const char* raw_listing_name = nullptr;
   const char* xref_name = nullptr;
-  const char* tav_base_dir = "";
   const char* import_dir = nullptr;    // of #import
   const char* incl_suffixes = "::stdh:";
 
@@ -150,7 +146,6 @@ struct settings {
   bool distinct_template_signatures = true;
   bool guiding_decls = false;
   bool old_specializations = true;
-  bool implicit_extern_c_type_conversion = true;
   bool long_preserving_rules = false;
   bool extern_inline = true;
   bool embedded_cplusplus = false;
@@ -161,7 +156,6 @@ struct settings {
   bool class_name_injection = true;
   bool arg_dep_lookup = true;
   bool friend_injection = true;
-  bool nonstd_using_decl = false;
   bool designators = false;
   bool extended_designators = false;
   bool variadic_macros = false;
@@ -185,26 +179,17 @@ struct settings {
   bool rvalue_ctor_is_copy_ctor = true;
   bool auto_type = false;
   bool auto_storage = true;
-  bool nonstd_instantiation_lookup = false;
   bool nullptr_enabled = false;
   bool nonstd_gnu_keywords = false;
-  bool default_nocommon_tentative_definitions = false;
   bool cplusplus11_sfinae = false;
   bool cplusplus11_sfinae_ignore_access = false;
   bool variadic_templates = false;
 
   // Flags of set_flag and clear_flag.
-  bool suppress_inline_corresp_check = false;
   bool allow_anon_types_in_anon_unions = true;
   bool packing_applies_to_base_classes = true;
   bool stack_referenced_include_directories = false; // search the directories of all including files
   bool space_used = false;             // print memory statistics
-  bool use_nonstd_partial_ordering = false;
-  bool no_checking_pragmas = false;
-  bool warn_on_try_statement = false;
-  bool disable_access_checking_in_microsoft_enum_bases = false;
-  bool pending_generic_constraint_specifier_enabled = false;
-  bool generic_arity_overload_allowed = false;
 
   // Options that only turn something on.
   bool comments = false;

@@ -36,13 +36,19 @@ constexpr const char* kInstantiationModes[] = {"none", "all", "used", "local"};
 constexpr const char* kCallingConventions[] = {"<default>",  "__cdecl",   "__fastcall",    "__stdcall",
                                                "__thiscall", "__clrcall", "CL_KERNEL_CALL"};
 
+// Flags of set_flag and clear_flag. Those without a setting change nothing.
 constexpr struct { const char* name; bool settings::*flag; } kFlags[] = {
-#define FLAG(name) {#name, &settings::name}
-  FLAG(suppress_inline_corresp_check), FLAG(allow_anon_types_in_anon_unions), FLAG(packing_applies_to_base_classes),
-  FLAG(stack_referenced_include_directories), FLAG(space_used), FLAG(use_nonstd_partial_ordering),
-  FLAG(no_checking_pragmas), FLAG(warn_on_try_statement), FLAG(disable_access_checking_in_microsoft_enum_bases),
-  FLAG(pending_generic_constraint_specifier_enabled), FLAG(generic_arity_overload_allowed),
-#undef FLAG
+    {"suppress_inline_corresp_check", nullptr},
+    {"allow_anon_types_in_anon_unions", &settings::allow_anon_types_in_anon_unions},
+    {"packing_applies_to_base_classes", &settings::packing_applies_to_base_classes},
+    {"stack_referenced_include_directories", &settings::stack_referenced_include_directories},
+    {"space_used", &settings::space_used},
+    {"use_nonstd_partial_ordering", nullptr},
+    {"no_checking_pragmas", nullptr},
+    {"warn_on_try_statement", nullptr},
+    {"disable_access_checking_in_microsoft_enum_bases", nullptr},
+    {"pending_generic_constraint_specifier_enabled", nullptr},
+    {"generic_arity_overload_allowed", nullptr},
 };
 
 template <size_t N>
@@ -68,8 +74,7 @@ int parse_option_number(const char* text) {
 
 void set_cplusplus_mode_opencl_defaults() {
   if (!opt.opencl_level || !is_cplusplus()) return;
-  opt.overload_builtin_mode = opt.mangle_minimum = opt.named_address_spaces = opt.autothis = opt.default_placement =
-      true;
+  opt.overload_builtin_mode = opt.mangle_minimum = opt.named_address_spaces = opt.autothis = true;
   opt.array_new_and_delete = false;
 }
 
@@ -148,7 +153,6 @@ void microsoft(option_id id, bool on, const char*) {
     if (id == option_microsoft_16) opt.microsoft_16_mode = true;
     if (id == option_microsoft_bugs) opt.microsoft_bugs = on;
   }
-  opt.cli_mode = false;
   if (!given(option_microsoft_bugs)) opt.microsoft_bugs = opt.microsoft_mode;
 }
 
@@ -208,7 +212,7 @@ void number(option_id id, bool, const char* text) {
       break;
     case option_context_limit: diag.context_limit = value == 1 ? 2 : value & ~1; break;
     case option_pending_instantiations: opt.pending_instantiations_limit = value ? value : -1; break;
-    case option_msvc_target_version: opt.msvc_target_version = value; break;
+    case option_msvc_target_version: break;  // the number changes nothing
     case option_microsoft_version:
       if (value < 700 || value > 2000) command_line_error(msg_bad_microsoft_version, text);
       opt.microsoft_version = value;
@@ -230,7 +234,8 @@ void directory(option_id id, bool, const char* text) {
                             : id == option_import_dir ? msg_bad_import_dir
                                                       : msg_bad_tav_base_dir,
                             text);
-  (id == option_pch_dir ? opt.pch_dir : id == option_import_dir ? opt.import_dir : opt.tav_base_dir) = text;
+  if (id == option_pch_dir) opt.pch_dir = text;
+  if (id == option_import_dir) opt.import_dir = text;
 }
 
 void pch(option_id id, bool, const char* text) {
@@ -243,7 +248,7 @@ void pch(option_id id, bool, const char* text) {
 void flag(option_id, bool on, const char* text) {
   for (const auto& known : kFlags)
     if (strcmp(text, known.name) == 0) {
-      opt.*known.flag = on;
+      if (known.flag) opt.*known.flag = on;
       return;
     }
   command_line_error(msg_unknown_flag_name, text);

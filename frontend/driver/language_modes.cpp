@@ -132,13 +132,11 @@ void set_c_mode_defaults() {
                   option_special_subscript_cost,
                   option_nonstd_qualifier_deduction,
                   option_for_init_diff_warning,
-                  option_implicit_extern_c_type_conversion,
                   option_extern_inline,
                   option_enum_overloading,
                   option_const_string_literals,
                   option_arg_dep_lookup,
                   option_dep_name,
-                  option_nonstd_instantiation_lookup,
                   option_lambdas,
                   option_rvalue_refs,
                   option_rvalue_ctor_is_copy_ctor,
@@ -158,10 +156,10 @@ void set_c_mode_defaults() {
 
 void set_cfront_mode_defaults() {
   by_default(opt.cfront_3_0_mode, {option_special_subscript_cost});
-  by_default(true, {option_anachronisms, option_nonconst_ref_anachronism, option_long_lifetime_temps,
-                    option_implicit_typename, option_old_for_init, option_base_assign_op_is_default,
-                    option_old_specializations, option_implicit_extern_c_type_conversion, option_late_tiebreaker,
-                    option_nonstd_default_arg_deduction, option_friend_injection});
+  by_default(
+      true, {option_anachronisms, option_nonconst_ref_anachronism, option_long_lifetime_temps, option_implicit_typename,
+             option_old_for_init, option_base_assign_op_is_default, option_old_specializations, option_late_tiebreaker,
+             option_nonstd_default_arg_deduction, option_friend_injection});
   by_default(false, {option_bool, option_explicit, option_typename, option_guiding_decls, option_extern_inline,
                      option_enum_overloading, option_const_string_literals, option_dep_name, option_parse_templates});
   opt.export_keyword_enabled = false;
@@ -213,12 +211,10 @@ void check_strict_mode_options() {
   by_default(true, {option_wchar_t_keyword, option_bool, option_rtti, option_array_new_and_delete, option_explicit,
                     option_namespaces, option_typename, option_enum_overloading, option_const_string_literals,
                     option_class_name_injection, option_arg_dep_lookup, option_dep_name, option_parse_templates});
-  by_default(false,
-             {option_long_lifetime_temps, option_implicit_typename, option_special_subscript_cost, option_old_for_init,
-              option_for_init_diff_warning, option_guiding_decls, option_old_specializations,
-              option_implicit_extern_c_type_conversion, option_nonstd_using_decl, option_nonstd_qualifier_deduction,
-              option_nonstd_default_arg_deduction, option_nonstd_instantiation_lookup, option_late_tiebreaker,
-              option_base_assign_op_is_default, option_friend_injection});
+  by_default(false, {option_long_lifetime_temps, option_implicit_typename, option_special_subscript_cost,
+                     option_old_for_init, option_for_init_diff_warning, option_guiding_decls,
+                     option_old_specializations, option_nonstd_qualifier_deduction, option_nonstd_default_arg_deduction,
+                     option_late_tiebreaker, option_base_assign_op_is_default, option_friend_injection});
   if (!opt.opencl_level) by_default(true, {option_extern_inline, option_exceptions});
   if (!opt.cplusplus11_mode) by_default(false, {option_cplusplus11_sfinae, option_cplusplus11_sfinae_ignore_access});
   drop(opt.ignore_std, option_ignore_std, msg_strict_with_std_as_global);
@@ -244,8 +240,7 @@ void set_microsoft_mode_defaults() {
   by_default(opt.microsoft_bugs && v <= 1300, {option_late_tiebreaker});
   by_default(true, {option_implicit_typename, option_class_name_injection, option_nonconst_ref_anachronism,
                     option_friend_injection});
-  by_default(false, {option_nonstd_instantiation_lookup, option_base_assign_op_is_default, option_dep_name,
-                     option_parse_templates, option_nonstd_using_decl});
+  by_default(false, {option_base_assign_op_is_default, option_dep_name, option_parse_templates});
   if (v >= 1400) by_default(true, {option_type_traits_helpers});
   if (v >= 1600) {
     by_default(true, {option_auto_type, option_lambdas, option_rvalue_refs, option_nullptr});
@@ -285,7 +280,7 @@ void set_gnu_cplusplus_mode_defaults() {
     by_default(opt.parse_templates, {option_defer_parse_function_templates});
   }
   by_default(v < 40300, {option_nonstd_default_arg_deduction});
-  by_default(false, {option_nonstd_instantiation_lookup, option_guiding_decls});
+  by_default(false, {option_guiding_decls});
   by_default(v < 40001, {option_friend_injection});
   by_default(true, {option_const_string_literals});
   by_default(v >= 40300, {option_type_traits_helpers});

@@ -57,16 +57,18 @@ end
       EXPECT_EQ(std::string::npos, all.find("it failed")) << all;
       // Lines are four times the position of an instruction in the IL.
       const std::string rows = Read("readelf --debug-dump=decodedline " + file);
-      uint32_t count = 0;
+      uint32_t count = 0, stops = 0;
       for (size_t at = rows.find("<shader>"); at != std::string::npos; at = rows.find("<shader>", at + 1)) {
         uint32_t line = 0, address = 0;
         if (sscanf(rows.c_str() + at, "<shader> %u %x", &line, &address) != 2) continue;
         EXPECT_EQ(0u, line % 4) << rows;
         EXPECT_LT(line / 4, il.words.size());
         EXPECT_LE(address, output.codeLenInByte);
+        stops += address < output.codeLenInByte && output.code.ptr[address / 4] >> 16 == 0xBF80;  // s_nop
         ++count;
       }
       EXPECT_EQ(flags == 3, count > 2) << rows;
+      EXPECT_EQ(count / 2, stops) << rows;  // each new line begins where a debugger can stop, and goes on behind it
       unlink(file.c_str());
       free(output.debugText.ptr);
     }

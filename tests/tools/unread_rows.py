@@ -1,0 +1,37 @@
+#!/usr/bin/env python3
+"""Rows of the tables of options and settings that nobody reads: whoever gives such an option waits for nothing.
+
+A row that has no effect says so in its table, and then has no field that anybody could read.
+"""
+import pathlib
+import re
+import sys
+
+root = pathlib.Path(__file__).resolve().parents[2]
+
+# Of each table: its rows, and how the others read one, with {} in place of its name. An assignment reads nothing.
+TABLES = [
+    ("common/options.def", r"^VTC_OPTION\((\w+)", r"(\b(v|values)\.|\bOption(Values)?::){}\b"),
+    ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\.|->){}\b"),
+    ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\b(opt|settings)\.|&settings::){}\b"),
+]
+
+
+def main():
+    texts = {}
+    for folder in root.iterdir():
+        if (folder / "CMakeLists.txt").exists() and folder.name not in ("tests", "bench", "examples"):
+            for file in folder.rglob("*"):
+                if file.suffix in (".cpp", ".h", ".def"):
+                    texts[str(file.relative_to(root))] = re.sub(r"//.*", "", file.read_text())
+    found = False
+    for table, rows, reads in TABLES:
+        others = "\n".join(text for name, text in texts.items() if name != table)
+        for name in re.findall(rows, texts[table], re.M):
+            if not re.search(reads.format(name) + r"(?!\s*=[^=])", others):
+                found = True
+                print(f"{table}: nobody reads {name}")
+    sys.exit(found)
+
+
+main()
