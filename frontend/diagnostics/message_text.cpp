@@ -111,10 +111,13 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   if (void* entity = symbol_il_entity(s, entity_kind))
     entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
   else out.text += s->header->name;
+  const bool is_function = s->kind == sk_routine || s->kind == sk_member_function;
   if (type) type_suffix_to_text(type, false, out);
   else if (const il_type* routine = form.shows_params ? declared_type(s) : nullptr;
            routine && is_function_type(routine))
     param_list_to_text(skip_typerefs(routine), out);
+  if (type && is_function && s->function_instance && opt.distinct_template_signatures)
+    template_signature_to_text(s, out);
   out.text += '"';
   pieces.push_back({std::move(out.text), true});
   if (form.shows_position)

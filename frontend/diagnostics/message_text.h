@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 #include "frontend/diagnostics/report.h"
+#include "frontend/il/text.h"
 
 namespace fe {
 
@@ -19,5 +20,7 @@ std::vector<message_piece> expand_message(const char* format, std::initializer_l
 std::string type_to_diagnostic_string(const il_type* type); // as %t shows it, without the quotes
 
 il_type* pattern_of_function_template(const symbol* s);    // its type, in which parameters are themselves (templates/)
+
+void template_signature_to_text(const symbol* s, text_output_control& out);      // " [with T=int, N=3]" of an instance
 
 } // namespace fe

@@ -31,6 +31,7 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
                          type_qualifier_set extra_qualifiers, text_output_control& out);
 void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out);
 void param_list_to_text(const il_type* routine_type, text_output_control& out);
+void template_args_to_text(const il_template_arg* first, const il_template_arg* end, text_output_control& out);
 void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out);
 const char* integer_kind_name(integer_kind kind);        // "uchar", in every source language
 const char* float_kind_name(float_kind kind);            // "half"

@@ -342,9 +342,8 @@ void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_
 // A name that doubles with each level would never end.
 constexpr size_t kLongestTypeText = 10000;
 
-static void template_args_to_text(const il_template_arg* args, text_output_control& out) {
-  out.text += '<';
-  for (const il_template_arg* arg = args; arg; arg = arg->next) {
+void template_args_to_text(const il_template_arg* args, const il_template_arg* end, text_output_control& out) {
+  for (const il_template_arg* arg = args; arg != end; arg = arg->next) {
     if (arg != args) out.text += ", ";
     if (out.text.size() > kLongestTypeText) {
       out.text += "...";
@@ -355,7 +354,6 @@ static void template_args_to_text(const il_template_arg* args, text_output_contr
     else if (arg->kind == tak_template) entity_name_to_text(arg->assoc_template, iek_template, out);
     if (arg->is_pack_expansion) out.text += "...";
   }
-  out.text += '>';
 }
 
 void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out) {
@@ -378,8 +376,11 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
   }
   if (is_cplusplus() && kind == iek_type) {
     auto* type = static_cast<const il_type*>(entity);
-    if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args)
-      template_args_to_text(type->class_supplement->template_args, out);
+    if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args) {
+      out.text += '<';
+      template_args_to_text(type->class_supplement->template_args, nullptr, out);
+      out.text += '>';
+    }
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
@@ -305,6 +306,19 @@ void function_template_declaration(template_params&& params, token_cache tokens,
 
 il_type* pattern_of_function_template(const symbol* s) { return s->template_supplement->pattern; }
 
+void template_signature_to_text(const symbol* s, text_output_control& out) {
+  const char* before = " [with ";
+  const auto add = [&](const template_param& param, template_args first, template_args end) {
+    out.text += std::exchange(before, ", ");
+    if (param.name.header) out.text += param.name.header->name + std::string("=");
+    if (param.is_pack) out.text += '<';
+    template_args_to_text(first, end, out);
+    if (param.is_pack) out.text += '>';
+  };
+  for_each_parameter(s->function_instance->of->params, s->function_instance->args, add);
+  out.text += ']';
+}
+
 // --- Instances ---
 
 namespace {
@@ -372,7 +386,6 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
   symbol* s = make_symbol(of, args, f);
   s->routine->is_deleted = s->routine->is_defined = is_deleted;
   s->routine->parent_scope->routines.append(s->routine);
-  trace_entity("instantiations", 3, "partial instantiation: %nf1 based on %nfd2", s, of.symbol);
   return s;
 }
 
@@ -394,7 +407,9 @@ symbol* function_instance(symbol* function_template, template_args args) {
   --of.depth;
   template_instance* instance = &keep_template_instance({&of, args, &of, args, s, error_position});
   of.instances.emplace(hash, instance);
-  if (s) s->function_instance = instance;
+  if (!s) return nullptr;
+  s->function_instance = instance;
+  trace_entity("instantiations", 3, "partial instantiation: %nf1 based on %nfd2", s, of.symbol);
   return s;
 }
 

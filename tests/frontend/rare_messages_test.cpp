@@ -143,6 +143,12 @@ TEST(RareMessages, Declarations) {
   EXPECT_NE(text.find("detected during processing of template argument list for \"A\""), std::string::npos) << text;
 }
 
+TEST(RareMessages, NameTheInstanceOfATemplate) {
+  const std::string text = compile("template<class T, int N, class... U> int f(U... u) { return T(N).x; }\n"
+                                   "int i = f<long, 3>('a', 2.0);\n", {"--opencl=0", "--c++11"}).text;
+  EXPECT_NE(text.find("\"int f(char, double) [with T=long, N=3, U=<char, double>]\""), std::string::npos) << text;
+}
+
 TEST(RareMessages, MicrosoftsOperands) {
   check_programs(
       {

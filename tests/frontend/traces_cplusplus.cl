@@ -13,7 +13,7 @@
 // CHECK-NEXT:   arg 1: match level = std conversion
 // CHECK-NEXT: Return from select_best_candidate_functions:
 // CHECK-NEXT: "int length(long)"
-// CHECK:      partial instantiation: "int length(int **)" based on function template "int length(T **)"
+// CHECK:      partial instantiation: "int length(int **) [with T=int]" based on function template "int length(T **)"
 // CHECK:      template1: function template "int length(T **)"
 // CHECK-NEXT: template2: function template "int length(T *)"
 // CHECK-NEXT: compare_function_template: template1 more specialized template2
