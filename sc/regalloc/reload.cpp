@@ -378,7 +378,7 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
   if (steps_.back().inst == inst) step = steps_.PopBack();
   used_ = 0;
   for (const SCSource& source : inst->srcs()) MarkUses(source);
-  MakeRoomForCopies(step.room, false);
+  MakeRoomForCopies(roomHere_ = step.room, false);
   read_.Clear();
   const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
   const bool readsAll = c_.vector && ReadsAllLanes(inst);
@@ -426,7 +426,7 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
       if (!phi->IsPhi()) break;
       MarkUses(phi->src(to->GetPredIndex(block)));
     }
-  MakeRoomForCopies(steps_.back().room, false);
+  MakeRoomForCopies(roomHere_ = steps_.back().room, false);
   LoadForLoop(block);
   for (SCBlock* to : block->succs) LeaveTo(to, block);
   for (uint32_t i = copies_->size(); lacksLanes_ && i-- > 0;)

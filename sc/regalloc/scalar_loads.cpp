@@ -8,7 +8,8 @@
 //
 // Scalar loads read memory that no one writes while the program runs. So a descriptor takes one instruction in front of
 // a reader, not four reads of lanes, and four writes before. What such loads find their memory by stays in registers
-// for it: one table serves many.
+// for it: one table serves many. A descriptor that serves too few is loaded again itself, for all such loads that come
+// soon behind.
 #include "sc/core/build.h"
 #include "sc/core/switch_list.h"
 #include "sc/regalloc/spiller.h"
@@ -42,10 +43,13 @@ void SCRegisterAllocator::Spiller::FindLoads() {
   forEachLoad([&](uint32_t reg, const SCOperand* base) {
     if (!ValueOf(base).isBase) {
       const int32_t count = Dwords(base);
-      if (loaded[base->reg] < kGain * count || room < count) return;
-      ValueOf(base).isBase = true;
-      room -= count;
-      for (int32_t d = 0; d < count; ++d) c_.kept.PushBack(base->reg + d);
+      if (loaded[base->reg] >= kGain * count && room >= count) {
+        ValueOf(base).isBase = true;
+        room -= count;
+        for (int32_t d = 0; d < count; ++d) c_.kept.PushBack(base->reg + d);
+      } else if (!ValueOf(base).isLoad || !ValueOf(base->def->GetSrc(0)).isBase) {
+        return;
+      }
     }
     values_[reg].isLoad = true;
   });
@@ -74,6 +78,21 @@ SCInst* FindEarlierPlace(SCInst* reader) {
 
 }  // namespace
 
+// What a load finds its memory by, where that doesn't stay in registers.
+SCSource SCRegisterAllocator::Spiller::LoadBase(const SCSource& base, SCBlock* block, SCInst* before) {
+  constexpr uint32_t kSoon = 16;  // instructions until another load may want it
+  const int32_t count = Dwords(base);
+  if (Copy* copy = Find(base.opnd->reg)) copy->value->def->flags &= ~kSpillCode;  // it lives on
+  else MakeRoomForCopies(roomHere_ - count, false);
+  const SCSource loaded = Fetch(base, block, before);
+  for (uint32_t reg = base.opnd->reg; reg < base.opnd->reg + uint32_t(count); ++reg)
+    if (Copy* copy = Find(reg); copy && !copy->loop) {
+      if (roomHere_ >= count) copy->nextRead = std::min(copy->nextRead, position_ + kSoon);
+      else Forget(reg);
+    }
+  return loaded;
+}
+
 // What is read, and no more than that.
 SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock* block, SCInst* before) {
   const SCOperand* value = source.opnd;
@@ -86,6 +105,10 @@ SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock
   SCInst* load = old->Clone(compiler_->compileArena());
   build::Add(load, ScalarTemp(std::min(size, whole)));
   for (uint32_t i = 0; i < 3; ++i) load->CopySrcFrom(i, i, old);
+  if (!ValueOf(old->GetSrc(0)).isBase) {
+    const SCSource base = LoadBase(old->src(0), block, before);
+    load->SetSrcFull(0, base.opnd, base.subloc, base.size);
+  }
   const SCOperand* offset = old->GetSrc(1)->IsImm() ? old->GetSrc(1) : old->GetSrcDefInst(1)->GetSrc(0);
   const uint32_t bytes = offset->immLow + 4 * begin;
   if (before) before = FindEarlierPlace(before);
@@ -101,11 +124,13 @@ SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock
   return {load->GetDst(), source.size, uint16_t(source.subloc - 4 * begin)};
 }
 
-// Loads whose readers all have their own now.
+// Loads whose readers all have their own now; then those that only they have read.
 void SCRegisterAllocator::Spiller::DropLoads() {
-  for (uint32_t reg = 0; reg < c_.values.size(); reg += c_.values[reg].count)
-    if (SCInst* load = c_.values[reg].value->def; values_[reg].isLoad && !load->HasReaders() && !load->MustStay())
-      load->Remove();
+  for (uint32_t round = 0; round < 2; ++round)
+    for (uint32_t reg = 0; reg < c_.values.size(); reg += c_.values[reg].count)
+      if (SCInst* load = c_.values[reg].value->def;
+          values_[reg].isLoad && load->IsLive() && !load->HasReaders() && !load->MustStay())
+        load->Remove();
 }
 
 }  // namespace sc

@@ -72,6 +72,7 @@ class SCRegisterAllocator::Spiller {
   bool MayLoadAgain(const SCInst* inst);
   void FindLoads();
   SCSource LoadAgain(const SCSource& source, SCBlock* block, SCInst* before);
+  SCSource LoadBase(const SCSource& base, SCBlock* block, SCInst* before);
   void DropLoads();
 
   // ---- What is left for spilled values (reload.cpp)
@@ -176,6 +177,7 @@ class SCRegisterAllocator::Spiller {
   CopyList* copies_ = nullptr;      // that there are
   Vector<uint32_t> copyOf_;         // by virtual register: where it may stand among them
   int32_t used_ = 0;                // of them, by the instruction
+  int32_t roomHere_ = 0;            // for those that it doesn't use
   Vector<uint32_t> read_;           // spilled registers, by it
   bool lacksLanes_;                 // lanes of the block are off
   Vector<CopyList*> copiesBehind_;  // blocks, by id

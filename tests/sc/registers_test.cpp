@@ -96,6 +96,7 @@ TEST(Registers, RandomProgramsFindTheirValues) {
 
 // Wide scalars that wait for their readers are loaded again in place of being saved in lanes.
 TEST(Registers, RandomProgramsLoadScalarsAgain) {
+  constexpr uint32_t kDescriptorAt = 240;  // no lane stores there
   size_t savesAgain = 0, saves = 0;
   const RandomCases cases(150);
   for (uint32_t seed : cases) {
@@ -103,9 +104,25 @@ TEST(Registers, RandomProgramsLoadScalarsAgain) {
     for (const uint32_t level : {0, 2}) {
       auto make = [&](Compiler* c) {
         sctest::RandomGraph(c, seed, {1 + seed % 8, true, 10 + seed % 40});
+        SCOperand* descriptor = nullptr;  // that memory holds: it serves one load, or several
+        for (SCInst* load = c->cfg->GetMainEntryBlock()->GetFirstInst(); load; load = load->GetNextInst()) {
+          if (load->opcode != op::S_BUFFER_LOAD_DWORD || load->GetDst()->size < 16 || (load->id + seed) % 3 == 0)
+            continue;
+          if (!descriptor || load->id % 2) {
+            SCInst* first = Build(c, op::S_BUFFER_LOAD_DWORD, ScalarTemp(4), load->GetSrc(0), kDescriptorAt, 0);
+            load->block->InsertBefore(load, first);
+            descriptor = first->GetDst();
+          }
+          load->ReplaceSrcOperand(0, descriptor);
+        }
         while (c->targetInfo->GetSgprBudget() > 40 + seed % 40) --c->description()->numSGPRsAvailable;
       };
-      const sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}), level);
+      sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}), level);
+      const uint32_t descriptor[] = {sctest::kJudgedAddress, 0, sctest::kJudgedBytes,
+                                     SCTargetInfo::GetRawBufferFormatWord(true)};
+      code.fill = [&](uint32_t i) {
+        return i - kDescriptorAt < 16 ? descriptor[(i - kDescriptorAt) / 4] : i * 0x9E3779B1;
+      };
       outcomes[level / 2] = code.Run();
       ASSERT_EQ("", outcomes[level / 2].problem) << seed;
       const std::string text = PrintCFG(code.shader.compiler.cfg);
