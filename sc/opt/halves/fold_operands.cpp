@@ -3,6 +3,7 @@
 //   - a byte that all readers extend by its sign is loaded so
 //   - an operation on two halves of which one is read works on that one
 //   - a sum or product of halves reads what others have packed for it
+//   - floats that are rounded to halves together, and taken apart again by one reader, are rounded for themselves
 //   - two reads of the same value's first lane are one
 //   - four products of the same factors, each added to something, are one (for clients that save registers)
 #include <initializer_list>
@@ -38,6 +39,7 @@ class SCOperandFolding {
       case op::SCRATCH_LOAD_UBYTE: FoldSignExtendIntoLoad(inst, op::SCRATCH_LOAD_SBYTE); break;
       case op::V_PK_ADD_F16:
       case op::V_PK_MUL_F16: FoldPackedSources(inst); break;
+      case op::V_CVT_PKRTZ_F16_F32: RoundAlone(inst); break;
       case op::V_READFIRSTLANE_B32: RemoveDuplicateLaneRead(inst); break;
       case op::V_MAD_F32:
         if (sharesProducts_) ShareMadProduct(inst);
@@ -102,6 +104,33 @@ class SCOperandFolding {
       inst->SetSrcFull(i, from.opnd, from.subloc, 2);
       inst->SetSrcNeg(i, negates);
     }
+  }
+
+  // Two conversions then take the place of one and two moves.
+  void RoundAlone(SCInst* both) {
+    const SCUses& uses = both->GetDst()->uses;
+    if (uses.size() != 2 || both->GetSrc(1)->IsImm() || both->flags & SCFlagKeep || both->AsVectorAlu()->resultExtend)
+      return;
+    SCInst* moves[2] = {};
+    for (const SCUse& use : uses) {
+      SCInst* move = use.inst;
+      const SCSource& half = move->src(0);
+      if (move->opcode != op::V_MOV_B32 || half.size != 2 || half.subloc % 2 || half.subloc > 2) return;
+      const SCInstVectorAlu* alu = move->AsVectorAlu();
+      if (alu->srcNeg | alu->srcAbs | alu->srcSignExtend || alu->clamp || alu->outputModifier || alu->resultExtend ||
+          move->dstWidth != 4 || move->flags & SCFlagKeep || move->GetDst()->uses.size() != 1)
+        return;
+      moves[half.subloc / 2] = move;
+    }
+    if (!moves[0] || !moves[1] || moves[0]->GetDst()->uses[0].inst != moves[1]->GetDst()->uses[0].inst) return;
+    for (uint32_t i : {0, 1}) {
+      SCInst* one = Build(compiler_, op::V_CVT_PKRTZ_F16_F32, To(moves[i]), SrcOf(both, i), 0);
+      one->CopyModifiers(both->AsVectorAlu());
+      one->origin = both->origin;
+      moves[i]->block->InsertBefore(moves[i], one);
+      moves[i]->Remove();
+    }
+    both->Remove();
   }
 
   void RemoveDuplicateLaneRead(SCInst* read) {
