@@ -72,7 +72,10 @@ bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFl
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
 bool firstHalf(Compiler* c) { return c->targetInfo->GetHalf() == SCTargetInfo::Half::First; }
-bool sinksValues(Compiler* c) { return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8); }
+bool sinksValues(Compiler* c) {
+  return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8) ||
+         c->shaderInfo->GetMinVgprStrategyBit(0);
+}
 bool hoistsSamples(Compiler* c) {
   return direct(c) && pixel(c) && static_cast<const SCShaderInfoPS*>(c->shaderInfo)->needsWholeQuads;
 }

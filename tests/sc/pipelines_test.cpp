@@ -371,9 +371,9 @@ TEST(Pipelines, Random) {
     const uint32_t family = 1 + random() % 7;
     if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
     std::string asked;
-    for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites", "HsSkipCulledPatches",
-                             "IdsFromFetchShader", "KnownPatchInfo", "MaxEmitControl", "NullWaveWorkaround", "SpreadLdsBanksGs",
-                             "SpreadLdsBanksTess"})
+    for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
+                             "HsSkipCulledPatches", "IdsFromFetchShader", "KnownPatchInfo", "MaxEmitControl",
+                             "MINIMIZE_VGPRS", "NullWaveWorkaround", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
       if (random() % 4 == 0) settings.switches.TurnOn(name), asked += std::string(" ") + name;
     const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family) + ", level " +
                               std::to_string(settings.level) + ", flags " + std::to_string(settings.stageFlags) + asked;

@@ -1,4 +1,4 @@
-// steps [-r] [-g STAGE] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... [-p RULE] FILE
+// steps [-r] [-g STAGE] [-c CHIP] [-l LEVEL] [-x NAME]... [-d WORD=VALUE]... [-s STEP]... [-p RULE] FILE
 //
 // Reads machine-level code, runs these steps of the shader compiler's pipeline on it (by the names that they have in
 // sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. -x turns on an option of
@@ -6,7 +6,8 @@
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
 //
-// -g says that the code is that of another stage than cs: vs, ps, gs, hs or ds.
+// -g says that the code is that of another stage than cs: vs, ps, gs, hs or ds. -d changes a word of the program's
+// description.
 //
 // -p applies one of the rules of sc/peephole/rules.txt, by its number.
 //
@@ -19,6 +20,7 @@
 
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <sstream>
 
 #include "sc/core/text.h"
@@ -59,6 +61,7 @@ int main(int argc, char** argv) {
   sctest::Steps steps;
   sctest::StepNames names;
   sctest::NamedSwitches switches;
+  std::map<uint32_t, uint32_t> words;  // of the program's description
   const char* file = nullptr;
   for (int i = 1; i < argc; ++i) {
     const std::string option = argv[i];
@@ -82,6 +85,10 @@ int main(int argc, char** argv) {
       level = atoi(argv[i]);
     } else if (option == "-x") {
       if (!switches.TurnOn(argv[i])) fail("no such option or switch: " + std::string(argv[i]));
+    } else if (option == "-d") {
+      unsigned word, value;
+      if (sscanf(argv[i], "%u=%u", &word, &value) != 2 || 4 * word >= sizeof(SCShaderDescription)) fail("no such word");
+      words[word] = value;
     } else if (option == "-s" || option == "-p") {
       if (option == "-p") switches.rule = atoi(argv[i]);
       const sc::PipelineStep* step = sc::FindStep(option == "-p" ? "apply peephole rules" : argv[i]);
@@ -112,6 +119,7 @@ int main(int argc, char** argv) {
     if (!cfg) fail(error);
     cfg->RebuildDominatorsAndLoops();
     compiler->hasRegisters = hasRegisters;
+    for (const auto& [word, value] : words) reinterpret_cast<uint32_t*>(compiler->description())[word] = value;
   };
   if (runs) {
     if (std::all_of(steps.begin(), steps.end() - 1, sctest::IsNeeded)) fail("no program can do without these steps");

@@ -5,8 +5,12 @@
 //     -> b2, b3                                               v3:8 = MERGE v0, 2
 //
 // The lanes that come there compute their own values only. So what reads those of others keeps them where they are.
+//
+// With one of the measures against high register use, only loads of images move, with what they alone need.
 #include "sc/analysis/movement.h"
 #include "sc/core/bitset.h"
+#include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/values/passes.h"
 
 namespace sc {
@@ -18,6 +22,9 @@ class SCSinkIntoSuccessor {
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
         dominators_(cfg),
+        sinksImages_(cfg->compiler->shaderInfo->GetMinVgprStrategyBit(0)),
+        onlyImages_(sinksImages_ && !cfg->compiler->IsSwitchOn(Switch::SinkValues) &&
+                    !cfg->compiler->shaderInfo->GetMinVgprStrategyBit(8)),
         chosen_(arena_),
         isChosen_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         isCounted_(BitVector::Create(cfg->compiler->nextInstId, arena_)) {}
@@ -29,7 +36,7 @@ class SCSinkIntoSuccessor {
       if (block->IsFuncEntry() || block->succs.empty()) continue;
       Vector<SCBlock*> targets(arena_);
       for (SCInst* inst : block->insts) {
-        SCBlock* target = MayMove(inst) ? TargetOf(inst) : nullptr;
+        SCBlock* target = Begins(inst) ? TargetOf(inst) : nullptr;
         if (target && targets.IndexOf(target) < 0) targets.PushBack(target);
       }
       for (SCBlock* target : targets) Sink(block, target);
@@ -38,8 +45,23 @@ class SCSinkIntoSuccessor {
 
  private:
   bool MayMove(const SCInst* inst) const {
-    return inst->GetNumDsts() == 1 && inst->GetDst()->kind == kind::VectorTemp && inst->IsAluOrCopy() &&
-           !ReachesOtherLanes(inst) && !IsPinned(inst, dominators_);
+    return inst->GetNumDsts() == 1 && inst->GetDst()->kind == kind::VectorTemp &&
+           (inst->IsAluOrCopy() || (sinksImages_ && IsImageLoad(inst))) && !ReachesOtherLanes(inst) &&
+           !IsPinned(inst, dominators_);
+  }
+  // Others don't move for themselves, but with what reads them.
+  bool Begins(const SCInst* inst) const { return (!onlyImages_ || inst->IsImage()) && MayMove(inst); }
+  // Of an image that nobody writes, from a place that doesn't depend on other lanes.
+  static bool IsImageLoad(const SCInst* inst) {
+    for (const SCSource& source : inst->srcs())
+      if (!source.opnd || source.opnd->IsSpecialRegKind()) return false;
+    switch (inst->opcode) {
+      case op::IMAGE_LOAD:
+      case op::IMAGE_LOAD_MIP:
+      case op::IMAGE_SAMPLE_L:
+      case op::IMAGE_SAMPLE_LZ: return true;
+    }
+    return false;
   }
 
   // The only block that reads it, if it can be computed there.
@@ -64,7 +86,7 @@ class SCSinkIntoSuccessor {
   void Sink(SCBlock* block, SCBlock* target) {
     chosen_.Clear();
     for (SCInst* inst : block->insts)
-      if (MayMove(inst) && TargetOf(inst) == target) Choose(inst);
+      if (Begins(inst) && TargetOf(inst) == target) Choose(inst);
     int32_t results = 0, inputs = 0;
     for (uint32_t i = 0; i < chosen_.size(); ++i) {  // grows
       SCInst* inst = chosen_[i];
@@ -107,6 +129,7 @@ class SCSinkIntoSuccessor {
   SCCFG* cfg_;
   Arena* arena_;
   SCLoopNest dominators_;
+  const bool sinksImages_, onlyImages_;
   Vector<SCInst*> chosen_;  // to be moved to the target at hand
   BitVector *isChosen_, *isCounted_;
 };
