@@ -25,7 +25,9 @@ import random_programs
 
 OFF = set(os.environ.get("OFF", "").split(","))
 
-# Vectors are classes where there is no OpenCL. A number that fills one is worse than any other conversion.
+# Vectors are classes where there is no OpenCL. A number that fills one is worse than any other conversion. An object that
+# does it has one conversion to a number that is the best. Whether one without a name is const isn't known: where that
+# counts, the two compilers get different numbers, and nothing is compared.
 PLAIN = """
 #define global
 #define local
@@ -33,7 +35,20 @@ PLAIN = """
 #define kernel extern "C"
 struct int2 { int x, y; int2() { } int2(int a, int b) : x(a), y(b) { } };
 struct float2 { float x, y; float2() { } float2(float a, float b) : x(a), y(b) { } };
-struct Filling { float x; template <class T> Filling(const T &t) : x((float)t) { } };
+static float number(int i) { return (float)i; }
+static float number(unsigned i) { return (float)i; }
+static float number(float f) { return f; }
+static float number(bool b) { return b; }
+#ifdef __clang__
+enum { unknown = 1 };
+#else
+enum { unknown = 2 };
+#endif
+struct Filling {
+  float x;
+  template <class T> Filling(T &t) : x(number(t)) { }
+  template <class T> Filling(const T &t) : x(number(t) == number(const_cast<T &>(t)) ? number(t) : unknown) { }
+};
 #define OPERATOR(o, sign, result) \\
   static int2 operator o(int2 a, int2 b) { return int2(sign(a.x o b.x), sign(a.y o b.y)); } \\
   static result operator o(float2 a, float2 b) { return result(sign(a.x o b.x), sign(a.y o b.y)); } \\
