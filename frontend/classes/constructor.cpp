@@ -339,6 +339,7 @@ void initialize_bases_and_members(il_routine* constructor) {
 }
 
 void need_implicit_body(il_routine* routine) {
+  if (!may_be_evaluated()) return;
   if (routine->symbol) need_instance(routine->symbol, error_position);
   if (routine->is_compiler_generated && !routine->is_defined) 
     classes.implicit_functions.push_back({routine, error_position});

@@ -141,7 +141,7 @@ il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_ope
                                      const source_range& range, bool is_base) {
   il_routine* routine = constructor->routine;
   check_member_access(constructor, is_base ? nullptr : class_of_objects(type), range.start);
-  record_symbol_reference(su_reference, constructor, range.start, true);
+  record_symbol_reference(su_reference, constructor, range.start, may_be_evaluated());
   if (copies_bits(*routine) && !is_array_type(type)) {
     il_dynamic_init* init = copy_bits(
         arguments.first->operand, skip_typerefs(routine->type)->routine_supplement->param_types->type, type);

@@ -1,6 +1,10 @@
-// What programs ask of types: __is_pod(T), __is_base_of(A, B).
+// What programs ask of types: __is_pod(T), __is_base_of(A, B), __is_constructible(T, A, B).
+#include <algorithm>
+#include <vector>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/class_layout.h"
+#include "frontend/classes/object.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -8,8 +12,11 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -117,15 +124,73 @@ bool needs_members(token_kind trait) {
   return trait != tok_is_class && trait != tok_is_enum && trait != tok_is_union;
 }
 
+// What a function that returns the type gives.
+void make_value_of_type(il_type* type, operand& op) {
+  make_object_operand(is_reference_type(type) ? skip_typerefs(type)->pointed_type : type, op);
+  if (!is_lvalue_reference_type(type) && !is_array_type(op.type) && !is_function_type(op.type)) op.state = os_rvalue;
+}
+
+bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool may_throw);
+
+// From nothing, or each from one like it.
+bool parts_are_constructible(const il_type* whole, bool are_copied, bool may_throw) {
+  const auto is_right = [=](il_type* part) {
+    part = innermost_array_element_type(part);
+    if (!are_copied) return is_constructible(part, {}, may_throw);
+    return is_constructible(part, {reference_type(make_qualified_type(part, tq_const))}, may_throw);
+  };
+  for (const il_base_class* b = whole->class_supplement->base_classes; b; b = b->next)
+    if ((b->is_direct || b->is_virtual) && !is_right(b->type)) return false;
+  for (const il_field* f = whole->first_field; f; f = f->next)
+    if (!is_right(f->type)) return false;
+  return true;
+}
+
+// Would T t(a, b) be right, for values of these types? And does nothing that it calls throw?
+bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool may_throw) {
+  if (is_void_type(type) || is_function_type(type)) return false;
+  if (std::any_of(given.begin(), given.end(), [](il_type* t) { return is_void_type(t); })) return false;
+  trial_reading trial;
+  expr_context context{ek_unevaluated};
+  const source_position at = lex.curr_token_position;
+  arg_operand_list arguments{};
+  for (il_type* t : given) {
+    operand value;
+    make_value_of_type(t, value);
+    set_operand_positions(value, at, at);
+    append_arg_operand(value, arguments);
+  }
+  const auto is_safe = [may_throw](const il_routine* routine) {
+    return may_throw || !routine || routine_has_nothrow_guarantee(routine);
+  };
+  if (const il_type* object = constructed_class(type)) {
+    if (is_array_type(type) && !given.empty()) return false;
+    const il_dynamic_init* init = construct_object(type, arguments, {at, at});
+    if (!init || trial.has_failed() || object->is_abstract) return false;
+    if (init->destructor && init->destructor->access != ak_public) return false;
+    if (init->kind != dik_constructor) return true;
+    if (init->constructor->access != ak_public) return false;
+    return init->constructor->is_compiler_generated ? parts_are_constructible(object, !given.empty(), may_throw)
+                                                    : is_safe(init->constructor);
+  }
+  if (given.empty()) return !is_reference_type(type) && !skip_typerefs(innermost_array_element_type(type))->is_abstract;
+  user_conversion_info found{};
+  const bool is_possible = given.size() == 1 && !is_array_type(type) &&
+                           find_conversion(arguments.first->operand, type, co_direct, found);
+  return is_possible && is_safe(found.function ? found.function->routine : nullptr);
+}
+
 bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
   if (trait == tok_is_base_of) {
     const il_type *a = skip_typerefs(first), *b = skip_typerefs(second);
     return is_class_kind(a->kind) && is_class_kind(b->kind) && (a == b || base_class_of_type(b, a));
   }
+  if (is_void_type(first) || is_void_type(second)) return is_void_type(first) && is_void_type(second);
   operand value;
-  make_object_operand(is_reference_type(first) ? skip_typerefs(first)->pointed_type : first, value);
+  make_value_of_type(first, value);
   user_conversion_info found;
-  return !is_void_type(second) && find_conversion(value, second, co_initialization, found);
+  return find_conversion(value, second, co_initialization, found) &&
+         (!is_class_type(second) || is_constructible(second, {first}, true));
 }
 
 } // namespace
@@ -139,10 +204,18 @@ void scan_type_trait(operand& op, uint32_t) {
     return init_error_operand(op);
   }
   open_bracket bracket(tok_rparen);
+  const bool takes_list = trait == tok_is_constructible || trait == tok_is_nothrow_constructible;
   il_type *first = type_name(), *second = nullptr;
+  std::vector<il_type*> others;
   if (trait == tok_is_base_of || trait == tok_is_convertible_to) {
     required_token(tok_comma, msg_exp_comma);
     second = type_name();
+  } else if (takes_list) {
+    while (lex.curr_token == tok_comma) {
+      get_token();
+      if (!expand_packs()) break;
+      others.push_back(type_name());
+    }
   }
   const source_position end = bracket.close(msg_exp_rparen);
   const il_type* object = skip_typerefs(innermost_array_element_type(first));
@@ -153,7 +226,10 @@ void scan_type_trait(operand& op, uint32_t) {
     error_in_expr_at(msg_incomplete_class_not_allowed, start);
     init_error_operand(op);
   } else {
-    make_int_constant_operand(second ? types_have_trait(trait, first, second) : has_trait(trait, first), op);
+    make_int_constant_operand(second       ? types_have_trait(trait, first, second)
+                              : takes_list ? is_constructible(first, others, trait == tok_is_constructible)
+                                           : has_trait(trait, first),
+                              op);
     op.type = op.constant.type = bool_type();
   }
   set_operand_positions(op, start, end);

@@ -416,7 +416,11 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   if (found.is_ambiguous) return false;
   if (!takes_values && !is_constant) return false;
   if (!address_space_converts(void_type(), referenced)) return false;    // where a new object would be
-  return find_conversion(op, rvalue_type_of(referenced), occasion, found) && (found.binds_to_temporary = true);
+  const bool is_found = is_class_type(referenced) && occasion != co_nested
+                            ? find_user_conversion(op, type, occasion, found)
+                            : find_conversion(op, rvalue_type_of(referenced), occasion, found);
+  found.standard.adds_qualifiers = false;                // a new object has those of the reference
+  return is_found && (found.binds_to_temporary = true);
 }
 
 // From a pointer to an object to one to a base of it. The qualifiers still have to fit.

@@ -86,6 +86,8 @@ class outside_expressions {
   ref_entry* references_ = exprs.pending_ref_entries;
 };
 
+// Not in sizeof f(1): what is called there needs no body.
+inline bool may_be_evaluated() { return !exprs.expr_stack_top || exprs.expr_stack_top->potentially_evaluated; }
 inline bool in_constant_context() { return exprs.expr_stack_top->expr_kind < ek_normal; }
 inline bool constant_is_required() { return in_constant_context() && exprs.expr_stack_top->value_used; }
 inline bool in_expression_of(expr_kind kind) { return exprs.expr_stack_top->expr_kind == kind; }

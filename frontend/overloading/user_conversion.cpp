@@ -25,6 +25,10 @@ const il_param_type* first_parameter(const symbol* function) {
   return skip_typerefs(function->routine->type)->routine_supplement->param_types;
 }
 
+il_type* type_of_object(il_type* type) {           // that a reference binds to
+  return is_reference_type(type) ? rvalue_type_of(skip_typerefs(type)->pointed_type) : type;
+}
+
 template <class Function> void for_each_conversion_template(const il_type* class_type, const Function& visit) {
   const class_symbol_supplement* members = class_type->symbol ? class_type->symbol->class_supplement : nullptr;
   if (!members || !members->has_conversion_templates) return;
@@ -105,8 +109,9 @@ class conversion_search {
   };
 
   void try_templates_of(const il_type* class_type, il_type* type, bool only_references) {
+    il_type* wanted = only_references ? type : type_of_object(type);
     for_each_conversion_template(class_type, [&](symbol* function) {
-      if (const symbol* instance = conversion_instance(function, type))
+      if (const symbol* instance = conversion_instance(function, wanted))
         try_function(instance->routine, type, only_references, function);
     });
   }
@@ -190,15 +195,19 @@ static bool copies_object(const operand& op, const il_type* type) {
   return has_members(op.type) && (skip_typerefs(op.type) == skip_typerefs(type) || base_class_of_type(op.type, type));
 }
 
-static conversion_search search_user_conversion(const operand& op, il_type* type, conversion_occasion occasion,
+// `target`: a reference takes what a conversion function gives, or a base of it, without a copy.
+static conversion_search search_user_conversion(const operand& op, il_type* target, conversion_occasion occasion,
                                                 bool copies) {
+  il_type* type = type_of_object(target);
   conversion_search search(op, occasion, copies);
   if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
-  if (has_members(op.type) && !copies) search.try_conversion_functions(type, false);
+  if (has_members(op.type) && !copies) search.try_conversion_functions(target, false);
   return search;
 }
 
-bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
+bool find_user_conversion(const operand& op, il_type* target, conversion_occasion occasion,
+                          user_conversion_info& found) {
+  const il_type* type = type_of_object(target);
   if (op.kind == ok_error || is_error_type(type)) return false;
   const bool copies = copies_object(op, type);
   const char* name = !trace.debug_tracing  ? ""
@@ -208,7 +217,7 @@ bool find_user_conversion(const operand& op, il_type* type, conversion_occasion 
   traced_resolution t(name);
   trace_overload(copies ? "Entering %s, class_type = %t, %p" : "Entering %s, dest_type = %t, %p", name, type,
                  op.start_position);
-  const bool is_found = search_user_conversion(op, type, occasion, copies).result(found);
+  const bool is_found = search_user_conversion(op, target, occasion, copies).result(found);
   trace_overload(!is_found ? found.is_ambiguous ? "Leaving %s: ambiguous" : "Leaving %s: not okay"
                  : copies  ? "Leaving %s, cctor_sym = %nfd"
                            : "Leaving %s: okay, by %nfd", name, found.function);

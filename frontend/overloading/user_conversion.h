@@ -11,9 +11,9 @@
 
 namespace fe {
 
-// The best way from the operand to an object or value of the type, which is no reference. False: there is none, or
-// several are equally good (found.is_ambiguous).
-bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
+// The best way from the operand to an object or value of the type, or to a new object of a class that the reference
+// binds to. False: there is none, or several are equally good (found.is_ambiguous).
+bool find_user_conversion(const operand& op, il_type* target, conversion_occasion occasion, user_conversion_info& found);
 
 // Of a class that copies only what has a name: another constructor that takes the temporary which a conversion gave.
 bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found);

@@ -162,6 +162,13 @@ class argument_scanner {
       if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
       return arg;
     }
+    if (kind == sk_constant && function_type_follows()) {
+      error_here(msg_exp_primary_expr);                    // a type, whatever the template takes
+      il_template_arg* arg = alloc_template_arg(tak_nontype);
+      arg->constant = make_error_constant_in_file_scope();
+      type_name();
+      return arg;
+    }
     return kind == sk_constant ? scan_constant(param) : scan_template(param);
   }
 

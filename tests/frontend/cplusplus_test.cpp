@@ -764,9 +764,36 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
       {R"(struct C { operator const char *(); } c; void *v; bool b = c == v || v < c;
           struct V { template <class T> V(T); V(const V &); }; void f(V); void g(V &v) { f(v); })", ""},
+      // A reference binds to the base of what a function gives. Nothing is copied.
+      {R"(struct A { A(int); A(A &); A &operator=(const A &); }; struct B : A { B(); }; struct C { operator B() const; };
+          void f(const A &); void g(A a, C c) { a = c; f(c); const A &r = c; }
+          void h(A); void i(C c) { h(c); })", "3:315"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
+}
+
+TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
+  std::string text = R"(
+      struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
+      struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
+      template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
+      )";
+  const char* const right[] = {
+      "__is_constructible(A)", "__is_constructible(A, const A &)", "__is_constructible(A, B)", "is<B, int, char>::constructible",
+      "__is_constructible(B, int)", "__is_constructible(int, C)", "__is_constructible(int)", "__is_constructible(A[2])",
+      "__is_constructible(bool, int *)", "__is_constructible(A &, B &)", "__is_nothrow_constructible(B, int)",
+      "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
+      "__is_convertible_to(void, void)"};
+  const char* const wrong[] = {
+      "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
+      "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
+      "__is_constructible(Own, Own)", "__is_constructible(int &)", "__is_constructible(void)", "__is_constructible(int &, int)",
+      "__is_nothrow_constructible(B, int, char)", "__is_nothrow_constructible(int, C)", "__is_convertible_to(int, B)",
+      "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)"};
+  for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
+  for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
+  check({{text.c_str(), "", {"--opencl=0", "--c++11"}}});
 }
 
 TEST(CPlusPlus, ParametersAndEnumerations) {

@@ -5,7 +5,7 @@
     random_overloads.py SEED              prints one
 
 Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Where clang has
-an error, so has the front end.
+an error, so has the front end, unless g++ sees it as the front end does.
 """
 import os
 import pathlib
@@ -17,6 +17,7 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
+GCC = ["g++", "-std=gnu++98", "-m32", "-w", "-fsyntax-only"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NUMBERS = ["bool", "char", "short", "int", "unsigned", "long", "float", "double"]
 OPERATORS = ["+", "-", "*", "<", "==", "&", "<<", ","]
@@ -117,11 +118,14 @@ class Program:
         kind = self.pick(NUMBERS)
         return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
 
-    # "?:" gives both arms one type.
+    # "?:" gives both arms one type. Whether a literal beside an object is a pointer first, clang and g++ see in their own
+    # ways.
     def chosen_value(self):
         first = self.value()
-        second = self.pick([first, self.value(), self.value()])
-        return f"(vbool ? {first} : {second})"
+        arms = [first, self.pick([first, self.value(), self.value()])]
+        if any(re.match("[vcr][A-F]", arm) for arm in arms):
+            arms = [arm.replace('"x"', '(const char *)"x"') for arm in arms]
+        return f"(vbool ? {arms[0]} : {arms[1]})"
 
     # The parameter says which function of the set is meant.
     def by_address(self, sets):
@@ -166,8 +170,10 @@ def compare(front_end, seed):
     our_errors, outside = errors(ours.stderr, first, count)
     if outside:
         return f"refuses the declaration in line {min(outside)}"
-    wrong = [f"{program.calls[n]} {'refused' if n in our_errors else 'accepted'}"
-             for n in sorted(our_errors ^ their_errors)]
+    differing = our_errors ^ their_errors
+    if differing:
+        differing &= our_errors ^ errors(run(GCC).stderr, first, count)[0]
+    wrong = [f"{program.calls[n]} {'refused' if n in our_errors else 'accepted'}" for n in sorted(differing)]
     path.write_text(program.text(our_errors | their_errors))
     values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
     sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run(front_end.split() + FRONT_END + ["--il-read"]).stdout))

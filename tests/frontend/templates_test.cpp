@@ -136,6 +136,15 @@ TEST(Templates, WhatLibrariesNeed) {
           template<class T> int g(T &__restrict t, typename Any<sizeof(f(T()))>::type = 1, int * = 0);
           int i = 2, j = g(i);)",
        ""},
+      // int() is a type, whatever the template takes.
+      {"template <int> char (&f())[1]; template <class T> char (&f())[2]; template <int> struct N { };\n" IS(
+           "sizeof(f<int()>()) == 2 && sizeof(f<int(1)>()) == 1") "N<int() + 1> n;\nN<int()> m;",
+       "4:29"},
+      // Only the types of these count: nothing needs a body, and what would be wrong with it isn't known.
+      {R"(struct I { I(int); ~I(); }; struct H { I i; }; struct T { int t; }; T g(H);
+          template <class T> struct W { W(T t) { t.x; } ~W() { T::x(); } }; T g(const W<int> &);
+          int i = sizeof(g(H()).t), j = sizeof(g(W<int>(1)).t);)",
+       ""},
   });
 }
 

@@ -496,9 +496,10 @@ class Program:
 def outside(compiler, path, dialect, count, main, head="", tail=""):
     """What another compiler's program computes; null if it can't be built."""
     binary = path.with_suffix(f".{compiler}")
-    text = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}}\n'
+    text = (f'#include <stdio.h>\n#define kernel extern "C"\n#define global\nextern "C" void _main(void) {{}} extern "C" void _exit(int);\n'
             f'{head}#include "{path}"\n{tail}int main() {{ static int out[{count}]; {main}\n'
-            f'  for (int i = 0; i < {count}; ++i) printf("%d%s", out[i], i < {count - 1} ? "," : "\\n"); }}\n')
+            f'  for (int i = 0; i < {count}; ++i) printf("%d%s", out[i], i < {count - 1} ? "," : "\\n");\n'
+            f'  fflush(stdout); _exit(0); }}\n')    # what static objects note of their end may be gone by then
     command = [compiler, dialect, "-x", "c++", "-w", "-O0", "-fwrapv", "-o", str(binary), "-"]
     built = subprocess.run(command, input=text, capture_output=True, text=True)
     if built.returncode:
