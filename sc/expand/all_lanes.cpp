@@ -43,7 +43,7 @@ void AllLanes::FindDwords() {
   for (uint32_t i = first_; i < e_.list.size(); ++i) {
     SCInst* inst = e_.list[i];
     for (const SCSource& source : inst->srcs())
-      for (uint32_t d = source.subloc / 4; IsOwn(source.opnd) && d < (source.subloc + source.size + 3) / 4; ++d)
+      for (uint32_t d = source.subloc / 4; IsOwn(source.opnd) && 4 * d < uint32_t(source.subloc + source.size); ++d)
         dwords_[PlaceOf(FirstOf(source.opnd) + d)].lastRead = i;
     SCOperand* const result = inst->GetDst();
     if (i >= end_ || !result || result->kind != kind::VectorTemp) continue;
