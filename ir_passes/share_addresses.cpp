@@ -39,40 +39,55 @@ class ZORShareAddresses : public FunctionPass {
   bool runOnFunction(Function& function) override;
 };
 
+// How a narrow value becomes as wide as the sum.
+enum Extension { Signed, Unsigned };
+
 // Values stand for their sum; narrow ones are extended before they are added.
+struct Term {
+  Value* value;
+  Extension extension;
+};
 struct Sum {
-  SmallVector<Value*, kMostTerms> terms;
+  SmallVector<Term, kMostTerms> terms;
   uint64_t constant = 0;
   unsigned steps = 0;
 };
 
 // `isExtended`: the value is narrower than the sum, so that it may only be taken apart where it can't overflow.
-void add(Value* value, bool isExtended, const DataLayout& layout, Sum& sum) {
+void add(Value* value, bool isExtended, Extension extension, const DataLayout& layout, Sum& sum) {
   if (const auto* number = dyn_cast<ConstantInt>(value)) {
-    sum.constant += number->getSExtValue();
+    sum.constant += extension == Signed ? number->getSExtValue() : number->getZExtValue();
     return;
   }
   auto* operation = dyn_cast<Instruction>(value);
   if (operation && sum.terms.size() < kMostTerms && sum.steps++ < kMostSteps) {
     Value* const first = operation->getOperand(0);
     const auto* number = operation->getNumOperands() == 2 ? dyn_cast<ConstantInt>(operation->getOperand(1)) : nullptr;
+    const auto overflows = [&] {
+      return isExtended && !(extension == Signed ? operation->hasNoSignedWrap() : operation->hasNoUnsignedWrap());
+    };
     switch (operation->getOpcode()) {
-      case Instruction::SExt: return add(first, true, layout, sum);
+      case Instruction::SExt:
+        if (isExtended && extension == Unsigned) break;
+        return add(first, true, Signed, layout, sum);
+      case Instruction::ZExt: return add(first, true, Unsigned, layout, sum);
       case Instruction::Add:
-        if (isExtended && !operation->hasNoSignedWrap()) break;
-        add(first, isExtended, layout, sum);
-        return add(operation->getOperand(1), isExtended, layout, sum);
+        if (overflows()) break;
+        add(first, isExtended, extension, layout, sum);
+        return add(operation->getOperand(1), isExtended, extension, layout, sum);
       case Instruction::Sub:
-        if (!number || (isExtended && !operation->hasNoSignedWrap())) break;
-        sum.constant -= number->getSExtValue();
-        return add(first, isExtended, layout, sum);
+        if (!number || overflows()) break;
+        sum.constant -= extension == Signed ? number->getSExtValue() : number->getZExtValue();
+        return add(first, isExtended, extension, layout, sum);
       case Instruction::Or:  // what LLVM makes of i + 1 where i is even
         if (!number || number->isNegative() || !MaskedValueIsZero(first, number->getValue(), layout)) break;
         sum.constant += number->getSExtValue();
-        return add(first, isExtended, layout, sum);
+        return add(first, isExtended, extension, layout, sum);
     }
   }
-  sum.terms.push_back(value);
+  // Where the sign is known to be 0, both are the same.
+  if (extension == Unsigned && isKnownNonNegative(value, layout)) extension = Signed;
+  sum.terms.push_back({value, extension});
 }
 
 // The place of the first index that isn't constant, or 0.
@@ -92,7 +107,7 @@ using Common = std::vector<unsigned>;
 
 struct Group {
   unsigned place;  // of the index
-  SmallVector<Value*, 4> terms;
+  SmallVector<Term, 4> terms;
   std::vector<Neighbour> neighbours;
 };
 
@@ -110,8 +125,8 @@ void share(const Group& group, Instruction* place, const DataLayout& layout) {
   IRBuilder<> builder(place);
   Type* const indexType = layout.getIndexType(one.getType());
   Value* sum = nullptr;
-  for (Value* term : group.terms) {
-    Value* const wide = builder.CreateSExt(term, indexType);
+  for (const Term& term : group.terms) {
+    Value* const wide = builder.CreateIntCast(term.value, indexType, term.extension == Signed);
     sum = sum ? builder.CreateAdd(sum, wide) : wide;
   }
   SmallVector<Value*, 4> indices(one.idx_begin(), one.idx_begin() + group.place - 1);
@@ -162,11 +177,12 @@ bool ZORShareAddresses::runOnFunction(Function& function) {
                    own = index->getType()->getIntegerBitWidth();
     if (own > width) continue;
     Sum sum;
-    add(index, own < width, layout, sum);
-    sort(sum.terms, [&](const Value* a, const Value* b) { return numberOf(a) < numberOf(b); });
+    add(index, own < width, Signed, layout, sum);
+    const auto keyOf = [&](const Term& term) { return 2 * numberOf(term.value) + term.extension; };
+    sort(sum.terms, [&](const Term& a, const Term& b) { return keyOf(a) < keyOf(b); });
     Common common{place};
     for (unsigned i = 0; i < place; ++i) common.push_back(numberOf(address->getOperand(i)));
-    for (const Value* term : sum.terms) common.push_back(numberOf(term));
+    for (const Term& term : sum.terms) common.push_back(keyOf(term));
     Group& group = groups[common];
     group.place = place;
     group.terms.assign(sum.terms.begin(), sum.terms.end());

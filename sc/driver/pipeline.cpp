@@ -247,6 +247,7 @@ const PipelineStep kPipeline[] = {
     {"turn uniform selects to branches", on<Switch::UniformBranches>, true, BranchForSelects},
     {"merge ifs on the same condition", always, false, MergeSameConditionIfs},
     {"number values again", always, false, RunValueNumbering, 0, kNumberValues},
+    {"start pointers at their bases", on<Switch::StrengthReduction>, true, StartAtBases},
     {"release private memory", on<Switch::RefineMemory>, false, ReleaseUnusedScratch},
     {"find addresses that lanes share", on<Switch::ScratchToRegisters>, true, FindSharedAddresses},
     {"flush denormals of float results", on<Switch::FlushMinMaxDenorms>, true, CanonicalizeFloatResults},

@@ -10,6 +10,7 @@ void ReduceProducts(Compiler* compiler);            // of counters, to sums
 void FindInductionVariables(Compiler* compiler);     // and how many rounds loops have: sc/opt/loops/loops.h
 void UnrollLoops(Compiler* compiler);               // those whose rounds are known; others of them count in a scalar
 void MoveInvariants(Compiler* compiler);            // what each round computes anew
+void StartAtBases(Compiler* compiler);              // pointers that each round adds to the same
 void RemoveEmptyLoops(Compiler* compiler);
 void RemoveFakeLoopExits(Compiler* compiler);       // edges that a header has for the structure's sake alone
 
