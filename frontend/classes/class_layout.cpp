@@ -367,7 +367,7 @@ uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_al
 static void dump_type(const char* before, const il_type* type, bool abbreviated) {
   il_display display;
   display.text = before;
-  display.show_members = true;
+  display.show_details = true;
   display.type(type, abbreviated);
   display.text += '\n';
   db_write(display);

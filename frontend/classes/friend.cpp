@@ -7,7 +7,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/diagnostics/message_text.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/names/access.h"
@@ -165,14 +165,12 @@ static void db_friendship(const il_type* class_type, const il_type* of) {
   if (!trace.debug_tracing || (!debug_flag_is_set_for_entity("friendship", class_type, iek_type) &&
                                !debug_flag_is_set_for_entity("friendship", of, iek_type)))
     return;
-  FILE* out = diag.debug_output_file;
-  auto list = [&](const char* name, const il_type* type, const il_class_list_entry* entries) {
-    fprintf(out, "%s list of %s:\n", name, type_to_diagnostic_string(type).c_str());
-    for (; entries; entries = entries->next)
-      fprintf(out, "%s\n", type_to_diagnostic_string(entries->class_type).c_str());
+  const auto list = [](const char* name, const il_type* type, const il_class_list_entry* entries) {
+    write_trace_line("%s list of %t:", {name, type});
+    if (!entries) write_trace_line("  <empty class list>", {});
+    for (; entries; entries = entries->next) write_trace_line("  %t", {entries->class_type});
   };
-  fprintf(out, "%s designated a friend of %s\n", type_to_diagnostic_string(class_type).c_str(),
-          type_to_diagnostic_string(of).c_str());
+  write_trace_line("%t1 designated a friend of %t2", {class_type, of});
   list("befriending_classes", class_type, class_type->class_supplement->befriending_classes);
   list("friend_classes", of, of->class_supplement->friend_classes);
 }

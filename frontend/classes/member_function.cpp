@@ -21,6 +21,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/table_use.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
@@ -169,6 +170,7 @@ void keep_function_body(open_class& in, il_routine* routine, const source_positi
   waiting_function function{routine, in.class_type, at, params, cache_body()};
   params = {};
   in.outermost().waiting_functions.push_back(function);
+  count_records(tr_waiting_function, sizeof function);
 }
 
 il_routine* make_generated_member(symbol* s, il_type* type, special_function_kind kind, il_type* class_type) {

@@ -9,6 +9,7 @@
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
@@ -189,6 +190,7 @@ class override_finder {
       for (const symbol* s = named->overloads; s; s = s->next_in_scope)
         count += s->kind == sk_member_function && s->routine->is_virtual;
     in_.overrides.push_back({named, base, count, 0, {}});
+    count_records(tr_override_entry, sizeof(override_registry_entry));
     return in_.overrides.back();
   }
 

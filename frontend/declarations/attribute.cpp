@@ -17,6 +17,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
 #include "frontend/il/text.h"
 #include "frontend/lexer/token.h"
 #include "frontend/types/int_value.h"
@@ -471,8 +472,11 @@ void check_conditions(const char* c, const attribute_use& use) {
 }
 
 std::string text_of(const il_attribute* attribute) {
+  const bool is_standard = attribute->family == afm_standard, is_gnu = attribute->family == afm_gnu;
   text_output_control out;
-  out.text = "__attribute((" + std::string(attribute->name ? attribute->name : "");
+  out.text = is_standard ? "[[" : is_gnu ? "__attribute((" : "__declspec(";
+  if (attribute->scope_name) out.text += attribute->scope_name + std::string("::");
+  if (attribute->name) out.text += attribute->name;
   const char* separator = "(";
   for (const il_attribute_arg* arg = attribute->args; arg; arg = arg->next, separator = ", ") {
     out.text += separator;
@@ -481,7 +485,9 @@ std::string text_of(const il_attribute* attribute) {
     else out.text += arg->name;
   }
   if (attribute->args) out.text += ')';
-  return out.text + "))";
+  const source_line at = source_file_for_seq(attribute->position.seq);
+  out.text += is_standard ? "]]" : is_gnu ? "))" : ")";
+  return out.text + " at line " + std::to_string(at.line) + ", column " + std::to_string(attribute->position.column);
 }
 
 void trace_attribute(const char* action, const attribute_use& use) {

@@ -17,6 +17,7 @@
 #include "frontend/il/table_use.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/full_expression.h"
@@ -707,7 +708,9 @@ class declarator_scanner {
     if (is_reference_type(inner)) {
       const bool is_named = inner == state_.specifier_type;                // typedef int &R; R &r = i;
       if (scopes.instantiation_context < 0 && !is_named) return fail(msg_reference_to_reference);
-      return kind == dk_reference ? reference_type(skip_typerefs(inner)->pointed_type) : inner;
+      if (kind == dk_reference) inner = reference_type(skip_typerefs(inner)->pointed_type);
+      trace_line("ref_to_ref", INT32_MAX, "Ref-to-ref resulted in (%p): %t", lex.curr_token_position, inner);
+      return inner;
     }
     return kind == dk_reference ? reference_type(inner) : rvalue_reference_type(inner);
   }

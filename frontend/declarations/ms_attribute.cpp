@@ -3,7 +3,9 @@
 #include <cstring>
 #include <string>
 
+#include "frontend/base/trace.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/types/type_test.h"
@@ -75,6 +77,11 @@ il_ms_attribute* scan_attribute() {
   get_token();
   if (name == "uuid") scan_uuid_value(attribute);
   else skip_value();
+  if (is_traced("msattr")) {
+    fprintf(diag.debug_output_file, "Microsoft attribute '%s' (%u/%d):\n", attribute->name, attribute->position.seq,
+            attribute->position.column);
+    if (attribute->args) fprintf(diag.debug_output_file, "  argument 1 (uuid): %s\n", attribute->args->text);
+  }
   return attribute;
 }
 
@@ -123,6 +130,8 @@ void apply_ms_attributes(il_ms_attribute*& list, uint16_t target, il_type* class
     if (!(allowed & (target | mst_anywhere))) {
       error_at(allowed == mst_standalone ? msg_invalid_use_of_standalone_ms_attr : msg_invalid_use_of_ms_attr,
                attribute->position, attribute->name);
+      if (is_traced("msattr"))
+        fprintf(diag.debug_output_file, "Attribute target: allowed=%x, context=%x\n", allowed, target);
       *link = attribute->next;
       continue;
     }

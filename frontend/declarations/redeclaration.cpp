@@ -104,7 +104,9 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);
   if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier)
-    fprintf(diag.debug_output_file, "homonym symbol: %s\n", result.earlier->header->name);
+    fprintf(diag.debug_output_file, "%s symbol: %s\n",
+            result.earlier->kind == sk_routine || result.earlier->kind == sk_overloaded_function ? "overload" : "homonym",
+            result.earlier->header->name);
   if (trace.debug_level >= 3 && found && !is_declared_here)
     fprintf(diag.debug_output_file, "prior decl in enclosing scope: %s\n", found->header->name);
   if (trace.debug_level >= 3)

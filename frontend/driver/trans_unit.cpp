@@ -6,6 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
@@ -20,12 +21,14 @@
 #include "frontend/joining/join.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/lexer.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lowering/inlining.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/lowering/lowering.h"
+#include "frontend/lowering/state.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
@@ -33,9 +36,11 @@
 #include "frontend/pch/pch.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/state.h"
+#include "frontend/statements/statement.h"
 #include "frontend/symbols/display.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/state.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 
@@ -191,6 +196,34 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
   if (opt.no_code_gen && request.parsed) request.parsed(request.client);
 }
 
+// Containers that are still there have no need to be counted earlier.
+template <class Record> static void count_held(table_record record, const std::vector<Record>& container) {
+  count_records(record, sizeof(Record), container.capacity());
+}
+template <class Container> static void count_held(table_record record, const Container& container) {
+  count_records(record, sizeof(typename Container::value_type), container.size());
+}
+
+static void print_table_use() {
+  count_held(tr_for_scope_entry, statements.for_scope.stack);
+  count_held(tr_include_alias, directives.include_aliases);
+  count_held(tr_cache_entry, lex.reusable_caches);
+  count_held(tr_stop_token_set, lex.stop_tokens);
+  count_held(tr_text_layer, scan.layers);
+  count_held(tr_include_history, input_stack.histories);
+  count_held(tr_preinclude, job.preincludes);
+  count_held(tr_deferred_default_arg, templates.default_args);
+  count_held(tr_stmt_stack_entry, statements.stack);
+  count_held(tr_visibility, attributes.ELF_visibility_stack);
+  count_held(tr_alias, attributes.aliases);
+  count_held(tr_template_supplement, templates.all);
+  count_held(tr_access_check, declarators.waiting_access_checks);
+  count_held(tr_table_list, lowering.table_lists);
+  count_held(tr_trans_unit, job.other_units);
+  print_memory_management_table_use(
+      print_other_tables(print_pch_event_statistics(print_il_statistics() + print_symbol_table_statistics())));
+}
+
 void fe_wrapup(const run_request& request) {
   traced t(1, "fe_wrapup");
   if (opt.list_macros) list_macro_definitions();
@@ -201,14 +234,12 @@ void fe_wrapup(const run_request& request) {
   }
   wrapup_unit();
   if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope, request);
-  if (is_traced("source_file_for_seq_info")) db_seq_number_lookup_entries();
+  if (is_traced("source_file_for_seq_info")) db_source_file_seq_info();
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);
   close_output_file(job.raw_listing_file, msg_file_raw_listing);
   close_output_file(job.xref_file, msg_file_cross_reference);
-  if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
-    print_memory_management_table_use(
-        print_other_tables(print_pch_event_statistics(print_il_statistics() + print_symbol_table_statistics())));
+  if (opt.space_used || is_traced("space_used", 1)) print_table_use();
 }
 
 } // namespace fe

@@ -3,6 +3,7 @@
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"
@@ -88,6 +89,7 @@ void scan_uuidof_operator(operand& op, uint32_t) {
     if (!is_error_type(type)) error_in_expr_at(msg_uuidof_without_uuid, start);
     return init_error_operand(op);
   }
+  trace_line("uuidof", 3, "uuid_str = %s", named ? named->class_supplement->guid : "<null>");
   il_constant address{};
   init_constant(&address, ck_address);
   address.address_base_kind = abk_uuidof;

@@ -107,6 +107,7 @@ void fold_pointer_difference(const il_constant* left, const il_constant* right, 
                     right->address_base_kind == abk_label;
   if (address_base_entity(left) != address_base_entity(right)) {
     if (!is_gnu_mode() || !are_labels) {
+      if (trace.debug_level >= 5) fprintf(diag.debug_output_file, "do_pdiff: did not fold\n");
       f.not_folded = true;
       return;
     }

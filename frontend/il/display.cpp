@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -27,7 +28,12 @@ const char* const kStatementNames[] = {
 const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
                                       "expr_temporary", "try_block"};
 
+constexpr struct { pointer_modifier modifier; const char* text; } kPointerModifiers[] = {
+    {pm_signed, "signed "}, {pm_unsigned, "unsigned "}, {pm_32_bit, "32-bit "}, {pm_64_bit, "64-bit "}};
 const char* const kLinkageNames[] = {"no", "internal", "C++", "C"};
+const char* const kClassNames[] = {"class", "struct", "union"};        // by type_kind
+
+const char* class_kind_name(type_kind kind) { return kClassNames[kind - tk_class]; }
 
 std::string qualifier_text(type_qualifier_set qualifiers) {
   text_output_control out;
@@ -100,11 +106,7 @@ void il_display::type(const il_type* type, bool abbreviated) {
     return;
   }
   if (abbreviated && is_tag(type)) {
-    add(type->kind == tk_integer ? "enum "
-        : type->kind == tk_union ? "union "
-        : type->kind == tk_class ? "class "
-                                 : "struct ");
-    name(type, iek_type);
+    add(type->kind == tk_integer ? "enum" : class_kind_name(type->kind)).add(" ").name(type, iek_type);
     if (type->kind == tk_integer && type->integer_kind != ik_int)
       add(" (").add(integer_kind_name(type->integer_kind)).add(")");
     return;
@@ -126,6 +128,8 @@ void il_display::type(const il_type* type, bool abbreviated) {
       break;
     case tk_pointer:
       if (type->based_variable) add("based(").name(type->based_variable, iek_variable).add(") ");
+      for (const auto& [modifier, text] : kPointerModifiers)
+        if (type->pointer_modifier & modifier) add(text);
       add(type->is_rvalue_reference ? "rvalue ref to "
           : type->is_reference      ? "ref to "
                                     : "ptr to ");
@@ -167,7 +171,15 @@ void il_display::type(const il_type* type, bool abbreviated) {
       add(" of type ");
       this->type(type->member_type, true);
       break;
-    case tk_template_param: add("template-param ").name(type, iek_type); break;
+    case tk_template_param:
+      add("template-param");
+      if (type->template_param_kind == tpk_unknown) add(" <unknown-type>");
+      else if (type->template_param_kind == tpk_position && type->template_param_supplement->level == -1) add(" auto");
+      else if (type->template_param_kind == tpk_position)
+        add("#(").add(type->template_param_supplement->level).add(",").add(type->template_param_supplement->position).add(") ");
+      else add(" ");
+      name(type, iek_type);
+      break;
     case tk_nullptr: add(type->is_incomplete ? "managed nullptr type" : "std::nullptr_t"); break;
     case tk_unknown: add("<unknown type>"); break;
     default: add("<bad type kind>"); break;
@@ -176,15 +188,26 @@ void il_display::type(const il_type* type, bool abbreviated) {
 
 void il_display::routine_type(const il_type* type) {
   const il_routine_type_supplement* supplement = type->routine_supplement;
+  if (show_details) {
+    add(calling_convention_name(supplement->calling_convention));
+    if (supplement->linkage == lk_c) add("(C linkage) ");
+  }
   add("function(");
   if (!supplement->is_prototyped) add("<unprototyped>");
+  if (show_details && supplement->this_class) {
+    add("this: ").name(supplement->this_class, iek_type);
+    if (supplement->param_types || supplement->has_ellipsis) add(", ");
+  }
   for (const il_param_type* param = supplement->param_types; param; param = param->next) {
     add(qualifier_text(param->qualifiers));
     this->type(param->type, true);
+    if (show_details && param->default_arg) add(" (= ").c_expr(param->default_arg).add(")");
     if (param->next || supplement->has_ellipsis) add(", ");
   }
   if (supplement->has_ellipsis) add("...");
-  add(") returning ");
+  add(") ");
+  if (show_details) add(qualifier_text(supplement->this_qualifiers));
+  add("returning ");
   this->type(type->return_type, true);
 }
 
@@ -218,7 +241,10 @@ void il_display::field(const il_field* field) {
 
 void il_display::class_type(const il_type* type) {
   const il_class_type_supplement* supplement = type->class_supplement;
-  add(type->kind == tk_union ? "union " : type->kind == tk_class ? "class " : "struct ").name(type, iek_type);
+  add(class_kind_name(type->kind)).add(" ");
+  if (show_details && supplement && supplement->original_kind != type->kind)             // since it was lowered
+    add("[orig: ").add(class_kind_name(supplement->original_kind)).add("] ");
+  name(type, iek_type);
   if (!supplement) add(" (missing class type supplement)");
   if (type->is_incomplete) add(" (undefined)");
   if (type->is_abstract) add(" (abstract)");
@@ -249,7 +275,7 @@ void il_display::class_type(const il_type* type) {
   };
   list("\n  collected virtual base classes:", [](const il_base_class* base) { return base->is_virtual; }, show_place);
   list("\n  indirect base classes:", [](const il_base_class* base) { return !base->is_direct; }, show_place);
-  if (show_members && supplement && supplement->class_scope) members(supplement);
+  if (show_details && supplement && supplement->class_scope) members(supplement);
   add("\n} : size = ").add(type->size).add(", alignment = ").add(type->alignment);
   if (type->has_virtual_bases)
     add("; w/o virtuals: size = ")
@@ -419,6 +445,9 @@ void il_display::aggregate(const il_constant* aggregate, int indent) {
     } else if (element->kind == ck_dynamic_init) {
       add("dynamic-init:\n");
       dynamic_init(element->dynamic_init, indent + 2);
+    } else if (element->kind == ck_init_repeat && element->repeated_constant->kind == ck_aggregate) {
+      add(element->repeat_count).add(" repetitions of\n");
+      this->aggregate(element->repeated_constant, indent + 2);
     } else {
       constant(element);
       add("\n");
@@ -662,7 +691,8 @@ void il_display::types_of(const il_scope* scope, int indent, bool with_nested) {
   blanks(indent).add("Type list for ");
   this->scope(scope);
   add(":\n");
-  for (const il_type* t = scope->types; t; t = t->next) {
+  for (const il_type *t = scope->types, *before = t; t; before = t, t = t->next) {
+    if (prefix_of(t).is_secondary != prefix_of(before).is_secondary) add("***switch between translation units***\n");
     blanks(indent + 2);
     type(t, true);
     add("\n");
@@ -675,7 +705,35 @@ il_display& il_display::lifetime_name(const il_object_lifetime* lifetime) {
   add(kLifetimeNames[lifetime->kind]).add(" [");
   if (lifetime->assoc_kind == iek_scope) scope(static_cast<const il_scope*>(lifetime->assoc));
   else add(lifetime->assoc ? il_entry_kind_name(lifetime->assoc_kind) : "<unbound>");
+  if (lifetime->assoc_kind == iek_expr_node) expression_summary(static_cast<const il_expr_node*>(lifetime->assoc));
   return add("]");
+}
+
+void il_display::expression_summary(const il_expr_node* expr) {
+  while (expr->kind == enk_object_lifetime) expr = expr->lifetime_expr;
+  switch (expr->kind) {
+    case enk_operation: add(" (operator ").add(expr_operator_symbol(expr->op)).add(")"); break;
+    case enk_new_delete: add(expr->new_delete->is_new ? " (new)" : " (delete)"); break;
+    case enk_gcnew: add(" (gcnew)"); break;
+    case enk_throw: add(" (throw)"); break;
+    case enk_condition: add(" (condition)"); break;
+    case enk_result_of_overriding_function: add(" (result of overriding function)"); break;
+    default: break;
+  }
+}
+
+void il_display::lifetime_stack(const il_object_lifetime* innermost) {
+  add("object_lifetime_stack:").add(innermost ? "\n" : " <empty>\n");
+  for (; innermost; innermost = innermost->parent_lifetime) add("  ").lifetime_name(innermost).add("\n");
+}
+
+void il_display::pending_destructions(const il_object_lifetime* lifetime) {
+  add("pending destructions:\n");
+  const il_dynamic_init* next = lifetime->destructions;
+  for (; lifetime; next = lifetime->pending_init, lifetime = lifetime->parent_lifetime) {
+    add("  --for lifetime associated with ").lifetime_name(lifetime).add(next ? ":\n" : ": <none>\n");
+    for (; next; next = next->next_destruction) dynamic_init(next, 6);
+  }
 }
 
 void il_display::lifetime(const il_object_lifetime* lifetime, int indent) {
@@ -687,21 +745,6 @@ void il_display::lifetime(const il_object_lifetime* lifetime, int indent) {
   for (const il_dynamic_init* d = lifetime->destructions; d; d = d->next_destruction) dynamic_init(d, indent + 2);
   for (const il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
     this->lifetime(child, indent + 2);
-}
-
-void il_display::entry_header(const void* entry, il_entry_kind kind) {
-  if (!entry) {
-    add("<null pointer>\n");
-    return;
-  }
-  add(il_entry_kind_name(kind)).add(" ");
-  if (kind == iek_type) type(static_cast<const il_type*>(entry), true);
-  else if (const source_corresp* header = source_corresp_of_entry(const_cast<void*>(entry), kind)) name(header, kind);
-  char address[32];
-  snprintf(address, sizeof address, "%p", entry);
-  add("\naddress = ").add(address);
-  add(", in ").add(prefix_of(entry).is_secondary ? "secondary" : "primary").add(" trans unit");
-  add(", in ").add(prefix_of(entry).is_file_scope ? "file" : "function").add(" scope\n");
 }
 
 void il_display::source_files(const il_source_file* first, int indent) {
@@ -716,6 +759,19 @@ void il_display::source_files(const il_source_file* first, int indent) {
 // --- To the debug output ---
 
 void db_write(const il_display& display) { fputs(display.text.c_str(), diag.debug_output_file); }
+
+void db_scope_lists(const il_scope* scope) {
+  if (!trace.debug_tracing) return;
+  il_display lines;
+  if (debug_flag_is_set("dump_type_lists")) lines.types_of(scope, 0, true);
+  if (debug_flag_is_set("dump_lifetimes")) {
+    lines.text += "Object lifetime for ";
+    lines.scope(scope);
+    lines.text += ":\n";
+    lines.lifetime(scope->object_lifetime, 0);
+  }
+  db_write(lines);
+}
 
 void db_expression(const il_expr_node* expr) {
   il_display display;
@@ -734,7 +790,7 @@ void db_statement(const il_statement* statement) {
 
 void db_type(const il_type* type) {
   il_display display;
-  display.show_members = true;
+  display.show_details = true;
   display.type(type);
   db_write(display);
 }
@@ -742,12 +798,6 @@ void db_type(const il_type* type) {
 void db_constant(const il_constant* constant) {
   il_display display;
   display.constant(constant);
-  db_write(display);
-}
-
-void db_entry_header(const void* entry, il_entry_kind kind) {
-  il_display display;
-  display.entry_header(entry, kind);
   db_write(display);
 }
 

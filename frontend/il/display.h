@@ -29,7 +29,8 @@ class il_display {
   std::string text;                    // everything is appended here
   bool show_trees = false;
   bool show_positions = false;         // of statements, as line/column
-  bool show_members = false;           // of classes: functions, static members, using-declarations
+  bool show_details = false;           // of classes: functions, static members, using-declarations; of functions: what
+                                       // callers have to know besides the types
 
   void program(const il_header_record& header); // types, variables and functions that the source declares
   void routine(const il_routine* routine, int indent = 0);
@@ -47,7 +48,10 @@ class il_display {
   void types_of(const il_scope* scope, int indent, bool with_nested);
   il_display& lifetime_name(const il_object_lifetime* lifetime); // "block [function scope 2 (f)]"
   void lifetime(const il_object_lifetime* lifetime, int indent); // and those inside it
-  void entry_header(const void* entry, il_entry_kind kind);
+  void lifetime_stack(const il_object_lifetime* innermost);
+  void pending_destructions(const il_object_lifetime* lifetime); // if it ended now, and then those around it
+  void entry_in_line(const void* entry, il_entry_kind kind);   // its value, name or kind
+  void entry(const void* entry, il_entry_kind kind);           // what it is, and all that it points to
   void source_files(const il_source_file* first, int indent);
 
  private:
@@ -62,6 +66,7 @@ class il_display {
   void value(const char* label, const il_expr_node* expr, int indent);
   void initialization(const il_dynamic_init* init, int indent); // or that there is none
   void destruction(const il_dynamic_init* init, const char* before);
+  void expression_summary(const il_expr_node* expr);           // " (operator +)"
   void base_class(const il_base_class* base);
   void field(const il_field* field);
   void class_type(const il_type* type);
@@ -73,10 +78,11 @@ class il_display {
 };
 
 void db_write(const il_display& display);
+void db_scope_lists(const il_scope* scope);              // those that the debug flags dump_... ask for
 void db_expression(const il_expr_node* expr);
 void db_statement(const il_statement* statement);
 void db_type(const il_type* type);
 void db_constant(const il_constant* constant);
-void db_entry_header(const void* entry, il_entry_kind kind);
+void db_entry(const void* entry, il_entry_kind kind);
 
 } // namespace fe

@@ -137,6 +137,7 @@ void add_to_type_list(il_type* type, int32_t depth) {
     il_display line;
     line.text = "Added to types list:  ";
     line.type(type, true);
+    line.text += "\n";
     db_write(line);
   }
 }

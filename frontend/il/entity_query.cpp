@@ -1,12 +1,15 @@
 #include "frontend/il/entity_query.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/display.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -153,7 +156,15 @@ void mark_routine_defined(il_routine* routine) { routine->is_defined = true; }
 // --- Where an entity is declared ---
 
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges) {
-  if (entity->decl_position_supplement) *entity->decl_position_supplement = ranges;
+  if (!entity->decl_position_supplement) return;
+  *entity->decl_position_supplement = ranges;
+  const symbol* s = entity->is_class_member && is_traced("dump_decl_pos_info", 3) ? entity->symbol : nullptr;
+  if (!s || s->parent_class->is_incomplete) return;      // else its class has ended, and shown what it had
+  fprintf(diag.debug_output_file, "decl-pos info for %s def\n",
+          s->kind == sk_static_data_member ? "static data member"
+          : s->kind == sk_member_function  ? "member function"
+                                           : "delayed nested class");
+  db_decl_positions(s);
 }
 
 void warn_if_deprecated(const source_corresp* entity, const source_position& position) {

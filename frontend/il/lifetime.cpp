@@ -65,6 +65,14 @@ void trace_lifetime(const char* step, const il_object_lifetime* lifetime) {
   db_write(line);
 }
 
+// At the level: whatever else the current lifetimes have to tell.
+void trace_lifetimes(int32_t level, void (il_display::*show)(const il_object_lifetime*), const il_object_lifetime* of) {
+  if (trace.debug_level < level) return;
+  il_display lines;
+  (lines.*show)(of);
+  db_write(lines);
+}
+
 il_object_lifetime* innermost_block_lifetime(il_object_lifetime* lifetime) {
   while (lifetime->kind == olk_expr_temporary && lifetime->parent_lifetime) lifetime = lifetime->parent_lifetime;
   return lifetime;
@@ -98,6 +106,7 @@ void push_object_lifetime(object_lifetime_kind kind, il_entry_kind assoc_kind, v
   }
   il.curr_object_lifetime = lifetime;
   trace_lifetime("Adding: ", lifetime);
+  trace_lifetimes(3, &il_display::lifetime_stack, lifetime);
 }
 
 void bind_object_lifetime(il_object_lifetime* lifetime, il_entry_kind assoc_kind, void* assoc) {
@@ -205,6 +214,7 @@ void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_
   init->next_destruction = target->destructions;
   target->destructions = init;
   init->destruction_lifetime = target;
+  trace_lifetimes(4, &il_display::pending_destructions, target);
 }
 
 void unlink_destruction_from_lifetime(il_dynamic_init* init) {
@@ -217,6 +227,7 @@ void unlink_destruction_from_lifetime(il_dynamic_init* init) {
     if (child->pending_init == init) child->pending_init = init->next_destruction;
   init->next_destruction = nullptr;
   init->destruction_lifetime = nullptr;
+  trace_lifetimes(4, &il_display::pending_destructions, lifetime);
 }
 
 il_expr_node* wrap_up_full_expression(il_expr_node* expr) {

@@ -11,6 +11,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -320,10 +321,14 @@ template <class Entry, class Kept> void filter(Entry*& list, const Kept& kept) {
     else *link = (*link)->next;
 }
 
-void forget_unneeded_friends(il_class_type_supplement& of) {
-  const auto has_kept_class = [](const il_class_list_entry& entry) { return is_marked_as_needed(entry.class_type); };
-  filter(of.friend_classes, has_kept_class);
-  filter(of.befriending_classes, has_kept_class);
+void forget_unneeded_friends(const il_type* type) {
+  il_class_type_supplement& of = *type->class_supplement;
+  filter(of.friend_classes, [](const il_class_list_entry& entry) { return is_marked_as_needed(entry.class_type); });
+  filter(of.befriending_classes, [&](const il_class_list_entry& entry) {
+    if (is_marked_as_needed(entry.class_type)) return true;
+    trace_line("friendship", 4, "%t1 no longer befriended by %t2", type, entry.class_type);
+    return false;
+  });
   filter(of.friend_routines, [](const il_routine_list_entry& entry) { return is_marked_as_needed(entry.routine); });
 }
 
@@ -351,9 +356,8 @@ void undefine_routine(il_routine* routine) {
 }
 
 void mark_needed_entities(il_scope* file_scope) {
-  if (trace.debug_tracing && debug_flag_is_set("needed_flags"))
-    fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   const bool traces_flags = is_traced("needed_flags");
+  if (traces_flags) fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   if (traces_flags) fputs("Start of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
   ++il.marking;
   marker needed;
@@ -365,6 +369,7 @@ void mark_needed_entities(il_scope* file_scope) {
   });
   if (traces_flags) fputs("End of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
   needed.finish();
+  if (traces_flags) fputs("Ending file scope keep_in_il walk\n", diag.debug_output_file);
 }
 
 void remove_unneeded_entities(il_scope* file_scope) {
@@ -375,9 +380,9 @@ void remove_unneeded_entities(il_scope* file_scope) {
     keep_needed(scope->routines, "routine", iek_routine, undefine_routine);
     keep_needed(scope->types, "type", iek_type, forget_template_args);
     if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
-      forget_unneeded_friends(*scope->assoc_type->class_supplement);
+      forget_unneeded_friends(scope->assoc_type);
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)
-      if (is_class_kind(type->kind) && type->class_supplement) forget_unneeded_friends(*type->class_supplement);
+      if (is_class_kind(type->kind) && type->class_supplement) forget_unneeded_friends(type);
     for (il_type* type = scope->types; type && !is_cplusplus(); type = type->next)
       if (is_class_kind(type->kind) && !type->is_incomplete && type->definition_needed_by != il.marking)
         turn_class_definition_into_declaration(type);

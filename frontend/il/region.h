@@ -62,7 +62,7 @@ struct region_state {
   uint32_t total_mem_used = 0;           // handed out by regions, rounding included
   uint32_t num_alignment_bytes_allocated = 0;
   uint32_t general_bytes = 0;
-  struct { uint32_t count, bytes; } records[32] = {};        // by table_record (table_use.h)
+  struct { uint32_t count, bytes; } records[64] = {};        // by table_record (table_use.h)
   uint32_t system_bytes = 0, max_system_bytes = 0;
 
   region_state() = default;

@@ -12,6 +12,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
+#include "frontend/lexer/token.h"
 
 namespace fe {
 namespace {
@@ -148,7 +149,7 @@ source_line source_file_for_seq(uint32_t seq, bool physical) {
   return found;
 }
 
-void db_seq_number_lookup_entries() {
+void db_source_file_seq_info() {
   uint32_t count = 0;
   for (const auto* e = il.header.seq_number_lookup_entries.first; e; e = e->next, ++count)
     fprintf(diag.debug_output_file, "  first=%8u, last=%8u, line=%8u, file=%s\n", e->first_seq, e->last_seq, e->line,
@@ -156,6 +157,22 @@ void db_seq_number_lookup_entries() {
   if (count != il.header.seq_number_lookup_count)
     fprintf(diag.debug_output_file, "  *** Sequence number count mismatch ***\n  il_header=%u, list=%u\n",
             il.header.seq_number_lookup_count, count);
+
+  const source_file_state& s = source_files;
+  if (s.cached_file)
+    fprintf(diag.debug_output_file,
+            "Cached source sequence conversion information:\n  file=%s\n  first_seq_number: %u\n  last_seq_number: %u\n"
+            "  line_offset: %d\n  physical_line: %d\n",
+            s.cached_file->file_name, s.cached_first_seq, s.cached_last_seq, s.cached_line_offset, s.cached_is_physical);
+  static constexpr struct { const char* title; uint32_t behind_last; } kPlaces[] = {{"End of source", 1},
+                                                                                    {"Last line of file", 0}};
+  for (const auto& place : kPlaces)
+    for (bool physical : {false, true}) {
+      const source_line found = source_file_for_seq(lex.curr_seq_number + place.behind_last, physical);
+      fprintf(diag.debug_output_file, "%s, physical_line=%s\nfile=%s, line=%u, end-of-source=%d\n", place.title,
+              physical ? "TRUE" : "FALSE", found.file ? found.file->file_name : "<NULL>", found.line,
+              found.at_end_of_source);
+    }
 }
 
 void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line,

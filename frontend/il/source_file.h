@@ -38,7 +38,7 @@ struct source_line {
 };
 // Physical: lines of the file on disk, whatever #line says.
 source_line source_file_for_seq(uint32_t seq, bool physical = false);
-void db_seq_number_lookup_entries();
+void db_source_file_seq_info();                          // how all lines are mapped, and the ends of the source
 void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line,
                                bool& at_end_of_source);
 il_source_file* top_level_source_file_for_seq(uint32_t seq);

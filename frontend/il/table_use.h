@@ -1,17 +1,26 @@
-// Statistics of the records in table_use.def. Whoever allocates one notes it:
+// Statistics of the records in table_use.def. Whoever makes one notes it:
 //
 //     new (alloc_record(tr_saved_macro_state, sizeof(saved_macro_state))) saved_macro_state{...}
+//     count_records(tr_macro_arg, sizeof(macro_argument));        in a container
 #pragma once
+#include <type_traits>
 #include "frontend/il/region.h"
 
 namespace fe {
 
-enum record_table : uint8_t { rt_lexical, rt_macro, rt_expression, rt_symbol };
+enum record_table : uint8_t {
+  rt_preprocessing, rt_lexical, rt_macro, rt_declaration, rt_statement, rt_attribute, rt_expression, rt_symbol,
+  rt_lowering
+};
 enum table_record : uint8_t {
 #define FE_TABLE_RECORD(table, record, title) tr_##record,
+#define FE_HELD_RECORD FE_TABLE_RECORD
 #include "frontend/il/table_use.def"
 #undef FE_TABLE_RECORD
+#undef FE_HELD_RECORD
+  tr_last
 };
+static_assert(tr_last <= std::extent_v<decltype(region_state::records)>);
 
 inline void count_records(table_record record, size_t size, size_t count = 1) {
   regions.records[record].count += uint32_t(count);

@@ -35,6 +35,7 @@ void template_args_to_text(const il_template_arg* first, const il_template_arg* 
 void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out);
 const char* integer_kind_name(integer_kind kind);        // "uchar", in every source language
 const char* float_kind_name(float_kind kind);            // "half"
+const char* calling_convention_name(calling_convention convention);        // "__cdecl "
 
 // Names. Qualified in C++, simple in C; `kind` tells what the entity is.
 void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out);

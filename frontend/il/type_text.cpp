@@ -142,12 +142,6 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
   out.text += ']';
 }
 
-const char* calling_convention_name(calling_convention convention) {
-  static constexpr const char* kNames[] = {"",           "__cdecl ",       "__fastcall ", "__stdcall ", "__thiscall ",
-                                           "__clrcall ", "CL_KERNEL_CALL "};
-  return kNames[convention];
-}
-
 void pointer_modifiers_to_text(uint32_t modifiers, bool trailing_space, text_output_control& out) {
   static constexpr const char* kNames[] = {"__ptr32", "__ptr64", "__sptr", "__uptr"};
   for (uint32_t bit = 0; bit < std::size(kNames); ++bit) {
@@ -215,6 +209,12 @@ const char* integer_kind_name(integer_kind kind) {
 const char* float_kind_name(float_kind kind) {
   static constexpr const char* kNames[] = {"half", "float", "double", "ldouble"};
   return kind < std::size(kNames) ? kNames[kind] : "**BAD-FLOAT-KIND**";
+}
+
+const char* calling_convention_name(calling_convention convention) {
+  static constexpr const char* kNames[] = {"",           "__cdecl ",       "__fastcall ", "__stdcall ", "__thiscall ",
+                                           "__clrcall ", "CL_KERNEL_CALL "};
+  return kNames[convention];
 }
 
 void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out) {

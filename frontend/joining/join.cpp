@@ -16,12 +16,17 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/expr.h"
+#include "frontend/il/fields.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/tree_walk.h"
 #include "frontend/joining/conflicts.h"
@@ -42,6 +47,36 @@ void* canonical_entity(const void* entry) {
 }
 
 void set_canonical_entity(void* entry, void* canonical) { trans_unit_copy_address(entry) = canonical; }
+
+// --- The trace: --db_ocl=-trans_corresp tells which records correspond, -trans_copy which ones the program gets ---
+
+std::string described(const source_corresp* entity, il_entry_kind kind) {
+  il_display line;
+  line.entry_in_line(entity, kind);
+  const source_line at = source_file_for_seq(entity->decl_position.seq);
+  line.text += std::string(" (") + il_entry_kind_name(kind) + ")";
+  line.text += at.file ? std::string(" in file ") + at.file->file_name + " (line " : " (built-in; line ";
+  return line.text + std::to_string(at.line) + ")";
+}
+
+// `canonical` null: no other unit has it.
+void trace_correspondence(const source_corresp* entity, il_entry_kind kind, const source_corresp* canonical) {
+  if (!trace.debug_tracing || !debug_flag_is_set_for_entity("trans_corresp", entity, kind)) return;
+  if (canonical)
+    fprintf(diag.debug_output_file, "Canonical entity %s replaced by %s.\n", described(entity, kind).c_str(),
+            described(canonical, kind).c_str());
+  else fprintf(diag.debug_output_file, "%s has no correspondence.\n", described(entity, kind).c_str());
+}
+
+void trace_copy(const char* step, const source_corresp* entity, il_entry_kind kind) {
+  if (!trace.debug_tracing || !debug_flag_is_set_for_entity("trans_copy", entity, kind)) return;
+  fputs(step, diag.debug_output_file);
+  db_entry(entity, kind);
+}
+
+void trace_unit(const char* step, uint32_t number) {
+  if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "%s sec trans unit %u\n", step, number);
+}
 
 // So that the walk over all that came enters it.
 void open(void* entry) { prefix_of(entry).merging = true; }
@@ -297,6 +332,7 @@ void joined_names::pair_members(il_scope* scope, type_pairs& pairs) {
 
 void joined_names::join_types(il_type* type, il_type* partner) {
   if (!may_point_elsewhere(type) || canonical_entity(type)) return;
+  trace_correspondence(type, iek_type, partner);
   set_canonical_entity(type, partner);
   if (!is_tag(type)) return;
   if (partner->is_incomplete && !type->is_incomplete) {
@@ -365,6 +401,7 @@ void joined_names::take_types(il_list<il_type> list, il_list<il_type>& into) {
     if (partner && completed_.count(partner)) {
       taken.append(partner);
     } else if (!partner) {
+      trace_correspondence(type, iek_type, nullptr);
       if (!is_of_template(type)) {
         if (type->kind == tk_typeref || is_tag(type)) enter(make_name_unique(type, iek_type), type, iek_type);
         for (il_constant* e = is_enumeration(type) ? type->enumerators : nullptr; e; e = e->next)
@@ -385,6 +422,7 @@ void joined_names::take_namespaces(il_list<il_namespace> list, il_list<il_namesp
   for (il_namespace *space = list, *next; space; space = next) {
     next = space->next;
     auto* partner = static_cast<il_namespace*>(canonical_entity(space));
+    trace_correspondence(space, iek_namespace, partner);
     if (partner) {
       open(partner);
     } else {
@@ -396,6 +434,7 @@ void joined_names::take_namespaces(il_list<il_namespace> list, il_list<il_namesp
 }
 
 template <class Entity> void joined_names::merge(Entity* entity, Entity* partner) {
+  trace_correspondence(entity, kind_of<Entity>, partner);
   declarations_.push_back({declaration(entity), declaration(partner), entity->type, partner->type});
   const definition_rank rank = rank_of(entity), partner_rank = rank_of(partner);
   if (rank == defined && partner_rank == defined) report_already_defined(declaration(entity), declaration(partner));
@@ -407,6 +446,7 @@ template <class Entity> void joined_names::merge(Entity* entity, Entity* partner
     merge_copy(entity, partner);
     partner->is_needed = is_needed;
     partner->copied_from_secondary = true;
+    trace_copy("finish_trans_unit_copy, merging after copy:\n", partner, kind_of<Entity>);
   } else {
     remove_body(entity);
   }
@@ -425,10 +465,12 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
       else report_incompatible_decl(declaration(entity), declaration(known->entity));
       continue;
     }
+    trace_correspondence(entity, kind, nullptr);
     enter(make_name_unique(entity, kind), entity, kind);
     enter_function(entity);
     entity->copied_from_secondary = true;
     into.append(entity);
+    trace_copy("finish_trans_unit_copy, adding to list after copy:\n", entity, kind);
   }
 }
 
@@ -506,8 +548,9 @@ static void join_static_objects(il_scope* scope, il_scope* into) {
 }
 
 void joined_names::join(const il_state& other, const std::vector<int32_t>& bodies) {
+  traced t(1, "copy_secondary_trans_unit_IL_to_primary");
   il_scope *scope = other.header.primary_scope, *into = il.header.primary_scope;
-  ++units_;
+  trace_unit("Preparing copy from", ++units_);
   completed_.clear();
   type_pairs pairs;
   pair_members(scope, pairs);
@@ -518,6 +561,7 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
     if (p.differs && has_linkage) report_incompatible_decl(declaration(p.type), declaration(p.partner));
     if (!p.is_refuted || has_linkage) join_types(p.type, p.partner);
   }
+  trace_unit("Copying from", units_);
   set_canonical_entity(scope, into);
   take_scope(scope, into);
   join_static_objects(scope, into);
@@ -526,8 +570,10 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   append_orphans(other);
   il.header.universal_char_names_used |= other.header.universal_char_names_used;
   il.header.vla_used |= other.header.vla_used;
+  trace_unit("Wrapping up copy from", units_);
   redirect_pointers(bodies);
   check_types_of_pairs();
+  trace_unit("Done wrapping up copy from", units_);
 }
 
 unit_joiner::unit_joiner() : names_(new joined_names) { names_->enter_scope(il.header.primary_scope); }

@@ -212,6 +212,7 @@ bool pop_input_stack() {
   input_stack.files.pop_back();
   if (input_stack.files.empty()) {
     scan.after_end_of_all_source = true;
+    if (trace.debug_level >= 1) fputs("\nafter_end_of_all_source = TRUE.\n", diag.debug_output_file);
     return false;
   }
   input_stack_entry& includer = input_stack.top();

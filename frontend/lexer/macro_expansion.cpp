@@ -14,6 +14,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
@@ -117,6 +118,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     arguments.emplace_back();
     append_mark(arguments.back().raw, mark_end);
   }
+  count_records(tr_macro_arg, sizeof(macro_argument), arguments.size());
 }
 
 void expand_argument(macro_argument& argument) {
@@ -274,8 +276,11 @@ void join_expansion_with_line() {
   hold_output(false);
   auto is_operator = [](char c) { return c && strchr("+-*&|<>=!%^#", c); };
   char last = text.empty() ? ' ' : text.back();
+  const size_t expansion = text.size();
   if (is_identifier_char(last)) while (is_identifier_char(*scan.cursor)) text += *scan.cursor++;
   else if (is_operator(last)) while (is_operator(*scan.cursor)) text += *scan.cursor++;
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "Tacking rest of containing line onto macro expansion:%s\n", text.c_str() + expansion);
   insert_text(text);
 }
 

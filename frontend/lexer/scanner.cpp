@@ -6,6 +6,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
@@ -281,12 +282,13 @@ static const char* join_line(const char* start, const char* newline, const char*
   }
   line += '\n';
   for (const change& c : changes) scan.line_changes.push_back({line.c_str() + c.at, c.seq, c.columns});
+  count_records(tr_line_change, sizeof(line_change), changes.size());
   scan.line_start = line.c_str();
   scan.line_end = line.c_str() + line.size() - 1;
   return newline + 1 < file_end ? newline + 1 : file_end;
 }
 
-static void trace_line() {
+static void db_line() {
   FILE* out = diag.debug_output_file;
   fprintf(out, "Returning from read_logical_source_line, return value = 0, seq = %u\n%.*s\n", lex.curr_seq_number,
           int(scan.line_end - scan.line_start), scan.line_start);
@@ -327,7 +329,7 @@ bool next_line() {
     if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs || file.text->has_nulls)
       file.next_line = join_line(start, newline, end);
     scan.cursor = scan.line_start;
-    if (trace.debug_level >= 1) trace_line();
+    if (trace.debug_level >= 1) db_line();
     begin_output_line(start, file.next_line);
     return true;
   }

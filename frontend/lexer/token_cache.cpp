@@ -7,6 +7,8 @@
 #include <cstring>
 #include <functional>
 
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
@@ -133,6 +135,24 @@ void prepend_to_rescan_list(token_cache& cache) {
   lex.token_sources_pending = true;
 }
 
+// --db_ocl=-atcts: bodies, template declarations and other tokens that are kept.
+void db_token_cache(const token_cache& cache) {
+  static constexpr const char* kVariants[] = {"none",     "identifier",     "constant",   "pragma",
+                                              "pp_token", "extracted_body", "asm_string", "sentinel"};
+  FILE* out = diag.debug_output_file;
+  uint32_t tokens = 0, pragmas = 0;
+  for (const cached_token* t = cache.first; t; t = t->next) ++(t->variant == ctv_pragma ? pragmas : tokens);
+  fprintf(out, "token cache\ntoken_count: %u\npragma_count: %u\n", tokens, pragmas);
+  uint32_t number = 0;
+  for (const cached_token* t = cache.first; t; t = t->next) {
+    fprintf(out, "Token %u:\n  kind: %s %.*s\n  sequence_number: %u\n  extra_info_kind: %s\n", number++,
+            token_kind_names[t->kind], int(t->spelling_length), t->spelling ? t->spelling : "", t->sequence_number,
+            kVariants[t->variant]);
+    for (const pending_pragma* p = t->variant == ctv_pragma ? t->pragmas : nullptr; p; p = p->next)
+      fprintf(out, "  Pragma: %s\n", p->text);
+  }
+}
+
 } // namespace
 
 bool get_token_from_caches() {
@@ -187,6 +207,7 @@ void terminate_token_cache(token_cache& cache) {
   end->position = end->end_position = lex.curr_token_position;
   if (cache.last) end->sequence_number = end->origin_sequence_number = cache.last->sequence_number;
   append(cache, end);
+  if (is_traced("atcts")) db_token_cache(cache);
 }
 
 void discard_token_cache(token_cache& cache) {

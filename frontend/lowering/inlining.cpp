@@ -19,12 +19,14 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/copy.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/walk.h"
 #include "frontend/types/type_test.h"
 
@@ -219,6 +221,7 @@ class temporaries {
     variable->enclosing_routine = function_->assoc_routine;
     function_->variables_2.append(variable);
     list_.push_back({variable, true});
+    count_records(tr_inline_temporary, sizeof(entry));
     return variable;
   }
   void release() {
@@ -263,6 +266,7 @@ class expansion {
       remap_expr_node(node);
     };
   }
+  ~expansion() { count_records(tr_remapping, sizeof(remapping), remappings_.size()); }
 
   // False: not as many arguments as parameters.
   bool establish_inline_remappings(il_expr_node* arguments) {
@@ -276,6 +280,7 @@ class expansion {
     bool may_repeat = function_.only_returns_value && !side_effects;
     il_variable* p = function_.scope->parameters;
     for (size_t i = 0; i < values.size(); ++i, p = p->next) bind(p, function_.parameters[i], values[i], may_repeat);
+    if (trace.debug_level >= 4) db_remappings("Parameter", 0);
     return true;
   }
 
@@ -302,6 +307,20 @@ class expansion {
     il_variable* variable;             // what replaces it: this variable,
     il_expr_node* value;               // or copies of this value
   };
+
+  void db_remappings(const char* of, size_t first) const {
+    il_display lines;
+    lines.text = std::string(of) + " remappings established:\n";
+    for (; first < remappings_.size(); ++first) {
+      const remapping& r = remappings_[first];
+      lines.entry_in_line(r.from, iek_variable);
+      lines.text += " --> ";
+      if (r.value) lines.entry_in_line(r.value, iek_expr_node);
+      else lines.entry_in_line(r.variable, iek_variable);
+      lines.text += "\n";
+    }
+    db_write(lines);
+  }
 
   void bind(il_variable* parameter, const parameter_use& use, il_expr_node* argument, bool may_repeat) {
     argument->next = nullptr;
@@ -371,6 +390,7 @@ class expansion {
       if (r.from == variable) return r.variable;
     il_variable* local = pool_.get(variable);
     remappings_.push_back({variable, local, nullptr});
+    if (trace.debug_level >= 4) db_remappings("Variable", remappings_.size() - 1);
     return local;
   }
 

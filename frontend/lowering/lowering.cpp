@@ -1,6 +1,8 @@
 #include "frontend/lowering/lowering.h"
 
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/display.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
@@ -20,6 +22,10 @@ void lower_cplusplus(il_scope* file_scope) {
   });
   for (il_scope* body : bodies) {
     set_curr_il_region(body->assoc_routine->body_region);
+    if (trace.debug_level >= 1 || is_traced("dump_type_lists") || is_traced("dump_lifetimes")) {
+      fprintf(diag.debug_output_file, "Lowering IL in memory region %d\n", il.curr_il_region);
+      db_scope_lists(body);
+    }
     body_lowering(body).run();
     check_for_done_with_memory_region(il.curr_il_region);
   }

@@ -1,7 +1,11 @@
 // C knows only the file scope and blocks: what lies in classes and namespaces moves to the file scope.
 #include <type_traits>
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/fields.h"
 #include "frontend/il/il_state.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/source_view.h"
@@ -46,6 +50,7 @@ class promotion {
   template <class Entry> void move_list(il_list<Entry>& from, il_list<Entry>& to) {
     for (Entry *entry = from, *next; entry; entry = next) {
       next = entry->next;
+      if (trace.debug_level >= 4) db_promotion(entry);
       if (opt.debuginfo) lowering.homes[entry] = entry->parent_scope;
       entry->parent_scope = &to_;
       entry->is_class_member = false;
@@ -60,6 +65,17 @@ class promotion {
     for (il_constant* c = type.enumerators; c; c = c->next) c->parent_scope = &to_;
     type.is_scoped_enum = false;
     type.enum_scope = nullptr;
+    if (trace.debug_level >= 4 && type.enumerators) fputs("Enum constants promoted too\n", diag.debug_output_file);
+  }
+
+  template <class Entry> static void db_promotion(const Entry* entry) {
+    il_display line;
+    line.text = std::string("Promoting ") + il_entry_kind_name(kind_of<Entry>) + " out of ";
+    line.scope(entry->parent_scope);
+    line.text += ": ";
+    line.entry_in_line(entry, kind_of<Entry>);
+    line.text += "\n";
+    db_write(line);
   }
 
   il_scope& to_;

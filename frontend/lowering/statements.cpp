@@ -7,6 +7,7 @@
 #include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/walk.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/types/type_test.h"
@@ -124,6 +125,7 @@ void body_lowering::run() {
   finish_regions(body);
   function_->statement->body = body.first;
   if (function_->statement->block) function_->statement->block->object_lifetime = nullptr;
+  count_records(tr_live_object, sizeof(live_object), live_.capacity());
 }
 
 // What a constructor makes and a destructor ends besides the work of its body.

@@ -127,6 +127,7 @@ class table_builder {
   std::vector<il_constant*> build(const il_base_class* base) {
     trace_line("vtbl", 4, "Defining virtual function table for %t%s", class_, base ? ", as its base" : "");
     if (base) trace_line("vtbl", 4, "  %t", base->type);
+    if (part_) trace_line("vtbl", 4, "ctor_bcp: %t1 in %t2", part_->type, whole_);
     il_variable* type = opt.rtti ? type_info_variable(class_) : nullptr;
     add(offset_of(base), address_value(type, table_entry_field(entry_function)->type));
     add_functions(base, base ? base->type : class_);

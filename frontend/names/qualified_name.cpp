@@ -164,6 +164,7 @@ class name_reader {
     const source_position at = lex.curr_token_position;
     get_token();
     symbol* s = scan_template_id(named, at);
+    if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;
     return s;
@@ -401,6 +402,14 @@ static void replace_super() {
   lex.curr_token_locator = error_locator();
 }
 
+static void db_name(const locator& name) {
+  if (name.symbol && !name.is_error)
+    return write_trace_line("coalesce_and_lookup_qualified_name: name = %nd", {name.symbol});
+  write_trace_line(name.is_error || !name.header ? "coalesce_and_lookup_qualified_name: <error>"
+                   : "coalesce_and_lookup_qualified_name: name = %s (no specific symbol)",
+                   {name.header ? name.header->name : ""});
+}
+
 static void join_name_tokens(il_type* object) {
   if (lex.curr_token == tok_super) replace_super();
   if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
@@ -409,6 +418,7 @@ static void join_name_tokens(il_type* object) {
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
+  if (is_traced("coalesce_and_lookup_qualified_name", 4)) db_name(name);
 }
 
 void join_name_tokens() { join_name_tokens(nullptr); }

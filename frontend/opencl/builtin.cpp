@@ -170,7 +170,10 @@ void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Dec
                        : opencl_builtin_derived_type(row.codes[count], first, second);
         is_complete &= types[count] != nullptr;
       }
-      if (!is_complete) continue;
+      if (!is_complete) {
+        trace_declaration(1, "enter_opencl_builtin_table_verload: skip ", source.c_str());
+        continue;
+      }
       std::string name = "__" + source + "_" + (infix ? infix + 1 : "") + format_opencl_pointer_type_code(first);
       if (second && row.codes[row.second] != bt::packet_pointer) name += "_" + format_opencl_pointer_type_code(second);
       if (suffix) name += suffix + 1;
@@ -184,7 +187,8 @@ void declare_single(const opencl_builtin_row& row) {
   il_type* types[8] = {};
   size_t count = 0;
   for (; row.codes[count] != bt::end; ++count)
-    if (!(types[count] = opencl_builtin_type_for_code(row.codes[count]))) return;
+    if (!(types[count] = opencl_builtin_type_for_code(row.codes[count])))
+      return trace_declaration(1, "enter_opencl_builtin_table_nonoverload: skip ", row.name);
   il_type* type = routine_type_of(types, count);
   const std::string name(row.name, strcspn(row.name, "@"));
   if (!row.name[name.size()]) enter_opencl_builtin_nonoverloaded(row.name, type, row.kind);

@@ -8,6 +8,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
@@ -208,6 +209,8 @@ static candidate_function* best_candidate_function(std::vector<candidate_functio
 }
 
 candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
+  count_records(tr_candidate_function, sizeof(candidate_function), candidates.size());
+  for (const candidate_function& c : candidates) count_records(tr_arg_match, sizeof(arg_match), c.matches.size());
   trace_candidates("Entry to select_best_candidate_functions:", candidates);
   candidate_function* best = best_candidate_function(candidates, error_involved);
   if (best) trace_candidate("Return from select_best_candidate_functions:", *best);

@@ -11,6 +11,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_wrapup.h"
@@ -120,19 +121,6 @@ static void trace_pop(const scope_stack_entry& entry, int32_t depth) {
   db_write(line);
 }
 
-static void dump_lists(const il_scope* scope) {
-  if (!trace.debug_tracing) return;
-  il_display lines;
-  if (debug_flag_is_set("dump_type_lists")) lines.types_of(scope, 0, true);
-  if (debug_flag_is_set("dump_lifetimes")) {
-    lines.text += "Object lifetime for ";
-    lines.scope(scope);
-    lines.text += ":\n";
-    lines.lifetime(scope->object_lifetime, 0);
-  }
-  db_write(lines);
-}
-
 // In C++ objects end with their scope.
 static void open_lifetime_of(const scope_stack_entry& entry) {
   if (entry.kind == sck_file && !entry.is_reopened_file_scope)
@@ -153,6 +141,7 @@ static void close_lifetime_of(const scope_stack_entry& entry, int32_t depth) {
 il_scope* push_scope(const scope_opening& opening) {
   traced t(3, "push_scope_full");
   scopes.stack.emplace_back();
+  count_records(tr_scope_stack_entry, sizeof(scope_stack_entry));
   int32_t depth = ++scopes.scope_depth;
   scope_stack_entry& entry = scopes.top();
   scope_stack_entry* enclosing = depth > 0 ? &scopes.stack[depth - 1] : nullptr;
@@ -309,7 +298,7 @@ void pop_scope(bool check_symbols) {
     receiver.last = entry.pending_child_scopes.last;
   }
 
-  if (entry.kind == sck_function || entry.kind == sck_file) dump_lists(entry.il_scope);
+  if (entry.kind == sck_function || entry.kind == sck_file) db_scope_lists(entry.il_scope);
   if (entry.kind == sck_function) {
     finish_function_body_processing(entry.il_scope);
     check_for_done_with_memory_region(entry.il_region);

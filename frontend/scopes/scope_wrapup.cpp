@@ -8,6 +8,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
+#include "frontend/symbols/display.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -221,27 +222,6 @@ void check_namespace_member(symbol* s) {
 bool is_c99_inline_definition(const il_routine* routine) {
   return opt.c99_inlining && routine && routine->is_inline && routine->storage_class == sc_unspecified &&
          routine->linkage != lk_internal;
-}
-
-// Where the parts of a declaration stand.
-void db_decl_positions(const symbol* s) {
-  il_entry_kind kind;
-  void* entry = symbol_il_entity(s, kind);
-  const source_corresp* entity = entry ? source_corresp_of_entry(entry, kind) : nullptr;
-  if (!entity || !s->position) return;
-  FILE* out = diag.debug_output_file;
-  fprintf(out, "%s <%s>, decl_position: %u/%u", s->header->name, symbol_kind_name(s->kind), entity->decl_position.seq,
-          entity->decl_position.column);
-  const il_decl_position_supplement* ranges = entity->decl_position_supplement;
-  if (!ranges) return void(fputs(", no decl-pos info\n", out));
-  fputc('\n', out);
-  const auto show = [&](const char* what, const source_range& range) {
-    if (range.start)
-      fprintf(out, "    %-19s%4u/%-3u -- %4u/%-3u\n", what, range.start.seq, range.start.column, range.end.seq,
-              range.end.column);
-  };
-  show("specifiers range:", ranges->specifiers);
-  show("declarator range:", ranges->declarator);
 }
 
 } // namespace

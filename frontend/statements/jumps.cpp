@@ -234,6 +234,7 @@ il_constant* scan_case_value(const stmt_stack_entry* entry) {
 }
 
 void scan_switch_label(bool is_default) {
+  statements.gotos.here(is_default ? "default label" : "case label", nullptr);
   source_position start = statement_start(), keyword = lex.curr_token_position;
   curr_construct().contains_case_label = true;
   get_token();

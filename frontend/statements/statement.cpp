@@ -9,6 +9,7 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/il/table_use.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
@@ -470,6 +471,7 @@ il_statement* compound_statement(compound_kind kind) {
     statements.stack.clear();
     statements.cleanups.clear();
     statements.switch_initializations.clear();
+    count_records(tr_control_flow, sizeof(goto_checks::place), statements.gotos.last_number);
     statements.gotos = {};
     statements.jumps_and_labels.clear();
     statements.reach = kReachable;

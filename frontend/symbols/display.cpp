@@ -2,13 +2,16 @@
 
 #include <cinttypes>
 #include <cstdio>
+#include <cstring>
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/source_file.h"
 #include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -62,11 +65,14 @@ void add_class(word_line& line, const symbol* s) {
   line.add_if(!c.is_no_pod, "POD");
   line.add_if(!c.is_no_aggregate, "aggregate");
   line.add_if(c.constructors, "has ctor");
-  line.add_if(c.has_default_constructor, "has default-ctor");
-  line.add_if(c.has_own_copy_constructor, "has copy-ctor");
+  if (c.has_default_constructor) line.add(c.needs_construction ? "has default-ctor" : "has trivial default-ctor");
+  if (c.has_own_copy_constructor) line.add("has copy-ctor");
+  else line.add_if(!c.copies_nonconst, "has const-copy-ctor");
   line.add_if(c.destructor, "has dtor");
   line.add_if(!c.needs_copy_constructor && !c.has_own_copy_constructor, "ctor bitwise copy okay");
   line.add_if(!c.needs_copy_assignment && !c.has_own_copy_assignment, "op= bitwise copy okay");
+  line.add_if(c.is_for_errors_alone, "prototype instantiation");
+  line.add_if(c.has_unknown_base, "has unknown base class");
   if (!s->type) return;
   line.add_if(s->type->is_nonreal, "nonreal");
   line.add_if(s->type->has_flexible_array_member, "contains flexible array member");
@@ -82,12 +88,17 @@ void add_variable(word_line& line, const symbol* s) {
   line.add_if(s->value_set, "set");
   line.add_if(s->value_used, "used");
   line.add_if(s->variable->param_type, "is param");
+  line.add_if(s->variable->is_handler_parameter, "is handler param");
+  line.add_if(s->variable->is_anon_parent_object, "is anon parent object");
+  line.add_if(s->variable->is_needed, "needed");
 }
 
 void add_field(word_line& line, const symbol* s) {
   if (!s->field || !s->field->type) return;
   line.add_if(s->field->is_mutable, "mutable");
   line.add("offset = ", uint32_t(s->field->offset));
+  if (s->anonymous_parent) line.add(std::string("(relative to anon parent obj ") + name_text(s->anonymous_parent) + ")");
+  if (s->field->is_bit_field) line.add("+", s->field->bit_offset);
   if (s->field->is_bit_field)
     line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
   line.add(type_text(s->field->type));
@@ -98,9 +109,18 @@ void add_routine(word_line& line, const symbol* s) {
   if (s->routine->type) line.add(type_text(s->routine->type));
   if (s->routine->is_virtual) line.add("virtual (" + std::to_string(s->routine->virtual_function_number) + ")");
   line.add_if(s->routine->is_inline, "inline");
+  line.add_if(s->routine->is_def_for_inlining_only, "def. for inlining only");
   line.add_if(s->routine->is_compiler_generated, "compiler generated");
+  const il_routine_type_supplement* type = s->routine->type ? skip_typerefs(s->routine->type)->routine_supplement : nullptr;
+  if (const il_exception_spec* spec = type ? type->exception_spec : nullptr) {
+    std::string types;
+    for (const il_exception_spec_type* t = spec->types; t; t = t->next)
+      types += (types.empty() ? "" : ", ") + type_text(t->type).substr(strlen("type = "));
+    line.add(spec->types ? "throws (" + types + ")" : "throws none");
+  }
   line.add_if(s->routine->is_template_instance, "is instance");
   line.add_if(s->routine->is_specialization, "specialization");
+  line.add_if(s->is_needed_instance, "instantiation req'd");
 }
 
 void add_projection(word_line& line, const symbol* s) {
@@ -162,6 +182,26 @@ void db_symbol(const symbol* s, const char* label, int indent) {
       return;
     default: return;
   }
+}
+
+void db_decl_positions(const symbol* s) {
+  il_entry_kind kind;
+  void* entry = symbol_il_entity(s, kind);
+  const source_corresp* entity = entry ? source_corresp_of_entry(entry, kind) : nullptr;
+  if (!entity || !s->position) return;
+  FILE* out = diag.debug_output_file;
+  fprintf(out, "%s <%s>, decl_position: %u/%u", s->header->name, symbol_kind_name(s->kind), entity->decl_position.seq,
+          entity->decl_position.column);
+  const il_decl_position_supplement* ranges = entity->decl_position_supplement;
+  if (!ranges) return void(fputs(", no decl-pos info\n", out));
+  fputc('\n', out);
+  const auto show = [&](const char* what, const source_range& range) {
+    if (range.start)
+      fprintf(out, "    %-19s%4u/%-3u -- %4u/%-3u\n", what, range.start.seq, range.start.column, range.end.seq,
+              range.end.column);
+  };
+  show("specifiers range:", ranges->specifiers);
+  show("declarator range:", ranges->declarator);
 }
 
 uint32_t print_symbol_table_statistics() {

@@ -6,6 +6,7 @@ namespace fe {
 
 //     symbol created: <class or struct> "S" #2 (3/8) file k.cl line 3 scope 5 local number 1
 void db_symbol(const symbol* s, const char* label, int indent);
+void db_decl_positions(const symbol* s);                 // where the parts of its declaration stand
 uint32_t print_symbol_table_statistics();                // gives the bytes
 
 } // namespace fe

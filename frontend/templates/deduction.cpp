@@ -8,6 +8,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/il/table_use.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
@@ -325,6 +326,7 @@ void select_partial_specialization(template_instance& instance) {
       else ++i;
     }
     if (!is_dominated) candidates.push_back({specialization, own});
+    count_records(tr_specialization, sizeof(partial_order_candidate));
   }
   if (candidates.empty()) return;
   if (candidates.size() > 1) {

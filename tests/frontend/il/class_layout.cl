@@ -15,7 +15,7 @@ void h() { over(1); }
 // CHECK-NEXT: collected virtual base classes:
 // CHECK-NEXT:   A, at offset 12, virtual
 // CHECK-NEXT: member functions (highest virtual func number = 1):
-// CHECK-NEXT:   public pure virtual (1) member function "f" (C++ linkage), sc_unspecified, type = function() returning int
+// CHECK-NEXT:   public pure virtual (1) member function "f" (C++ linkage), sc_unspecified, type = function(this: B) returning int
 // CHECK: } : size = 20, alignment = 4; w/o virtuals: size = 12, alignment = 4
 // CHECK: struct C (abstract) {
 // CHECK-NEXT: {{\[\[}} public base class B (offset = 0) ]]

@@ -1,0 +1,48 @@
+// What traces show of declarations, lifetimes, lowering and the source, and which records the statistics count.
+// RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=-ref_to_ref,-vtbl,-dump_control_flow,-dump_lifetimes,-coalesce_and_lookup_qualified_name,-dump_decl_pos_info,-source_file_for_seq_info,-space_used %s >%t 2>&1
+// RUN: FileCheck %s <%t
+// RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
+// CHECK: Ref-to-ref resulted in (at line [[#@LINE+31]]): "int &"
+// CHECK: coalesce_and_lookup_qualified_name: name = member "N::A::n"
+// CHECK: decl-pos info for static data member def
+// CHECK: decl-pos info for member function def
+// CHECK: CF-0002        case label (#4, line [[#@LINE+30]]), parent #3
+// CHECK: Object lifetime for function scope {{[0-9]+}} (use):
+// CHECK-NEXT: block [function scope {{[0-9]+}} (use)]
+// CHECK-NEXT:   variable: "a", ctor: A, dtor: ~A
+// CHECK:        expr_temporary [expr-node (operator +)]
+// CHECK: Lowering IL in memory region
+// CHECK: Defining virtual function table for "L", as its base
+// CHECK-NEXT: "N::A"
+// CHECK-NEXT: ctor_bcp: "L" in "M"
+// CHECK: End of source, physical_line=FALSE
+// CHECK-NEXT: file={{.*}}displays.cl, line={{[0-9]+}}, end-of-source=1
+// CHECK: scope stack {{ *[1-9]}}
+// CHECK: routine fixups {{ *[1-9]}}
+// CHECK: control flow descrs {{ *[1-9]}}
+// CHECK: candidate function {{ *[1-9]}}
+// CHECK: construction vtbls {{ *[1-9]}}
+// LEVEL:      {{^ *}}object_lifetime_stack:
+// LEVEL:      {{^ *}}block [function scope {{[0-9]+}} (use)]
+// LEVEL-NEXT: {{^ *}}global_static [file scope 0]
+// LEVEL:      {{^ *}}pending destructions:
+// LEVEL-NEXT: {{^ *}}--for lifetime associated with {{.*}}:
+// LEVEL-NEXT: {{^ *}}variable: "a", ctor: A, dtor: ~A
+// LEVEL:      {{^ *}}Promoting type out of class/struct/union scope {{[0-9]+}} (A): enum E
+// LEVEL-NEXT: {{^ *}}Enum constants promoted too
+// LEVEL:      {{^ *}}Parameter remappings established:
+// LEVEL-NEXT: {{^ *}}i --> <unnamed>
+namespace N {
+  struct A { typedef int &R; R &r; A(int); ~A(); virtual int f(); static int n; int g(int); enum E { e }; };
+}
+int N::A::n = 3;
+int N::A::g(int i) { switch (i) { case 1: return n; } return 5; }
+struct L : virtual N::A { L(); int f() { return 1; } };
+struct M : L { M(); };
+M::M() : N::A(1) { }
+L::L() : N::A(2) { }
+inline int twice(int i) { return i + i; }
+int use(int i) {
+  N::A a(1);
+  return a.g(twice(i + 1)) + N::A(i).g(3);
+}
