@@ -92,10 +92,15 @@ void il_display::constant(const il_constant* constant) {
     add("<NULL constant>");
     return;
   }
+  const bool is_parameter =
+      constant->kind == ck_template_param && constant->template_param_constant_kind == tpck_param;
+  if (show_details && is_parameter) add("template-param#(").add(constant->tp_position).add(") ");
   text_output_control out;
   out.debug_form = true;
   constant_to_text(constant, false, out);
   add(without_addresses(out.text));
+  if (show_details && constant->kind == ck_integer && constant->name)            // an enumerator
+    add(" (= ").add(std::to_string(constant->integer_value)).add(")");
 }
 
 // --- Types ---
@@ -797,6 +802,7 @@ void db_type(const il_type* type) {
 
 void db_constant(const il_constant* constant) {
   il_display display;
+  display.show_details = true;
   display.constant(constant);
   db_write(display);
 }

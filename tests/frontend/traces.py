@@ -6,6 +6,7 @@ levels, flags and displays.
 import pathlib
 import random
 import re
+import subprocess
 import sys
 import tempfile
 
@@ -26,17 +27,26 @@ def outcome(options, file):
     return done.returncode, "".join(text.split()), "internal error" in done.stderr
 
 
+def program(seed, rng, sources):
+    """Options and text. A quarter each: damaged, one that runs, declarations for the compiler alone, two that are joined."""
+    if seed % 4 == 0:
+        return rng.choice(damaged_programs.DIALECTS), "".join(damaged_programs.damage(rng, sources))
+    options = ["--opencl=0", "--c++", "--march=x86-64", "--exceptions", "--rtti", "--il"]
+    if seed % 4 == 2:
+        generator = here / f"random_{rng.choice(['classes', 'overloads', 'templates'])}.py"
+        return options, subprocess.run([sys.executable, generator, str(seed)], capture_output=True, text=True).stdout
+    if seed % 4 == 3:
+        options += ["--with", str(here.parent / "run/cplusplus" / rng.choice(["inheritance.cl", "templates.cl"]))]
+    return options, "\n".join(random_programs.Program(seed, rng.choice(["plain", "exceptions"])).lines)
+
+
 def main():
     first, last = map(int, sys.argv[2].split("-"))
     sources = damaged_programs.programs([*here.glob("*_test.cpp"), *(here.parent / "run/cplusplus").glob("*.cl")])
     failed = False
     for seed in range(first, last + 1):
         rng = random.Random(seed)
-        if seed % 2:
-            options, text = ["--opencl=0", "--c++", "--march=x86-64", "--exceptions", "--rtti", "--il"], "\n".join(
-                random_programs.Program(seed, rng.choice(["plain", "exceptions"])).lines)
-        else:
-            options, text = rng.choice(damaged_programs.DIALECTS), "".join(damaged_programs.damage(rng, sources))
+        options, text = program(seed, rng, sources)
         trace = rng.choice(["--db_ocl=3", "--db_ocl=6", "--db_ocl=" + ",".join("-" + flag for flag in FLAGS)])
         with tempfile.NamedTemporaryFile("w", suffix=".cl") as file:
             file.write(text)
