@@ -1,4 +1,5 @@
 // Hash tables in an arena, walked in an order that depends on keys and insertions only, never on addresses.
+// Keys that are addresses have a table of their own, at the end.
 //
 // A table is a power of two of buckets, each a list in order of insertion. Traits give
 //     static uint32_t Hash(const K&);
@@ -25,16 +26,6 @@ uint32_t HashBytes(const void* bytes, uint32_t length, uint32_t seed);
 struct IntTraits {
   static uint32_t Hash(uint32_t key) { return HashInt(key); }
   static bool Equal(uint32_t a, uint32_t b) { return a == b; }
-};
-
-// For keys that are looked up by identity: their addresses decide only where an entry lies, so such a table
-// must not be walked. Neighbours in memory get neighbouring buckets: passes look keys up in about that order.
-struct IdTraits {
-  static uint32_t Hash(const void* key) {
-    uint32_t address = uint32_t(uintptr_t(key));
-    return (address >> 6) + (address >> 17);
-  }
-  static bool Equal(const void* a, const void* b) { return a == b; }
 };
 
 template <class K, class V>
@@ -205,6 +196,76 @@ class HashMap : public HashBuckets<HashPair<K, V>, Traits> {
         if (Traits::Equal((*bucket)[i].key, key)) return &(*bucket)[i];
     return nullptr;
   }
+};
+
+// A map whose keys are looked up by identity. It can't be walked, for addresses decide in which bucket an entry is. They
+// decide nothing else: the entries lie in order of insertion, and room is made by their number, so that a compile takes
+// the same memory each time.
+struct IdTraits;
+template <class K, class V>
+class HashMap<K, V, IdTraits> {
+ public:
+  HashMap(Arena* arena, uint32_t buckets) : entries_(arena) {
+    while (bucketCount_ < buckets) bucketCount_ *= 2;
+    newest_ = arena->MallocArray<uint32_t>(bucketCount_);
+  }
+
+  uint32_t size() const { return entries_.size(); }
+  void InsertPair(K key, V value) { SetPair(key, value); }
+  // The value of the key, or zero.
+  V Lookup(const K& key) const {
+    const uint32_t place = Find(key);
+    return place ? entries_[place - 1].value : V();
+  }
+  bool Contains(const K& key) const { return Find(key); }
+  // Gives the key this value alone; answers the previous one, or zero.
+  V SetPair(K key, V value) {
+    if (const uint32_t place = Find(key)) {
+      V old = entries_[place - 1].value;
+      entries_[place - 1].value = value;
+      return old;
+    }
+    if (entries_.size() == bucketCount_) Double();
+    entries_.PushBack({key, value, 0});
+    Link(entries_.size());
+    return V();
+  }
+  void Clear() {
+    entries_.Clear();
+    memset(newest_, 0, bucketCount_ * sizeof *newest_);
+  }
+
+ private:
+  struct Entry {
+    K key;
+    V value;
+    uint32_t older;     // the one before it in its bucket. Places count from 1 on
+  };
+
+  // Neighbours in memory get neighbouring buckets: passes look keys up in about that order.
+  uint32_t& Newest(const void* key) const {
+    const uint32_t address = uint32_t(uintptr_t(key));
+    return newest_[((address >> 6) + (address >> 17)) & (bucketCount_ - 1)];
+  }
+  uint32_t Find(const K& key) const {
+    uint32_t place = Newest(key);
+    while (place && entries_[place - 1].key != key) place = entries_[place - 1].older;
+    return place;
+  }
+  void Link(uint32_t place) {
+    uint32_t& newest = Newest(entries_[place - 1].key);
+    entries_[place - 1].older = newest;
+    newest = place;
+  }
+  void Double() {
+    bucketCount_ *= 2;
+    newest_ = entries_.arena()->template MallocArray<uint32_t>(bucketCount_);
+    for (uint32_t place = 1; place <= entries_.size(); ++place) Link(place);
+  }
+
+  Vector<Entry> entries_;
+  uint32_t bucketCount_ = 1;
+  uint32_t* newest_;
 };
 
 }  // namespace sc
