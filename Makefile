@@ -5,17 +5,20 @@ BITS  ?= 64
 BUILD := build$(if $(filter 32,$(BITS)),-32)
 JOBS  ?= $(shell nproc)
 
-.PHONY: all demo test quick bench accuracy sanitize setup clean
+.PHONY: all demo test quick bench accuracy sanitize setup configured clean
 
-all: setup
-	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja -DVTC_BITS=$(BITS) >$(BUILD).log || { cat $(BUILD).log; exit 1; }
+all: configured
 	@ninja -C $(BUILD) -j $(JOBS) --quiet | sed -u '/no work to do/d'
+
+configured: setup
+	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja -DVTC_BITS=$(BITS) >$(BUILD).log || { cat $(BUILD).log; exit 1; }
 
 setup:
 	@tools/setup.sh $(BITS)
 
-demo: all
-	@ninja -C $(BUILD) --quiet run_demo
+# What the library needs, but no test and no benchmark.
+demo: configured
+	@ninja -C $(BUILD) -j $(JOBS) --quiet run_demo
 
 test: all
 	@ctest --test-dir $(BUILD) --output-on-failure -j $(JOBS)
