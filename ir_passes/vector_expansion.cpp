@@ -7,7 +7,7 @@
 // stores.
 #include "ir_passes/vector_expansion.h"
 
-#include <llvm/ADT/StringSet.h>
+#include <llvm/ADT/StringMap.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
 
@@ -15,26 +15,25 @@ using namespace llvm;
 
 namespace {
 
-const StringSet<> kFamilies = {
-    "acos",       "acosh",       "acospi",       "asin",          "asinh",        "asinpi",      "atan",
-    "atanpi",     "atanh",       "cos",          "cosh",          "cospi",        "sin",         "sinh",
-    "sinpi",      "tan",         "tanh",         "tanpi",         "cbrt",         "ceil",        "erf",
-    "erfc",       "exp",         "exp2",         "exp10",         "expm1",        "fabs",        "floor",
-    "lgamma",     "log",         "log2",         "log10",         "log1p",        "logb",        "rint",
-    "round",      "rsqrt",       "sqrt",         "trunc",         "tgamma",       "half_cos",    "half_exp",
-    "half_exp2",  "half_exp10",  "half_log",     "half_log2",     "half_log10",   "half_recip",  "half_rsqrt",
-    "half_sin",   "half_sqrt",   "half_tan",     "native_cos",    "native_exp",   "native_exp2", "native_exp10",
-    "native_log", "native_log2", "native_log10", "native_recip",  "native_rsqrt", "native_sin",  "native_sqrt",
-    "native_tan", "half_divide", "half_powr",    "native_divide", "native_powr",  "sign",        "degrees",
-    "radians",    "nan",         "clz",          "ctz",           "popcnt",       "popcount",    "abs",
-    "ilogb",      "atan2",       "atan2pi",      "copysign",      "fdim",         "fmax",        "fmin",
-    "fmod",       "hypot",       "nextafter",    "pow",           "powr",         "remainder",   "mul24",
-    "fract",      "modf",        "sincos",       "upsample",      "rootn",        "ldexp",       "pown",
-    "max",        "min",         "add_sat",      "hadd",          "rhadd",        "mul_hi",      "sub_sat",
-    "rotate",     "abs_diff",    "fma",          "mad",           "mad_hi",       "mad_sat",     "mad24",
-    "clamp",      "mix",         "step",         "smoothstep",    "maxmag",       "minmag",
+// What the names before the types say.
+struct Family {
+  bool worksByElement = false;
+  bool hasSecondResult = false;
 };
-bool hasSecondResult(StringRef family) { return family == "fract" || family == "modf" || family == "sincos"; }
+
+const StringMap<Family> kFamilies = [] {
+  enum { by_element, as_a_whole };
+  StringMap<Family> families;
+  const auto add = [&](unsigned kind, bool isWhole, StringRef names) {
+    SmallVector<StringRef, 80> each;
+    names.split(each, ' ');
+    for (const StringRef name : each) families[name] = {!isWhole, kind == 457};
+  };
+#define FE_GENERIC_BUILTINS(kind, way, names) add(kind, way, names);
+#include "frontend/opencl/generic_kinds.def"
+#undef FE_GENERIC_BUILTINS
+  return families;
+}();
 
 // "__fract_g8f32": the family "fract", the letter 'g', the width 8, the element "f32".
 struct BuiltinName {
@@ -146,8 +145,9 @@ void CLVectorExpansion::define(Function& function, const BuiltinName& name, bool
 
 void CLVectorExpansion::expand(const Function& declaration) {
   BuiltinName name(declaration.getName());
-  if (name.width < 2 || !kFamilies.contains(name.family)) return;
-  const bool hasPointer = hasSecondResult(name.family);
+  const Family family = kFamilies.lookup(name.family);
+  if (name.width < 2 || !family.worksByElement) return;
+  const bool hasPointer = family.hasSecondResult;
   if (!declaration.getReturnType()->isVectorTy() || declaration.arg_size() < (hasPointer ? 2u : 1u)) return;
   for (const Function* like = &declaration; name.width > 1; name.width = name.width == 3 ? 2 : name.width / 2) {
     Function* function = at(*like, name);

@@ -9,7 +9,7 @@ namespace fe {
 
 uint16_t generic_builtin_kind(const std::string& name) {
   static constexpr struct { uint16_t kind; const char* names; } kFamilies[] = {
-#define FE_GENERIC_BUILTINS(kind, names) {kind, names},
+#define FE_GENERIC_BUILTINS(kind, way, names) {kind, names},
 #include "frontend/opencl/generic_kinds.def"
 #undef FE_GENERIC_BUILTINS
   };
