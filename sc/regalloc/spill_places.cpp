@@ -136,7 +136,12 @@ void SCRegisterAllocator::ChooseLocalPlaces(SpillPlace** next, SpillPlace** end)
   SCShaderInfo* info = compiler_->shaderInfo;
   const SCTargetInfo* target = compiler_->targetInfo;
   const uint32_t threads = cfg_->known.groupSize, most = target->MaxGroupSize();
-  const uint32_t step = 4 * (threads && threads <= most ? threads : most), first = (info->ldsByteSize + 3) / 4 * 4;
+  const uint32_t step = 4 * (threads && threads <= most ? threads : most);
+  uint32_t first = (info->ldsByteSize + 3) / 4 * 4;
+  if (compiler_->stage() == SCStagePS) {  // behind the inputs: four channels of three vertices each
+    const int32_t inputs = static_cast<const SCShaderInfoPS*>(info)->maxInputIndex + 1;
+    first = std::max(first, uint32_t(48 * inputs));
+  }
   const uint32_t all = target->GetLdsBytesPerCU(), free = all - std::min(all, first);
   const uint32_t bytes = 4 * uint64_t(compiler_->description()->ldsSpillDwords) < free
                              ? 4 * compiler_->description()->ldsSpillDwords : free;

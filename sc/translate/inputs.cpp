@@ -235,12 +235,19 @@ SCInst* IRTranslator::ThreadIds(uint32_t last) {
 }
 
 // The thread's number in its group: ((z · Y) + y) · X + x. Where the client lets spilled values have local memory, each
-// thread finds its own by it.
+// thread finds its own by it. Each wave of pixels has its own memory, where chips don't need M0 for it: that belongs to
+// the interpolation of inputs.
 void IRTranslator::DefineFlatThreadId() {
-  if (!mayStoreValues_ || compiler->stage() != SCStageCS || !compiler->IsSwitchOn(Switch::SpillToLds) ||
+  const bool ofPixels = compiler->stage() == SCStagePS && !compiler->targetInfo->NeedsLdsLimitInit();
+  if (!mayStoreValues_ || (compiler->stage() != SCStageCS && !ofPixels) || !compiler->IsSwitchOn(Switch::SpillToLds) ||
       !compiler->description()->ldsSpillDwords)
     return;
   block = cfg->GetMainEntryBlock();
+  if (ofPixels) {
+    cfg->known.flatThreadId = Emit(op::LANE_ID, VectorTemp());
+    cfg->known.groupSize = compiler->description()->waveSize;
+    return;
+  }
   const uint32_t(&size)[3] = ir->groupSize;
   const bool isKnown = size[0] && size[1] && size[2];
   const uint32_t last = !isKnown || size[2] > 1 ? 2 : size[1] > 1;

@@ -369,6 +369,8 @@ TEST(Pipelines, Random) {
     settings.stageFlags = kPatches[random() % 3] | random() % 2 * SCStageFlagGsOnChip;
     settings.together = random() % 2;
     const uint32_t family = 1 + random() % 7;
+    if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
+      settings.wordsOf["ps"] = {{2, 12 + random() % 24}, {7, random() % 2 * (64u << random() % 8)}};
     if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
     std::string asked;
     for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
