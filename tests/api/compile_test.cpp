@@ -388,4 +388,33 @@ TEST(Compile, ThreadsGetWhatTheyGetAlone) {
   EXPECT_EQ(wrong, 0);
 }
 
+// A thread keeps LLVM's code generator for its next program. Whatever that was built for and has compiled, the code is
+// what a thread gets that has compiled nothing before.
+TEST(Compile, WhatCameBeforeChangesNothing) {
+  const char* const programs[] = {
+      "kernel void k(global int* x, int n) { for (int i = 0; i < n; ++i) x[i] = x[i] / n + x[i + 1] * 3; }",
+      "kernel void k(global float4* x) { float a[9]; for (int i = 0; i < 9; ++i) a[i] = x[i].y * 2 + x->z;"
+      " x[1] = a[(int)x->w & 7]; }"};
+  const char* const options[] = {"-O2", "-O0", "-O3 -cl-mad-enable", "-O2 -stack-alignment=256", "-O2 -fdisable-avx",
+                                 "-O2 -Wb,-disable-lsr"};
+  const char* const chips[] = {"Generic", "Haswell"};
+  constexpr int kCases = std::size(programs) * std::size(options) * std::size(chips);
+  const auto compile = [&](int i) {
+    Compiler compiler;
+    Binary binary(sizeof(void*) == 8 ? "x86-64" : "x86", chips[i / std::size(programs) / std::size(options)]);
+    insert(compiler, binary, programs[i % std::size(programs)], VTC_SEC_SOURCE);
+    const char* const given = options[i / std::size(programs) % std::size(options)];
+    const VtcError error = vtcCompile(compiler, binary, given, VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr);
+    return error ? "failed: " + compiler.log() : binary.section(compiler, VTC_SEC_ISA);
+  };
+  std::string first[kCases];
+  for (int i = 0; i < kCases; ++i) {
+    std::thread([&] { first[i] = compile(i); }).join();
+    EXPECT_NE(first[i].substr(0, 6), "failed") << first[i];
+  }
+  for (int distance = 0; distance < kCases; distance += 3)
+    for (int i = 0, at = 0; i < kCases; ++i, at = (at + distance) % kCases)
+      EXPECT_TRUE(compile(at) == first[at]) << "case " << at << " behind others, " << distance << " apart";
+}
+
 }  // namespace
