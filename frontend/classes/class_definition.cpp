@@ -71,7 +71,7 @@ bool is_bitwise_class(const il_type* type) { // nothing to do when it's made, co
 // functions of their own.
 void check_anonymous_members(const il_type* type) {
   bool has_nonpublic = false, has_function = false;
-  const bool allows_types = opt.microsoft_mode || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
+  const bool allows_types = opt.microsoft_mode || takes_oldest_programs();
   const auto refuse_type = [&](const source_position& at) {
     if (!allows_types) diag_at(strict_or(sev_warning), msg_type_in_anonymous_union, at);
   };
@@ -244,7 +244,8 @@ class member_scanner {
       return;
     }
     if (name.is_class_qualified && name.qualifier_class == class_) {
-      diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, name.position);
+      if (!takes_oldest_programs() && !opt.microsoft_bugs)
+        diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, name.position);
       name.is_qualified = name.is_class_qualified = false;
       name.symbol = nullptr;
     } else {

@@ -20,7 +20,8 @@ namespace fe {
 
 static bool takes_implicit_int() {     // C++ before its standard
   constexpr uint32_t kFirstWithout = 1400;
-  return opt.microsoft_mode && opt.microsoft_version < kFirstWithout && !opt.auto_type;
+  const bool is_old = takes_oldest_programs() || (opt.microsoft_mode && opt.microsoft_version < kFirstWithout);
+  return is_old && !opt.auto_type;
 }
 
 void report_missing_type_specifier(const source_position& position, const il_type* type,
@@ -36,7 +37,8 @@ void report_missing_type_specifier(const source_position& position, const il_typ
     else soft_error_at(context.is_function ? msg_missing_type_specifier : m, position);
   } else if (is_cplusplus()) {
     if (context.is_main) remark_at(m, position);
-    else if (context.is_function || context.has_specifier) warning_at(msg_nonstd_implicit_int, position);
+    else if (context.is_function || context.has_specifier)
+      diag_at(context.is_function && takes_oldest_programs() ? sev_remark : sev_warning, msg_nonstd_implicit_int, position);
     else soft_error_at(m, position);
   } else if (!context.is_function) {
     bool lenient = context.has_specifier || opt.microsoft_mode || opt.gnu_c_mode;

@@ -401,17 +401,23 @@ class specifier_scanner {
       if (opt.opencl_level) error_here(msg_nonstd_long_long);
       else if (opt.strict_mode && !opt.long_long) diag_here(strict_or(sev_warning), msg_nonstd_long_long);
     } else if (token == tok_short && length_ == len_short) {
-      fail(msg_dupl_decl_specifier);
+      takes_oldest_programs() ? warning_here(msg_dupl_decl_specifier) : fail(msg_dupl_decl_specifier);
     } else {
       surplus_type();
     }
+  }
+
+  bool may_repeat_sign() const {
+    const uint32_t first_without = state_.written_storage_class == sc_typedef ? 40000 : 30300;
+    return takes_oldest_programs() || opt.microsoft_mode || (opt.gnu_c_mode && opt.gnu_version < first_without);
   }
 
   void scan_sign(token_kind token) {
     if (!type_is_allowed()) return;
     sign_word word = token == tok_signed ? sgn_signed : sgn_unsigned;
     if (sign_ == sgn_none) sign_ = word;
-    else if (sign_ == word) fail(msg_dupl_decl_specifier);
+    else if (sign_ == word && !may_repeat_sign()) fail(msg_dupl_decl_specifier);
+    else if (sign_ == word) warning_here(msg_dupl_decl_specifier);
     else bad_combination();
   }
 

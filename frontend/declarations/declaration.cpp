@@ -177,7 +177,8 @@ void check_lone_specifiers(decl_parse_state& state) {
   } else {
     if (!declares_tag) diag_at(strict_error_or(sev_warning), msg_useless_decl, state.start);
     if (state.written_storage_class != sc_unspecified)
-      diag_at(is_class_type(state.specifier_type) ? sev_soft_error : sev_warning,
+      diag_at(is_class_type(state.specifier_type) && !takes_oldest_programs() && !opt.microsoft_mode ? sev_soft_error
+                                                                                                    : sev_warning,
               msg_storage_class_requires_function_or_variable, state.storage_class_position);
     if (state.qualifiers)
       warning_at(msg_useless_type_qualifiers, state.qualifier_position ? state.qualifier_position : state.start);

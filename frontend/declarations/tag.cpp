@@ -261,7 +261,10 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     tag.name = error_locator();
     return nullptr;
   }
-  error_at(msg_tag_kind_incompatible_with_declaration, tag.name.position, symbol_kind_name(kind), found);
+  const bool is_tolerated = takes_oldest_programs() && kind != sk_enum && found->kind != sk_enum;
+  diag_at(is_tolerated ? sev_warning : sev_error, msg_tag_kind_incompatible_with_declaration, tag.name.position,
+          symbol_kind_name(kind), found);
+  if (is_tolerated) return found;
   tag.name = error_locator();
   return nullptr;
 }

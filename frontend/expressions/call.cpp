@@ -7,6 +7,7 @@
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -53,7 +54,7 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
       if (!expand_packs()) break;
       scan_assignment_expr(argument);
       append_arg_operand(argument, arguments);
-    } while (match_token(tok_comma));
+    } while (match_token(tok_comma) && !(takes_oldest_programs() && lex.curr_token == tok_rparen));        // f(1, 2,)
   }
   --stop_count(tok_comma);
   --stop_count(tok_rparen);

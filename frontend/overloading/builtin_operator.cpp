@@ -88,18 +88,20 @@ bool gives_changeable_object(const il_routine* conversion) {
 // objects with just these qualifiers. Null: there is none.
 il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool is_changed,
                             bool& is_ambiguous) {
-  enum { none, adds_qualifiers, takes_object, is_preferred } best = none;
+  enum { none, is_tolerated, adds_qualifiers, takes_object, is_preferred } best = none;
   il_type* chosen = nullptr;
   is_ambiguous = false;
   const type_qualifier_set given = object_qualifiers(class_type);
   for (const il_routine* conversion : conversion_functions(class_type)) {
     il_type* type = value_of_result(conversion);
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
-    if (!type_in_builtin_category(type, letter) || (given & ~wanted)) continue;
+    const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;
+    if (!type_in_builtin_category(type, letter) || (given & ~wanted && !is_old)) continue;
     if (is_changed && !gives_changeable_object(conversion)) continue;
-    const auto rank = preferred && f_identical_types(type, preferred) ? is_preferred
-                      : given == (wanted & (tq_const | tq_volatile))  ? takes_object
-                                                                      : adds_qualifiers;
+    const auto rank = is_old                                            ? is_tolerated
+                      : preferred && f_identical_types(type, preferred) ? is_preferred
+                      : given == (wanted & (tq_const | tq_volatile))    ? takes_object
+                                                                        : adds_qualifiers;
     if (rank < best) continue;
     is_ambiguous = rank == best && (is_ambiguous || !f_identical_types(type, chosen));
     best = rank;

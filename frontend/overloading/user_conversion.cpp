@@ -128,9 +128,11 @@ class conversion_search {
     if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
     const type_qualifier_set given = object_qualifiers(op_.type),
                              wanted = function->routine_supplement->this_qualifiers;
-    if (given & ~wanted) return;
+    const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;      // functions weren't const then
+    if (given & ~wanted && !is_old) return;
     w.taken.level = ml_exact;                            // as if the class had declared it itself
     w.taken.param_type = reference_type(object);
+    w.taken.conversion.standard.is_tolerated = is_old;
     w.taken.conversion.standard.adds_qualifiers = given != (wanted & (tq_const | tq_volatile));
     operand value;
     make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
@@ -144,6 +146,7 @@ class conversion_search {
     // What takes the place of an S && is only meant when nothing else copies the object.
     // So is a number that fills a vector, where something else gives one.
     int order = best_.function ? best_.taken.conversion.drops_name - w.taken.conversion.drops_name : 1;
+    if (!order) order = best_.taken.conversion.standard.is_tolerated - w.taken.conversion.standard.is_tolerated;
     if (!order) order = best_.given.fills_vector - w.given.fills_vector;
     if (!order) order = compare_arg_matches(w.taken, best_.taken);
     if (!order) order = compare_arg_matches(w.given, best_.given);

@@ -149,6 +149,23 @@ TEST(RareMessages, NameTheInstanceOfATemplate) {
   EXPECT_NE(text.find("\"int f(char, double) [with T=long, N=3, U=<char, double>]\""), std::string::npos) << text;
 }
 
+// What is an error today was a warning, or right.
+TEST(RareMessages, TheFirstYearsOfCPlusPlus) {
+  constexpr const char* kCalls = "struct A { operator int(); }; struct P { operator int() const; operator int(); };\n"
+                                 "int f(const A &a) { return a; }\nint g(int r, const A &a) { r += a; return r; }\n"
+                                 "int h(const P &p) { return p; }\nint k(const P &p) { return p + 1; }";
+  for (const char* dialect : {"--cfront_2.1", "--cfront_3.0"})
+    check_programs({{"1:243w 1:243w", "unsigned unsigned x; short short y;"},
+                    {"1:840w 1:77", "const c = 1; z;"},
+                    {"1:472w", "struct A { }; union A *a;"},
+                    {"1:472", "struct A { }; enum A *a;"},
+                    {"1:1003w", "static struct S;"},
+                    {"", "struct A { int A::i; int A::f(); };"},
+                    {"", "int f(int, int); int g() { return f(1, 2,); }"}},
+                   {"--opencl=0", dialect});
+  check_programs({{"2:527w 3:527w", kCalls, {"--cfront_2.1"}}, {"2:416 3:352", kCalls, {"--cfront_3.0"}}});
+}
+
 TEST(RareMessages, MicrosoftsOperands) {
   check_programs(
       {
