@@ -49,7 +49,7 @@ bool takes_no_arguments(const symbol* constructor) {
 // `S s;`
 symbol* select_default_constructor(il_type* class_type, const source_position& at) {
   traced_resolution t("select_overloaded_default_constructor");
-  trace_overload("Entering select_overloaded_default_constructor, class_type = %t", class_type);
+  trace_overload("Entering select_overloaded_default_constructor, class_type = %t, %p", class_type, at);
   symbol* set = members_of(class_type).constructors;
   symbol* found = nullptr;
   for (symbol* s : overloads_of(set)) {

@@ -2,12 +2,11 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
-#include "frontend/diagnostics/diag_state.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
-#include "frontend/diagnostics/diag_state.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
