@@ -92,14 +92,6 @@ class Test : public SCKnownValues {
 
   enum Use { Compared, Added, Computed };  // of a value: by what asks for it
 
-  // Carries that nobody reads don't matter.
-  static bool GivesOnly(const SCInst* inst, const SCOperand* value) {
-    if (inst->GetDst() != value) return false;
-    for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
-      if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return false;
-    return true;
-  }
-
   // What computes the value comes first; a counter's own sources follow it.
   bool Need(const SCSource& source, Use use, uint32_t depth) {
     const SCOperand* value = source.opnd;

@@ -51,13 +51,14 @@ class Folder : public SCKnownValues {
 
   void Visit(SCInst* inst) {
     if (IsMade(inst)) return;
-    if (inst->GetNumDsts() != 1 || !inst->GetDst() || !inst->GetSrcCount() || inst->GetDst()->size > 8) return;
+    if (!inst->GetDst() || !GivesOnly(inst, inst->GetDst()) || !inst->GetSrcCount() || inst->GetDst()->size > 8) return;
     if (inst->flags & (SCFlagCrossLane | SCFlagKeep) || inst->GetDst()->kind < kind::VectorTemp) return;
     if (inst->IsPhi()) {
       const Fact* fact = inst->GetSrcCount() == 1 ? FactOf(inst, 0) : nullptr;
       if (fact) Know(inst->GetDst(), *fact);
       return;
     }
+    if (inst->opcode == op::MERGE) return VisitMerge(inst);
     if (!inst->IsAlu() || inst->GetDst()->kind > kind::MaskTemp) return;
     SCValue result;
     const Fact* fact;
@@ -79,11 +80,43 @@ class Folder : public SCKnownValues {
   }
 
  private:
+  // Whether the value, or what a round makes of it, decides about another round. Other values of 64 bits are pointers
+  // that run along: refining private memory finds their places, with fewer copies than constants take.
+  static bool IsTested(const SCOperand* value, bool changes = true) {
+    for (const SCUse& use : value->uses) {
+      const SCInst* reader = use.inst;
+      if (reader->IsCompare() || reader->Is<SCInstInternalCF>()) return true;
+      if (changes && reader->IsAlu() && GivesOnly(reader, reader->GetDst()) && IsTested(reader->GetDst(), false))
+        return true;
+    }
+    return false;
+  }
+
+  // The halves of a counter of 64 bits.
+  void VisitMerge(const SCInst* merge) {
+    if (merge->GetDst()->size != 8 || !IsTested(merge->GetDst())) return;
+    uint64_t value = 0;
+    uint32_t place = 0;
+    for (uint32_t i = 0; i < merge->GetSrcCount(); ++i) {
+      const Fact* part = FactOf(merge, i);
+      if (!part || part->modulus || merge->src(i).size != 4) return;
+      value |= uint64_t(uint32_t(part->value)) << 8 * place;
+      place += 4;
+    }
+    Know(merge->GetDst(), {value, 0, 0});
+  }
+
   // A constant becomes one, too.
   const Fact* FactOf(const SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
-    if (!source.opnd || source.subloc || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->GetSrcExtend(i))
-      return nullptr;
+    if (!source.opnd || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->GetSrcExtend(i)) return nullptr;
+    if (source.opnd->size == 8 && source.size == 4 && !source.opnd->IsConstant()) {
+      const Fact* whole = facts_.Lookup(source.opnd);
+      if (!whole || whole->modulus) return nullptr;
+      constants_[i & 1] = {uint32_t(whole->value >> 8 * source.subloc), 0, 0};
+      return &constants_[i & 1];
+    }
+    if (source.subloc) return nullptr;
     if (source.opnd->IsImm()) {
       constants_[i & 1] = {source.size == 8 ? source.opnd->imm : source.opnd->immLow, 0, 0};
       return &constants_[i & 1];
@@ -159,6 +192,13 @@ class Folder : public SCKnownValues {
 };
 
 }  // namespace
+
+bool GivesOnly(const SCInst* inst, const SCOperand* value) {
+  if (inst->GetDst() != value) return false;
+  for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
+    if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return false;
+  return true;
+}
 
 SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back) {
   SCIDVPhiAttr attr;

@@ -16,6 +16,7 @@ struct SCIDVPhiAttr {
   int64_t step = 0;
   uint32_t elementSize = 0;  // bytes; 0: it isn't a counter
 };
+bool GivesOnly(const SCInst* inst, const SCOperand* value);         // carries that nobody reads don't matter
 SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back);  // by what it takes over from the latch
 
 // A loop that is left in one place only, behind a test that all lanes make in each round.
