@@ -103,10 +103,11 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
     result.linkage = linkage_of_redeclaration(name, earlier, is_declared_here);
   }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);
-  if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier)
-    fprintf(diag.debug_output_file, "%s symbol: %s\n",
-            result.earlier->kind == sk_routine || result.earlier->kind == sk_overloaded_function ? "overload" : "homonym",
+  if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier) {
+    const bool is_function = result.earlier->kind == sk_routine || result.earlier->kind == sk_overloaded_function;
+    fprintf(diag.debug_output_file, "%s symbol: %s\n", is_function ? "overload" : "homonym",
             result.earlier->header->name);
+  }
   if (trace.debug_level >= 3 && found && !is_declared_here)
     fprintf(diag.debug_output_file, "prior decl in enclosing scope: %s\n", found->header->name);
   if (trace.debug_level >= 3)

@@ -4,6 +4,7 @@
 //     new (p) T          in memory that is there already: operator new(sizeof(T), p)
 //     new T[n], delete[] p
 #include "frontend/classes/allocation_function.h"
+#include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -175,6 +176,7 @@ void scan_new_bound(operand& count) {
 }
 
 void scan_new_operator(operand& op, uint32_t) {
+  traced t(4, "scan_new_operator");
   source_range range{lex.curr_token_position, lex.curr_token_end_position};
   const bool is_global = match_token(tok_colon_colon);
   get_token();
@@ -250,6 +252,7 @@ void scan_new_operator(operand& op, uint32_t) {
 }
 
 void scan_delete_operator(operand& op, uint32_t) {
+  traced t(4, "scan_delete_operator");
   const source_position start = lex.curr_token_position;
   const bool is_global = match_token(tok_colon_colon);
   get_token();

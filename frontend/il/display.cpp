@@ -179,11 +179,12 @@ void il_display::type(const il_type* type, bool abbreviated) {
     case tk_template_param:
       add("template-param");
       if (type->template_param_kind == tpk_unknown) add(" <unknown-type>");
-      else if (type->template_param_kind == tpk_position && type->template_param_supplement->level == -1) add(" auto");
-      else if (type->template_param_kind == tpk_position)
-        add("#(").add(type->template_param_supplement->level).add(",").add(type->template_param_supplement->position).add(") ");
-      else add(" ");
-      name(type, iek_type);
+      if (type->template_param_kind == tpk_position) {
+        const il_template_param_type_supplement& place = *type->template_param_supplement;
+        if (place.level == -1) add(" auto");
+        else add("#(").add(std::to_string(place.level)).add(",").add(place.position).add(")");
+      }
+      add(" ").name(type, iek_type);
       break;
     case tk_nullptr: add(type->is_incomplete ? "managed nullptr type" : "std::nullptr_t"); break;
     case tk_unknown: add("<unknown type>"); break;

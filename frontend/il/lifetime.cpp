@@ -65,9 +65,7 @@ void trace_lifetime(const char* step, const il_object_lifetime* lifetime) {
   db_write(line);
 }
 
-// At the level: whatever else the current lifetimes have to tell.
-void trace_lifetimes(int32_t level, void (il_display::*show)(const il_object_lifetime*), const il_object_lifetime* of) {
-  if (trace.debug_level < level) return;
+void db_lifetimes(void (il_display::*show)(const il_object_lifetime*), const il_object_lifetime* of) {
   il_display lines;
   (lines.*show)(of);
   db_write(lines);
@@ -106,7 +104,7 @@ void push_object_lifetime(object_lifetime_kind kind, il_entry_kind assoc_kind, v
   }
   il.curr_object_lifetime = lifetime;
   trace_lifetime("Adding: ", lifetime);
-  trace_lifetimes(3, &il_display::lifetime_stack, lifetime);
+  if (trace.debug_level >= 3) db_lifetimes(&il_display::lifetime_stack, lifetime);
 }
 
 void bind_object_lifetime(il_object_lifetime* lifetime, il_entry_kind assoc_kind, void* assoc) {
@@ -214,7 +212,7 @@ void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_
   init->next_destruction = target->destructions;
   target->destructions = init;
   init->destruction_lifetime = target;
-  trace_lifetimes(4, &il_display::pending_destructions, target);
+  if (trace.debug_level >= 4) db_lifetimes(&il_display::pending_destructions, target);
 }
 
 void unlink_destruction_from_lifetime(il_dynamic_init* init) {
@@ -227,7 +225,7 @@ void unlink_destruction_from_lifetime(il_dynamic_init* init) {
     if (child->pending_init == init) child->pending_init = init->next_destruction;
   init->next_destruction = nullptr;
   init->destruction_lifetime = nullptr;
-  trace_lifetimes(4, &il_display::pending_destructions, lifetime);
+  if (trace.debug_level >= 4) db_lifetimes(&il_display::pending_destructions, lifetime);
 }
 
 il_expr_node* wrap_up_full_expression(il_expr_node* expr) {

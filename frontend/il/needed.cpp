@@ -322,6 +322,7 @@ template <class Entry, class Kept> void filter(Entry*& list, const Kept& kept) {
 }
 
 void forget_unneeded_friends(const il_type* type) {
+  traced t(4, "eliminate_references_from_befriended_entities");
   il_class_type_supplement& of = *type->class_supplement;
   filter(of.friend_classes, [](const il_class_list_entry& entry) { return is_marked_as_needed(entry.class_type); });
   filter(of.befriending_classes, [&](const il_class_list_entry& entry) {

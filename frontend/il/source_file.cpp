@@ -163,7 +163,8 @@ void db_source_file_seq_info() {
     fprintf(diag.debug_output_file,
             "Cached source sequence conversion information:\n  file=%s\n  first_seq_number: %u\n  last_seq_number: %u\n"
             "  line_offset: %d\n  physical_line: %d\n",
-            s.cached_file->file_name, s.cached_first_seq, s.cached_last_seq, s.cached_line_offset, s.cached_is_physical);
+            s.cached_file->file_name, s.cached_first_seq, s.cached_last_seq, s.cached_line_offset,
+            s.cached_is_physical);
   static constexpr struct { const char* title; uint32_t behind_last; } kPlaces[] = {{"End of source", 1},
                                                                                     {"Last line of file", 0}};
   for (const auto& place : kPlaces)

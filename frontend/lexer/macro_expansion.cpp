@@ -280,7 +280,8 @@ void join_expansion_with_line() {
   if (is_identifier_char(last)) while (is_identifier_char(*scan.cursor)) text += *scan.cursor++;
   else if (is_operator(last)) while (is_operator(*scan.cursor)) text += *scan.cursor++;
   if (trace.debug_level >= 3)
-    fprintf(diag.debug_output_file, "Tacking rest of containing line onto macro expansion:%s\n", text.c_str() + expansion);
+    fprintf(diag.debug_output_file, "Tacking rest of containing line onto macro expansion:%s\n",
+            text.c_str() + expansion);
   insert_text(text);
 }
 

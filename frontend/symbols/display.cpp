@@ -97,7 +97,7 @@ void add_field(word_line& line, const symbol* s) {
   if (!s->field || !s->field->type) return;
   line.add_if(s->field->is_mutable, "mutable");
   line.add("offset = ", uint32_t(s->field->offset));
-  if (s->anonymous_parent) line.add(std::string("(relative to anon parent obj ") + name_text(s->anonymous_parent) + ")");
+  if (s->anonymous_parent) line.add("(relative to anon parent obj " + name_text(s->anonymous_parent) + ")");
   if (s->field->is_bit_field) line.add("+", s->field->bit_offset);
   if (s->field->is_bit_field)
     line.add("size = " + std::to_string(s->field->bit_size) + (s->field->bit_size == 1 ? " bit" : " bits"));
@@ -111,8 +111,9 @@ void add_routine(word_line& line, const symbol* s) {
   line.add_if(s->routine->is_inline, "inline");
   line.add_if(s->routine->is_def_for_inlining_only, "def. for inlining only");
   line.add_if(s->routine->is_compiler_generated, "compiler generated");
-  const il_routine_type_supplement* type = s->routine->type ? skip_typerefs(s->routine->type)->routine_supplement : nullptr;
-  if (const il_exception_spec* spec = type ? type->exception_spec : nullptr) {
+  const il_type* type = s->routine->type ? skip_typerefs(s->routine->type) : nullptr;
+  const bool is_complete = type && type->kind == tk_routine;
+  if (const il_exception_spec* spec = is_complete ? type->routine_supplement->exception_spec : nullptr) {
     std::string types;
     for (const il_exception_spec_type* t = spec->types; t; t = t->next)
       types += (types.empty() ? "" : ", ") + type_text(t->type).substr(strlen("type = "));

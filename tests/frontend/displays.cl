@@ -1,5 +1,7 @@
 // What traces show of declarations, lifetimes, lowering and the source, and which records the statistics count.
-// RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=-ref_to_ref,-vtbl,-dump_control_flow,-dump_lifetimes,-coalesce_and_lookup_qualified_name,-dump_decl_pos_info,-source_file_for_seq_info,-space_used %s >%t 2>&1
+// RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=-ref_to_ref,-vtbl,-dump_control_flow \
+// RUN:   --db_ocl=-dump_lifetimes,-coalesce_and_lookup_qualified_name,-dump_decl_pos_info \
+// RUN:   --db_ocl=-source_file_for_seq_info,-space_used %s >%t 2>&1
 // RUN: FileCheck %s <%t
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // CHECK: Ref-to-ref resulted in (at line [[#@LINE+31]]): "int &"

@@ -28,7 +28,7 @@ def outcome(options, file):
 
 
 def program(seed, rng, sources):
-    """Options and text. A quarter each: damaged, one that runs, declarations for the compiler alone, two that are joined."""
+    """Options and text. A quarter each: damaged, one that runs, one for the compiler alone, two that are joined."""
     if seed % 4 == 0:
         return rng.choice(damaged_programs.DIALECTS), "".join(damaged_programs.damage(rng, sources))
     options = ["--opencl=0", "--c++", "--march=x86-64", "--exceptions", "--rtti", "--il"]
