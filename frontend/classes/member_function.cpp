@@ -428,6 +428,20 @@ static bool returns_same_type(const il_routine* declared, const il_type* type) {
                                 cf_accept_error);
 }
 
+// A definition is called as the class said. It may say so again.
+static void take_calling_convention(il_type* defined, const il_type* declared, const source_position& at) {
+  il_routine_type_supplement& own = *defined->routine_supplement;
+  const il_routine_type_supplement& before = *declared->routine_supplement;
+  if (!own.calling_convention_is_explicit) {
+    own.calling_convention = before.calling_convention;
+    own.calling_convention_is_explicit = before.calling_convention_is_explicit;
+  } else if (opt.microsoft_mode && own.calling_convention == cc_thiscall && !before.this_class) {
+    error_at(msg_thiscall_requires_nonstatic_member, at);
+  } else if (!routine_conventions_equivalent(defined, declared)) {
+    error_at(msg_conflicting_calling_conventions, at);
+  }
+}
+
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
   const bool is_definition = state.is_file_scope && body_follows(state), is_defaulted = lex.curr_token == tok_assign;
@@ -487,7 +501,12 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   // The body uses the names that the definition gives its parameters.
   il_routine_type_supplement& defined = *skip_typerefs(state.declared_type)->routine_supplement;
   defined.this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
+  take_calling_convention(skip_typerefs(state.declared_type), skip_typerefs(routine->type), name.position);
   reconcile_routine_types(routine, state.declared_type, true);
+  if (state.is_inline) {
+    if (!routine->is_inline && s->is_referenced) remark_at(msg_called_function_redeclared_inline, name.position, s);
+    set_routine_inline_flag(routine, true);
+  }
   record_decl_positions(routine, state.positions);
   state.is_definition = true;
   attach_decl_attributes(state);

@@ -221,8 +221,10 @@ class candidate_maker {
     match.param_type = is_ambiguous ? nullptr : chosen;
     match.level = ml_user_conversion;
     const conversion_occasion occasion = letter == 'B' ? co_condition : co_initialization;
+    // A bool becomes an int, which what converts to a pointer doesn't.
+    il_type* wanted = letter == 'B' ? chosen : is_bool_type(chosen) ? type_after_integral_promotion(chosen) : chosen;
     if (is_ambiguous) match.conversion.is_ambiguous = true;
-    else if (!find_user_conversion(*operands_[i], chosen, occasion, match.conversion) && !match.conversion.is_ambiguous)
+    else if (!find_user_conversion(*operands_[i], wanted, occasion, match.conversion) && !match.conversion.is_ambiguous)
       match.level = ml_none;
     if ((letter == 'A' || letter == 'I') && match.conversion.standard_level == ml_exact && !f_identical_types(chosen, type_after_integral_promotion(chosen)))
       match.conversion.standard_level = ml_promotion;

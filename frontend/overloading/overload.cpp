@@ -336,11 +336,23 @@ static int compare_rvalue_references(const arg_match& a, const arg_match& b) {
   return is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type);
 }
 
+// What is meant by what a function gives: the nearer base is better, and any base than void.
+static int compare_meant_objects(const arg_match& a, const arg_match& b) {
+  const auto meant = [](il_type* type) {
+    return is_reference_type(type) || is_pointer_type(type) ? skip_typerefs(type)->pointed_type : type;
+  };
+  const il_type *to_a = meant(a.param_type), *to_b = meant(b.param_type);
+  if (is_pointer_type(a.param_type) && is_pointer_type(b.param_type) && is_void_type(to_a) != is_void_type(to_b))
+    return is_void_type(to_a) ? -1 : 1;
+  return (base_class_of_type(to_a, to_b) != nullptr) - (base_class_of_type(to_b, to_a) != nullptr);
+}
+
 // By the same conversion function: what happens behind it.
 static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   const user_conversion_info &x = a.conversion, &y = b.conversion;
   if (!x.function || x.function != y.function) return 0;
   if (x.standard_level != y.standard_level) return x.standard_level < y.standard_level ? 1 : -1;
+  if (const int order = compare_meant_objects(a, b)) return order;
   if (const int order = compare_rvalue_references(a, b)) return order;
   return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
 }

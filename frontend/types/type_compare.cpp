@@ -71,9 +71,13 @@ calling_convention effective_convention(const il_type* routine_type) {
              : calling_convention(opt.default_calling_convention);
 }
 
+} // namespace
+
 bool routine_conventions_equivalent(const il_type* a, const il_type* b) {
   return !(opt.microsoft_mode || gnu_mode()) || effective_convention(a) == effective_convention(b);
 }
+
+namespace {
 
 bool routines_are_identical(il_type* a, il_type* b, uint32_t flags) {
   const il_routine_type_supplement &of_a = *a->routine_supplement, &of_b = *b->routine_supplement;

@@ -158,6 +158,8 @@ TEST(CPlusPlus, MembersDefinedOutside) {
           S::operator const T *() { return 0; } S::T f(S s) { return s.S::operator T(); })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  cases.push_back({R"(struct S { void f(), g(); }; inline void S::f() { } void h(S *s) { s->f(); s->g(); }
+                      inline void S::g() { })", "2:482r", {"--opencl=0", "--c++", "--remarks"}});
   check(cases);
 }
 
@@ -487,6 +489,11 @@ TEST(CPlusPlus, Overloads) {
       {R"(struct A { operator short() const; operator double(); } a; struct S { operator char(); } s;
           const A b = a; bool c; typedef char t[sizeof(c ? a : s) == 8 && sizeof(c ? b : s) == 4 ? 1 : -1];
           char (&operator&(const S &, int))[9]; typedef char u[sizeof(s & s) == 9 ? 1 : -1];)", ""},
+      // Behind one conversion function, the nearer base is meant. A pointer is no number, though it is true.
+      {R"(struct A { }; struct B : A { }; struct D : B { }; struct C { operator D() const; operator D *() const; } c;
+          char (&f(const A &))[1]; char (&f(const B &))[2]; char (&g(A *))[1]; char (&g(B *))[2]; char (&g(void *))[3];
+          struct F { operator float(); } f0; struct T { operator bool() const; operator int *(); } t0; bool b;
+          typedef char t[sizeof(f(c)) == 2 && sizeof(g(c)) == 2 && sizeof(b ? f0 : t0) == sizeof(float) ? 1 : -1];)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -1114,6 +1121,10 @@ TEST(CPlusPlus, MicrosoftDeclarators) {
              int __cdecl (w)(); int __cdecl *x(); void __thiscall y(...); __w64 char z;)",
           "4:146 5:1440 5:1634 6:1441 6:1635 6:1637 7:650 7:751w 7:655w 8:654 8:653w 8:1451 8:1259",
           {"--opencl=0", "--c++", "--microsoft"}},
+         {R"(struct S { void __stdcall f(); void __cdecl g(); static void h(); }; void (__stdcall S::*p)() = &S::f;
+             void S::f() { } void (__stdcall S::*q)() = &S::f;
+             void __stdcall S::g() { }
+             void __thiscall S::h() { })", "3:650 4:1450", {"--opencl=0", "--c++", "--microsoft"}},
          {R"(__declspec(align(16)) struct S { int x; }; typedef char t[sizeof(S) == 16 ? 1 : -1];
              struct __declspec(align(16)) T; enum __single_inheritance E { a };
              struct A { }; struct B { }; class __single_inheritance C : A, B { };

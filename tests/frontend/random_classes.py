@@ -5,8 +5,8 @@
     random_classes.py SEED              prints one
 
 Bases are repeated, virtual, public or not; names are hidden, brought back by "using", and kept from others. Each use
-stands in a line of its own: where clang has an error, so has the front end. Each member has a size of its own, so the
-sizes of the others tell which member is meant.
+stands in a line of its own: where clang has an error, so has the front end, unless g++ sees it as the front end does.
+Each member has a size of its own, so the sizes of the others tell which member is meant.
 """
 import os
 import pathlib
@@ -19,6 +19,7 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
+GCC = ["g++", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-fsyntax-only", "-"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NAMES = "abcd"
 FUNCTIONS = "gh"
@@ -97,14 +98,14 @@ class Program:
         self.lines.append(end)
 
 
-def clang_errors(lines):
-    run = subprocess.run(CLANG + ["-fsyntax-only", "-"], input="\n".join(lines), capture_output=True, text=True)
+def errors(lines, compiler=CLANG + ["-fsyntax-only", "-"]):
+    run = subprocess.run(compiler, input="\n".join(lines), capture_output=True, text=True)
     return {int(n): text for n, text in re.findall(r"<stdin>:(\d+):\d+: error: (.*)", run.stderr)}
 
 
 def declarations_without_errors(lines):
     """Only uses shall differ: what clang refuses in a class goes."""
-    while wrong := [n for n in clang_errors(lines) if "use(" not in lines[n - 1]]:
+    while wrong := [n for n in errors(lines) if "use(" not in lines[n - 1]]:
         for n in wrong:
             is_head = lines[n - 1].startswith(("struct C", "class C"))
             lines[n - 1] = re.sub(" : .*", " {", lines[n - 1]) if is_head else ""
@@ -130,16 +131,19 @@ def front_end_errors(front_end, path, lines):
 def differences(front_end, seed):
     path = pathlib.Path(f"/tmp/random_classes_{seed}_{os.getpid()}.cc")  # other runs may be at the same seed
     lines = declarations_without_errors(Program(seed).lines)
-    wrong = clang_errors(lines)
+    wrong = errors(lines)
     found = front_end_errors(front_end, path, lines)
     # A name that is unknown everywhere is reported once. Classes don't have their own names as members. "using" brings
     # nothing from an ambiguous base. In sizeof, members need no object, as with g++.
     silent = {n for n, text in wrong.items()
               if re.search(r"undeclared identifier|unknown type name|'C\d' is a|invalid use of non-static data member", text)}
     differing = sorted(n for n in found.keys() ^ wrong.keys() if n not in silent and "  using" not in lines[n - 1])
+    if differing:
+        by_gcc = errors(lines, GCC)
+        differing = [n for n in differing if (n in found) != (n in by_gcc)]
     if differing or any("  using" in lines[n - 1] for n in found):
         return [f"{path}:{n}: clang: {wrong.get(n)}; here: {found.get(n)}" for n in differing]
-    for n in wrong:
+    for n in wrong.keys() | found.keys():
         lines[n - 1] = ""
     for n, size in sizes(lines).items():
         lines[n - 1] = re.sub(r"use\((sizeof\(.*?\))\);", rf"{{ typedef char t[\1 == {size} ? 1 : -1]; }}", lines[n - 1])

@@ -92,7 +92,7 @@ void operator delete[](local void *) { }
 #define FILLED(space, place, size) for (int j = 0; j < size; ++j) ((space char *)place)[j] = 85
 #endif
 """
-ROOM = 256                             # bytes for each object in global and local memory
+ROOM = 512                             # bytes for each object in global and local memory
 
 
 def with_number(kinds):
@@ -113,7 +113,7 @@ class Class:
     def __init__(self, number):
         self.number, self.name = number, f"C{number}"
         self.bases, self.members = [], []
-        self.moves = False             # an object that may lose its value is treated in another way
+        self.moves = False             # an object that may lose its value, or be changed, is treated in another way
         self.copies_itself = False     # by functions whose references don't reach all memory
 
     def parts(self):
@@ -183,7 +183,7 @@ class Program(Lines):
         for number in range(self.random.randint(3, 5)):
             self.add_test(number)
             calls.append(f"  test{number}(out, g, l, {number + 3});")
-        self.add("kernel void test(global int *out, global char *g) {\n  local int room[1024];\n"
+        self.add(f"kernel void test(global int *out, global char *g) {{\n  local int room[{ROOM * 4}];\n"
                  "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
         self.add("\n".join(self.last))
 
@@ -260,7 +260,7 @@ class Program(Lines):
                 self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
         for kind, share in [(f"const {me} &", 0.4), (f"{me} &", 0.05), (f"{me} &&", 0.4 * self.is_modern)]:
             if self.may("own copy", share):
-                c.moves |= "&&" in kind
+                c.moves |= self.is_modern and "const" not in kind
                 c.copies_itself = True
                 if not kinds and c.has_default:
                     self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
@@ -275,7 +275,7 @@ class Program(Lines):
             self.add(head(f"{me} &operator=({kind} a) {{ set{n}({self.taken(kind, 'a')}); return *this; }}", kind), True)
         for kind, share in [(f"const {me} &", 0.3), (f"{me} &", 0.1), (f"{me} &&", 0.3 * self.is_modern)]:
             if self.may("own assignment", share):
-                c.moves |= "&&" in kind
+                c.moves |= self.is_modern and "const" not in kind
                 c.copies_itself = True
                 self.add(f"  {me} &operator=({kind} o) {{ set{n}(o.sum{n}() + {self.code()}); "
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}return *this; }}", True)
@@ -444,7 +444,8 @@ class Program(Lines):
             return f"for (int j = 0; j < 2; ++j) {{ {form} RESULT += {v}.sum{n}(); {v}.set{n}(77); }}"
         if way == "new":
             end = self.pick(["", f" END({me}, {v}); RESULT += 3 * {v}->sum{n}();"]) if self.may("end", 0.5) else ""
-            return f"{fresh}{memory}{me} *{v} = new ({raw}) {me}({value}); RESULT = {v}->sum{n}();{end}"
+            return (f"if (sizeof({me}) <= {ROOM - 16}) {{ {fresh}{memory}{me} *{v} = new ({raw}) {me}({value}); "
+                    f"RESULT = {v}->sum{n}();{end} }}")
         if way == "array" and c.has_default:
             count = self.random.randint(1, 3)
             return (f"if ({count} * sizeof({me}) <= {ROOM - 32}) {{ {fresh}{memory}{me} *{v} = new ({raw}, 1) {me}[{count}](); "
