@@ -2,7 +2,7 @@
 // (the IL), which the translator walks inside the same run.
 //
 // This header is the map, and the only one that every file needs: names of all records, the source
-// position, and how to refuse what isn't built yet. It is cheap to include. Everything is in
+// position, and how to refuse what programs may say. It is cheap to include. Everything is in
 // namespace fe.
 //
 //   A run:   fe_run_compilation_guarded(argc, argv)
@@ -96,7 +96,13 @@
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
 //   joining/        join.h                      several translation units as one program
-//   lowering/       linkage.h                   which functions and variables several sources may define
+//   pch/            pch.h                       precompiled headers: writing them, and going on from one
+//                   state.def fields.def        what they keep besides the records of the IL
+//                   record.h                    all records that they keep, and the pointers in them
+//                   packed_records.h            function bodies, which stay packed until somebody needs them
+//   lowering/       lowering.h                  C++ becomes C
+//                   body_lowering.h             how a function body goes through the steps
+//                   linkage.h                   which functions and variables several sources may define
 //                   inlining.h                  rewrites the finished program: calls of small inline functions
 //                   mangling.h                  names with types in them, for SPIR
 //                   source_view.h               what debuggers are told of a program in C++
@@ -125,14 +131,8 @@
 // No function-local statics, no file-scope pointers: they would dangle in the next run. A fatal error
 // leaves the run by an exception that only the run's guard catches, so destructors run.
 //
-// Not built yet. C and OpenCL branches are written whole. A C++ or Microsoft branch, or a call into a
-// module that doesn't exist yet, is one marked call at its place:
-//     case tok_mutable: return not_supported("mutable");
-// It reports an error there, skips the construct and goes on without another message. `grep -rn not_supported` finds
-// what is left to do. Whoever builds a construct replaces its mark by a call into names/, classes/, overloading/ or
-// templates/. The mark is a row of expressions/operators.def for expressions, else a `case`: for specifiers in
-// declarations/decl_specifiers.cpp, for declarations in declaration.cpp, for statements in statements/statement.cpp,
-// for members in classes/class_definition.cpp.
+// What programs may say and nothing here takes is refused at its place by not_supported("..."), with one error;
+// `grep -rn not_supported` lists it.
 #pragma once
 #include <cassert>
 #include <cstddef>

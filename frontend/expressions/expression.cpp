@@ -186,16 +186,6 @@ void scan_postfix_operator(operand& op, uint32_t) {
 
 // --- C++ ---
 
-// An operator that isn't built, in front of its operand or behind it: skipped with all that may belong to it.
-static void skip_unbuilt(const char* what, operand& op) {
-  not_supported(what);
-  get_token();
-  flush_tokens();
-  init_error_operand(op);
-}
-
-void scan_unbuilt_operand(operand& op, uint32_t) { skip_unbuilt(token_kind_names[lex.curr_token], op); }
-
 // "__null": 0, and as wide as a pointer.
 void scan_gnu_null(operand& op, uint32_t) {
   make_int_constant_operand(0, op);
@@ -218,7 +208,8 @@ void scan_name_or_allocation(operand& op, uint32_t flags) {
   if (next_token() == tok_new) return scan_new_operator(op, flags);
   if (next_token() == tok_delete) return scan_delete_operator(op, flags);
   get_token();
-  scan_unbuilt_operand(op, flags);
+  error_here_and_flush_tokens(msg_exp_identifier);
+  init_error_operand(op);
 }
 
 // --- Constants ---

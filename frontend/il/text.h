@@ -50,9 +50,4 @@ void expr_to_text(const il_expr_node* expr,
                   text_output_control& out);  // "<expression>" but for the simplest, unless debug_form
 void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out);
 
-// What only C++ or Microsoft code can make, and nothing does yet.
-inline void not_supported_text(const char* what, text_output_control& out) {
-  out.text.append("<not supported: ").append(what) += '>';
-}
-
 } // namespace fe

@@ -26,6 +26,7 @@ TEST(RareMessages, Names) {
       {"1:526w 1:526w", "struct A { typedef int B; static int s; }; A.B x; int f() { return A.s; }", {"--microsoft"}},
       {"1:247", "struct A { int x; }; struct B { int x; }; void f(A a) { a.B::x = 1; }"},
       {"1:1025", "struct A { int x; }; int g; void f(A a) { a.::g = 1; }"},
+      {"1:40", "int f() { return :: + 1; }"},
       {"1:1546", "int i = __is_pod(int);", {"--microsoft", "--no_type_traits_helpers"}},
   });
 }
