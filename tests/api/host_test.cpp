@@ -262,6 +262,15 @@ std::string outcome(const Program& program, bool setsOption) {
 constexpr int kOutcomes = 2 * std::size(kPrograms);
 std::string outcome(int number) { return outcome(kPrograms[number / 2], number % 2); }
 
+// What runs for ever uses the processor, what waits for ever only the clock, which runs on when others are busy.
+void limitTime() {
+  rlimit seconds;
+  getrlimit(RLIMIT_CPU, &seconds);
+  seconds.rlim_cur = 100;
+  setrlimit(RLIMIT_CPU, &seconds);
+  alarm(900);
+}
+
 struct HostInOddState {
   std::mt19937 random;
   std::vector<std::string> usual;
@@ -294,7 +303,7 @@ struct HostInOddState {
       waitpid(child, &status, __WALL);
       _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 100 + WTERMSIG(status));
     }
-    alarm(100);
+    limitTime();
   }
   void takeSmallStack() { stackSize = 64 << 10; }
   void loseTemporaryFolder() { setenv("TMPDIR", "/no/such/folder", 1); }
@@ -388,7 +397,7 @@ std::string fileOfOutcome(int number) { return getenv("PATH") + ("/" + std::to_s
 // In a process of its own, whose first compiles are part of the trial. -1: what an ordinary host gets.
 void runTrial(int seed) {
   HostInOddState host;
-  alarm(100);
+  limitTime();
   if (seed < 0) {
     for (int i = 0; i < kOutcomes; ++i) std::ofstream(fileOfOutcome(i)) << outcome(i);
     _exit(0);
