@@ -738,7 +738,8 @@ void il_display::pending_destructions(const il_object_lifetime* lifetime) {
   const il_dynamic_init* next = lifetime->destructions;
   for (; lifetime; next = lifetime->pending_init, lifetime = lifetime->parent_lifetime) {
     add("  --for lifetime associated with ").lifetime_name(lifetime).add(next ? ":\n" : ": <none>\n");
-    for (; next; next = next->next_destruction) dynamic_init(next, 6);
+    for (int room = 10; next && room--; next = next->next_destruction) dynamic_init(next, 6);
+    if (next) add("      ...\n");     // a trace shows them with each object that comes
   }
 }
 
