@@ -260,7 +260,7 @@ bool is_null_pointer_constant(const il_constant* constant) {
   if (constant->kind != ck_integer) return false;
   const il_type* type = constant->type;
   if (is_nullptr_type(type)) return true;
-  if (constant->integer_value) return false;
+  if (constant->integer_value || (is_pointer_type(type) && !is_void_pointer_type(type))) return false;      // T()
   if (constant->not_ice) {               // GNU C before 4.5 takes any constant expression that is 0
     bool fits = is_integral_type(type) ? !is_enum_type(type) : opt.gnu_c_mode && is_void_pointer_type(type);
     return is_gnu_mode() && opt.gnu_version < 40500 && fits;

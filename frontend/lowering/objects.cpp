@@ -333,6 +333,7 @@ void body_lowering::take_out_element(il_constant* element, il_expr_node* object,
     later.push_back(store(object, init->expr));
   }
   set_dynamic_init_kind(init, dik_none);
+  init->object_lifetime = nullptr;     // its temporaries have ended with it
 }
 
 void body_lowering::lower_element(il_constant* element) {

@@ -163,7 +163,7 @@ class name_reader {
     if (!named) return nullptr;
     const source_position at = lex.curr_token_position;
     get_token();
-    symbol* s = scan_template_id(named, at);
+    symbol* s = scan_template_id(named, at, template_parameter(component.symbol));
     if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;

@@ -362,8 +362,6 @@ static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) 
     return !skip_typerefs(routine->type)->routine_supplement->this_class && f_identical_types(routine->type, wanted);
   };
   traced_resolution t("find_addr_of_overloaded_function_match");
-  size_t count = 0;
-  for (const il_param_type* p = skip_typerefs(wanted)->routine_supplement->param_types; p; p = p->next) ++count;
   symbol *made = nullptr, *made_from = nullptr;
   for (symbol* member : overloads_of(set)) {
     symbol *s = underlying_symbol(member), *of = nullptr;
@@ -374,7 +372,7 @@ static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) 
       made = s;
       break;
     }
-    const int order = made ? compare_function_templates(of, made_from, count) : 1;
+    const int order = made ? compare_declared_templates(of, made_from) : 1;
     is_ambiguous = !order || (order < 0 && is_ambiguous);
     if (order > 0) made = s, made_from = of;
   }

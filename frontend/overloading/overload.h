@@ -20,6 +20,7 @@ struct arg_match {
   bool fills_vector = false;           // with a scalar: worse than any other conversion
   match_level element_level = ml_none; // then, in C++: how well the scalar fits an element
   bool makes_bool_of_pointer = false;  // likewise, in C++
+  bool makes_complex = false;          // of a real number, or the other way round: likewise
   bool needs_copy = false;             // of the function, for an object in another memory
   il_type* param_type = nullptr;       // null behind the last parameter
   user_conversion_info conversion{};   // to be applied when the function is chosen

@@ -11,6 +11,7 @@
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 
@@ -79,6 +80,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
     if (lex.curr_token != tok_end_of_source) error_here(msg_exp_semicolon);
   }
   --of.depth;
+  if (diag.trial_has_failed && depends_on_error(s->type)) return s;      // the next use fails, too
   trace_entity("instantiations", 3, "Instantiation of alias: %nd type is %t", of.symbol, s->type);
   of.instances.emplace(hash, &keep_template_instance({&of, args, &of, args, s, error_position}));
   return s;

@@ -9,6 +9,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -188,11 +189,15 @@ class class_template_declarer {
 
   // "<T *, typename S<T>::x>", when it has parts that only an instance can tell.
   token_cache pattern_tokens() const {
+    const auto names_alias = [](const cached_token* t) {
+      const symbol* s = t->variant == ctv_identifier ? visible_symbol(t->locator.header) : nullptr;
+      return s && s->kind == sk_class_template && s->template_supplement->is_alias;
+    };
     bool has_unknown = false;
     for (const cached_token* t = tokens_.first; t && t->kind != tok_lbrace; t = t->next)
       has_unknown |=
           t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof ||
-          t->kind == tok_underlying_type;
+          t->kind == tok_underlying_type || names_alias(t);
     for (const il_template_arg* arg = of_->pattern_args; arg; arg = arg->next)
       has_unknown |=
           arg->kind == tak_nontype && arg->constant->kind == ck_template_param && !is_parameter_itself(arg->constant);

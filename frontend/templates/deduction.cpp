@@ -107,6 +107,11 @@ bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, con
   return true;
 }
 
+// int(const T) is int(T).
+bool match_parameter(il_type* type, il_type* pattern, deduced_args& deduced) {
+  return matches_template_type(skip_unqualified_typerefs(type), skip_unqualified_typerefs(pattern), deduced);
+}
+
 bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
   const il_routine_type_supplement &a = *type->routine_supplement, &b = *pattern->routine_supplement;
   if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class)
@@ -115,12 +120,12 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
   if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
   const il_param_type *p = a.param_types, *q = b.param_types;
   for (; p && q && !q->is_pack; p = p->next, q = q->next)
-    if (p->is_pack || !matches_template_type(p->type, q->type, deduced)) return false;
+    if (p->is_pack || !match_parameter(p->type, q->type, deduced)) return false;
   if (!q || !q->is_pack) return !p && !q;
   if (deduced.packs.empty()) return true;                // one of the class around the template
   const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
   return match_pack(p, deduced, names, [&](const il_param_type& one) {
-    return matches_template_type(one.type, q->type, deduced);
+    return match_parameter(one.type, q->type, deduced);
   });
 }
 

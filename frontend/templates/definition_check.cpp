@@ -214,10 +214,15 @@ bool declares_member(const template_symbol_supplement& of, const outside_member&
   free_param_ids(f.params);
   if (trial.has_failed() || !is_function_type(f.state.declared_type)) return true;
   const il_type* type = skip_typerefs(f.state.declared_type);
-  for (const symbol* s : overloads_of(named))
-    if (s->kind != sk_member_function ||
-        may_be_same_function(type, skip_typerefs(s->routine->type), s->routine->special_kind == sfk_none))
-      return true;
+  const auto may_be_declared_by = [&](const symbol* s) {
+    return s->kind != sk_member_function ||
+           may_be_same_function(type, skip_typerefs(s->routine->type), s->routine->special_kind == sfk_none);
+  };
+  // "using B<T>::f" stands between functions of its name: nobody knows yet which they are.
+  const scope_symbol_list& members = class_type->symbol->class_supplement->members;
+  for (const symbol* set = scope_list_first_symbol_of_name(members, name); set; set = set->next_in_hash_entry)
+    for (const symbol* s : overloads_of(set))
+      if (may_be_declared_by(s)) return true;
   return false;
 }
 

@@ -67,8 +67,7 @@ bool same_parameters(const template_params& a, const template_params& b) {
   if (a.size() != b.size()) return false;
   for (size_t i = 0; i < a.size(); ++i) {
     if (a[i].kind != b[i].kind || a[i].is_pack != b[i].is_pack) return false;
-    const bool is_computed = a[i].type_tokens.first || b[i].type_tokens.first;
-    if (a[i].kind == sk_constant && !is_computed && !f_identical_types(a[i].type, b[i].type)) return false;
+    if (a[i].kind == sk_constant && !f_identical_types(a[i].type, b[i].type)) return false;
   }
   return true;
 }
@@ -510,7 +509,7 @@ class call_deduction {
   }
 
   bool deduce_from(il_type* type) {
-    return !too_many_ && explicit_args_fit() && matches_template_type(type, of_.pattern, deduced_);
+    return !too_many_ && explicit_args_fit() && matches_template_type(type, pattern_for(type), deduced_);
   }
 
   // From what a conversion is to give.
@@ -548,14 +547,29 @@ class call_deduction {
     return true;
   }
 
+  // T && for int &: T is int &.
+  il_type* pattern_for(il_type* type) const {
+    const auto forwards = [](const il_param_type* p, const il_param_type* given) {
+      return is_rvalue_reference_type(p->type) && skip_typerefs(p->type)->pointed_type->kind == tk_template_param &&
+             is_reference_type(given->type) && !is_rvalue_reference_type(given->type);
+    };
+    il_type* pattern = of_.pattern;
+    const il_param_type *p = pattern->routine_supplement->param_types,
+                        *given = skip_typerefs(type)->routine_supplement->param_types;
+    for (uint32_t i = 0; p && given; p = p->next, given = given->next, ++i) {
+      if (!forwards(p, given)) continue;
+      if (pattern == of_.pattern) pattern = make_routine_type_copy(pattern, true);
+      il_param_type* own = pattern->routine_supplement->param_types;
+      for (uint32_t left = i; left; --left) own = own->next;
+      own->type = skip_typerefs(own->type)->pointed_type;
+    }
+    return pattern;
+  }
+
   il_template_arg* default_argument(size_t number) {
-    template_args known = deduced_.list(number);
-    size_t count = 0;
-    for (const il_template_arg* arg = known; arg; arg = arg->next) ++count;
     trial_reading trial;
-    if (count != number || !complete_template_args(of_, known) || trial.has_failed()) return nullptr;
-    while (count--) known = known->next;
-    return known ? copy_template_arg(known) : nullptr;
+    il_template_arg* arg = default_template_argument(of_, of_.params[number], deduced_.list(number));
+    return trial.has_failed() ? nullptr : arg;
   }
 
   // Is there something to deduce? Not what is given, nor what is computed from parameters.
@@ -619,7 +633,7 @@ class call_deduction {
       if (is_function_type(type)) pattern = skip_typerefs(pattern);        // const int(int) is int(int)
       else if (missing) type = make_qualified_type(type, missing);
     } else {
-      type = type_of_value(op);
+      type = skip_unqualified_typerefs(type_of_value(op));               // of objects, too
       pattern = skip_unqualified_typerefs(pattern);
     }
     return matches_for_call(type, pattern);
@@ -809,12 +823,31 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
   return int(of_b.is_variadic) - int(of_a.is_variadic);
 }
 
-int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
-  const int order = order_function_templates(a, b, count);
+static int order_function_types(const symbol* a, const symbol* b) {
+  const template_symbol_supplement &of_a = *a->template_supplement, &of_b = *b->template_supplement;
+  const auto takes = [](const template_symbol_supplement& of, il_type* type) {
+    deduced_args deduced(of.params);
+    return matches_template_type(type, of.pattern, deduced);
+  };
+  const bool b_takes_a = takes(of_b, of_a.pattern), a_takes_b = takes(of_a, of_b.pattern);
+  if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
+  return b_takes_a ? int(of_b.is_variadic) - int(of_a.is_variadic) : 0;
+}
+
+static int traced_order(const symbol* a, const symbol* b, int order) {
   trace_line("cft", 4, "compare_function_template:\n  template1: %nfd1\n  template2: %nfd2\n"
              "compare_function_template: template1 %s template2", a,
              order > 0 ? "more specialized" : order < 0 ? "less specialized" : "unordered", b);
   return order;
+}
+
+int compare_function_templates(const symbol* a, const symbol* b, size_t count) {
+  return traced_order(a, b, order_function_templates(a, b, count));
+}
+
+int compare_declared_templates(const symbol* a, const symbol* b) {
+  // There the parameters alone count, as in a call.
+  return traced_order(a, b, opt.microsoft_mode ? order_function_templates(a, b, SIZE_MAX) : order_function_types(a, b));
 }
 
 symbol* guided_instance(symbol* set, il_type* type, const source_position& at) {
@@ -837,7 +870,7 @@ symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const
         function->template_supplement->pattern->routine_supplement->this_class;
     symbol* instance = function_instance_of_type(function, type);
     if (!instance) continue;
-    const int order = best ? compare_function_templates(function, best, SIZE_MAX) : 1;
+    const int order = best ? compare_declared_templates(function, best) : 1;
     if (!order && equal) equal->push_back(function);
     if (order <= 0) continue;
     if (equal) equal->clear();

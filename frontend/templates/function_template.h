@@ -34,6 +34,7 @@ symbol* guided_instance(symbol* set, il_type* type, const source_position& at);
 // 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has, with the
 // object if only one of them is a member.
 int compare_function_templates(const symbol* a, const symbol* b, size_t count);
+int compare_declared_templates(const symbol* a, const symbol* b);       // by their whole types, where no call is
 
 // Reads the specifiers and the declarator of a function.
 struct function_declaration {

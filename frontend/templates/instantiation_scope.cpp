@@ -151,12 +151,24 @@ void push_template_arguments(const template_text& text, const symbol* s, templat
   scope_stack_dump();
 }
 
+bool is_bound_parameter(const symbol* s) {
+  int32_t depth = scopes.scope_depth;
+  while (depth > 0 && scopes.stack[depth].number != s->scope_number) --depth;
+  return depth > 0 && scopes.stack[depth].kind == sck_template_instantiation;
+}
+
 const symbol* template_parameter_named(const symbol_header* header) {
   const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;
-  if (!s || s->kind != sk_type) return nullptr;
-  for (int32_t depth = scopes.scope_depth; depth > 0; --depth) {
+  return s && s->kind == sk_type && is_bound_parameter(s) ? s : nullptr;
+}
+
+template_symbol_supplement* template_parameter(const symbol* bound) {
+  if (bound->kind != sk_namespace_projection) return nullptr;
+  for (int32_t depth = scopes.scope_depth; depth > scopes.instantiation_context; --depth) {
     const scope_stack_entry& scope = scopes.stack[depth];
-    if (scope.number == s->scope_number) return scope.kind == sck_template_instantiation ? s : nullptr;
+    if (scope.number != bound->scope_number || !scope.template_params) continue;
+    for (const template_param& param : *scope.template_params)
+      if (param.kind == sk_class_template && param.name.header == bound->header) return param.own->template_supplement;
   }
   return nullptr;
 }
@@ -183,6 +195,7 @@ void push_template_arguments_of(const il_routine* routine) {
 
 void push_own_parameters(const template_params& params) {
   push_scope({sck_template_declaration});
+  scopes.top().template_params = &params;
   for (const template_param& param : params)
     if (param.name.header) enter_copy_of_symbol(param.own, scopes.scope_depth, true);
 }

@@ -45,7 +45,10 @@ void push_template_arguments(const template_params& params, template_args args);
 void push_outer_arguments(const std::vector<template_params>& headers, const il_type* class_type);
 // Those of a template itself, and of the classes around it when the text stands outside.
 void push_template_arguments(const template_text& text, const symbol* template_symbol, template_args args);
+bool is_bound_parameter(const symbol* s);                // to an argument
 const symbol* template_parameter_named(const symbol_header* header);    // the type that is bound to it; null: no parameter
+// The parameter that this template stands for here, with defaults of its own; null: it's no argument.
+template_symbol_supplement* template_parameter(const symbol* bound);
 bool names_parameters(const token_cache& tokens);        // of the templates whose arguments are bound
 void push_own_parameters(const template_params& params); // each means itself: for a pattern
 

@@ -44,7 +44,7 @@ class pack_checker {
       else if (t->kind == tok_ellipsis) expand(*t);
       else if (t->variant == ctv_identifier) name(*t);
       else if (t->kind == tok_lbrace) lists_.push_back({false, true}), ++blocks_;
-      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false});
+      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false, follows(tok_template)});
       else if (t->kind == tok_gt || t->kind == tok_shr) close_argument_lists(t->kind == tok_shr ? 2 : 1);
       else if (closes_bracket(t->kind)) close_bracket();
       else if (t->kind == tok_comma) end_element();
@@ -55,7 +55,7 @@ class pack_checker {
 
  private:
   struct list {
-    bool has_template_arguments, is_block;
+    bool has_template_arguments, is_block, is_header = false;
     std::vector<const cached_token*> waiting, of_earlier_elements;
   };
 
@@ -73,8 +73,12 @@ class pack_checker {
   void name(const cached_token& t) {
     const bool is_member = follows(tok_dot) || follows(tok_arrow) || follows(tok_colon_colon);
     if (is_member || follows(tok_ellipsis)) return;
+    // S(T... t) : t(t...) { }: the member t
+    const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
+                                    (lists_.size() == 1 || lists_.back().is_block);
     for (const pack& p : packs_)
-      if (p.name == t.locator.header) return lists_.back().waiting.push_back(&t);
+      if (p.name == t.locator.header && !(may_be_initialized && p.blocks >= 0))
+        return lists_.back().waiting.push_back(&t);
   }
 
   // "T... t" makes t a pack. "int..." are any arguments.
@@ -83,7 +87,7 @@ class pack_checker {
     const bool declares = t.next && t.next->variant == ctv_identifier;
     if (declares) packs_.push_back({t.next->locator.header, blocks_});
     const bool is_value = previous_ && (previous_->kind == tok_rparen || previous_->kind == tok_int_constant);
-    if (in.waiting.empty() && !declares && (in.has_template_arguments || is_value))
+    if (in.waiting.empty() && !declares && !in.is_header && (in.has_template_arguments || is_value))
       error_at(msg_expansion_without_packs, t.position);
     in.waiting.clear();
   }
@@ -136,6 +140,15 @@ class pack_checker {
   const cached_token* previous_ = nullptr;
 };
 
+// Where the parameter is bound, or stands for itself; sck_file: it's no pack of a template.
+scope_kind scope_of_pack(const symbol_header* name) {
+  for (int32_t depth = scopes.scope_depth; depth > scopes.instantiation_context; --depth)
+    if (const template_params* params = scopes.stack[depth].template_params)
+      for (const template_param& param : *params)
+        if (param.name.header == name) return param.is_pack ? scopes.stack[depth].kind : sck_file;
+  return sck_file;
+}
+
 // The tokens of one element of a list.
 class list_element {
  public:
@@ -145,7 +158,8 @@ class list_element {
     find_expansions();
   }
 
-  bool is_expansion() const { return ellipsis_ && ellipsis_ < tokens_.size(); } // "..." alone takes any arguments
+  // "..." alone takes any arguments. In a pattern its own packs stay what they are.
+  bool is_expansion() const { return ellipsis_ && ellipsis_ < tokens_.size() && (!in_pattern() || has_known_packs()); }
 
   uint32_t length() {
     uint32_t length = 0;
@@ -224,6 +238,17 @@ class list_element {
     if (!is_list_.empty()) is_list_.pop_back();
   }
 
+  bool has_known_packs() const {
+    bool has_some = false;
+    for (size_t i = 0; i < tokens_.size(); ++i) {
+      if (!is_own_[i] || tokens_[i]->variant != ctv_identifier) continue;
+      const scope_kind kind = scope_of_pack(tokens_[i]->locator.header);
+      if (kind == sck_template_declaration) return false;
+      has_some |= kind == sck_template_instantiation;
+    }
+    return has_some;
+  }
+
   std::vector<cached_token*> tokens_;
   std::vector<bool> is_own_, is_list_; // is_list_: of template arguments, for each list around the token
   std::vector<size_t> names_;          // of packs
@@ -268,7 +293,7 @@ void check_packs(const std::vector<template_params>& headers, const token_cache&
   if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(headers).read(tokens.first);
 }
 
-bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0 && !in_pattern(); }
+bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0; }
 
 bool expand_packs(token_kind end) {
   if (!expands_packs()) return true;

@@ -10,7 +10,10 @@
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/text.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/pattern_tree.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_size.h"
@@ -47,22 +50,41 @@ std::string numbered_text(const symbol* s) {
 struct expression_text {
   std::string written, numbered;       // "N + 1", "$2 + 1"
   bool is_dependent = false;
+
+  // "{int}" for U, where an alias or a default argument has int for it; a pack has all its elements.
+  void add_name(const symbol_header* name) {
+    const symbol* s = visible_symbol(name);
+    const uint32_t elements = templates.has_packs ? pack_length(name) : 0;
+    if (elements) {
+      for (uint32_t i = 0; i < elements; ++i, numbered += ',') add_name(pack_element_name(name, i));
+    } else if (const symbol* dependent = dependent_symbol(name)) {
+      is_dependent = true;
+      numbered += dependent->kind == sk_parameter ? '#' + std::to_string(++parameters_) : numbered_text(dependent);
+    } else if (!s || !is_bound_parameter(s) || (s->kind != sk_type && s->kind != sk_constant)) {
+      numbered += name->name;
+    } else if (s->kind == sk_type) {
+      numbered += '{' + type_to_diagnostic_string(s->type) + '}';
+    } else {
+      text_output_control out;
+      constant_to_text(s->constant, false, out);
+      numbered += '{' + out.text + '}';
+    }
+  }
+
+ private:
+  uint32_t parameters_ = 0;
 };
 
 expression_text text_of(const token_cache& tokens) {
   expression_text text;
-  uint32_t parameters = 0;
-  for (const cached_token* t = tokens.first; t && t->kind != tok_end_of_source; t = t->next) {
+  token_kind before = tok_end_of_source;
+  for (const cached_token* t = tokens.first; t && t->kind != tok_end_of_source; before = t->kind, t = t->next) {
     if (t->variant == ctv_pragma) continue;
     const std::string word = cached_token_text(*t);
-    const symbol* s = t->variant == ctv_identifier ? dependent_symbol(t->locator.header) : nullptr;
-    const bool is_member = t != tokens.first && !text.written.empty() && text.written.back() == ':';
     if (!text.written.empty()) text.written += ' ', text.numbered += ' ';
     text.written += word;
-    if (!s || is_member) text.numbered += word;
-    else if (s->kind == sk_parameter) text.numbered += '#' + std::to_string(++parameters);
-    else text.numbered += numbered_text(s);
-    text.is_dependent |= s && !is_member;
+    if (t->variant == ctv_identifier && before != tok_colon_colon) text.add_name(t->locator.header);
+    else text.numbered += word;
   }
   return text;
 }

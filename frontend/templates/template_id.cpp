@@ -1,5 +1,7 @@
 #include "frontend/templates/template_id.h"
 
+#include <optional>
+
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
@@ -262,8 +264,29 @@ bool kinds_fit(const template_param& param, const il_template_arg& arg) {
   return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
 }
 
-// What a parameter is when nothing is said, with the arguments in front of it.
-il_template_arg* default_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
+bool read_default_argument(template_symbol_supplement& of, const template_param& param, template_args args,
+                           il_template_arg& arg) {
+  token_replay tokens(param.default_arg);
+  if (param.kind == sk_type) {
+    arg.type = type_name();
+  } else if (param.kind == sk_constant) {
+    stop_token_set end{};
+    end.counts[tok_gt] = 1;
+    if (!in_pattern() || !(arg.constant = scan_pattern_constant(end)))
+      arg.constant = scan_constant_argument(type_of_parameter(of, param, args));
+  } else {
+    join_name();
+    const symbol* s =
+        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    if (!s || s->kind != sk_class_template) return error_here(msg_exp_template_arg), false;
+    arg.assoc_template = s->template_supplement->entity;
+  }
+  return true;
+}
+
+} // namespace
+
+il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
   il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
                                             : param.kind == sk_constant ? tak_nontype
                                                                         : tak_template);
@@ -283,29 +306,18 @@ il_template_arg* default_argument(template_symbol_supplement& of, const template
     else arg->type = error_type();
     return param.kind == sk_class_template ? nullptr : arg;
   }
-  instantiation_scope scope;
-  push_scopes_of_template(of.symbol);
-  push_template_arguments(of.params, args);
-  if (depends_on_parameters(args)) templates.pattern_depth = 1;
-  token_replay tokens(param.default_arg);
-  if (param.kind == sk_type) {
-    arg->type = type_name();
-  } else if (param.kind == sk_constant) {
-    stop_token_set end{};
-    end.counts[tok_gt] = 1;
-    if (!in_pattern() || !(arg->constant = scan_pattern_constant(end)))
-      arg->constant = scan_constant_argument(type_of_parameter(of, param, args));
-  } else {
-    join_name();
-    const symbol* s =
-        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
-    if (!s || s->kind != sk_class_template) return error_here(msg_exp_template_arg), nullptr;
-    arg->assoc_template = s->template_supplement->entity;
+  std::optional<instantiation_scope> scope;
+  const int32_t depth = scopes.scope_depth;
+  if (!of.is_stand_in) {               // else the default may name the parameters beside this one
+    scope.emplace();
+    push_scopes_of_template(of.symbol);
   }
-  return arg;
+  push_template_arguments(of.params, args);
+  if (scope && depends_on_parameters(args)) templates.pattern_depth = 1;
+  const bool is_read = read_default_argument(of, param, args, *arg);
+  if (!scope) pop_reopened_scopes(depth);
+  return is_read ? arg : nullptr;
 }
-
-} // namespace
 
 bool complete_template_args(template_symbol_supplement& of, template_args& args) {
   il_template_arg* last = nullptr;
@@ -320,7 +332,7 @@ bool complete_template_args(template_symbol_supplement& of, template_args& args)
       continue;
     }
     if (!param.has_default) return false;
-    il_template_arg* added = default_argument(of, param, args);
+    il_template_arg* added = default_template_argument(of, param, args);
     if (!added) return false;
     (last ? last->next : args) = added;
     last = added;
@@ -451,7 +463,7 @@ static symbol* scan_function_template_id(symbol* named) {
   return set->overloads ? set : nullptr;
 }
 
-symbol* scan_template_id(symbol* named, const source_position& at) {
+symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter) {
   if (named->kind != sk_class_template) {
     symbol* set = scan_function_template_id(named);
     symbol* function = !set || next_token() == tok_lparen || in_pattern() ? nullptr : function_of_template_id(set);
@@ -462,6 +474,7 @@ symbol* scan_template_id(symbol* named, const source_position& at) {
   if (has_unknown(args) || (of.is_stand_in && !in_pattern())) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
+  if (parameter) complete_template_args(*parameter, args);
   if (!complete_template_args(of, args)) {
     const bool too_many = count > of.params.size();
     error_at(too_many ? msg_too_many_template_args : msg_too_few_template_args, at, named);

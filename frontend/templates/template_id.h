@@ -9,8 +9,9 @@ namespace fe {
 symbol* template_named(symbol* s);
 
 // At "<", behind the name of a template. Leaves the ">" current. A class for a class template, the type for an alias
-// template, else the functions that are meant. Null: an error, reported.
-symbol* scan_template_id(symbol* named, const source_position& at);
+// template, else the functions that are meant. Null: an error, reported. `parameter`: the one that the template stands
+// for, whose default arguments hold.
+symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter = nullptr);
 template_args scan_template_args();    // the same of a template that nobody knows yet
 
 // f<int>: the function templates of this name, with these arguments.
@@ -23,6 +24,8 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
 // The class that a template makes of these arguments, which it keeps. It has no members yet.
 symbol* find_template_class(template_symbol_supplement& of, template_args args);
 
+// What a parameter is when nothing is said, with the arguments in front of it. Null: an error.
+il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args);
 // Adds what is missing at the end from the defaults. False: there are too few or too many.
 bool complete_template_args(template_symbol_supplement& of, template_args& args);
 
