@@ -3,6 +3,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -134,7 +135,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     diag_at(diag.strict_mode_severity, msg_local_class_friend_requires_prior_decl, name.position);
   if (s && state.is_new_entity && !has_body && is_beside_template(*s, in.class_type))
     warning_at(msg_non_template_function_declared, name.position, s);
-  if (lex.curr_token == tok_assign && next_token() == tok_default) {
+  if (default_follows()) {
     get_token();
     error_here(msg_default_on_friend_decl);
     get_token();

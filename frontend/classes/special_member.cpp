@@ -1,5 +1,6 @@
 #include "frontend/classes/special_member.h"
 
+#include <cstring>
 #include <vector>
 
 #include "frontend/base/trace.h"
@@ -314,8 +315,13 @@ static message_id refusal_of_default(const il_routine* routine, bool in_class) {
   return in_class && is_restricted && !opt.microsoft_mode ? msg_defaulted_nonpublic_or_explicit : message_id{};
 }
 
+bool default_follows() {
+  symbol_header* name = nullptr;                         // it's no keyword in Microsoft mode
+  return lex.curr_token == tok_assign && (next_token(name) == tok_default || (name && !strcmp(name->name, "default")));
+}
+
 bool scan_default_or_delete(symbol* function, bool in_class, bool is_first_declaration) {
-  const token_kind next = lex.curr_token == tok_assign ? next_token() : tok_error;
+  const token_kind next = default_follows() ? tok_default : lex.curr_token == tok_assign ? next_token() : tok_error;
   if (next != tok_default && next != tok_delete) return false;
   il_routine* routine = function->routine;
   get_token();

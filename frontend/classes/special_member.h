@@ -23,5 +23,6 @@ void finish_special_members(open_class& in);             // behind the last memb
 // "= default" or "= delete" behind a function's declarator: the body that it would have without a declaration, or none
 // at all. False: something else follows, and stays.
 bool scan_default_or_delete(symbol* function, bool in_class, bool is_first_declaration);
+bool default_follows();                                  // at "= default"
 
 } // namespace fe

@@ -12,6 +12,7 @@
 #include "frontend/classes/operator_rules.h"
 #include "frontend/classes/state.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -89,8 +90,7 @@ class function_template_declarer {
       pattern_reading pattern(params_);
       token_replay replay(tokens_);
       scan_function_declaration(f_, in_class_);
-      if (lex.curr_token == tok_assign && next_token() == tok_default)
-        error_at(msg_defaulted_function_template, f_.name.position);
+      if (default_follows()) error_at(msg_defaulted_function_template, f_.name.position);
       else if (lex.curr_token == tok_assign && next_token() == tok_int_constant && in_class_)
         error_at(msg_pure_member_template, f_.name.position);
       free_param_ids(f_.params);

@@ -904,7 +904,9 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
           struct M { M(const M &); M(); }; struct N { M m; N() = default; N(const N &) = default; }; N n; N n2 = n;
           D::~D() {})",
         "4:1778 7:1793 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:1793 22:305",
-        {"--opencl=0", "--c++11", "--no_warnings"}}});
+        {"--opencl=0", "--c++11", "--no_warnings"}},
+       {R"(class S { S(const S &) = default; S &operator=(const S &) = default; void f() = delete; int g() = default; };
+           template <class T> void f(T) = default;)", "1:1777 2:1810", {"--opencl=0", "--c++11", "--microsoft"}}});
 }
 
 // What belongs to a function that is declared, and not to a type or to a special function.
