@@ -20,6 +20,7 @@
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/state.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/il/il_state.h"
@@ -498,13 +499,14 @@ void generate_precompiled_header(bool is_between_declarations, uint32_t last_seq
   }
 }
 
-// Most declarations are known to be done before the next token is read; behind the others the file is written when the
-// first one of the source begins.
+// Most declarations are known to be done before the next token is read. Behind the others, and those that call functions
+// which are still to be made, the file is written when the first one of the source begins.
 void end_header_before_line() {
   if (input_stack.files.size() > 1 || input_stack.top().line_number < pch.source_events.back().lines) return;
   directives.before_line = nullptr;
   pch.at_header_stop = {directives.cannot_create_pch_file, macros.counter};
-  if (lex.at_declaration_end) generate_precompiled_header(true, scan.seq_number_last_read);
+  if (lex.at_declaration_end && classes.implicit_functions.empty() && classes.waiting_copies.empty())
+    generate_precompiled_header(true, scan.seq_number_last_read);
 }
 
 } // namespace

@@ -53,6 +53,7 @@ for language, header in HEADERS.items():
     plain = run()
     assert not plain[0], plain
     run("--create_pch=h.pch")
+    assert run("--use_pch=h.pch")[:2] == plain[:2]
     good = open("h.pch", "rb").read()
     start = good.index(b"\0") + 5                              # behind the head and the word that tells it's complete
     assert struct.unpack("<Q", good[-8:])[0] == check_sum(good[start:-8])
