@@ -14,6 +14,7 @@ enum class Switch : uint8_t {
 
 constexpr uint32_t kSwitchCount = 0
 #define SC_SWITCH(number, name, level, families) + 1
+#define SC_NO_SWITCH(number) + 1
 #include "sc/core/switches.def"
 #undef SC_SWITCH
     ;

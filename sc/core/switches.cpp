@@ -17,6 +17,7 @@ struct SwitchRow {
 };
 constexpr SwitchRow kSwitches[] = {
 #define SC_SWITCH(number, name, level, families) {level, families},
+#define SC_NO_SWITCH(number) {never, "-------"},
 #include "sc/core/switches.def"
 #undef SC_SWITCH
 };
@@ -39,6 +40,7 @@ constexpr Effect none = {{}, 0, {}, 0, -1};
 constexpr Effect on(Switch a) { return {{a}, 1, {}, 0, -1}; }
 constexpr Effect on(Switch a, Switch b) { return {{a, b}, 2, {}, 0, -1}; }
 constexpr Effect off(Switch a) { return {{}, 0, {a}, 1, -1}; }
+constexpr Effect off(Switch a, Switch b) { return {{}, 0, {a, b}, 2, -1}; }
 constexpr Effect off(Switch a, Switch b, Switch c) { return {{}, 0, {a, b, c}, 3, -1}; }
 
 #define SC_SWITCH(number, name, level, families) constexpr Switch name = Switch::name;
@@ -91,7 +93,6 @@ void CompilerSwitches::SetupDefaultSwitches() {
 void CompilerSwitches::SetupStageSwitches(const uint32_t* options) {
   optimisationLevel = LevelOf(options[0]);
   ifConversionMode = 1;
-  ifConversionWord = 0;
 
   SwitchSet& set = stage_[currentStage];
   set = atLevel_[optimisationLevel];

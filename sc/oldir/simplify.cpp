@@ -61,7 +61,7 @@ class Simplifier {
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
         values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), hasFacts_(arena_),
         factLog_(arena_), decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)),
-        splits_(cfg->compiler->IsSwitchOn(Switch::Presplit)) {}
+        splits_(cfg->compiler->IsSwitchOn(Switch::Presplit) || cfg->compiler->IsSwitchOn(Switch::ScalarInstructions)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);

@@ -14,6 +14,7 @@ TABLES = [
     ("common/options.def", r"^VTC_OPTION\((\w+)", r"(\b(v|values)\.|\bOption(Values)?::){}\b"),
     ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\.|->){}\b"),
     ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\b(opt|settings)\.|&settings::){}\b"),
+    ("sc/core/switches.def", r"^SC_SWITCH\( *\d+, (\w+)", r"\bSwitch::{}\b"),
 ]
 
 
@@ -24,6 +25,10 @@ def main():
             for file in folder.rglob("*"):
                 if file.suffix in (".cpp", ".h", ".def"):
                     texts[str(file.relative_to(root))] = re.sub(r"//.*", "", file.read_text())
+    # Steps of IL instructions ask for a switch by its number.
+    names = dict(re.findall(r"^SC_SWITCH\( *(\d+), (\w+)", texts["sc/core/switches.def"], re.M))
+    steps = "sc/decode/steps.def"
+    texts[steps] = re.sub(r"\bif switch (\d+)", lambda asked: "Switch::" + names[asked[1]], texts[steps])
     found = False
     for table, rows, reads in TABLES:
         others = "\n".join(text for name, text in texts.items() if name != table)
