@@ -187,7 +187,10 @@ void ChangeOldIr(sc::Compiler* compiler) {
       case 4: {
         const uint32_t opcode = any(kIrOpcodeCount);
         const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
-        if (isPlain(inst) && info && info->isAlu() && !info->isKill() && !info->isExport() &&
+        // A pixel's inputs and registers of whole waves have been counted by now.
+        const bool isCounted = (opcode >= IrInterpXY && opcode <= IrInterpLoadP0) || opcode == IrInterpCustom ||
+                               opcode == IrInitWV || opcode == IrSetWV || opcode == IrGetWV;
+        if (!isCounted && isPlain(inst) && info && info->isAlu() && !info->isKill() && !info->isExport() &&
             int32_t(info->NumSrcOperands(inst)) == inst->srcCount)
           inst->ChangeOpcode(opcode);
         for (int32_t i = 1; i <= inst->srcCount; ++i)
