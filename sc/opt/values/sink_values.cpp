@@ -73,6 +73,8 @@ class SCSinkIntoSuccessor {
       target = use.inst->block;
     }
     if (!target || target == inst->block || target->IsFuncExit() || target->preds.size() > 1) return nullptr;
+    // Where lanes choose among images, each round of a loop loads for some of them. Behind it only the last one is known.
+    if (inst->IsImage() && target->GetInnermostLoop() != inst->block->GetInnermostLoop()) return nullptr;
     return target->GetLoopValue() > inst->block->GetLoopValue() ? nullptr : target;
   }
 
