@@ -421,8 +421,8 @@ static void read_definition(template_symbol_supplement& of, template_args args, 
   const int32_t depth = scopes.scope_depth;
   scan_instance(of, of.definition, args, f);
   pop_reopened_scopes(depth);
+  if (!is_function_type(f.state.declared_type)) return free_param_ids(f.params);   // or a damaged precompiled header
   if (!routine) {
-    if (!is_function_type(f.state.declared_type)) return free_param_ids(f.params);
     symbol* s = make_symbol(of, args, f);
     s->function_instance = &keep_template_instance({&of, args, &of, args, s, of.position});
     routine = s->routine;
