@@ -105,7 +105,7 @@ class using_scanner {
     s->projection_access = in_.access;
     s->projection->projected = target;
     s->projection->base = base_of(target);
-    if (target->kind == sk_member_function && known) {
+    if (is_function(target) && known) {
       s->scope_number = known->scope_number;
       known = add_to_overload_set(s, known);
     } else {
