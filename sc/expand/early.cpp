@@ -108,14 +108,10 @@ void ExpandExport(Expander& e, SCInst* inst) {
   e.Insert(inst);
 }
 
-void ExpandGraphics(Expander& e, SCInst*) { e.compiler->MissingStep("rings between stages, and messages"); }
-
 constexpr ExpansionRow kRows[] = {
     {op::BUFFER_ATOMIC_CMPSWAP, op::BUFFER_STORE_SHORT_D16_HI, ExpandBufferForm},
     {op::DS_DERIVATIVE, ExpandQuadOperation},
     {op::EXPORT, ExpandExport},
-    {op::EXPORT_MEMORY, ExpandGraphics},
-    {op::GS_MESSAGE, ExpandGraphics},
     {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandImage},
     {op::S_WAVESIZE, ExpandWaveSize},
     {op::TBUFFER_LOAD_FORMAT_D16_X, op::TBUFFER_STORE_FORMAT_XYZW, ExpandBufferForm},

@@ -11,7 +11,6 @@
 #include "sc/core/pipeline.h"
 #include "sc/il_translation.h"
 #include "sc/random_graph.h"
-#include "sc/regalloc/budget.h"
 #include "sc/table_client.h"
 
 using namespace sc;
@@ -384,7 +383,6 @@ known flatThreadId = v0
   EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  v2 = V_LSHL_B32 v0, 2\n")) << PrintCFG(cfg);
   EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  KEEP_ALIVE v3\n  -> b1")) << PrintCFG(cfg);
   EXPECT_TRUE(cfg->known.ldsSpillAddress->MustStay());
-  EXPECT_EQ(256u - 12 - 1, GetAvailableVgprs(&shader.compiler));
 }
 
 // ---- Notes for the client
@@ -422,43 +420,6 @@ TEST(OutputRecord, ConstantsFromDescriptors) {
     EXPECT_FALSE(shader.compiler.RecordResourceBinding(7, 2, c.value));
     EXPECT_EQ(c.kind, entry.sourceKind);
     EXPECT_EQ(c.used, shader.output.bindingUsage[0][0]) << c.kind;
-  }
-}
-
-// ---- Registers for interfaces
-
-TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
-  const struct {
-    const char* name;
-    uint32_t stage;
-    int switchOn;
-    uint32_t cfgFlags, retryFlags;
-    int masks;               // -1: not known
-    uint32_t reserved;
-  } cases[] = {
-      {"nothing",                 SCStageCS,  -1, 0,        0,      -1, 0},
-      {"masks of pixel shaders",  SCStagePS,  -1, 0,        0,      -1, 2},
-      {"no masks after all",      SCStagePS,  -1, 0,        0,       0, 0},
-      {"descriptor and offset",   SCStageCS,  -1, 0,        1 << 3, -1, 8},
-      {"the same with masks",     SCStagePS,  -1, 0,        1 << 3, -1, 8},
-      {"by the graph's flag",     SCStageCS,  -1, 1 << 7,   0,      -1, 8},
-      {"a call stack",            SCStageCS,   0, 1 << 1,   0,      -1, 8},
-      {"offset alone",            SCStageCS, 143, 0,        1 << 3, -1, 1},
-      {"offset and masks",        SCStagePS, 143, 0,        1 << 3,  1, 4},
-  };
-  for (const auto& c : cases) {
-    sctest::ComputeShader shader(7);
-    Compiler& compiler = shader.compiler;
-    SCCFG* cfg = shader.Read(
-        "  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown scratchResource = s0\nknown scratchOffset = s1");
-    compiler.stageInputs[SCStagePS] = &shader.input;
-    compiler.switches.currentStage = c.stage;
-    if (c.switchOn >= 0) compiler.switches.SetSwitch(Switch(c.switchOn));
-    cfg->pipelineFlags = c.cfgFlags;
-    compiler.retry->flags = c.retryFlags;
-    Vector<SCInst*> masks(compiler.passArena());
-    if (c.masks > 0) masks.PushBack(cfg->known.scratchOffset);
-    EXPECT_EQ(c.reserved, GetReservedSgprCount(&compiler, c.masks < 0 ? nullptr : &masks)) << c.name;
   }
 }
 

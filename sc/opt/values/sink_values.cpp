@@ -73,7 +73,7 @@ class SCSinkIntoSuccessor {
       target = use.inst->block;
     }
     if (!target || target == inst->block || target->IsFuncExit() || target->preds.size() > 1) return nullptr;
-    // Where lanes choose among images, each round of a loop loads for some of them. Behind it only the last one is known.
+    // Where lanes choose among images, each round of a loop loads for some of them. Behind it only the last one counts.
     if (inst->IsImage() && target->GetInnermostLoop() != inst->block->GetInnermostLoop()) return nullptr;
     return target->GetLoopValue() > inst->block->GetLoopValue() ? nullptr : target;
   }
