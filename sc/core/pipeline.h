@@ -22,7 +22,7 @@ struct PipelineStep {
   const char* name;          // unique; null ends a list
   bool (*gate)(Compiler*);   // the step runs when it holds
   bool frees;                // all that the step left in the pass arena goes
-  void (*run)(Compiler*);    // null: not built yet, and code is right without it
+  void (*run)(Compiler*);
   uint8_t traits = 0;        // StepTrait
   const PipelineStep* inner = nullptr;   // the steps of which it consists, if it does
 };
@@ -37,7 +37,6 @@ extern const StepOrder kStepOrder[];
 const StepOrder* FindBrokenOrder(const PipelineStep* steps);   // null: all rules hold
 
 const PipelineStep* FindStep(const char* name);                // inner ones, too; null: there is none
-bool IsBuilt(const PipelineStep& step);                        // otherwise it does nothing, or ends the compile
 
 // Who watches a compile sees each step, inner ones within theirs.
 class StepWatcher {

@@ -331,8 +331,6 @@ static const PipelineStep* FindStepIn(const PipelineStep* steps, const char* nam
 }
 const PipelineStep* FindStep(const char* name) { return FindStepIn(kPipeline, name); }
 
-bool IsBuilt(const PipelineStep& step) { return step.run; }
-
 // What others see of a program's work. Steps may split it into more; only some let it disappear, and say so.
 static uint32_t CountEffects(const SCCFG* cfg) {
   if (!cfg) return 0;
@@ -370,7 +368,7 @@ static void RunStep(Compiler* compiler, const PipelineStep* step) {
 void RunSteps(Compiler* compiler, const PipelineStep* step) {
   for (; step->name; ++step) {
     const bool isOnWay = !(step->traits & OfOldIrValues && TakesDirectRoute(compiler));
-    if (step->run && isOnWay && step->gate(compiler)) RunStep(compiler, step);
+    if (isOnWay && step->gate(compiler)) RunStep(compiler, step);
     if (step->traits & ForgetsFacts) compiler->ForgetFacts();
   }
 }

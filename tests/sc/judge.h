@@ -96,7 +96,7 @@ inline std::vector<std::string> OptionalSteps(const std::string& first = "expand
   bool begun = false;
   ChosenSteps([&](const sc::PipelineStep& step) {
     begun |= first == step.name;
-    if (begun && !IsNeeded(step) && IsBuilt(step) && known.insert(step.name).second) names.push_back(step.name);
+    if (begun && !IsNeeded(step) && known.insert(step.name).second) names.push_back(step.name);
     return false;
   });
   return names;
