@@ -39,6 +39,7 @@ struct diag_state {
     const symbol* entity;
     source_position at;
     bool is_copy = false;              // of a member function, for objects in another memory
+    const il_template_arg* args = nullptr;  // of a template itself: those that it has so far
   };
   std::vector<context> contexts;
   std::set<std::tuple<uint32_t, uint16_t, uint16_t>> said_of_instances;  // line, column and message

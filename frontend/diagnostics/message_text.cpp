@@ -95,7 +95,7 @@ bool has_written_result(const symbol* s) {
 }
 
 struct entity_form {
-  bool is_full, omits_kind, shows_params, shows_position, shows_template_args;
+  bool is_full, omits_kind, shows_params, shows_position;
 };
 
 void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
@@ -122,6 +122,17 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   pieces.push_back({std::move(out.text), true});
   if (form.shows_position)
     pieces.push_back({position_text(s->position, at, " (declared ", ")", "(at end of source)"), false});
+}
+
+// What a template without an instance has so far: "B" based on template argument <int>.
+void append_args(const il_template_arg* args, std::vector<message_piece>& pieces) {
+  if (!args) return;
+  const message_id words = args->next ? msg_based_on_template_args : msg_based_on_template_arg;
+  pieces.push_back({std::string(" ") + message_text(words) + " ", false});
+  text_output_control out = insert_text_form();
+  out.text = '<';
+  template_args_to_text(args, nullptr, out);
+  pieces.push_back({out.text + '>', true});
 }
 
 } // namespace
@@ -166,15 +177,18 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       if (position) pieces.push_back({position_text(*position, at, "", "", ""), false});
     } else if (kind == 'n') {
       entity_form form{};
+      bool shows_args = false;
       if (take('f')) form.is_full = true;
       else if (take('o')) form.omits_kind = true;
       else if (take('p')) form.shows_params = true;
-      else if (take('t')) form.is_full = form.shows_template_args = true;
-      else if (take('a')) form.omits_kind = form.shows_template_args = true;
+      else if (take('t')) form.is_full = true;
+      else if (take('a')) form.omits_kind = shows_args = true;
       form.shows_position = take('d');
       take('T');                                         // of which unit it is: there is one
       if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity)))
         append_entity(const_cast<symbol*>(s), form, at, pieces);
+      if (shows_args)
+        append_args(static_cast<const il_template_arg*>(insert_value(diag_insert::template_args)), pieces);
     }
   }
   return pieces;

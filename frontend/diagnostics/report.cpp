@@ -160,7 +160,8 @@ void write_raw_diagnostic_line(int sev, const source_position& at, int mode, con
 std::string context_line(message_id m, size_t indent, const diag_state::context& context, const char* count,
                          const source_position& at) {
   wrapped_text text(indent, opt.wrap_diagnostics && !opt.brief_diagnostics);
-  for (const message_piece& piece : expand_message(message_text(m), {context.entity, context.at, count}, at))
+  for (const message_piece& piece :
+       expand_message(message_text(m), {context.entity, context.at, count, context.args}, at))
     text.append(piece.text.data(), piece.text.size(), piece.keep_together);
   return text.take() + '\n';
 }

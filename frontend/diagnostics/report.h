@@ -27,12 +27,13 @@ enum severity : int {
 
 // What a message's insert shows: a text, a type, an entity or a position.
 struct diag_insert {
-  enum insert_kind : uint8_t { string, type, entity, position } kind;
+  enum insert_kind : uint8_t { string, type, entity, position, template_args } kind;
   const void* value;
   diag_insert(const char* s) : kind(string), value(s) {}
   diag_insert(const il_type* t) : kind(type), value(t) {}
   diag_insert(const symbol* n) : kind(entity), value(n) {}
   diag_insert(const source_position& p) : kind(position), value(&p) {}
+  diag_insert(const il_template_arg* a) : kind(template_args), value(a) {}  // of the first entity
 };
 
 enum report_mode : int {

@@ -140,8 +140,12 @@ TEST(RareMessages, Declarations) {
                       "A<U> *b = 0; (void)a; (void)b; }", {"--strict"}},
   });
   const std::string text = compile("template<class T, class U = typename T::x> struct A { };\nA<int> *a;\n",
-                                   {"--opencl=0", "--c++"}).text;
-  EXPECT_NE(text.find("detected during processing of template argument list for \"A\""), std::string::npos) << text;
+                                   {"--opencl=0", "--c++", "--no_wrap_diagnostics"})
+                               .text;
+  EXPECT_NE(
+      text.find("detected during processing of template argument list for \"A\" based on template argument <int>"),
+      std::string::npos)
+      << text;
 }
 
 TEST(RareMessages, NameTheInstanceOfATemplate) {
