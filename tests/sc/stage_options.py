@@ -21,7 +21,7 @@ def draw(chip, drawing, options):
     words = shlex.split(line.replace("%s", str(path)))
     if "-t" in words:
         del words[words.index("-t"):words.index("-t") + 2]
-    ran = subprocess.run([sys.argv[1], "-t", chip, "-v", "-p", *options, *words], capture_output=True, text=True)
+    ran = subprocess.run([*sys.argv[1].split(), "-t", chip, "-v", "-p", *options, *words], capture_output=True, text=True)
     if ran.returncode or "color0" not in ran.stdout:
         return ran.stderr, "no picture"
     return ran.stdout, ran.stdout[ran.stdout.rindex("color0"):]

@@ -9,12 +9,12 @@ import sys
 
 root = pathlib.Path(__file__).resolve().parents[2]
 
-# Of each table: its rows, and how the others read one, with {} in place of its name. An assignment reads nothing.
+# Of each table: its rows, and what stands in front of a row's name where others read it. An assignment reads nothing.
 TABLES = [
-    ("common/options.def", r"^VTC_OPTION\((\w+)", r"(\b(v|values)\.|\bOption(Values)?::){}\b"),
-    ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\.|->){}\b"),
-    ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(\b(opt|settings)\.|&settings::){}\b"),
-    ("sc/core/switches.def", r"^SC_SWITCH\( *\d+, (\w+)", r"\bSwitch::{}\b"),
+    ("common/options.def", r"^VTC_OPTION\((\w+)", r"(?:\b(?:v|values)\.|\bOption(?:Values)?::)"),
+    ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\.|->)"),
+    ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\b(?:opt|settings)\.|&settings::)"),
+    ("sc/core/switches.def", r"^SC_SWITCH\( *\d+, (\w+)", r"\bSwitch::"),
 ]
 
 
@@ -32,8 +32,9 @@ def main():
     found = False
     for table, rows, reads in TABLES:
         others = "\n".join(text for name, text in texts.items() if name != table)
+        read = set(re.findall(reads + r"(\w+)\b(?!\s*=[^=])", others))
         for name in re.findall(rows, texts[table], re.M):
-            if not re.search(reads.format(name) + r"(?!\s*=[^=])", others):
+            if name not in read:
                 found = True
                 print(f"{table}: nobody reads {name}")
     sys.exit(found)
