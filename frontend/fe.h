@@ -152,8 +152,11 @@ struct source_position {
     return a.seq == b.seq && a.column == b.column;
   }
   friend bool operator!=(const source_position& a, const source_position& b) { return !(a == b); }
+  friend bool operator>(const source_position& a, const source_position& b) {
+    return a.seq != b.seq ? a.seq > b.seq : a.column > b.column;
+  }
 };
-inline constexpr source_position null_source_position{};
+inline constexpr source_position null_source_position{}, last_source_position{~0u, 0xFFFF, 0};
 
 struct source_range { source_position start, end; };
 inline constexpr source_range null_source_range{};

@@ -49,6 +49,7 @@ struct operand {
 
 struct arg_operand {                   // an operand in a list: call arguments
   arg_operand* next;
+  bool is_independent;  // written, and it names nothing of the template's instance in which it stands
   fe::operand operand;
 };
 

@@ -17,6 +17,7 @@
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/overloading/display.h"
 #include "frontend/overloading/user_conversion.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
@@ -432,7 +433,7 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
       if (arguments.finds_friends && associated.empty()) associated = associated_classes(arguments.list);
       if (!arguments.finds_friends || !is_friend_of(function, associated)) continue;
     }
-    if (function->first_seq > arguments.last_seq && !function->is_class_member) continue;
+    if (is_behind(function, arguments.last) && !function->is_class_member) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
@@ -473,9 +474,14 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   if (const auto* others = arguments.associated)
     own.finds_friends = std::find(others->begin(), others->end(), found) != others->end();
   const bool is_allocation = found && is_allocation_operator(found->header->operator_kind);     // the program's, at any place
-  if (sees_earlier_functions_alone() && !is_allocation) own.last_seq = position.seq;
+  if (sees_earlier_functions_alone() && !is_allocation) own.last = position;
   if (set) add_candidate_functions(set, own, candidates);
-  if (arguments.associated) add_associated_candidates(found, arguments, candidates);
+  if (!arguments.associated) return;
+  call_arguments for_others = arguments;
+  bool is_independent = true;  // no parameter of the template decides anything
+  for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->is_independent;
+  if (is_independent) for_others.last = own.last;
+  add_associated_candidates(found, for_others, candidates);
 }
 
 // Why there is none, or several.

@@ -50,7 +50,8 @@ struct call_arguments {
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
   bool finds_friends = true;           // that only their class declares
   bool* is_kept_by_object = nullptr;   // set when a function fits, but for what the object's type says: const
-  uint32_t last_seq = ~0u;             // functions declared behind it aren't seen: by a template, without its arguments
+  // Functions declared behind it aren't seen: by a template, without its arguments.
+  source_position last = last_source_position;
 };
 
 type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them

@@ -26,10 +26,10 @@ symbol* first_of_scope(symbol* s, int32_t scope_number, const lookup_state& stat
 
 symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state) {
   symbol* s = first_of_scope(header->symbols, symbols.file_scope_number, state);
-  while (s && s->first_seq > state.last_seq) s = first_of_scope(s->next_homonym, symbols.file_scope_number, state);
+  while (s && is_behind(s, state.last)) s = first_of_scope(s->next_homonym, symbols.file_scope_number, state);
   if (s) return s;
   s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
-  while (s && (!state.accepts(s) || s->first_seq > state.last_seq)) s = s->next_in_hash_entry;
+  while (s && (!state.accepts(s) || is_behind(s, state.last))) s = s->next_in_hash_entry;
   return s;
 }
 
@@ -66,7 +66,7 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
   s = first_accepted(s, state);
   const int32_t context = scopes.instantiation_context;
   const auto is_hidden = [&](const symbol* s) {
-    return s->scope_number == symbols.file_scope_number ? s->first_seq > state.last_seq
+    return s->scope_number == symbols.file_scope_number ? is_behind(s, state.last)
                                                         : !is_open_above(s->scope_number, context);
   };
   if (context >= 0)
@@ -93,8 +93,8 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
 
 symbol* find_visible_declaration(const symbol_header* header, lookup_state state) {
   // A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
-  const uint32_t here = lex.curr_token_position.seq;
-  if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last_seq = here;
+  const source_position& here = lex.curr_token_position;
+  if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last = here;
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   symbol* s = slow                          ? scope_stack_lookup(header, state)
               : scopes.has_using_directives ? find_through_directives(header, state)
@@ -128,6 +128,8 @@ bool finds_nested_types() { return is_cplusplus() && (opt.cfront_2_1_mode || opt
 
 symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
   symbol* s = find_visible_declaration(header, state);
+  if (s && (s->is_class_member || (!s->parent_namespace && s->scope_number != symbols.file_scope_number)))
+    ++scopes.names_of_instance;
   return s || !finds_nested_types() || (state.options & lo_invisible) ? s : find_nested_type_symbol(header, state);
 }
 

@@ -22,10 +22,10 @@ constexpr uint8_t kAssignment = 15;    // an operator kind
 
 // The newest symbol that counts. A tag stands back behind another declaration of its name.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
-                  uint32_t last_seq = ~0u) {
+                  const source_position& last = last_source_position) {
   symbol* tag = nullptr;
   for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
-    if (!state.accepts(s) || s->kind == sk_undefined || s->first_seq > last_seq) continue;
+    if (!state.accepts(s) || s->kind == sk_undefined || is_behind(s, last)) continue;
     if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
     if (!tag) tag = s;
   }
@@ -199,7 +199,7 @@ symbol* find_own_class_member(il_type* class_type, const symbol_header* name, co
 
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state) {
   return member_of(space ? space->symbol->namespace_supplement->members : scopes.file_scope_symbols, name, state,
-                   state.last_seq);
+                   state.last);
 }
 
 static symbol* result(const char* function, locator& name, symbol* found) {

@@ -41,8 +41,13 @@ struct lookup_state {
   static constexpr uint8_t kTags = 1, kOrdinary = 2;     // of symbol_kind_name_space
   uint32_t options;
   uint8_t name_space;                  // C++ has its tags among the ordinary names
-  uint32_t last_seq = ~0u;             // what a namespace declares behind it isn't seen: by a template
+  source_position last = last_source_position;  // what a namespace declares behind it isn't seen: by a template
 };
+
+// Is the symbol first declared behind the position?
+inline bool is_behind(const symbol* s, const source_position& last) {
+  return source_position{s->first_seq, s->first_column, 0} > last;
+}
 
 bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's
 // (classes/) S::operator= of a class that is copied bit by bit: nobody asks for it but by name. Null: there is none.

@@ -50,8 +50,8 @@ struct scope_stack_entry {
   il_object_lifetime* avail_object_lifetimes; // free records, of function scopes and the file scope
   param_id* params;                  // prototype scopes
   using_directive* using_directives; // of blocks and the file scope; those of a namespace stand with its symbol
-  const std::vector<template_param>* template_params; // sck_template_instantiation: what is bound here,
-  il_template_arg* template_args;    // and to what
+  const std::vector<template_param>* template_params;  // what is bound here, or in a pattern stands for itself
+  il_template_arg* template_args;                      // sck_template_instantiation: to what
 };
 
 inline bool is_namespace_kind(scope_kind kind) {         // what stands in it lives as long as the program
@@ -66,6 +66,7 @@ struct scope_stack_state {           // of a translation unit
   int32_t function_scope_index = -1;         // innermost function scope
   int32_t namespace_scope_index = -1;        // innermost file or namespace scope
   int32_t instantiation_context = -1;        // innermost: only what is above it, and the file scope, is seen
+  uint32_t names_of_instance = 0;            // how often look-up found one that is declared there
   il_scope* curr_function_il_scope = nullptr;
   bool has_using_directives = false;         // in any scope so far
 

@@ -110,7 +110,7 @@ void search(const il_namespace* space, const symbol_header* name, const lookup_s
   visited.push_back(space);
   if (symbol* s = find_namespace_member(space, name, state)) return found.add(s);
   for (const using_directive* d = directives_of(space); d; d = d->next)
-    if (d->seq <= state.last_seq) search(d->nominated, name, state, visited, found);
+    if (!(d->position > state.last)) search(d->nominated, name, state, visited, found);
 }
 
 // A namespace whose members are found at the place of another one.
@@ -121,15 +121,15 @@ const il_namespace* place_of_members(const il_namespace* nominated, const il_nam
   return here;
 }
 
-void nominate(const using_directive* first, const il_namespace* here, uint32_t last_seq,
+void nominate(const using_directive* first, const il_namespace* here, const source_position& last,
               std::vector<nominated_namespace>& all) {
   for (const using_directive* d = first; d; d = d->next) {
-    if (d->seq > last_seq) continue;
+    if (d->position > last) continue;
     bool is_known =
         std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
     if (is_known) continue;
     all.push_back({d->nominated, place_of_members(d->nominated, here)});
-    nominate(directives_of(d->nominated), here, last_seq, all);
+    nominate(directives_of(d->nominated), here, last, all);
   }
 }
 
@@ -166,7 +166,7 @@ void add_using_directive(il_namespace* nominated) {
             scopes.decl_scope_index, nominated->name, at ? at->name : "file scope", lex.curr_token_position.seq);
   }
   ++symbols.allocated.using_directive;
-  list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated, lex.curr_token_position.seq};
+  list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated, lex.curr_token_position};
   scopes.has_using_directives = true;
 }
 
@@ -184,7 +184,7 @@ symbol* find_through_directives(const symbol_header* name, const lookup_state& s
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
     const scope_stack_entry& entry = scopes.stack[depth];
     nominate(entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives, namespace_at(depth),
-             state.last_seq, nominated);
+             state.last, nominated);
     symbol* own = declared_in(entry, name, state);
     if (entry.kind != sck_file && !entry.assoc_namespace) {
       if (own) return own;

@@ -137,6 +137,7 @@ symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_posit
   s->header = header ? header : error_symbol_header();
   s->position = position;
   s->first_seq = position.seq;
+  s->first_column = position.column;
   set_symbol_kind(s, kind);
   return s;
 }

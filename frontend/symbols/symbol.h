@@ -74,7 +74,11 @@ struct class_symbol_supplement {
   bool has_conversion_templates : 1; // template<class T> operator T()
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
-struct using_directive { using_directive* next; il_namespace* nominated; uint32_t seq; }; // seq: of its position
+struct using_directive {
+  using_directive* next;
+  il_namespace* nominated;
+  source_position position;
+};
 struct namespace_symbol_supplement {
   scope_symbol_list members;
   using_directive* using_directives; // of all its parts
@@ -96,12 +100,13 @@ struct symbol {
   uint32_t decl_seq;                 // of projections and parameters
   uint32_t local_number;             // in a function, among types and static variables of one name: from 1 on. 0: none
   source_position position;          // of the definition, once there is one
-  uint32_t first_seq;                // of the position of the first declaration
+  uint32_t first_seq;                // of the first declaration's position
   union {
     il_type* parent_class;           // is_class_member
     il_namespace* parent_namespace;  // else; null in the file scope
   };
   symbol_kind kind;
+  uint16_t first_column;             // likewise
   bool lazy_builtin_pending : 1;     // more overloads of this OpenCL built-in are declared on first use
 
   bool is_referenced : 1;

@@ -355,6 +355,7 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
     set->scope_number = existing->scope_number;
     set->decl_seq = existing->decl_seq;
     set->first_seq = existing->first_seq;
+    set->first_column = existing->first_column;
     set->is_class_member = existing->is_class_member;
     set->parent_class = existing->parent_class;
 
