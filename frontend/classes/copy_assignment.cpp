@@ -45,7 +45,7 @@ il_statement* finish_statement(operand& op) {
 // Null: there is none, or several are equally good, as reported.
 symbol* select_copy_assignment_operator(il_type* object, const arg_operand_list& from) {
   il_type* class_type = skip_typerefs(object);
-  symbol* set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("=")), lookup_state(0));
+  symbol* set = find_class_member(class_type, opname_symbol_header(assignment_operator), lookup_state(0));
   if (!set) return nullptr;
   std::vector<candidate_function> candidates;
   add_candidate_functions(set, {object, from}, candidates);

@@ -397,7 +397,7 @@ static bool is_implicit_function(const decl_parse_state& state, const locator& n
   if (state.special_kind == sfk_destructor) return true;
   const il_param_type* first = skip_typerefs(state.declared_type)->routine_supplement->param_types;
   if (state.special_kind == sfk_constructor && !first) return true;
-  if (state.special_kind != sfk_constructor && name.header != opname_symbol_header(operator_kind_of_text("=")))
+  if (state.special_kind != sfk_constructor && name.header != opname_symbol_header(assignment_operator))
     return false;
   return first && !first->next && is_reference_type(first->type) &&
          skip_typerefs(skip_typerefs(first->type)->pointed_type) == name.qualifier_class;

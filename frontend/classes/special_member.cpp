@@ -37,7 +37,7 @@ template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
 
 constexpr uint8_t kNew = 1, kDelete = 2, kNewArray = 3, kDeleteArray = 4;                // operator kinds
 
-symbol_header* assignment_name() { return opname_symbol_header(operator_kind_of_text("=")); }
+symbol_header* assignment_name() { return opname_symbol_header(assignment_operator); }
 
 // A reference to private memory doesn't reach what lies elsewhere, so OpenCL needs one function for each space.
 std::vector<type_qualifier_set> parameter_qualifiers(bool is_nonconst) {
@@ -301,7 +301,7 @@ static message_id refusal_of_default(const il_routine* routine, bool in_class) {
     if (first && !is_copy_constructor(routine, class_type, &qualifiers, false, false))
       return msg_bad_defaulted_constructor_type;
     if (first && (first->has_default_arg || first->next)) return msg_defaulted_copy_constructor_with_default_arg;
-  } else if (routine->special_kind == sfk_operator && routine->operator_kind == operator_kind_of_text("=")) {
+  } else if (routine->special_kind == sfk_operator && routine->operator_kind == assignment_operator) {
     const bool returns_object = is_lvalue_reference_type(type.return_type) &&
                                 !own_qualifiers(type.return_type->pointed_type) &&
                                 skip_typerefs(type.return_type->pointed_type) == class_type;

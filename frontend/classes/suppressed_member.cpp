@@ -55,7 +55,7 @@ class suppression {
       suppress_assignment(msg_copy_assignment_suppressed_by_suppressed, part);
     } else if (!is_base || opt.microsoft_version < kFirstWithoutBases) {
       const uses found =
-          uses_of(own_class_member(part, opname_symbol_header(operator_kind_of_text("="))), part, is_base);
+          uses_of(own_class_member(part, opname_symbol_header(assignment_operator)), part, is_base);
       if (found.is_ambiguous) suppress_assignment(msg_copy_assignment_suppressed_by_ambiguous, part);
       else if (found.is_refused) suppress_assignment(msg_copy_assignment_suppressed_by_inaccessible, part);
     }

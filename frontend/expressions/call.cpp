@@ -110,7 +110,7 @@ void convert_old_style_argument(operand& argument, il_type* parameter) {
 // S(S &&), S::operator=(S &&)
 bool moves_object(const il_routine* routine) {
   const bool may_move = routine && (routine->special_kind == sfk_constructor ||
-                                    routine->operator_kind == operator_kind_of_text("="));
+                                    routine->operator_kind == assignment_operator);
   if (!may_move) return false;
   const il_routine_type_supplement& function = *skip_typerefs(routine->type)->routine_supplement;
   const il_param_type* first = function.param_types;

@@ -43,7 +43,7 @@ bool is_nothrow(const il_type* written, special_member which) {
   const class_symbol_supplement& c = *t->symbol->class_supplement;
   const bool needs[] = {c.needs_construction || c.constructors, c.needs_copy_constructor, c.needs_copy_assignment};
   if (!needs[which]) return true;
-  const symbol* s = which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(operator_kind_of_text("=")))
+  const symbol* s = which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(assignment_operator))
                                                 : c.constructors;
   bool is_implicit = false, is_found = false;
   for (const symbol* f : overloads_of(s)) {

@@ -394,19 +394,24 @@ std::string own_component(const il_routine* routine) {
   }
 }
 
+// All instances of a template have the types that it is written with.
+const std::string& signature_code(const il_type* pattern, bool has_result) {
+  std::string& code = lowering.signature_codes[pattern];
+  if (code.empty()) code = "F" + parameter_codes(pattern) + (has_result ? "_" + type_code(pattern->return_type) : "");
+  return code;
+}
+
 std::string routine_code(const il_routine* routine) {
-  const il_type *type = skip_typerefs(routine->type), *signature = type;
+  const il_type* type = skip_typerefs(routine->type);
   std::string text = own_component(routine);
   const template_instance* instance = routine->symbol ? routine->symbol->function_instance : nullptr;
   if (instance) text += template_argument_codes(instance->of->params, instance->args);
   text += "__" + qualification(routine->parent_scope, is_private(routine));
   if (routine->is_class_member) text += object_code(type);
-  if (instance && opt.distinct_template_signatures) signature = instance->of->pattern;
-  text += "F" + parameter_codes(signature);
   const bool has_result = routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor &&
                           routine->special_kind != sfk_conversion;
-  if (signature != type && has_result) text += "_" + type_code(signature->return_type);
-  return text;
+  const bool is_instance = instance && opt.distinct_template_signatures && instance->of->pattern != type;
+  return text + (is_instance ? signature_code(instance->of->pattern, has_result) : "F" + parameter_codes(type));
 }
 
 // --- Long names. A part with its length that was there before is the place where: "5First" ... "J13J" ---

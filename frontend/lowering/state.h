@@ -12,6 +12,7 @@ namespace fe {
 struct lowering_state {                // of a translation unit
   std::unordered_map<const source_corresp*, const il_scope*> homes; // with -g: see lowering/source_view.h
   std::unordered_map<const il_routine*, std::string> spir_names;       // of functions in C++
+  std::unordered_map<const il_type*, std::string> signature_codes;     // of function templates, by their patterns
   uint32_t unnamed_types = 0;            // that have got a name
   std::unordered_map<const void*, uint32_t> numbers;       // of blocks and unnamed types where they are, see names.cpp
   il_variable* last_static_object = nullptr; // the start of the list of those with destructors

@@ -184,7 +184,7 @@ bool is_special_function(const symbol* member) {
   const il_routine* routine = member->routine;
   return routine->special_kind == sfk_constructor || routine->special_kind == sfk_destructor ||
          routine->special_kind == sfk_conversion ||
-         (routine->special_kind == sfk_operator && routine->operator_kind == operator_kind_of_text("="));
+         (routine->special_kind == sfk_operator && routine->operator_kind == assignment_operator);
 }
 
 } // namespace

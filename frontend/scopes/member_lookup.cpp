@@ -18,8 +18,6 @@ access_kind get_symbol_access(const symbol* s) {
 
 namespace {
 
-constexpr uint8_t kAssignment = 15;    // an operator kind
-
 // The newest symbol that counts. A tag stands back behind another declaration of its name.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
                   const source_position& last = last_source_position) {
@@ -184,7 +182,7 @@ symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
 
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   symbol* s = member_of(members_of(class_type), name, state);
-  if (!s && name->operator_kind == kAssignment) s = declare_named_assignment(class_type);
+  if (!s && name->operator_kind == assignment_operator) s = declare_named_assignment(class_type);
   // F::F::T and struct F::F, where F::F is no constructor.
   const bool may_be_itself = state.options & (lo_qualifier | lo_tag) && name == class_type->symbol->header;
   if (!s && may_be_itself && opt.class_name_injection) return class_type->symbol;

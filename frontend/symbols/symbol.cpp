@@ -186,6 +186,8 @@ static constexpr const char* kOperatorTexts[] = {
 #undef FE_OPERATOR_NAME
 };
 
+static_assert(std::string_view(kOperatorTexts[assignment_operator]) == "=");
+
 uint8_t operator_kind_of_text(const char* text) {
   for (uint8_t kind = 1; kind < std::size(kOperatorTexts); ++kind)
     if (!strcmp(text, kOperatorTexts[kind])) return kind;

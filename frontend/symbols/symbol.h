@@ -216,6 +216,7 @@ bool is_known_name(const char* name, uint32_t length);   // has a header
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
 uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
 const char* operator_text(uint8_t operator_kind);        // "+"
+constexpr uint8_t assignment_operator = 15;              // "="
 constexpr bool is_allocation_operator(uint8_t operator_kind) { return operator_kind >= 1 && operator_kind <= 4; } // new
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
