@@ -112,6 +112,15 @@ bool types_agree(const il_routine* routine, il_type* type) {
   return f_types_are_compatible(routine->type, type, cf_accept_error | cf_unqualified_return);
 }
 
+// Who declares a function again needn't repeat how it's called, and attributes that do are read later.
+void keep_calling_convention(const il_routine* routine, const decl_parse_state& state) {
+  il_routine_type_supplement& own = *skip_typerefs(state.declared_type)->routine_supplement;
+  const il_routine_type_supplement& before = *skip_typerefs(routine->type)->routine_supplement;
+  if (!state.type_is_from_declarator || own.calling_convention_is_explicit) return;
+  own.calling_convention = before.calling_convention;
+  own.calling_convention_is_explicit = before.calling_convention_is_explicit;
+}
+
 struct earlier_routine {
   symbol* declared = nullptr;          // the symbol to use; null: a new one
   bool is_conflict = false;            // the new one stands alone
@@ -152,9 +161,11 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     return {nullptr, true};
   }
   il_routine* routine = found->routine;
+  const bool has_same_params = is_function_type(routine->type) && is_function_type(state.declared_type) &&
+                               equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr);
+  if (has_same_params) keep_calling_convention(routine, state);
   const bool agrees = types_agree(routine, state.declared_type);
-  if (is_cplusplus() && !agrees && !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr))
-    return {nullptr, false, found};
+  if (is_cplusplus() && !agrees && !has_same_params) return {nullptr, false, found};
   if (is_definition && routine->is_defined) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;

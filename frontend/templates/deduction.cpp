@@ -60,7 +60,7 @@ bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, ded
 il_type* without_class(il_type* type) {
   il_type* function = skip_typerefs(type);
   if (function->kind != tk_routine || !function->routine_supplement->this_class) return type;
-  function = make_routine_type_copy(function, true);
+  function = make_routine_type_copy(function, false);
   function->routine_supplement->this_class = nullptr;
   return function;
 }

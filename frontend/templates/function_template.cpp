@@ -558,7 +558,7 @@ class call_deduction {
                         *given = skip_typerefs(type)->routine_supplement->param_types;
     for (uint32_t i = 0; p && given; p = p->next, given = given->next, ++i) {
       if (!forwards(p, given)) continue;
-      if (pattern == of_.pattern) pattern = make_routine_type_copy(pattern, true);
+      if (pattern == of_.pattern) pattern = make_routine_type_copy(pattern, false);
       il_param_type* own = pattern->routine_supplement->param_types;
       for (uint32_t left = i; left; --left) own = own->next;
       own->type = skip_typerefs(own->type)->pointed_type;

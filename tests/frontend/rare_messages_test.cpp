@@ -90,6 +90,9 @@ TEST(RareMessages, Operands) {
 
 TEST(RareMessages, TemplatesAndPacks) {
   check_programs({
+      {"", "struct A { int f(int = 3); }; template<class T, class U> int g(T U::*); int h() { return g(&A::f); }"},
+      {"", "struct A { }; template<class T> int f(T &&, T * = 0); template<class T> int f(const T &); "
+           "template<> int f(const A &);", {"--c++11"}},
       {"1:461", "template<int N> struct A { }; A<1.0> a; A<(int)1.5> b;"},
       {"1:876", "int x; template<int *P> struct A { }; A<&x + 1> a; A<&x> b;"},
       {"1:797", "template<class T> struct A { struct T *p; }; struct S { }; A<S> a;"},
@@ -200,6 +203,9 @@ TEST(RareMessages, WhatDestructorsNeed) {
 TEST(RareMessages, DeclarationsInC) {
   const std::vector<const char*> c = {"--opencl=0"}, plain = {"--opencl=0", "--no_gcc"};
   check({
+      {"int __attribute__((stdcall)) f(int); int f(int) __attribute__((stdcall)); int f(int x) { return x; }\n"
+       "int __attribute__((stdcall)) (*p)(int) = f;", "", c},
+      {"int __attribute__((stdcall)) f(int);\nint __attribute__((cdecl)) f(int);", "2:650", c},
       {"int f(int x) { end: __attribute__((unused)); return x; }", "", c},
       {"int f(int x) {\nend: return x; }", "2:180w", c},
       {"inline int f(void);\nint g(void) { return f(); }", "1:1055", plain},
