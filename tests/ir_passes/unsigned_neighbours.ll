@@ -1,6 +1,6 @@
 ; p[i] and p[i + 1] are neighbours for an unsigned i, too, unless i + 1 can overflow. So they are for a signed one that LLVM
 ; extends without its sign, as it isn't negative.
-; RUN: %opt -p share-addresses %s | FileCheck %s
+; RUN: %opt -w -t Deverel -p share-addresses %s | FileCheck %s
 target datalayout = "e-p:64:64:64-i64:64:64"
 
 ; CHECK-LABEL: @unsigned
