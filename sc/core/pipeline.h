@@ -16,6 +16,7 @@ enum StepTrait : uint8_t {
   DenseNumbers = 2,          // it keeps tables by instruction or block, so these have no gaps in their numbers
   ForgetsFacts = 4,          // it is the last one that reads what steps before it have found (Compiler::facts)
   OfOldIrValues = 8,         // the direct route goes past it: there the old IR has no values
+  Needed = 16,               // no program becomes machine code without it; every other step may be left out
 };
 
 struct PipelineStep {

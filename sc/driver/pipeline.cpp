@@ -165,7 +165,7 @@ const PipelineStep kNumberValues[] = {
     {"move code to where it runs least", on<Switch::MoveCode>, false, MoveCode},
     {"reuse values of dominators", on<Switch::ReuseFromDominators>, false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes", on<Switch::RemoveFakeLoopExits>, false, RemoveFakeLoopExits},
-    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis},
+    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis, Needed},
     {"merge blocks in a row", always, false, MergeBlocks},
     {"remove empty loops", direct, false, RemoveEmptyLoops},
     {},
@@ -180,13 +180,13 @@ const PipelineStep kPipeline[] = {
     // step                                   runs when                             frees  function, what else holds
 
     // IL to old IR.
-    {"expand IL", always, true, ExpandIL},
-    {"take jumps out of ifs", always, true, LowerJumps},
-    {"find registers of whole waves", waveRegisters, true, FindWaveRegisters},
-    {"link values to their definitions", always, true, LinkValues},
+    {"expand IL", always, true, ExpandIL, Needed},
+    {"take jumps out of ifs", always, true, LowerJumps, Needed},
+    {"find registers of whole waves", waveRegisters, true, FindWaveRegisters, Needed},
+    {"link values to their definitions", always, true, LinkValues, Needed},
 
     // Its optimisation. The direct route goes past it.
-    {"drop what nobody reads", on<Switch::RemoveDeadCode>, true, DropUnread, OfOldIrValues},
+    {"drop what nobody reads", on<Switch::RemoveDeadCode>, true, DropUnread, OfOldIrValues | Needed},
     {"simplify the old IR", on<Switch::Optimise>, true, SimplifyOldIr, OfOldIrValues},
     {"drop what that left", all<on<Switch::Optimise>, on<Switch::RemoveDeadCode>>, true, DropUnread, OfOldIrValues},
     {"move samples around branches", all<pixel, no<on<Switch::KeepSamplesInBranches>>>, true, MoveSamples,
@@ -197,16 +197,16 @@ const PipelineStep kPipeline[] = {
     {"drop vertices beyond the maximum", limitsEmits, true, DropEmits, OfOldIrValues},
 
     // Old IR to the chip's instructions, each on one value.
-    {"begin machine-level code", always, false, BeginMachineCode},
-    {"translate", always, false, TranslateOldIr},
+    {"begin machine-level code", always, false, BeginMachineCode, Needed},
+    {"translate", always, false, TranslateOldIr, Needed},
     {"split phis of four channels", direct, true, SplitVec4Phis},
     {"mark exact outputs again", marksOutputsAgain, false, MarkOutputDependencies},
-    {"drop the old IR", always, true, DropOldIr},
+    {"drop the old IR", always, true, DropOldIr, Needed},
 
     // What stages and chips need around the program.
     {"hoist samples", all<hoistsSamples, no<on<Switch::KeepSamplesInBranches>>>, true, HoistSamples},
     {"sink samples into branches", samplesMove, true, SinkSamples},
-    {"add the spill address", always, false, InsertEntryMarkers},
+    {"add the spill address", always, false, InsertEntryMarkers, Needed},
     {"turn short ifs of a batch to selects", all<transformShader, on<Switch::IfConversion>>, true, IfConvert},
     {"clean up", cleansUpEarly, true, CleanupPhis},
     {"fold branch conditions", always, false, FoldIfBranchConditions},
@@ -216,7 +216,7 @@ const PipelineStep kPipeline[] = {
     {"replace multiplications in loops", on<Switch::StrengthReduction>, false, ReduceProducts},
     {"find induction variables", on<Switch::InductionVariables>, false, FindInductionVariables},
     {"unroll loops", unrollsLoops, false, UnrollLoops, RemovesStores | ForgetsFacts},
-    {"set up the threads of merged stages", mergedStage, true, SetUpMergedStage},
+    {"set up the threads of merged stages", mergedStage, true, SetUpMergedStage, Needed},
     {"sink values of loops into ifs", on<Switch::MoveCode>, true, SinkValuesIntoIfs},
     {"number values", always, false, RunValueNumbering, 0, kNumberValues},
     {"close gaps in input registers", no<compute>, true, CloseGapsInRegisters},
@@ -229,18 +229,18 @@ const PipelineStep kPipeline[] = {
     {"sink values to their users", sinksValues, true, SinkValues},
 
     // Operations that no chip has become several that it has; memory gets its addresses.
-    {"expand early", always, true, ExpandEarly},
+    {"expand early", always, true, ExpandEarly, Needed},
     {"embed constant arrays in the code", on<Switch::EmbedConstantArrays>, false, EmbedScratchConstants},
     {"refine private memory", on<Switch::RefineMemory>, true, RefineMemory, RemovesStores},
     {"compute floats as halves", on<Switch::UnsafeF16>, false, ComputeFloatsAsHalves, DenseNumbers},
-    {"clean up after packing", always, true, CleanupPhis},
+    {"clean up after packing", always, true, CleanupPhis, Needed},
     {"turn ifs without memory to selects", refined, true, IfConvert},
     {"reuse what private memory holds", on<Switch::RefineMemory>, true, ReuseStoredValues, RemovesStores},
     {"apply peephole rules", on<Switch::Peephole>, true, ApplyPeepholeRules, DenseNumbers},
     {"fold operands", always, true, FoldOperands},
     {"reuse addresses", on<Switch::MergeMemory>, false, ReuseDominatingValues},
     {"merge memory operations", on<Switch::MergeMemory>, true, MergeMemoryOperations, RemovesStores},
-    {"expand late", always, true, ExpandLate},
+    {"expand late", always, true, ExpandLate, Needed},
     {"check bounds of buffer stores", on<Switch::BoundsCheckStores>, true, AddBufferStoreBoundsMasks},
     {"check bounds of private memory", on<Switch::BoundsCheckScratch>, false, CheckScratchGlobalBounds},
     {"move invariants out of loops", always, true, MoveInvariants},
@@ -257,7 +257,7 @@ const PipelineStep kPipeline[] = {
     {"recompute values under pressure", on<Switch::RematerialiseAggressively>, true, RecomputeValues},
 
     // Every operand becomes one that its instruction can encode.
-    {"legalise operands", always, true, LegalizeOperands},
+    {"legalise operands", always, true, LegalizeOperands, Needed},
     {"count bytes loaded for exports", vertexLike, true, CountExportLoadBytes},
     {"hoist scalar loads", on<Switch::SinkInstructions>, true, HoistScalarLoads},
     {"move work between inputs and exports", all<on<Switch::Schedule>, vertexOrDomain>, true, EmptyEnds},
@@ -268,17 +268,17 @@ const PipelineStep kPipeline[] = {
     {"split ifs behind their loads", vertex, true, SplitIfs},
 
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
-    {"control lanes by masks", always, true, ControlLanesByMasks},
+    {"control lanes by masks", always, true, ControlLanesByMasks, Needed},
     {"clean up lane masks", always, true, CleanLaneMasks},
-    {"go on to the second half", firstHalf, false, GoOnToSecondHalf},
-    {"expand lane operations", always, true, ExpandLaneOperations},
-    {"find branches out of reach", always, true, FindFarBranches},
-    {"set float modes", always, true, SetFloatModes},
+    {"go on to the second half", firstHalf, false, GoOnToSecondHalf, Needed},
+    {"expand lane operations", always, true, ExpandLaneOperations, Needed},
+    {"find branches out of reach", always, true, FindFarBranches, Needed},
+    {"set float modes", always, true, SetFloatModes, Needed},
     {"keep masks in VCC", on<Switch::MasksInVcc>, false, AllocateVcc},
     {"share registers between small values", on<Switch::PackRegisters>, true, ShareRegisters},
 
     // Hardware registers.
-    {"allocate registers", always, true, AllocateRegisters},
+    {"allocate registers", always, true, AllocateRegisters, Needed},
     {"schedule again", schedulesAgain, true, SCSchedulePostRA, DenseNumbers},
     {"clean up lane masks again", always, true, CleanLaneMasks},
     {"keep private memory in registers", spillsToRegisters, true, TransformScratch, RemovesStores},
@@ -288,8 +288,8 @@ const PipelineStep kPipeline[] = {
     {"raise priority until loads are done", on<Switch::RaisePriority>, true, RaisePriority},
 
     // Machine code, and what the client must know about it.
-    {"assemble", always, true, Assemble},
-    {"fill the output record", always, false, FillOutputRecord},
+    {"assemble", always, true, Assemble, Needed},
+    {"fill the output record", always, false, FillOutputRecord, Needed},
     {},
 };
 

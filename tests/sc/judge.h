@@ -29,34 +29,6 @@ namespace sctest {
 using Steps = std::vector<sc::PipelineStep>;  // the last one has no name
 using StepNames = std::set<std::string>;
 
-// No program becomes machine code without these; they run at every level. All others may be left out.
-inline bool IsNeeded(const sc::PipelineStep& step) {
-  static const StepNames kNeeded = {"expand IL",
-                                    "take jumps out of ifs",
-                                    "find registers of whole waves",
-                                    "link values to their definitions",
-                                    "drop what nobody reads",
-                                    "begin machine-level code",
-                                    "translate",
-                                    "drop the old IR",
-                                    "add the spill address",
-                                    "expand early",
-                                    "clean up after packing",
-                                    "expand late",
-                                    "remove dead code and needless phis",
-                                    "legalise operands",
-                                    "control lanes by masks",
-                                    "go on to the second half",
-                                    "set up the threads of merged stages",
-                                    "expand lane operations",
-                                    "find branches out of reach",
-                                    "set float modes",
-                                    "allocate registers",
-                                    "assemble",
-                                    "fill the output record"};
-  return kNeeded.count(step.name);
-}
-
 // Steps that consist of others are replaced by these. `change` may change a step, or leave it out by saying no.
 inline Steps ChosenSteps(const std::function<bool(sc::PipelineStep&)>& change) {
   Steps steps;
@@ -84,7 +56,7 @@ inline Steps StepsWith(const StepNames& names, const std::string& first = "add t
   return ChosenSteps([&](sc::PipelineStep& step) {
     begun |= first == step.name;
     if (names.count(step.name)) step.gate = [](sc::Compiler*) { return true; };
-    else if (!IsNeeded(step)) return false;
+    else if (!(step.traits & sc::Needed)) return false;
     return begun;
   });
 }
@@ -96,7 +68,7 @@ inline std::vector<std::string> OptionalSteps(const std::string& first = "expand
   bool begun = false;
   ChosenSteps([&](const sc::PipelineStep& step) {
     begun |= first == step.name;
-    if (begun && !IsNeeded(step) && known.insert(step.name).second) names.push_back(step.name);
+    if (begun && !(step.traits & sc::Needed) && known.insert(step.name).second) names.push_back(step.name);
     return false;
   });
   return names;

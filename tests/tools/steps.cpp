@@ -122,7 +122,8 @@ int main(int argc, char** argv) {
     for (const auto& [word, value] : words) reinterpret_cast<uint32_t*>(compiler->description())[word] = value;
   };
   if (runs) {
-    if (std::all_of(steps.begin(), steps.end() - 1, sctest::IsNeeded)) fail("no program can do without these steps");
+    const auto isNeeded = [](const sc::PipelineStep& step) { return step.traits & sc::Needed; };
+    if (std::all_of(steps.begin(), steps.end() - 1, isNeeded)) fail("no program can do without these steps");
     return judge(family, read, names, first, level, switches);
   }
   sctest::ComputeShader shader(family ? family : 7, stage);
