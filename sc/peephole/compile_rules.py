@@ -1,9 +1,16 @@
 #!/usr/bin/env python3
-"""compile_rules.py SC-FOLDER OUT.cpp: makes constant data (rule.h) of rules.txt. What doesn't exist stops it."""
+"""compile_rules.py SC-FOLDER OUT.cpp: makes constant data (rule.h) of rules.txt. What doesn't exist stops it.
+
+What rules say in C++, behind `when` and `then` and in braces, becomes functions. There the compiler finds what is wrong,
+and names the line of rules.txt.
+"""
+import glob
+import os
 import re
 import sys
 
 SC, OUT = sys.argv[1:]
+RULES = f"{SC}/peephole/rules.txt"
 
 
 def read(path):
@@ -13,9 +20,10 @@ def read(path):
 
 class Names:
     """What rules may name."""
-    rows = re.findall(r"^SC_OPCODE\( *(\d+), *(\w+), *(\w+)", read("core/opcodes.def"), re.M)
-    opcodes = {name: int(number) for number, name, _ in rows}
-    classes = {name: kind for _, name, kind in rows}
+    rows = re.findall(r"^SC_OPCODE\( *(\d+), *(\w+), *(\w+),.*? s\((.*?)\)", read("core/opcodes.def"), re.M)
+    opcodes = {name: int(number) for number, name, *_ in rows}
+    classes = {name: kind for _, name, kind, _ in rows}
+    source_sizes = {name: re.findall(r"\d+", sizes) for *_, name, _, sizes in rows}
     kinds = {name: int(number) for name, number in re.findall(r"^  (\w+) = (\d+),", read("core/operand.h"), re.M)}
     fields = [(kind, name, int(bit))
               for kind, name, bit in re.findall(r"^SC_INST_FIELD\((\w+), *(\w+), *(-?\d+)\)", read("core/inst_fields.def"), re.M)]
@@ -34,13 +42,20 @@ class Names:
         fail(f"{opcode} has no field {name}")
 
 
-def fail(what):
-    sys.exit(f"{SC}/peephole/rules.txt:{number}: {what}")
+def fail(what, line=None):
+    sys.exit(f"{RULES}:{line or number}: {what}")
 
 
 def split(text):
     """At the commas outside brackets."""
-    return [part.strip() for part in re.split(r",(?![^(\[]*[)\]])", text)] if text.strip() else []
+    parts, depth = [""], 0
+    for letter in text:
+        depth += (letter in "([{") - (letter in ")]}")
+        if letter == "," and not depth:
+            parts.append("")
+        else:
+            parts[-1] += letter
+    return [part.strip() for part in parts] if text.strip() else []
 
 
 class Table:
@@ -65,24 +80,107 @@ operands = Table("PeepholeOperand", "kPeepholeOperands")
 results = Table("PeepholeResult", "kPeepholeResults")
 fields = Table("PeepholeField", "kPeepholeFields")
 insts = Table("PeepholeInst", "kPeepholeInsts")
-patterns, lists, index = [], {}, {}
+patterns, lists, index, names = [], {}, {}, set()
+
+
+class Functions:
+    """What rules say in C++: one function for each text."""
+    def __init__(self, namespace, result):
+        self.namespace, self.result, self.known = namespace, result, {}
+        self.written = []   # the longer ones, in files of their own
+        for path in sorted(glob.glob(f"{SC}/peephole/rules_*.cpp")):
+            with open(path) as file:
+                part = re.search(rf"^namespace {namespace} {{$(.*?)^}}  // namespace {namespace}$", file.read(), re.M | re.S)
+            if part:
+                self.written += re.findall(r"^(?!static )(\w+ \w+\([^{;]*?\)) {", part[1], re.M)
+
+    def add(self, rule, parts):
+        """The parts of the rule, each with what stands in front of it and behind."""
+        if not parts:
+            return "nullptr"
+        declarations = set()
+        parts = [(front, line, " " * column + rule.resolve(text, line, declarations) + behind)
+                 for front, (line, column, text), behind in parts]
+        key = str((sorted(declarations), [(front, text.strip()) for front, _, text in parts]))
+        name = f"rule{len(self.known)}"
+        name, _ = self.known.setdefault(key, (name, f"static {self.result} {name}(const Match& match) {{\n" +
+            "".join(f"  {declaration};\n" for declaration in sorted(declarations)) +
+            "".join(f"  {front}\n#line {line} \"{RULES}\"\n{text}\n" for front, line, text in parts) + "}\n"))
+        return f"{self.namespace}::{name}"
+
+    def __str__(self):
+        return (f"namespace {self.namespace} {{\n" + "".join(f"{function};\n" for function in self.written) +
+                "".join(text for _, text in self.known.values()) + f"}}  // namespace {self.namespace}\n\n")
+
+
+conditions, completions = Functions("check", "bool"), Functions("fix", "void")
 
 
 class Rule:
     def __init__(self, line):
         words = line.split()
-        self.id, self.name = int(words[1]), words[2]
-        if self.id != len(patterns):
-            fail(f"the next rule is {len(patterns)}")
-        self.options = dict((word.split("=") + [word.split("=")[0]])[:2] for word in words[3:])
-        unknown = set(self.options) - {"benefit", "phase", "inexact", "requeue", "check", "fix", "never"}
+        self.id, self.name, self.line = len(patterns), words[1], number
+        if self.name in names:
+            fail(f"there is another {self.name}")
+        names.add(self.name)
+        self.options = dict((word.split("=") + [""])[:2] for word in words[2:])
+        unknown = set(self.options) - {"benefit", "phase", "inexact", "requeue", "never"}
         if unknown:
-            fail(f"unknown: {unknown}")
+            fail(f"unknown: {', '.join(unknown)}")
         self.letters, self.places, self.read = {}, {}, {}
         self.insts = {"s": [], "t": []}
+        self.clauses = {"when": [], "inexact if": [], "then": []}
+        self.constants = []   # of targets
+
+    def resolve(self, text, line, declarations):
+        """That C++ text, in which the rule's own names are variables; it stays as long as it is."""
+        def inst(match):
+            name, side, at = match[0], match[1], int(match[2])
+            if at >= len(self.insts[side]):
+                fail(f"there is no {name}", line)
+            declarations.add(f"const SCInst* {name} = match.GetMatchedInst({at})" if side == "s" else
+                             f"SCInst* {name} = match.GetReplacementInst({at})")
+            return name
+
+        def place(name, at, position):
+            if at >= len(self.insts["s"]) or position >= len(self.insts["s"][at]["operands"]):
+                fail(f"there is no {name}", line)
+            name = name.replace(".", "_")
+            declarations.add(f"const PeepholePlace {name}(match, {at}, {position})")
+            return name
+
+        def letter(match):
+            name = match[0]
+            if "#" + name in self.places:
+                at, position = self.places["#" + name]
+                sizes = [Names.source_sizes[opcode] for opcode in self.insts["s"][at]["opcodes"]]
+                bits = 64 if any(size[position:position + 1] == ["8"] for size in sizes) else 32
+                declarations.add(f"const uint{bits}_t {name} = match.GetMatchedImm({at}, {position})")
+            elif name in self.places:
+                place(name, *self.places[name])
+            else:
+                fail(f"{name} isn't in the sources", line)
+            return name
+
+        text = re.sub(r"\bs(\d+)\.(\d+)\b", lambda match: place(match[0], int(match[1]), int(match[2])), text)
+        text = re.sub(r"(?<!->)(?<![\w.:])([st])(\d+)\b", inst, text)
+        text = re.sub(r"(?<!->)(?<![\w.:'])[a-z]\b", letter, text)
+        if re.search(r"\btarget\b", text):
+            declarations.add("const SCTargetInfo* target = match.compiler->targetInfo")
+        if re.search(r"\buniformity\b", text):
+            declarations.add("const SCDivergenceAnalysis* uniformity = match.uniformity")
+        return text
+
+    def condition(self, kind, first):
+        """All lines of that kind hold."""
+        return [("&& (" if i else first, part, ");" if i + 1 == len(self.clauses[kind]) else ")")
+                for i, part in enumerate(self.clauses[kind])]
 
     def operand(self, text, side, place):
         """The record of one operand at `place`, an instruction and a position."""
+        if text[0] == "{" and side == "t":
+            self.constants.append((place, (number, line.index(text) + 1, text[1:-1])))
+            text = "0"
         record = {"optional": text.endswith("?") or text.endswith("?^"), "travels": text.endswith("^")}
         text = text.rstrip("?^")
         if match := re.fullmatch(r"([sz])ext\((.*)\)", text):
@@ -138,6 +236,8 @@ class Rule:
         return Names.kinds[name]
 
     def inst(self, line):
+        if match := re.fullmatch(r" +(when|inexact if|then) +(.*)", line):
+            return self.clauses[match[1]].append((number, match.start(2), match[2]))
         match = re.fullmatch(r" +([st])(\d+)(!?)([^=]*?) = ([\w|]+)\((.*?)\)(?:  (.*))?", line)
         if not match:
             fail("no instruction")
@@ -171,6 +271,8 @@ class Rule:
         elif match := re.fullmatch(r"uses=(\d+)", note):
             inst["uses"] = int(match[1])
         elif match := re.fullmatch(r"(\w+)=(\w+)", note):
+            if match[2] not in Names.opcodes and not re.fullmatch(r"\d+|0x[0-9a-f]+", match[2]):
+                fail(f"no number: {match[2]}")
             value = Names.opcodes[match[2]] if match[2] in Names.opcodes else int(match[2], 0)
             inst["fields"].append(f"{{{Names.field(first, match[1])}, {value}}}")
         elif match := re.fullmatch(r"same\((.*)\)", note):
@@ -192,6 +294,8 @@ class Rule:
 
     def finish(self):
         sources, targets = self.insts["s"], self.insts["t"]
+        if not sources or not targets:
+            fail("it needs something to look for and something in its place", self.line)
         sources[-1]["exact"] = True
         for at, inst in enumerate(sources):
             for position, result in enumerate(inst["results"]):
@@ -200,7 +304,7 @@ class Rule:
                 inst["results"][0]["uses"] = inst["uses"]
         for inst in sources + targets:
             if len(inst["opcodes"]) > 1 and inst in targets and not any(len(s["opcodes"]) == len(inst["opcodes"]) for s in sources):
-                fail(f"{self.name}: no source's list is as long as a target's")
+                fail("no source's list is as long as a target's", self.line)
         count = len(insts.rows)
         for inst in sources + targets:
             rows = ["{" + ", ".join(str(int(result[name])) for name in
@@ -211,55 +315,77 @@ class Rule:
                 f"{int(inst['exact'])}, {operands.add(inst['operands'])}, {results.add(rows)}, {fields.add(inst['fields'])}, "
                 f"{len(inst['operands'])}, {len(rows)}, {len(inst['fields'])}, "
                 f"{{{inst['free']:#x}, {inst['sources']:#x}, {inst['flags']:#x}}}}}")
-        hooks = [f"{kind}::{self.options[kind] if self.options[kind] != kind else self.name}"
-                 if kind in self.options and "never" not in self.options else "nullptr" for kind in ("check", "fix")]
-        exact = self.options.get("inexact", "inexact")
-        hooks.insert(1, f"check::{exact}" if exact != "inexact" else "nullptr")
-        functions.update(hook for hook in hooks if hook != "nullptr")
+        hooks = [
+            conditions.add(self, self.condition("when", "return (")),
+            conditions.add(self, self.condition("inexact if", "return !(")),
+            completions.add(self, [(f"SetConstant(match.GetReplacementInst({inst}), {position},", part, ");")
+                                   for (inst, position), part in self.constants] +
+                            [("", part, ";") for part in self.clauses["then"]])]
         patterns.append(
             f"{{\"{self.name}\", {self.id}, {self.options.get('benefit', 'PeepholePattern::kComputed')}, "
-            f"{self.options.get('phase', 0)}, {int('inexact' in self.options)}, {int('requeue' in self.options)}, "
-            f"{int('never' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
+            f"{self.options.get('phase', 0)}, {int('inexact' in self.options or bool(self.clauses['inexact if']))}, "
+            f"{int('requeue' in self.options)}, {int('never' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
         for opcode in sources[-1]["opcodes"]:
             entry = index.setdefault(Names.opcodes[opcode], [])
             if self.id not in entry:
                 entry.append(self.id)
 
 
-functions = set()
 rule = None
 for number, line in enumerate(read("peephole/rules.txt").split("\n"), 1):
     if line.startswith("#") or not line.strip():
         continue
     if line.startswith("list "):
-        name, names = line[5:].split(" = ")
-        lists[name] = names.split("|")
+        name, opcode_names = line[5:].split(" = ")
+        lists[name] = opcode_names.split("|")
     elif line.startswith("rule "):
         if rule:
             rule.finish()
         rule = Rule(line)
-    else:
+    elif rule:
         rule.inst(line)
+    else:
+        fail("no rule begins here")
 rule.finish()
 
-with open(OUT, "w") as out:
-    out.write("// Made from rules.txt by compile_rules.py.\n#include \"sc/peephole/rule.h\"\n\nnamespace sc {\n\n")
-    for kind, result in (("check", "bool"), ("fix", "void")):
-        out.write(f"namespace {kind} {{\n")
-        for function in sorted(functions):
-            if function.startswith(kind + "::"):
-                out.write(f"{result} {function[len(kind) + 2:]}(const PeepholeMatchContext&);\n")
-        out.write(f"}}  // namespace {kind}\n\n")
-    for table in (opcodes, immediates, operands, results, fields, insts):
-        out.write(f"{table}\n")
-    out.write(f"const uint32_t kPeepholeInstCount = {len(insts.rows)};\n\n")
-    out.write("const PeepholePattern kPeepholePatterns[] = {\n" + "".join(f"  {row},\n" for row in patterns) + "};\n")
-    out.write(f"const uint32_t kPeepholePatternCount = {len(patterns)};\n\n")
-    starts, ids = [], []
-    for opcode in range(max(Names.opcodes.values()) + 2):
-        starts.append(len(ids))
-        ids += index.get(opcode, [])
-    out.write(f"static const uint16_t kStarts[] = {{{', '.join(map(str, starts))}}};\n")
-    out.write(f"static const uint16_t kIds[] = {{{', '.join(map(str, ids))}}};\n\n")
-    out.write("PeepholePatternRange FindPeepholePatterns(uint32_t opcode) {\n"
-              "  return {kIds + kStarts[opcode], kIds + kStarts[opcode + 1]};\n}\n\n}  // namespace sc\n")
+starts, ids = [], []
+for opcode in range(max(Names.opcodes.values()) + 2):
+    starts.append(len(ids))
+    ids += index.get(opcode, [])
+tables = "\n".join(str(table) for table in (opcodes, immediates, operands, results, fields, insts))
+rows = "".join(f"  {row},\n" for row in patterns)
+text = f"""// Made from rules.txt by compile_rules.py.
+#include "sc/analysis/uniformity.h"
+#include "sc/core/cfg.h"
+#include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
+#include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
+
+namespace sc {{
+
+using namespace op;
+using Match = PeepholeMatchContext;
+
+{conditions}namespace fix {{
+using namespace check;
+}}
+{completions}{tables}
+const uint32_t kPeepholeInstCount = {len(insts.rows)};
+
+const PeepholePattern kPeepholePatterns[] = {{
+{rows}}};
+const uint32_t kPeepholePatternCount = {len(patterns)};
+
+static const uint16_t kStarts[] = {{{', '.join(map(str, starts))}}};
+static const uint16_t kIds[] = {{{', '.join(map(str, ids))}}};
+
+PeepholePatternRange FindPeepholePatterns(uint32_t opcode) {{
+  return {{kIds + kStarts[opcode], kIds + kStarts[opcode + 1]}};
+}}
+
+}}  // namespace sc
+"""
+if not os.path.exists(OUT) or open(OUT).read() != text:   # what is the same isn't compiled again
+    with open(OUT, "w") as out:
+        out.write(text)

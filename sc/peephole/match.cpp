@@ -411,9 +411,7 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
 void PeepholeMatcher::SetTargetSource(PeepholeMatchContext* match, SCInst* inst, uint32_t j,
                                       const PeepholeOperand& operand) {
   if (operand.what == PeepholeOperand::Immediate) {
-    const uint64_t value = kPeepholeImmediates[operand.value];
-    if (inst->IsSrcLaneMask(j) || inst->GetSrcSizeLimit(j) == 8) inst->SetSrcImm64(j, value);
-    else inst->SetSrcImm(j, value);
+    SetConstant(inst, j, kPeepholeImmediates[operand.value]);
   } else if (operand.what == PeepholeOperand::TargetResult) {
     SCOperand* result = match->replacements_[operand.index]->GetDst(operand.position);
     if (operand.size) inst->SetSrcFull(j, result, operand.subloc, operand.size);

@@ -4,8 +4,8 @@
 //     PeepholeMatchContext match;
 //     if (matcher.Match(&match, pattern, inst)) …      match.benefit: cycles saved
 //
-// Conditions and completions of rules get the match. They speak of the rule's instructions by their numbers: matched
-// instruction k for sK in rules.txt, replacement k for tK.
+// What a rule says behind `when` and `then` gets the match, and so do the functions that it calls. They speak of the
+// rule's instructions by their numbers: matched instruction k for sK in rules.txt, replacement k for tK.
 #pragma once
 
 #include "sc/core/inst_classes.h"
@@ -45,6 +45,20 @@ class PeepholeMatchContext {
   SCInst* matched_[kPeepholeMaxSources] = {};
   SCInst* replacements_[kPeepholeMaxTargets] = {};
   Value variables_[kPeepholeMaxVariables], results_[kPeepholeMaxSources][2];
+};
+
+// A matched source, as rules name it: by its letter, or s1.0. `a->IsImm()` asks the operand that is read there.
+struct PeepholePlace {
+  const SCInst* inst;
+  uint32_t index;                 // of the instruction's sources
+  SCOperand* opnd;                // null: it is missing
+  uint32_t subloc = 0, size = 0;  // the bytes that are read
+
+  PeepholePlace(const PeepholeMatchContext& match, uint32_t k, uint32_t j)
+      : inst(match.GetMatchedInst(k)), index(match.GetMatchedSrcIndex(k, j)), opnd(inst->GetSrc(index)) {
+    if (opnd) subloc = inst->src(index).subloc, size = inst->src(index).size;
+  }
+  SCOperand* operator->() const { return opnd; }
 };
 
 class PeepholeMatcher {

@@ -12,6 +12,19 @@ namespace sc {
 
 using namespace op;
 
+// ---- Constants
+
+uint64_t Compute(uint32_t opcode, uint64_t a, uint64_t b) {
+  SCValue result;
+  EvaluateVector({opcode, {a, b}}, &result);
+  return result.bits;
+}
+uint64_t SignBit(const SCInst* inst) { return uint64_t(1) << (8 * SCOpcodeTable::GetSrcElementSize(inst->opcode) - 1); }
+void SetConstant(SCInst* inst, uint32_t i, uint64_t value) {
+  if (inst->IsSrcLaneMask(i) || inst->GetSrcSizeLimit(i) == 8) inst->SetSrcImm64(i, value);
+  else inst->SetSrcImm(i, value);
+}
+
 // ---- What is known of values
 
 namespace {
@@ -209,6 +222,11 @@ uint32_t SourceKinds(const SCInst* inst, uint32_t i, uint32_t steps) {
 }  // namespace
 
 uint32_t FloatKinds(const SCInst* inst, uint32_t i) { return SourceKinds(inst, i, kSteps); }
+uint32_t FlushedKinds(const SCInst* inst) {
+  constexpr uint32_t kKeepAll = 4;
+  const bool hasMode = inst->compiler()->targetInfo->IsSpecialFlagOpcode(inst->opcode);
+  return hasMode && DenormModeAllows(kKeepAll, inst->AsVectorAlu()->denormMode) ? 0 : FloatDenormal;
+}
 bool FitsUnsignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return UnsignedSourceBits(inst, i, kSteps) <= n; }
 bool FitsSignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return SignedSourceBits(inst, i, kSteps) <= n; }
 bool ProducesUnsignedBits(const SCInst* inst, uint32_t n) { return UnsignedBits(inst, kSteps) <= n; }
@@ -295,10 +313,17 @@ int32_t OrUnorderedCompareCondition(uint32_t condition) {
   }
 }
 
-void SetCompareCondition(SCInst* compare, uint32_t condition) {
-  if (SCInstVectorOpc* vector = compare->As<SCInstVectorOpc>()) vector->condition = condition;
-  else if (SCInstScalarOpc* scalar = compare->As<SCInstScalarOpc>()) scalar->condition = condition;
-  else if (SCInstInternalCF* branch = compare->AsInternalCF()) branch->condition = condition;
+void CompareLike(SCInst* compare, const SCInst* old, uint32_t condition) {
+  const SCInstVectorAlu* modes = old->AsVectorAlu();
+  if (SCInstVectorOpc* vector = compare->As<SCInstVectorOpc>()) {
+    vector->condition = condition;
+    if (modes) vector->denormMode = modes->denormMode;
+  } else if (SCInstInternalCF* branch = compare->AsInternalCF()) {
+    branch->condition = condition;
+    if (modes) branch->denormMode = modes->denormMode;
+  } else {
+    compare->As<SCInstScalarOpc>()->condition = condition;
+  }
 }
 
 // ---- Denormal modes
@@ -324,6 +349,12 @@ bool AllUsesFitSize(const SCOperand* operand, uint32_t bytes) {
     const SCSource& source = use.inst->src(use.srcIndex);
     if (source.subloc || std::min<uint32_t>(limit ? limit : source.size, source.size) > bytes) return false;
   }
+  return true;
+}
+
+bool ReadersTakeLowWord(const SCInst* inst) {
+  for (const SCUse& use : inst->GetDst()->uses)
+    if (use.inst->src(use.srcIndex).subloc + use.inst->src(use.srcIndex).size > 4) return false;
   return true;
 }
 

@@ -181,15 +181,6 @@ bool PatternPermPartialReadToPerm(const Match& match) {
   return (isPart(0) || isPart(1)) && SelectsBytes(match);
 }
 
-// The words of a value change places, the lower one first.
-bool PatternPermtoPerm(const Match& match) {
-  const SCSource &high = match.GetMatchedSrc(0, 0), &low = match.GetMatchedSrc(0, 1);
-  return high.opnd == low.opnd && low.subloc == high.subloc + 4 && SelectsBytes(match);
-}
-
-// A constant that no byte is taken from needn't be there.
-bool PatternPermImm0ToPerm(const Match& match) { return SelectsBytes(match); }
-
 // 1 for a negated source, 2 for a magnitude, 3 for both; one way for all halves that have any.
 static uint32_t ModifierOf(const SCInst* pack, uint32_t i) { return pack->GetSrcNeg(i) | pack->GetSrcAbs(i) << 1; }
 bool PatternPackToBitwise(const Match& match) {
@@ -207,25 +198,17 @@ bool MovesBytes(const Match& match) {
 }
 
 // A half of the pair, twice.
-static bool Repeats(const Match& match, uint32_t half) {
-  const uint32_t selector = match.GetMatchedImm(1, 2);
+bool RepeatsHalf(uint32_t selector, uint32_t half) {
   for (uint32_t k = 0; k < 4; ++k)
     if ((selector >> 8 * k & 0xFB) != 2 * half + k % 2) return false;
   return true;
-}
-bool PatternPkrtzPermLoToPkrtz(const Match& match) { return Repeats(match, 0); }
-bool PatternPkrtzPermHiToPkrtz(const Match& match) { return Repeats(match, 1); }
-
-bool PatternPackWith0ToMov(const Match& match) {
-  const SCInst* pack = match.GetMatchedInst(0);
-  return AllUsesFitSize(pack->GetDst(), 2) && !pack->GetSrcNeg(0) && !pack->GetSrcAbs(0);
 }
 
 }  // namespace check
 
 namespace fix {
 
-void SelectsBytes(const Match& match) {
+void SelectBytes(const Match& match) {
   const ByteTracer tracer(match);
   uint32_t selector;
   tracer.FindSelector(&selector);
@@ -235,7 +218,7 @@ void SelectsBytes(const Match& match) {
   perm->SetSrcImm(2, selector);
 }
 
-void MovesBytes(const Match& match) {
+void MoveBytes(const Match& match) {
   const ByteTracer tracer(match);
   SCInst* move = match.GetReplacementInst(0);
   move->SetSrcFull(0, move->GetSrc(0), 4 * tracer.dword(1), 4);

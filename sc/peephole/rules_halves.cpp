@@ -44,13 +44,6 @@ bool PatternCvtpkrtzf16f32Cvtf32f16Cvtf32f16ToPerm(const Match& match) {
     if (match.GetMatchedInst(k)->GetSrcNeg(0) || match.GetMatchedInst(k)->GetSrcAbs(0)) return false;
   return !match.compiler->targetInfo->IsOpcodeAvailable(V_PACK_B32_F16) && ComesBack(match);
 }
-// Two instructions that convert alike, and so does the one that takes their place.
-bool ConvertAlike(const Match& match) {
-  const SCInstVectorAlu *a = match.GetMatchedInst(0)->AsVectorAlu(), *b = match.GetMatchedInst(1)->AsVectorAlu();
-  return a->denormMode == b->denormMode;
-}
-bool PatternCvtf16f32AndToMov(const Match& match) { return (match.GetMatchedImm(1, 1) & 0xFFFF) == 0xFFFF; }
-bool PatternAndCvtf32f16ToCvtf32f16(const Match& match) { return (match.GetMatchedImm(0, 1) & 0xFFFF) == 0xFFFF; }
 // Two operations on halves of the same words.
 bool WorksOnBothHalves(const Match& match) {
   const SCInst *low = match.GetMatchedInst(0), *high = match.GetMatchedInst(1);
@@ -59,10 +52,6 @@ bool WorksOnBothHalves(const Match& match) {
                        !DenormModeAllows(kKeepDenormals, Root(match)->AsVectorAlu()->denormMode);
   return !flushes && IsUpperHalfOfSameValue(low, 0, high, 0) && IsUpperHalfOfSameValue(low, 1, high, 1);
 }
-bool PatternCvtf32UbyteCvtf16f32ToCvtf16SDWA(const Match& match) {
-  return match.compiler->targetInfo->HasSubDwordFeature(1) && !match.GetMatchedSrc(0, 0).opnd->IsImm();
-}
-bool DropsRoundTrip(const Match& match) { return match.compiler->IsSwitchOn(Switch::DropF16RoundTrip); }
 
 // ---- Products and sums that widen halves by themselves. They flush denormals, of halves, too.
 
@@ -78,19 +67,11 @@ bool MixesHalf(const Match& match) {
   return !match.GetMatchedSrc(0, 0).opnd->IsImm() && AllowsMode(match, 0, kFlushSources) &&
          AllowsMode(match, 1, kFlushAll);
 }
-// The product is added to -0, which changes nothing unless sums of zeros are negative.
-bool PatternCvtF32F16MulF32ToMadMixF32(const Match& match) {
-  constexpr uint32_t kDown = 3;
-  return MixesHalf(match) && match.roundMode != kDown;
-}
 bool MixesHalves(const Match& match) {
   const SCInst* halves = match.GetMatchedInst(0);
   for (uint32_t i = 0; i < halves->GetNumSrcOperands(); ++i)
     if (halves->GetSrc(i)->IsImm()) return false;
   return AllowsMode(match, 0, kFlushSources);
-}
-bool MixesForMerge(const Match& match) {
-  return MixesHalves(match) && AllUsesHaveOpcode(match.GetMatchedInst(1), MERGE);
 }
 // What looks for the face of a cube doesn't need all bits.
 bool MixesForCube(const Match& match) {
@@ -127,7 +108,7 @@ bool SumsPackedProducts(const Match& match) {
 namespace fix {
 
 // Where a half was enough, an instruction on words reads zeros above it.
-void ReadsHalves(const Match& match) {
+void ReadHalves(const Match& match) {
   for (uint32_t t = 0; t < match.pattern->targetCount; ++t) {
     SCInst* inst = match.GetReplacementInst(t);
     for (uint32_t j = 0; j < inst->GetNumSrcOperands(); ++j)
@@ -136,7 +117,7 @@ void ReadsHalves(const Match& match) {
       else inst->SetSrcExtend(j, 1);
   }
 }
-void WorksOnBothHalves(const Match& match) {
+void WorkOnBothHalves(const Match& match) {
   SCInst* whole = match.GetReplacementInst(0);
   for (uint32_t j = 0; j < 2; ++j) whole->SetSrcFull(j, whole->GetSrc(j), whole->src(j).subloc, 4);
 }
@@ -146,7 +127,7 @@ void PatternCvtf32UbyteCvtf16f32ToCvtf16SDWA(const Match& match) {
   match.GetReplacementInst(0)->SetSrcFull(0, value.opnd, value.subloc + byte, 1, 1);
 }
 // All of the register, with the signs that packing would have changed.
-void BothComeBack(const Match& match) {
+void ReadBothHalves(const Match& match) {
   SCInst* inst = match.GetReplacementInst(0);
   const SCSource half = inst->src(0);
   inst->SetSrcFull(0, half.opnd, half.subloc & ~3, 4);
@@ -166,7 +147,7 @@ void PatternCvtpkrtzNegf16f32Cvtf32f16Cvtf32f16ToPack(const Match& match) {
 }
 
 // Sources that come from s0 are halves. What s1 does to the widened value it does to the half.
-void MixesHalf(const Match& match) {
+void MixHalf(const Match& match) {
   SCInst* mixed = match.GetReplacementInst(0);
   const PeepholeInst &rule = match.pattern->target(0), &last = match.pattern->source(1);
   for (uint32_t j = 0; j < rule.operandCount; ++j) {
@@ -206,7 +187,7 @@ void PatternCndmask01PkCvtPkMulToCndmaskPack(const Match& match) {
 }
 
 // A product has the sign that the sum gives it.
-void SumsPackedProducts(const Match& match) {
+void SumPackedProducts(const Match& match) {
   SCInst* both = match.GetReplacementInst(0);
   for (uint32_t r = 0; r < 4; ++r)
     if (Root(match)->GetSrc(r) == match.GetMatchedInst(0)->GetDst() && Root(match)->GetSrcNeg(r)) {

@@ -226,10 +226,10 @@ bool PatternDsSwizzletoDppQP(const Match& match) {
 
 namespace fix {
 
-void SwizzlesLanes(const Match& match) {
+void SwizzleLanes(const Match& match) {
   match.GetReplacementInst(0)->As<SCInstDataShare>()->offset0 = FindSwizzle(match);
 }
-void ExchangesLanes(const Match& match) {
+void ExchangeLanes(const Match& match) {
   Exchange exchange;
   FindExchange(match, &exchange);
   SCInst* move = match.GetReplacementInst(0);
@@ -245,19 +245,16 @@ static SCInstVectorAluDPP* CopyExchange(const Match& match) {
   to->CopyModifiers(from);
   return to;
 }
-void ComputesWithExchanged(const Match& match) {
+void ComputeWithExchanged(const Match& match) {
   SCInstVectorAluDPP* both = CopyExchange(match);
   both->aluOpcode = match.GetMatchedInst(1)->opcode;
   both->CopyModifiers(match.GetMatchedInst(1)->AsVectorAlu());
 }
-void KeepsMissingLanes(const Match& match) { CopyExchange(match)->keepOld = 1; }
-void TakesBanksAndRows(const Match& match) {
+void KeepMissingLanes(const Match& match) { CopyExchange(match)->keepOld = 1; }
+void TakeBanksAndRows(const Match& match) {
   const BankRowMask mask = ComputeBankRowMask(TakenLanes(match));
   SCInst* move = CopyExchange(match);
   move->SetSrcImm(1, mask.banks), move->SetSrcImm(2, mask.rows);
-}
-void PatternDsSwizzletoDppQP(const Match& match) {
-  match.GetReplacementInst(0)->SetSrcImm(3, match.GetMatchedInst(0)->As<SCInstDataShare>()->offset0 & 0xFF);
 }
 
 }  // namespace fix

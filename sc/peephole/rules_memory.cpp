@@ -56,18 +56,12 @@ bool FoldsOffset(const Match& match) {
 
 // ---- What an access masks or extends by itself
 
-static uint32_t LowBits(uint32_t n) { return n < 32 ? (1u << n) - 1 : ~0u; }
-
 // The mask or the field has all bits that are stored.
 bool StoresLowBits(const Match& match) {
   const SCInst* first = match.GetMatchedInst(0);
   const uint32_t bits = 8 * Access(match)->GetMemWriteBytes();
   if (first->opcode == V_BFE_I32) return (match.GetMatchedImm(0, 2) & 31) >= bits;
   return (match.GetMatchedImm(0, 1) & LowBits(bits)) == LowBits(bits);
-}
-bool PatternVMovBuffStoreShortToBufStoreShortD16Hi(const Match& match) {
-  const SCSource& half = match.GetMatchedSrc(0, 0);
-  return !half.opnd->IsImm() && half.size == 2 && half.subloc % 4 == 2;
 }
 // Bytes and halves that are loaded without their sign need no mask, and with another load no sign either.
 bool LoadsLowBits(const Match& match) {
@@ -83,7 +77,7 @@ bool JoinsLoaded(const Match& match) {
 }
 
 // One of four dwords, chosen by a number: only that one is loaded.
-static bool LoadAtRoot(const Match& match, uint32_t first, uint32_t last) {
+bool CanLoadAtRoot(const Match& match, uint32_t first, uint32_t last) {
   const SCInst* root = match.GetMatchedInst(match.pattern->sourceCount - 1);
   for (uint32_t k = first; k <= last; ++k) {
     const SCInstMemBuf* load = match.GetMatchedInst(k)->As<SCInstMemBuf>();
@@ -91,14 +85,13 @@ static bool LoadAtRoot(const Match& match, uint32_t first, uint32_t last) {
   }
   return true;
 }
-bool SelectsChannel(const Match& match) { return LoadAtRoot(match, 4, 4); }
 bool SelectsDword(const Match& match) {
   const SCInstMemBuf* first = match.GetMatchedInst(4)->As<SCInstMemBuf>();
   for (uint32_t k = 1; k < 4; ++k) {
     const SCInstMemBuf* load = match.GetMatchedInst(4 + k)->As<SCInstMemBuf>();
     if (load->immOffset != first->immOffset + 4 * k || load->glc != first->glc || load->slc != first->slc) return false;
   }
-  return LoadAtRoot(match, 4, 7);
+  return CanLoadAtRoot(match, 4, 7);
 }
 
 // What a load gives goes on into local memory, a dword for each lane in a row: it can write there by itself.
@@ -110,10 +103,7 @@ bool LoadsToLocalMemory(const Match& match) {
       load->GetDst()->uses.size() > 1 || !CanLoadAt(load, store))
     return false;
   if (target->LdsDestinationAddsBufferOffset() && store->As<SCInstDataShare>()->offset0 < from->immOffset) return false;
-  const SCInst* sum = match.GetMatchedInst(match.pattern->sourceCount - 2);
-  if (match.pattern->id == 279) return true;
-  const uint32_t base = sum->opcode == V_MAD_U32_U24 ? 2 : match.GetMatchedSrcIndex(match.pattern->sourceCount - 2, 0);
-  return match.uniformity->IsSrcUniform(sum, base);
+  return true;
 }
 
 // ---- Addresses of local memory
@@ -123,7 +113,7 @@ bool ShiftsLowWord(const Match& match) {
   return (match.GetMatchedImm(1, 1) & 63) < 32 && merge->src(0).size == 4 && merge->src(1).size == 4 &&
          !shift->GetDst()->HasMoreOverlappingUsesThan(4, 4, 0);
 }
-static bool AreDsAddresses(const SCOperand* value) {
+bool AreDsAddresses(const SCOperand* value) {
   for (const SCUse& use : value->uses)
     if (!use.inst->IsDataShare() || use.srcIndex) return false;
   return true;
@@ -135,55 +125,21 @@ bool MultipliesAddress(const Match& match) {
     if (!(isSigned ? FitsSignedBits(product, i, 24) : FitsUnsignedBits(product, i, 24))) return false;
   return AreDsAddresses(sum->GetDst());
 }
-bool AddsToAddress(const Match& match) {
-  return FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 24) &&
-         AreDsAddresses(match.GetMatchedInst(0)->GetDst());
-}
 
 // The memory that all groups share begins where the upper half of M0 says, and the lower half is its size. So `bytes`
 // further on, M0 is larger by that many times 0xFFFF.
-static uint32_t BytesFurther(const Match& match) {
-  const uint32_t addend = match.GetMatchedImm(0, 1), bytes = addend / 0xFFFF;
-  return addend % 0xFFFF ? 0 : bytes;
-}
-bool PatternFoldOffsetDsAppendSub(const Match& match) {
-  const uint32_t bytes = BytesFurther(match);
-  return bytes && Access(match)->As<SCInstDataShare>()->offset0 + bytes < 65536;
-}
+uint32_t BytesFurther(uint32_t addend) { return addend % 0xFFFF ? 0 : addend / 0xFFFF; }
 
 // ---- Scalar loads
 
-bool PatternFoldOffsetSLoad64Imm(const Match& match) {
-  const uint64_t sum = match.GetMatchedImm(0, 1) + uint32_t(match.GetMatchedImm(1, 1));
-  return match.compiler->targetInfo->IsLegalScalarMemOffset(sum) && sum <= INT32_MAX;
-}
-
-// A register is added as a signed number, and without a constant beside it loads go through the cache in any case.
-static bool TakesRegister(const Match& match) { return FitsUnsignedBits(match.GetMatchedInst(0), 0, 31); }
-static bool AddsRegisterAndConstant(const Match& match) {
+bool AddsRegisterAndConstant(const Match& match) {
   constexpr uint32_t kBoth = 2;
   return match.compiler->targetInfo->ScalarLoadHasFeature(kBoth);
 }
-bool PatternFoldOffsetSLoad64Sgpr(const Match& match) {
-  return !AddsRegisterAndConstant(match) && TakesRegister(match) && !Access(match)->As<SCInstScalarMem>()->glc;
-}
-bool PatternFoldOffsetSLoad64SgprImm(const Match& match) {
-  return AddsRegisterAndConstant(match) && TakesRegister(match) &&
-         match.compiler->targetInfo->IsLegalScalarMemOffset(match.GetMatchedImm(2, 1));
-}
-
-// ---- Sums of 64 bits, so that constants come last
-
-bool PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
-  const uint32_t shift = match.GetMatchedImm(2, 1) & 63;
-  return shift < 31 && ProducesUnsignedBits(match.GetMatchedInst(0), 31 - shift) &&
-         FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 31 - shift);
-}
-bool PatternFoldAndMergeAdd64Add64ImmtoAdd64ImmAdd64(const Match& match) { return match.GetMatchedImm(0, 1) >= 4096; }
 
 // ---- Images. The level of detail is the address's last dword; level 0 needn't be named.
 
-static bool MayDropLevel(const Match& match) {
+bool MayDropLevel(const Match& match) {
   const SCInstImage* image = Access(match)->As<SCInstImage>();
   const bool isLoad = image->opcode == IMAGE_LOAD_MIP;
   return !(image->imageFlags & SCInstImage::A16) && !(isLoad && match.compiler->IsSwitchOn(Switch::KeepMipZero));
@@ -195,13 +151,6 @@ bool HasLevelZero(const Match& match) {
   const SCSource& level = merge->src(merge->GetSrcCount() - 1);
   return level.size == 4 && level.opnd->IsImm() && !level.opnd->immLow &&
          address.size > 4 && address.subloc + address.size == address.opnd->size;
-}
-bool PatternImageLoadMipToImageLoad1DCase1(const Match& match) {
-  return MayDropLevel(match) && !(match.GetMatchedImm(0, 0) >> 32);
-}
-bool PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
-  return MayDropLevel(match) && match.GetMatchedImm(1, 1) <= INT32_MAX &&
-         FitsUnsignedBits(match.GetMatchedInst(0), 0, 31);
 }
 
 // ---- Messages: a vertex, and the end of its strip, at once
@@ -219,7 +168,7 @@ bool PatternEmitCutToEmitThenCut(const Match& match) {
 
 // A store converts halves by itself, and what they hold arrives the same. Whether the image holds integers, whose bits
 // count, the program must have said.
-static bool StoresHalves(const Match& match) {
+bool StoresHalves(const Match& match) {
   constexpr uint32_t kKeepSources = 9;
   const SCInstImage* store = Access(match)->As<SCInstImage>();
   const SCInst* data = match.GetMatchedInst(4);
@@ -230,12 +179,6 @@ static bool StoresHalves(const Match& match) {
         DenormModeMeet(kKeepSources, match.GetMatchedInst(k)->AsVectorAlu()->denormMode) < 0)
       return false;
   return match.compiler->targetInfo->HasD16ImageStore();
-}
-bool PatternCvtImageStoretoImageStoreD16(const Match& match) {
-  return match.compiler->targetInfo->HasPackedD16ImageData() && StoresHalves(match);
-}
-bool PatternCvtImageStoretoImageStoreD16Galvor(const Match& match) {
-  return !match.compiler->targetInfo->HasPackedD16ImageData() && StoresHalves(match);
 }
 // Coordinates that come from halves of registers fit into one.
 bool PatternCvtImageStoretoImageStoreA16(const Match& match) {
@@ -251,7 +194,7 @@ bool PatternCvtImageStoretoImageStoreA16(const Match& match) {
 
 namespace fix {
 
-void FoldsOffset(const Match& match) {
+void FoldOffset(const Match& match) {
   const SCInst* old = Access(match);
   SCInst* access = match.GetReplacementInst(match.pattern->targetCount - 1);
   const int64_t addend = Addend(match);
@@ -268,7 +211,7 @@ void FoldsOffset(const Match& match) {
   }
 }
 
-void LoadsToLocalMemory(const Match& match) {
+void LoadToLocalMemory(const Match& match) {
   const uint32_t last = match.pattern->targetCount - 1;
   const SCInst* old = match.GetMatchedInst(0);
   SCInstUbufLoad* load = match.GetReplacementInst(last)->As<SCInstUbufLoad>();
@@ -279,30 +222,15 @@ void LoadsToLocalMemory(const Match& match) {
       ->SetSrcImm(1, Access(match)->As<SCInstDataShare>()->offset0 - (addsOffset ? load->immOffset : 0));
 }
 
-void SelectsDword(const Match& match) {
+void LoadDword(const Match& match) {
   SCInstMemBuf* load = match.GetReplacementInst(2)->As<SCInstMemBuf>();
   const uint8_t idxen = load->idxen;
   CopyAccessFields(match.GetMatchedInst(4), load);
   load->idxen = idxen, load->offen = 1;
 }
 
-void PatternFoldOffsetDsAppendSub(const Match& match) {
-  match.GetReplacementInst(1)->As<SCInstDataShare>()->offset0 += check::BytesFurther(match);
-}
-
-void PatternVMovBuffStoreShortToBufStoreShortD16Hi(const Match& match) {
-  const SCSource& half = match.GetMatchedSrc(0, 0);
-  match.GetReplacementInst(0)->SetSrcFull(2, half.opnd, half.subloc & ~3, 4);
-}
-void PatternFoldOffsetSLoad64Imm(const Match& match) {
-  match.GetReplacementInst(0)->SetSrcImm(1, match.GetMatchedImm(0, 1) + match.GetMatchedImm(1, 1));
-}
-void PatternFoldAndAddMergeLshlAddOffset(const Match& match) {
-  match.GetReplacementInst(3)->SetSrcImm64(1, match.GetMatchedImm(0, 1) << (match.GetMatchedImm(2, 1) & 63));
-}
-
 // Nor need it stand in a register, unless somebody else reads it.
-void HasLevelZero(const Match& match) {
+void DropLevel(const Match& match) {
   const SCSource address = match.GetMatchedSrc(0, 0);
   SCInst *merge = address.opnd->GetDefInst(), *image = match.GetReplacementInst(0);
   image->SetSrcFull(0, address.opnd, address.subloc, address.size - 4);
@@ -313,12 +241,6 @@ void HasLevelZero(const Match& match) {
   match.GetMatchedInst(0)->SetSrcImm(0, 0);
   merge->RemoveSrc(merge->GetSrcCount() - 1);
   address.opnd->size -= 4;
-}
-void PatternImageLoadMipToImageLoad1DCase1(const Match& match) {
-  match.GetReplacementInst(0)->SetSrcImm(0, match.GetMatchedImm(0, 0));
-}
-void PatternImageLoadMipToImageLoad1DCase2(const Match& match) {
-  match.GetReplacementInst(0)->SetSrcImm(1, match.GetMatchedImm(1, 1));
 }
 
 void PatternEmitCutToEmitThenCut(const Match& match) {

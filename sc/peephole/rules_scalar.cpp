@@ -19,30 +19,11 @@ SCInst* LastTarget(const Match& match, uint32_t back) {
   return match.GetReplacementInst(match.pattern->targetCount - 1 - back);
 }
 
-bool AllTakeBranchAlike(const Match& match, const SCInst* branch) {
-  const CFRegion* region = branch->block->region;
-  return region && !region->flag && region->IsIf() && match.uniformity->IsUniform(branch);
-}
-
-bool IsUniformBufferLoad(const Match& match) {
-  const SCInst* load = match.GetMatchedInst(0);
-  return match.uniformity->IsUniform(load) && !match.compiler->IsSwitchOn(Switch::RangeCheckScalarLoads) &&
-         !load->GetSrc(load->GetResourceSrcIndex())->IsVectorRegister();
-}
-
-void SetBranchCondition(const Match& match, uint32_t condition) {
-  SCInst* branch = match.GetReplacementInst(0);
-  SetCompareCondition(branch, condition);
-  branch->AsInternalCF()->denormMode = match.GetMatchedInst(0)->AsVectorAlu()->denormMode;
-}
-
 }  // namespace
 
 namespace check {
 
 // ---- Arithmetic
-
-bool PatternVop1ToSop1(const Match& match) { return HasNoVectorSources(match.GetMatchedInst(0)); }
 
 // From some chips on a vector instruction takes the halves of a register for nothing.
 bool PatternVop2ToSop2(const Match& match) {
@@ -55,33 +36,14 @@ bool PatternVop2ToSop2(const Match& match) {
 }
 
 // Where the scalar unit can't divide itself, the vector unit is faster: it knows reciprocals.
-bool PatternVDiv32ToSDiv32(const Match& match) {
+bool DividesScalars(const Match& match) {
   const PeepholeInst& division = match.pattern->target(0);
   return match.compiler->targetInfo->HasHardwareOpcode(kPeepholeOpcodes[division.opcodes + match.alternative], false) &&
          HasNoVectorSources(match.GetMatchedInst(0));
 }
 
-bool PatternVMulU24ToSMul(const Match& match) {
-  const SCInst* inst = match.GetMatchedInst(0);
-  return HasNoVectorSources(inst) && FitsUnsignedBits(inst, 0, 24) && FitsUnsignedBits(inst, 1, 24);
-}
-bool PatternVMulI24ToSMul(const Match& match) {
-  const SCInst* inst = match.GetMatchedInst(0);
-  return HasNoVectorSources(inst) && FitsSignedBits(inst, 0, 24) && FitsSignedBits(inst, 1, 24);
-}
-
-bool PatternVAddReadfirstlaneToReadfirstlaneSAdd(const Match& match) {
-  return !match.GetMatchedSrc(0, 1).opnd->IsVectorRegister();
-}
-
-// With both constants there is a shorter way.
-bool PatternVBfeUToSBfmSAndSLshr(const Match& match) {
-  const SCInst* inst = match.GetMatchedInst(0);
-  return HasNoVectorSources(inst) && !(inst->GetSrc(1)->IsImm() && inst->GetSrc(2)->IsImm());
-}
-
 // All that choose by the comparison do so, or none: else it would be made twice.
-bool PatternVCmpCndmaskToSCmpsel(const Match& match) {
+bool SelectsScalars(const Match& match) {
   const SCInst* compare = match.GetMatchedInst(0);
   if (!HasNoVectorSources(compare)) return false;
   for (const SCUse& use : compare->GetDst()->uses)
@@ -90,17 +52,12 @@ bool PatternVCmpCndmaskToSCmpsel(const Match& match) {
 }
 
 // Halves that a mode could flush are none of the scalar unit's business.
-static bool PacksHalves(const Match& match, uint32_t first, uint32_t second) {
+bool PacksHalves(const SCInst* pack, uint32_t first, uint32_t second) {
   constexpr uint32_t kKeepDenormals = 4;
-  const SCInst* pack = match.GetMatchedInst(0);
   return HasNoVectorSources(pack) && !pack->ModifiesResult() && !pack->GetSrc(0)->IsImm() &&
          !pack->GetSrc(1)->IsImm() && pack->src(0).subloc % 4 == first && pack->src(1).subloc % 4 == second &&
          DenormModeAllows(kKeepDenormals, pack->AsVectorAlu()->denormMode);
 }
-bool PatternVPackB32F16ToSPackLLB32B16(const Match& match) { return PacksHalves(match, 0, 0); }
-bool PatternVPackB32F16ToSPackLHB32B16(const Match& match) { return PacksHalves(match, 0, 2); }
-bool PatternVPackB32F16ToSPackHHB32B16(const Match& match) { return PacksHalves(match, 2, 2); }
-bool PatternVPackB32F16ToSPackHLB32B16(const Match& match) { return PacksHalves(match, 2, 0); }
 
 // Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the
 // same in all lanes.
@@ -124,31 +81,31 @@ bool PatternVMergeToSMerge(const Match& match) {
   }
   return true;
 }
-bool PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
-  const SCInst* field = match.GetMatchedInst(0);
-  return field->GetDst()->IsVectorRegister() && !field->GetSrc(0)->IsVectorRegister();
-}
-bool PatternReceivelaneToReadlane(const Match& match) {
-  const SCOperand* lane = match.GetMatchedSrc(0, 1).opnd;
-  return lane->IsImm() || lane->IsScalarRegister();
-}
 
 // ---- Branches
 
-bool PatternVIfToSIf(const Match& match) { return AllTakeBranchAlike(match, match.GetMatchedInst(0)); }
-bool PatternVCmpIfTrueToSCmpIf(const Match& match) { return AllTakeBranchAlike(match, match.GetMatchedInst(1)); }
+bool AllTakeBranchAlike(const Match& match, const SCInst* branch) {
+  const CFRegion* region = branch->block->region;
+  return region && !region->flag && region->IsIf() && match.uniformity->IsUniform(branch);
+}
 
 // ---- Loads. What is written somewhere has a further source, by which it doesn't match.
 
+bool IsUniformBufferLoad(const Match& match) {
+  const SCInst* load = match.GetMatchedInst(0);
+  return match.uniformity->IsUniform(load) && !match.compiler->IsSwitchOn(Switch::RangeCheckScalarLoads) &&
+         !load->GetSrc(load->GetResourceSrcIndex())->IsVectorRegister();
+}
+
 // By an address alone, a scalar load reads even when no lane runs, and nobody knows what is there. So the program comes
 // here with all lanes that it has.
-static bool HasLanes(const Match& match) {
+bool HasLanes(const Match& match) {
   const SCInst* load = match.GetMatchedInst(0);
   return match.uniformity->IsUniform(load) && match.uniformity->HasAllLanes(load->block);
 }
 
 // A half of a dword of which the program reads others whole.
-static bool IsHalfOfDword(const Match& match, uint32_t place) {
+bool LoadsHalfOfDword(const Match& match, uint32_t place) {
   const SCInstMemBuf* load = match.GetMatchedInst(0)->As<SCInstMemBuf>();
   const SCOperand* buffer = load->GetSrc(2);
   constexpr uint32_t kMostReaders = 16;
@@ -157,23 +114,6 @@ static bool IsHalfOfDword(const Match& match, uint32_t place) {
     if (use.inst != load && use.inst->IsLoad() && use.inst->GetMemReadBytes() % 4 == 0)
       return IsUniformBufferLoad(match);
   return false;
-}
-bool PatternMubufLoadUShortToSbufAddrDwordAligned(const Match& match) { return IsHalfOfDword(match, 0); }
-bool PatternMubufLoadUShortToSbufAddrShortAligned(const Match& match) { return IsHalfOfDword(match, 2); }
-
-bool PatternMubufLoadToSbuf(const Match& match) { return IsUniformBufferLoad(match); }
-bool PatternMubufLoadIndexKnownStrideToSbuf(const Match& match) {
-  return IsUniformBufferLoad(match) && match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
-}
-bool PatternMubufLoadIndexUnknownStrideToSbuf(const Match& match) {
-  return IsUniformBufferLoad(match) && !match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
-}
-bool PatternMubufLoadAddr64ToSLoad(const Match& match) { return HasLanes(match); }
-bool PatternFlat64LoadToSLoad(const Match& match) {
-  return !match.compiler->shaderInfo->flatPtr32 && HasLanes(match);
-}
-bool PatternFlat32LoadToSLoad(const Match& match) {
-  return match.compiler->shaderInfo->flatPtr32 && HasLanes(match);
 }
 
 // ---- Floats that all lanes compute alike: behind them, the scalar unit can go on.
@@ -211,22 +151,11 @@ bool PatternMulUniformToMulFflVmov(const Match& match) {
          !IsReadByScalar(inst) && inst->GetDst()->uses.size() > 4;
 }
 
-// All lanes add the same to the same place.
-bool CountsLanes(const Match& match) {
-  const SCInst* atomic = match.GetMatchedInst(0);
-  return match.uniformity->IsSrcUniform(atomic, 0) && match.uniformity->IsSrcUniform(atomic, 2);
-}
-
 }  // namespace check
 
 namespace fix {
 
-void PatternVBfeToSBfe(const Match& match) {
-  const uint32_t offset = match.GetMatchedImm(0, 1) & 31, width = match.GetMatchedImm(0, 2) & 31;
-  match.GetReplacementInst(0)->SetSrcImm(1, width << 16 | offset);
-}
-
-void ReadsWholeHalves(const Match& match) {
+void ReadWholeDwords(const Match& match) {
   for (uint32_t t = 0; t + 1 < match.pattern->targetCount; ++t)
     for (uint32_t j = 0; j < 2; ++j) {
       SCInst* inst = match.GetReplacementInst(t);
@@ -239,10 +168,6 @@ void PatternVMergeToSMerge(const Match& match) {
   const uint32_t size = merge->GetDst()->size;
   merge->SetSrcFull(0, scalar->SetDstRegSized(0, kind::ScalarTemp, scalar->GetDst()->reg, size), 0, size);
 }
-void PatternReceivelaneToReadlane(const Match& match) {
-  const SCOperand* lane = match.GetMatchedSrc(0, 1).opnd;
-  if (lane->IsImm()) match.GetReplacementInst(0)->SetSrcImm(1, lane->imm & 63);   // literal words have no place there
-}
 void PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
   const SCInstDescriptorInfo* from = match.GetMatchedInst(0)->As<SCInstDescriptorInfo>();
   SCInstDescriptorInfo* to = match.GetReplacementInst(0)->As<SCInstDescriptorInfo>();
@@ -250,25 +175,9 @@ void PatternVDescriptorBfeToSDescriptorBfe(const Match& match) {
   to->bitOffset = from->bitOffset, to->bitWidth = from->bitWidth;
 }
 
-void PatternVCmpCndmaskToSCmpsel(const Match& match) {
-  SetCompareCondition(match.GetReplacementInst(0), match.GetMatchedInst(0)->GetCondition());
-}
-
-void PatternVCmpIfTrueToSCmpIf(const Match& match) {
-  SetBranchCondition(match, match.GetMatchedInst(0)->GetCondition());
-}
-void PatternVCmpIfFalseToSCmpIf(const Match& match) {
-  SetBranchCondition(match, InvertCompareCondition(match.GetMatchedInst(0)));
-}
-
-void LoadsHalfOfDword(const Match& match) {
-  const uint32_t offset = match.GetMatchedInst(0)->As<SCInstMemBuf>()->immOffset + match.GetMatchedImm(0, 1);
-  match.GetReplacementInst(0)->SetSrcImm(1, offset & ~3);
-}
-
 // Addresses are made of the first lane's index and offset, or two halves, a stride from the descriptor or known, and
 // the load's own offset, which is added last.
-void ScalarLoad(const Match& match) {
+void LoadScalar(const Match& match) {
   const SCInst* load = match.GetMatchedInst(0);
   const SCInstMemBuf* buffer = load->As<SCInstMemBuf>();
   uint32_t addressWords = 0, descriptorWords = 0;
@@ -293,7 +202,7 @@ void ScalarLoad(const Match& match) {
   merge->SetSrcFull(0, value, 0, size);
 }
 
-void CountsLanes(const Match& match) {
+void SetAddend(const Match& match) {
   const SCOperand* addend = match.GetMatchedSrc(0, 2).opnd;
   if (addend->IsImm())
     LastTarget(match, 0)->SetSrcImm(2, match.pattern->targetCount == 3 ? -addend->immLow : addend->immLow);

@@ -1,4 +1,4 @@
-// Rules for selects between constants. What is computed of them is known for each way the selects go.
+// Rules of compares, and of selects between constants: what is computed of these is known for each way the selects go.
 #include "sc/eval/constant_evaluator.h"
 #include "sc/peephole/operations.h"
 
@@ -54,7 +54,49 @@ class ChosenValues : public SCKnownValues {
   uint32_t sides_;
 };
 
-// The root's outcomes by the conditions c0 and c1 of the first two selects: bit 2 · c0 + c1. -1: not known.
+}  // namespace
+
+namespace check {
+
+// ---- Compares
+
+// Where the mode is left open, denormals are what the chip then makes of them.
+static bool IsDenormal(const SCInst* compare, uint32_t i) {
+  const uint64_t value = compare->GetSrc(i)->imm;
+  switch (compare->opcode) {
+    case V_CMP_F16: return value & 0x3FF && !(value & 0x7C00);
+    case V_CMP_F32: return value & 0x7FFFFF && !(value & 0x7F800000);
+    case V_CMP_F64: return value & 0xFFFFFFFFFFFFF && !(value & 0x7FF0000000000000);
+    default: return false;
+  }
+}
+bool HasOutcome(const SCInst* compare, bool outcome) {
+  SCValue value;
+  return !IsDenormal(compare, 0) && !IsDenormal(compare, 1) && EvaluateConstant(compare, &value) &&
+         value.cond == outcome;
+}
+
+// Registers with a number of their own must begin at an even one.
+bool PatternCmpCmpAndToCmp64(const Match& match) {
+  const SCInst *low = match.GetMatchedInst(0), *high = match.GetMatchedInst(1);
+  for (uint32_t j = 0; j < 2; ++j) {
+    const SCSource& source = low->src(j);
+    const uint32_t i = match.GetMatchedSrcIndex(1, j);
+    if (source.size != 4 || high->src(i).size != 4 || !low->SrcContinues(j, high, i)) return false;
+    if (source.opnd->IsHardwareRegKind() && source.opnd->reg % 2) return false;
+  }
+  return true;
+}
+bool PatternCmpOrNanToCmp3(const Match& match) {
+  const uint64_t value = match.GetMatchedImm(0, 1);
+  const bool isNan = match.alternative ? (value & INT64_MAX) > 0x7FF0000000000000 : (value & INT32_MAX) > 0x7F800000;
+  return !isNan && OrUnorderedCompareCondition(match.GetMatchedInst(0)->GetCondition()) >= 0;
+}
+
+// ---- Selects between constants
+
+// What the root compares to, by the conditions c0 and c1 of the first two selects: bit 2 · c0 + c1 is set where it holds.
+// So 12 is c0, 10 is c1, and 8 is c0 and c1. -1: not known.
 int32_t OutcomesOf(const Match& match) {
   int32_t outcomes = 0;
   for (uint32_t i = 0; i < 4; ++i) {
@@ -80,51 +122,22 @@ uint32_t MaskOperation(int32_t outcomes) {
   }
 }
 
-}  // namespace
-
-namespace check {
-
-bool PatternCndmaskAddToCndmask(const Match& match) {
+bool HasKnownResults(const Match& match) {
   SCValue result;
   return ChosenValues(match, 0).GetRoot(&result) && ChosenValues(match, ~0u).GetRoot(&result);
-}
-
-bool PatternCndmaskCndmaskCmpToFalse(const Match& match) { return OutcomesOf(match) == 0; }
-bool PatternCndmaskCndmaskCmpToTrue(const Match& match) { return OutcomesOf(match) == 15; }
-bool PatternCndmaskCndmaskCmpToMov1(const Match& match) { return OutcomesOf(match) == 12; }
-bool PatternCndmaskCndmaskCmpToMov2(const Match& match) { return OutcomesOf(match) == 10; }
-bool PatternCndmaskCndmaskCmpToNot1(const Match& match) { return OutcomesOf(match) == 3; }
-bool PatternCndmaskCndmaskCmpToNot2(const Match& match) { return OutcomesOf(match) == 5; }
-bool PatternCndmaskCndmaskCmpToAndIU(const Match& match) { return OutcomesOf(match) == 8; }
-bool PatternCndmaskCndmaskCmpToAndN2IU(const Match& match) { return OutcomesOf(match) == 4; }
-bool PatternCndmaskCndmaskCmpToLogical(const Match& match) { return MaskOperation(OutcomesOf(match)); }
-bool PatternCndmaskCndmaskCmpToLogicalSwapped(const Match& match) {
-  const int32_t outcomes = OutcomesOf(match);
-  return outcomes == 2 || outcomes == 11;
 }
 
 }  // namespace check
 
 namespace fix {
 
-void PatternCndmaskAddToCndmask(const Match& match) {
+void SelectResults(const Match& match) {
   SCInst* select = match.GetReplacementInst(match.pattern->targetCount - 1);
   for (uint32_t i = 0; i < 2; ++i) {
     SCValue result;
     ChosenValues(match, i ? ~0u : 0).GetRoot(&result);
     select->SetSrcImm(i, uint32_t(result.bits));
   }
-}
-
-void PatternCndmask0xCmpEQToCmpOrN2(const Match& match) {
-  match.GetReplacementInst(0)->AsVectorAlu()->denormMode = match.GetMatchedInst(1)->AsVectorAlu()->denormMode;
-}
-
-void PatternCndmaskCndmaskCmpToLogical(const Match& match) {
-  match.GetReplacementInst(0)->SetOpcode(MaskOperation(OutcomesOf(match)));
-}
-void PatternCndmaskCndmaskCmpToLogicalSwapped(const Match& match) {
-  if (OutcomesOf(match) == 11) match.GetReplacementInst(0)->SetOpcode(S_ORN2_B64);
 }
 
 }  // namespace fix

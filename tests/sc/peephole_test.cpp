@@ -1,7 +1,7 @@
 // Each peephole rule, proven: what it looks for and what takes its place do the same on random and extreme operands,
 // for each opcode in its lists, on each chip family that has them.
 //
-//     RULE=476 N=1000 build/tests/test_sc --gtest_filter='Peephole.*'
+//     RULE=PatternAddAddToAdd N=1000 build/tests/test_sc --gtest_filter='Peephole.*'
 #include "random_cases.h"
 #include "sc/rule_program.h"
 
@@ -36,17 +36,27 @@ bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t fami
   return true;
 }
 
-// No chip has addresses of 32 bits where these rules look for them, or a scalar unit that divides.
-const std::set<uint32_t> kWithoutChips = {266, 268, 269, 270, 587, 588};
-// Here any value is right, and the executor has none: steps/choose_the_defined_value.test
-const std::set<uint32_t> kUndefined = {814, 815};
-// What these are about, random programs don't have. Each has a case that shows its instructions, or runs programs.
-const std::set<uint32_t> kByCases = {195,                  // steps/peephole_shared_counters, run/gpu/counters_in_loop
-                                     681, 682, 683,        // steps/peephole_image_places, run/gpu/halves_in_images
-                                     684, 685, 686, 687,   // steps/peephole_level_zero, drawings/level_zero
-                                     761,                  // steps/peephole_packed_phis
-                                     781, 782,             // drawings/halves: kernels have nothing to interpolate
-                                     813};                 // drawings/geometry
+const std::set<std::string> kNotProven = {
+    // No chip has addresses of 32 bits where these rules look for them, or a scalar unit that divides.
+    "PatternFlat32LoadToSLoad", "PatternGlobal32LoadToSLoad", "PatternFoldOffsetGlobalStore",
+    "PatternFoldOffsetGlobalLoad", "PatternVDiv32ToSDiv32", "PatternVDiv64ToSDiv64",
+    // Here any value is right, and the executor has none: steps/choose_the_defined_value.test
+    "PatternUndefOpnd1CndmaskToMov", "PatternUndefOpnd2CndmaskToMov",
+    // What these are about, random programs don't have. Each has a case that shows its instructions, or runs programs.
+    // steps/peephole_shared_counters, run/gpu/counters_in_loop
+    "PatternFoldOffsetDsAppendSub",
+    // steps/peephole_image_places, run/gpu/halves_in_images
+    "PatternCvtImageStoretoImageStoreD16", "PatternCvtImageStoretoImageStoreD16Galvor",
+    "PatternCvtImageStoretoImageStoreA16",
+    // steps/peephole_level_zero, drawings/level_zero
+    "PatternImageLoadMipToImageLoad", "PatternImageLoadMipToImageLoad1DCase1", "PatternImageLoadMipToImageLoad1DCase2",
+    "PatternImageSampleLToImageSampleLZ",
+    // steps/peephole_packed_phis
+    "PatternCombinePhiNodesFeedingPack",
+    // drawings/halves: kernels have nothing to interpolate
+    "PatternVInterpP2F16VInterpP2F16PermB32ToPkVInterpP2F16", "PatternVInterpP2F16VInterpP2F16PackToPkVInterpP2F16",
+    // drawings/geometry
+    "PatternEmitCutToEmitThenCut"};
 
 // Inexact rules run where programs allow them, or, with isExact, where they change nothing.
 void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) {
@@ -85,8 +95,8 @@ void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) 
       break;
     }
   }
-  const std::string name = std::string("rule ") + std::to_string(rule.id) + " " + rule.name + ", alternative " +
-                           std::to_string(alternative) + (isExact ? "" : ", inexact");
+  const std::string name =
+      std::string(rule.name) + ", alternative " + std::to_string(alternative) + (isExact ? "" : ", inexact");
   EXPECT_EQ("", difference) << name;
   if (difference.empty() && exists && RandomCases(7).areMany()) {
     EXPECT_TRUE(applied) << name << " never applied";
@@ -97,12 +107,16 @@ void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) 
 
 TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   const char* only = getenv("RULE");
-  for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
+  bool exists = false;
+  for (uint32_t id = 0; id < sc::kPeepholePatternCount; ++id) {
     const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
-    if (rule.never || kWithoutChips.count(id) || kUndefined.count(id) || kByCases.count(id)) continue;
+    if (only && strcmp(only, rule.name)) continue;
+    exists = true;
+    if (rule.never || kNotProven.count(rule.name)) continue;
     for (uint32_t alternative = 0; alternative < rule.root().opcodeCount; ++alternative) {
       if (rule.inexact) Prove(rule, alternative, false);
       if (!rule.inexact || rule.exactIf) Prove(rule, alternative, true);
     }
   }
+  EXPECT_TRUE(exists) << "no such rule";
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <math.h>
+#include <string.h>
 
 #include <random>
 
@@ -13,15 +14,6 @@
 #include "sc/judge.h"
 #include "sc/peephole/match.h"
 #include "sc/target/hw_tables.h"
-
-namespace sc::check {
-bool IsReassociationSafe(const PeepholeMatchContext&);
-bool MixesForMerge(const PeepholeMatchContext&);
-bool MixesForCube(const PeepholeMatchContext&);
-bool KeepsMissingLanes(const PeepholeMatchContext&);
-bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const PeepholeMatchContext&);
-bool PatternMulUniformToMulFflVmov(const PeepholeMatchContext&);
-}
 
 namespace sctest {
 
@@ -47,7 +39,7 @@ class RuleProgram {
     end_ = block_->GetLastInst();
     globalState_ = end_->GetPrevInst()->GetDst();
     c_->shaderInfo->ldsByteSize = kJudgedBytes;
-    if (rule_.check == check::PatternMulUniformToMulFflVmov) c_->description()->minVgprStrategy = 1 << 4;
+    if (Is("PatternMulUniformToMulFflVmov")) c_->description()->minVgprStrategy = 1 << 4;
     FindAddresses();
     if (IsBranch(kPeepholeOpcodes[rule_.root().opcodes])) AddSides(cfg);
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
@@ -156,6 +148,8 @@ class RuleProgram {
   }
   uint32_t Below(uint32_t n) { return random_() % n; }
 
+  bool Is(const char* name) const { return !strncmp(rule_.name, name, strlen(name)); }  // it begins like that
+
   void Draw() {
     using namespace sc;
     variables_.assign(rule_.variableCount, {});
@@ -169,7 +163,7 @@ class RuleProgram {
     halfMode_ = 1 + Below(2);
     isAlike_ = Below(4) == 0;
     for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
-    if (rule_.check == check::IsReassociationSafe) AddTwin();
+    if (Is("PatternReassociate")) AddTwin();
     uint32_t reg = 40;
     const bool isSeenWhole = Below(2);
     for (uint32_t t = 0; t < rule_.targetCount; ++t)
@@ -185,18 +179,17 @@ class RuleProgram {
   // Some rules ask who reads the result.
   sc::SCOperand* ReadAsAsked(sc::SCOperand* result) {
     using namespace sc;
-    if (rule_.check == check::MixesForMerge)
+    if (Is("PatternPackMadF16CvtToMadMixF32AllUsesCube"))
+      return Place(Build(c_, op::V_CUBEMA_F32, VectorTemp(), result, 1, result))->GetDst();
+    if (Is("PatternPackMadF16CvtToMadMixF32"))
       return Place(Build(c_, op::MERGE, VectorTemp(2), result, result))->GetDst();
-    const bool mustBeShared = rule_.check == check::PatternCvtu32f32UniformToCvtu32f32FflVmov ||
-                              rule_.check == check::PatternMulUniformToMulFflVmov;
-    if (mustBeShared) {
+    if (Is("PatternCvtu32f32UniformToCvtu32f32FflVmov") || Is("PatternMulUniformToMulFflVmov")) {
       SCInst* sum = Place(Build(c_, op::V_ADD_CO_U32, VectorTemp(), MaskTemp(), result, 1));
       for (uint32_t i = 0; i < 4; ++i)
         sum = Place(Build(c_, op::V_ADD_CO_U32, VectorTemp(), MaskTemp(), result, sum));
       return sum->GetDst();
     }
-    if (rule_.check != check::MixesForCube) return result;
-    return Place(Build(c_, op::V_CUBEMA_F32, VectorTemp(), result, 1, result))->GetDst();
+    return result;
   }
 
   // A second product that becomes the same as the first one when its factors are exchanged.
@@ -411,7 +404,7 @@ class RuleProgram {
             inst->SetSrc(i, value.operand);
             return;
           }
-          if (isMask && rule_.check == check::KeepsMissingLanes) {
+          if (isMask && Is("PatternAluOtherToAluOtherBoundsOff")) {
             value.operand = MissingLanes(results_[0]->As<SCInstVectorAluDPP>());
             inst->SetSrc(i, value.operand);
             return;

@@ -9,7 +9,7 @@
 // -g says that the code is that of another stage than cs: vs, ps, gs, hs or ds. -d changes a word of the program's
 // description.
 //
-// -p applies one of the rules of sc/peephole/rules.txt, by its number.
+// -p applies one of the rules of sc/peephole/rules.txt, by its name.
 //
 // With -r the code runs instead, on 64 lanes of each chip family or of the named one, with these steps and without.
 // Both must do the same; what differs is printed, and steps ends with 1. v[0] holds the lane's number, s[8]:16 a buffer
@@ -25,6 +25,7 @@
 
 #include "sc/core/text.h"
 #include "sc/judge.h"
+#include "sc/peephole/rule.h"
 
 namespace {
 
@@ -33,6 +34,13 @@ const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow"
 void fail(const std::string& what) {
   std::cerr << "steps: " << what << "\n";
   exit(1);
+}
+
+uint32_t findRule(const char* name) {
+  for (uint32_t id = 0; id < sc::kPeepholePatternCount; ++id)
+    if (!strcmp(sc::kPeepholePatterns[id].name, name)) return id;
+  fail("no such rule: " + std::string(name));
+  return 0;
 }
 
 // With these steps and without them, from the first of them on. 1: it makes a difference.
@@ -90,7 +98,7 @@ int main(int argc, char** argv) {
       if (sscanf(argv[i], "%u=%u", &word, &value) != 2 || 4 * word >= sizeof(SCShaderDescription)) fail("no such word");
       words[word] = value;
     } else if (option == "-s" || option == "-p") {
-      if (option == "-p") switches.rule = atoi(argv[i]);
+      if (option == "-p") switches.rule = findRule(argv[i]);
       const sc::PipelineStep* step = sc::FindStep(option == "-p" ? "apply peephole rules" : argv[i]);
       if (!step) fail("no such step: " + std::string(argv[i]));
       names.insert(step->name);
