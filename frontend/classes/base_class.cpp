@@ -89,7 +89,7 @@ class base_scanner {
     refuse_standard_attributes();
     specifier s = scan_prefix();
     is_dependent_ = opt.dep_name && scopes.instantiation_context >= 0 && depends_on_arguments();
-    join_name();
+    join_base_name();
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
     locator name = lex.curr_token_locator;
     symbol* found = normal_id_lookup(name, lo_qualifier);

@@ -184,7 +184,7 @@ class constructor_initializer {
   }
 
   void scan_initializer() {
-    join_name();
+    join_base_name();
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
     locator name = lex.curr_token_locator;
     const il_type* named_type = nullptr;

@@ -256,6 +256,8 @@ class specifier_scanner {
   }
 
   bool scan_type_operator(token_kind token) {
+    join_name();                       // decltype(x)::type
+    if (lex.curr_token != token) return lex.curr_token == tok_identifier && scan_identifier();
     il_type* type = token == tok_decltype ? scan_decltype_operator(end_) : scan_underlying_type_operator(end_);
     if (type_is_allowed()) set_type(type);
     consumed_ = true;

@@ -463,8 +463,9 @@ static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& 
   }
   if (begins_parameters()) return false;
   auto begins_declarator = [&] {
-    return token == tok_star || token == tok_amp || token == tok_ptr_to_member || token == tok_lparen ||
-           token == tok_const || token == tok_volatile || ms_modifier_follows();
+    return token == tok_star || token == tok_amp || (token == tok_and_and && opt.rvalue_refs) ||
+           token == tok_ptr_to_member || token == tok_lparen || token == tok_const || token == tok_volatile ||
+           ms_modifier_follows();
   };
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;

@@ -697,7 +697,8 @@ class declarator_scanner {
       return error_type();
     }
     if (is_function_type(member)) {
-      if (member->kind != tk_routine) member = make_routine_type_copy(member, false);   // a typedef's
+      const bool is_named = member->kind != tk_routine || member == state_.specifier_type;    // others have it, too
+      if (is_named) member = make_routine_type_copy(member, false);
       skip_typerefs(member)->routine_supplement->this_class = class_type;
     }
     return make_ptr_to_member_type(member, class_type);

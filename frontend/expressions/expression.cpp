@@ -212,6 +212,13 @@ void scan_name_or_allocation(operand& op, uint32_t flags) {
   init_error_operand(op);
 }
 
+// decltype(x)::value, decltype(x)(3)
+void scan_decltype(operand& op, uint32_t flags) {
+  join_name();
+  if (lex.curr_token == tok_identifier) scan_identifier(op, flags);
+  else scan_functional_cast(op, flags);
+}
+
 // --- Constants ---
 
 void scan_constant(operand& op, uint32_t) {

@@ -5,6 +5,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/trace_line.h"
+#include "frontend/expressions/extension.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
@@ -69,7 +70,25 @@ bool dot_names_member() {
   return s && is_type_name_kind(s->kind) && is_class_type(s->type);
 }
 
+// "decltype(x)::"
+bool decltype_is_qualifier() {
+  const source_position saved = error_position;
+  token_cache read{};
+  cache_curr_token(read);
+  bool is_qualifier = get_token() == tok_lparen;
+  if (is_qualifier) {
+    cache_token_stream_until_matching_token(read);
+    is_qualifier = next_token() == tok_colon_colon;
+  }
+  cache_curr_token(read);
+  get_token();
+  rescan_cached_tokens(read);
+  error_position = saved;
+  return is_qualifier;
+}
+
 bool begins_qualified_name() {
+  if (lex.curr_token == tok_decltype) return decltype_is_qualifier();
   if (lex.curr_token == tok_identifier)
     return !lex.curr_token_locator.is_looked_up &&
            (next_token() == tok_colon_colon || template_arguments_follow() || dot_names_member());
@@ -106,7 +125,16 @@ class name_reader {
       name_.is_qualified = true;
       get_token();
     }
-    while (lex.curr_token == tok_identifier && !name_.is_error) {
+    if (lex.curr_token == tok_decltype) {
+      symbol* of_value = read_decltype();
+      if (next_token() != tok_colon_colon) {             // a base
+        take_template_id(null_locator, of_value);
+        return finish(start);
+      }
+      enter_symbol_found(of_value);
+      if (!is_unknown_) pass_colons();
+    }
+    while (lex.curr_token == tok_identifier && !name_.is_error && !is_unknown_) {
       locator component = lex.curr_token_locator;
       name_.header = component.header;
       symbol* made = template_arguments_follow() ? read_template_id(component) : nullptr;
@@ -120,18 +148,7 @@ class name_reader {
       if (made) enter_symbol_found(made);
       else enter(component);
       if (is_unknown_) break;
-      get_token();
-      if (has_dot) warning_here(msg_dot_in_place_of_colons);
-      if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
-        error_here(msg_name_before_colons_not_a_scope);
-        name_.is_error = true;
-      }
-      get_token();
-      follows_template_ = match_template_word();
-      if (follows_template_ && lex.curr_token != tok_identifier && lex.curr_token != tok_operator) {
-        error_here(msg_exp_id_after_template);
-        name_.is_error = true;
-      }
+      pass_colons(has_dot);
     }
     if (name_.is_error || is_unknown_) skip_rest();
     else read_last();
@@ -156,6 +173,34 @@ class name_reader {
     return name_;
   }
 
+  void pass_colons(bool has_dot = false) {
+    get_token();
+    if (has_dot) warning_here(msg_dot_in_place_of_colons);
+    if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
+      error_here(msg_name_before_colons_not_a_scope);
+      name_.is_error = true;
+    }
+    get_token();
+    follows_template_ = match_template_word();
+    if (follows_template_ && lex.curr_token != tok_identifier && lex.curr_token != tok_operator) {
+      error_here(msg_exp_id_after_template);
+      name_.is_error = true;
+    }
+  }
+
+  // Its type under a name. The ")" becomes the current token.
+  static symbol* read_decltype() {
+    const source_position at = lex.curr_token_position;
+    source_position end;
+    il_type* type = scan_decltype_operator(end);
+    unget_token();
+    lex.curr_token_end_position = end;
+    if (is_class_type(type)) return skip_typerefs(type)->symbol;
+    symbol* s = alloc_symbol(sk_type, error_symbol_header(), at);
+    s->type = type;
+    return s;
+  }
+
   // "A<int>" or "f<int>", at A. Null: no template has the name here, or an error.
   symbol* read_template_id(locator& component) {
     find(component, 0);
@@ -171,7 +216,7 @@ class name_reader {
   }
 
   void take_template_id(const locator& component, symbol* made) {
-    name_.header = component.header;
+    name_.header = component.header ? component.header : made->header;
     name_.symbol = made;
     name_.is_bare_template_id = !name_.is_qualified;
     if (!name_.is_qualified) name_.qualifier_namespace = made->is_class_member ? nullptr : made->parent_namespace;
@@ -410,9 +455,10 @@ static void db_name(const locator& name) {
                    {name.header ? name.header->name : ""});
 }
 
-static void join_name_tokens(il_type* object) {
+static void join_name_tokens(il_type* object, bool names_base = false) {
   if (lex.curr_token == tok_super) replace_super();
-  if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
+  const bool is_base = names_base && lex.curr_token == tok_decltype;
+  if (lex.curr_token != tok_operator && !is_base && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
   locator name = name_reader(object).read();
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
@@ -422,6 +468,7 @@ static void join_name_tokens(il_type* object) {
 }
 
 void join_name_tokens() { join_name_tokens(nullptr); }
+void join_base_name() { join_name_tokens(nullptr, true); }
 
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_template_word();

@@ -18,6 +18,9 @@ inline void join_name() {
   if (is_cplusplus()) join_name_tokens();
 }
 
+// Where only a base, or a member, can be named: also decltype(x).
+void join_base_name();
+
 // The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
 void join_member_name(const il_type* class_type);
 

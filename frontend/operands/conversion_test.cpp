@@ -393,8 +393,9 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   if (reference_binds_directly(op, referenced, base)) {
     const bool takes_objects =
         opt.gnu_cplusplus_mode && opt.gnu_version < 40500;  // also S && those that others still need
-    found.drops_name = takes_values && !op.is_xvalue;
-    if (takes_values ? !op.is_xvalue && !takes_objects : op.is_xvalue && !is_constant) return false;
+    const bool is_function = is_function_type(op.type);  // it has no value to lose: both kinds take it
+    found.drops_name = takes_values && !op.is_xvalue && !is_function;
+    if (takes_values ? found.drops_name && !takes_objects : op.is_xvalue && !is_constant && !is_function) return false;
     found.binds_directly = true;
     return take_base(base, found);
   }

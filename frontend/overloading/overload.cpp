@@ -334,9 +334,11 @@ static int compare_bases(const arg_match& a, const arg_match& b) {
          (base_class_of_type(to_b->type, to_a->type) != nullptr);
 }
 
+// An object whose name is dropped goes to T &&, a function to T &.
 static int compare_rvalue_references(const arg_match& a, const arg_match& b) {
   if (!is_reference_type(a.param_type) || !is_reference_type(b.param_type)) return 0;
-  return is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type);
+  const int order = is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type);
+  return is_function_type(skip_typerefs(a.param_type)->pointed_type) ? -order : order;
 }
 
 // What is meant by what a function gives: the nearer base is better, and any base than void.

@@ -197,7 +197,14 @@ void cache_type_tokens(token_cache& tokens) {
   const bool is_operator = lex.curr_token != tok_typename;
   take();
   if (is_operator) return cache_token_stream_until_matching_token(tokens);
+  if (lex.curr_token == tok_decltype) {                  // typename decltype(x)::type
+    take();
+    cache_token_stream_until_matching_token(tokens);
+    if (next_token() != tok_colon_colon) return;
+    take();
+  }
   if (lex.curr_token == tok_colon_colon) take();
+  if (lex.curr_token == tok_template) take();
   while (lex.curr_token == tok_identifier) {
     token_kind next = next_token();
     if (next == tok_lt) {

@@ -224,7 +224,7 @@ class Program(random_objects.Lines):
             return f"{self.pick(templates)}<{self.type(depth - 1)}>"
         c = self.pick(classes)
         if way == "member":
-            return f"{self.typename()}{self.instance(c, depth - 1)}::type"
+            return f"{self.typename()}{self.scope(c, depth - 1)}::type"
         return self.instance(c, depth - 1)
 
     def constant(self, depth):
@@ -238,7 +238,7 @@ class Program(random_objects.Lines):
         way = self.pick(["member", "member", "code", "sum", "size", "choice"])
         classes = [c for c in self.classes if c.number < self.level]
         if way == "member" and classes:
-            return f"{self.instance(self.pick(classes), depth - 1)}::value"
+            return f"{self.scope(self.pick(classes), depth - 1)}::value"
         if way == "code":
             return f"Code<{self.type(depth - 1)} >::is"
         if way == "size":
@@ -272,6 +272,10 @@ class Program(random_objects.Lines):
 
     def instance(self, c, depth):
         return f"{c.name}<{self.arguments(c.params, depth)}>"
+
+    def scope(self, c, depth):
+        own = self.instance(c, depth)
+        return f"decltype({own}())" if self.is_modern and self.may("decltype", 0.2) else own
 
     # --- Class templates ---
 
@@ -567,11 +571,11 @@ class Program(random_objects.Lines):
         if way == "type" or not c:
             return f"Code<{self.type(depth)} >::is"
         if way == "id":
-            return f"{self.instance(c, depth - 1)}::id()"
+            return f"{self.scope(c, depth - 1)}::id()"
         if way == "inner":
             within = "template " if self.params else ""
             own = c.inner or [Param("type", "I_", "class I_", "")]
-            return f"{self.instance(c, depth - 1)}::{within}I<{self.arguments(own, depth - 1)}>::id()"
+            return f"{self.scope(c, depth - 1)}::{within}I<{self.arguments(own, depth - 1)}>::id()"
         if way == "friend":
             return f"{self.pick(['told', f'told{c.number}'])}({self.object(depth - 1)})"
         if way == "operator":
@@ -579,7 +583,7 @@ class Program(random_objects.Lines):
         if way == "object":
             return f"(int){self.object(depth - 1)}"
         if self.is_plain and self.may("static member", 0.3):
-            return f"{self.instance(c, depth - 1)}::{self.pick(['table[1]', 'made'])}"
+            return f"{self.scope(c, depth - 1)}::{self.pick(['table[1]', 'made'])}"
         within = "template " if self.params else ""
         name = self.pick(["get", "get", "put", "pass", "pass", "up", f"{within}pass<{self.type(0)} >"])
         value = "" if name == "up" else self.any(depth - 1)

@@ -524,7 +524,7 @@ def refused(compiler, program, path, without):
             waits = place is None
             lines |= {place} - {None}
             asked = None
-        elif re.search("required (from )?here|requested here|required from|in expansion of|expanded from", text) and number in program.optional:
+        elif re.search("required (from )?here|requested here|required from|argument used here|in expansion of|expanded from", text) and number in program.optional:
             if waits:
                 lines.add(number)
                 waits = False
