@@ -12,6 +12,13 @@
 //
 // Every phase stores what it makes in the binary itself; only the module and the assembly text pass from
 // one to the next.
+//
+//     exports.cpp, exports.map    the functions of vtc.h: they check handles and arguments
+//     loaders.h                   the tables of functions behind which phases stand; a library may fill them
+//     phases/                     the phases that are built in; GPUs' machine code is gpu_backend/'s
+//     pipeline.h                  one run of phases over LLVM modules
+//     llvm_process.h              what LLVM keeps for the whole process, and so for the host and all threads
+//     read_module.h               modules from outside
 #include "api/compile.h"
 
 #include <llvm/BinaryFormat/Magic.h>

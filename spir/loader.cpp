@@ -8,6 +8,9 @@
 //     samplers, printf, strings              device_fixups.cpp
 //
 // newer_forms.cpp comes first: it knows how today's clang writes SPIR.
+//
+// build/spircc k.cl prints clang's SPIR, build/ir --spir --emit=spir k.cl our own. With ZOR_OPENCL_SPIR in the
+// environment every program in OpenCL C goes through it. Whether a module keeps to the rules, verifier.h tells.
 #include "spir/loader.h"
 
 #include <llvm/IR/Module.h>

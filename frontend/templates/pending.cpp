@@ -106,7 +106,7 @@ static void check_instance_can_be_defined(const symbol* s) {
                s->position, s);
 }
 
-// With --implicit_include shape.cpp may define the templates that shape.h declares. True: it was read.
+// With --implicit_include s.cpp may define the templates that s.h declares. True: it was read.
 static bool include_definitions(const symbol* s) {
   if (!opt.implicit_include) return false;
   const il_source_file* file = source_file_for_seq(s->position.seq).file;

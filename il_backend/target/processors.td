@@ -1,4 +1,4 @@
-// Features and processors of the GPU targets. Which of these have a code generator: target/subtarget.cpp.
+// Features and processors of the GPU targets. Older ones have no code generator: subtarget.cpp names them.
 
 class Feature<string name, string flag, string text> : SubtargetFeature<name, flag, "true", text>;
 

@@ -1,6 +1,6 @@
 // The IL's registers have four channels of 32 bits. A float lives in one channel, a double in two, a float4 in all:
 // so each channel, each half and each whole is a register of its own here, and all of them print the same name.
-// What is read or written of it, the swizzle tells (printer/swizzle.h).
+// What is read or written of it, the swizzle tells (printer/instruction_text.h).
 
 let Namespace = "ZORIL" in {
   def sub_x : SubRegIndex<32>;

@@ -13,11 +13,10 @@ using namespace llvm;
 
 namespace {
 
-// Older chips have names, too, but no code generator.
-constexpr const char* kSupported[] = {"deverel", "generic", "emberly", "fosset",   "garrant", "ilkmar",
-                                      "brisca",  "wrenlow", "lunden",  "mervale",  "kessock", "hobard",
-                                      "jandrel", "velmar",  "orbeck",  "pellow",   "norling", "uskarn",
-                                      "rendle",  "quessel", "torvane", "hestel00", "stavel",  "galvor04"};
+// These have names, but no code generator. Two more have one, but no row of processors.td.
+constexpr const char* kTooOld[] = {"lorrimer", "marrack", "nethery", "vessick",  "wendal",
+                                   "ystrel",   "kelderm", "ulverin", "tobberly", "zenvik"};
+constexpr const char* kUnlisted[] = {"generic", "brisca"};
 
 }  // namespace
 
@@ -59,7 +58,8 @@ ZORILSubtarget::ZORILSubtarget(const Triple& triple, StringRef name, StringRef f
     : ZORILGenSubtargetInfo(triple, name == "generic" ? "" : name, name == "generic" ? "" : name,
                             filterFeatures(features, nullptr, nullptr)),
       processor(name.empty() ? "generic" : name),
-      isSupported(is_contained(kSupported, processor)),
+      isSupported(is_contained(kUnlisted, processor) ||
+                  (isCPUStringValid(processor) && !is_contained(kTooOld, processor))),
       instructions(*this),
       frames(*this) {
   bool isTest = false;

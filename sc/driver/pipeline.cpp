@@ -5,11 +5,37 @@
 // rewritten until the hardware has every instruction and operand that is left, then ordered, given registers and
 // encoded.
 //
-// A test can send a program by the direct route. The old IR then carries the instructions from expansion to translation
-// and nothing else happens to them there: the steps marked OfOldIrValues are left out.
-//
 // The list stands at the end. In it, on<Switch::IfConversion> asks an internal switch: the optimisation level or one of
-// the client's options turns it on (sc/core/switches.def).
+// the client's options turns it on (sc/core/switches.def). Around it is driver/: compile.cpp runs the list.
+//
+//     folder       open first          what lives there
+//     interface/   export_table.h      what the library's other folders call
+//     il/          tables.h            IL text and tokens
+//     core/        cfg.h               machine-level code, memory, switches
+//     target/      target_info.h       the chips
+//     eval/        evaluate.h          what opcodes compute
+//     isa_asm/     language.h          machine code as text, and programs that write it
+//     analysis/    uniformity.h        what several steps ask: also of movement, float modes, private arrays
+//
+//     decode/      expansion.h         IL to the old IR
+//     oldir/       ircfg.h             that one, and its steps
+//     translate/   translator.h        the old IR to machine-level code
+//     expand/      expander.h          what a chip lacks, in terms of what it has
+//     transform/   passes.h            what chips demand of every program
+//     stages/      passes.h            what only graphics stages need (sc/oldir/stage_io.h)
+//     opt/.../     passes.h            what only makes code faster: values, ifs, loops, accesses to memory, private
+//                                      arrays, halves; the last one, order, is scheduling
+//     peephole/    rules.txt           rules that make code shorter
+//     regalloc/    allocator.h         hardware registers
+//     emit/        assembler.h         machine code
+//
+// Steps see the folders of the first half, never each other; decode, translate and expand also the old IR. What two
+// steps need belongs to the first half (sc/CMakeLists.txt).
+//
+// There is a second way from IL to machine-level code, as a judge of the first: `-x DirectRoute` of the test tools. The
+// old IR then only carries the instructions from expansion to translation, and the steps marked OfOldIrValues are left
+// out; sc/translate/variables.cpp makes values of its temporaries. Both ways must end in the same results. What only the
+// first one can build goes back to it (CompileRetryState::LeaveDirectRoute).
 #include "sc/core/pipeline.h"
 
 #include <string.h>

@@ -10,7 +10,7 @@
 //
 // An instruction that the chip lacks, or lacks with this modifier, becomes others that it has.
 //
-//     legalizer.cpp          the run over the blocks, copies of operands, limits that many classes share
+//     legalize_operands.cpp  the run over the blocks, copies of operands, limits that many classes share
 //     legalize_vector.cpp    vector arithmetic
 //     legalize_packed.cpp    … on both halves of registers
 //     legalize_memory.cpp    all others

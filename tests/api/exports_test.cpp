@@ -161,15 +161,16 @@ TEST(Targets, Lists) {
     EXPECT_EQ(vtcGetDeviceInfo(arch, nullptr, &count), VTC_SUCCESS);
     EXPECT_EQ(count, expected) << arch;
   }
-  const char* chips[20] = {};
-  EXPECT_EQ(vtcGetDeviceInfo("zoril", chips, nullptr), VTC_SUCCESS);
+  uint32_t count = 0;
+  EXPECT_EQ(vtcGetDeviceInfo("zoril", nullptr, &count), VTC_SUCCESS);
+  std::vector<const char*> chips(count + 1);
+  EXPECT_EQ(vtcGetDeviceInfo("zoril", chips.data(), nullptr), VTC_SUCCESS);
   EXPECT_STREQ(chips[0], "Deverel");
   EXPECT_STREQ(chips[18], "galvor04");
-  EXPECT_EQ(chips[19], nullptr);
-  EXPECT_EQ(vtcGetDeviceInfo(nullptr, chips, nullptr), VTC_INVALID_ARG);
+  EXPECT_EQ(chips[count], nullptr);
+  EXPECT_EQ(vtcGetDeviceInfo(nullptr, chips.data(), nullptr), VTC_INVALID_ARG);
   EXPECT_EQ(vtcGetDeviceInfo("zoril", nullptr, nullptr), VTC_INVALID_ARG);
 
-  uint32_t count = 0;
   const char* archs[7] = {};
   EXPECT_EQ(vtcGetArchInfo(nullptr, &count), VTC_SUCCESS);
   EXPECT_EQ(count, 6u);
