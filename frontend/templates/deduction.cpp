@@ -23,7 +23,8 @@ namespace {
 
 bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
   if (position == kUnknownPosition) return true;         // nothing can be said yet
-  if (arg.kind == tak_template && !takes_template((*deduced.params)[position], arg)) return false;
+  if (arg.kind == tak_template && !takes_template((*deduced.params)[position], arg))
+    return deduced.has_wrong_template = true, false;
   il_template_arg*& value = deduced.values[position];
   if (!value) return value = copy_template_arg(&arg), true;
   il_template_arg known = *value, other = arg;
@@ -133,15 +134,14 @@ bool match_class(const il_type* type, const il_type* pattern, deduced_args& dedu
   const template_instance *a = type->symbol ? type->symbol->class_supplement->instance : nullptr,
                           *b = pattern->symbol ? pattern->symbol->class_supplement->instance : nullptr;
   if (!a || !b) return false;
-  if (b->of->is_stand_in) {
-    il_template_arg arg{};
-    arg.kind = tak_template;
-    arg.assoc_template = a->of->entity;
-    if (!deduce(b->of->stand_in_position, arg, deduced)) return false;
-  } else if (a->of != b->of) {
-    return false;
-  }
-  return match_template_arg_lists(a->args, b->args, deduced);
+  if (!b->of->is_stand_in) return a->of == b->of && match_template_arg_lists(a->args, b->args, deduced);
+  // Q<T> is any class whose first argument fits T. Whether Q takes its template is asked then.
+  il_template_arg arg{};
+  arg.kind = tak_template;
+  arg.assoc_template = a->of->entity;
+  const uint32_t position = b->of->stand_in_position;
+  return match_template_arg_lists(a->args, b->args, deduced, position != kUnknownPosition) &&
+         deduce(position, arg, deduced);
 }
 
 } // namespace
@@ -247,10 +247,11 @@ static bool match_template_arg(const il_template_arg& arg, const il_template_arg
   return of.is_stand_in ? deduce(of.stand_in_position, arg, deduced) : arg.assoc_template == pattern.assoc_template;
 }
 
-bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced) {
+bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced,
+                              bool may_be_more) {
   for (; args && pattern && !pattern->is_pack_expansion; args = args->next, pattern = pattern->next)
     if (args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
-  if (!pattern || !pattern->is_pack_expansion) return !args && !pattern;
+  if (!pattern || !pattern->is_pack_expansion) return (!args || may_be_more) && !pattern;
   const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
   return match_pack(args, deduced, names, [&](const il_template_arg& arg) {
     return match_template_arg(arg, *pattern, deduced);

@@ -24,6 +24,7 @@ struct deduced_args {
   const template_params* params;
   std::vector<il_template_arg*> values; // by position; null: nothing yet. Of a pack: for the element at hand
   std::vector<deduced_pack> packs;
+  bool has_wrong_template = false;     // a template that its parameter doesn't take: no base is tried then
 
   void begin_element();
   bool end_element(size_t i, bool is_expansion);           // false: it was another one
@@ -32,7 +33,8 @@ struct deduced_args {
 };
 
 bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced);
-bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced);
+bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced,
+                              bool may_be_more = false);           // arguments than the pattern has
 
 bool can_deduce_parameters(const template_params& params, const il_template_arg* pattern); // all of them?
 

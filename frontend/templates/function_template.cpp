@@ -660,6 +660,7 @@ class call_deduction {
     deduced_ = known;
     if (!is_reference_type(pattern)) type = with_qualifiers_of(pattern, type);
     if (matches_template_type(type, pattern, deduced_)) return true;
+    if (deduced_.has_wrong_template) return false;
     deduced_ = known;
     if (is_pointer_type(type) && is_pointer_type(pattern))
       return matches_base(skip_typerefs(type)->pointed_type, skip_typerefs(pattern)->pointed_type);
