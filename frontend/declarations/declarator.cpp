@@ -393,10 +393,12 @@ class declarator_scanner {
     function.type = alloc_type(tk_routine);
     const bool is_declared = params && !(options_ & dlo_closure) && state_.written_storage_class != sc_typedef;
     const bool outer = std::exchange(may_have_default_args_, is_declared);
+    const bool is_behind_default = std::exchange(has_default_arg_, false);         // int (*f(int = 1))(int)
     const convention_word convention = std::exchange(convention_, {});
     scan_parameters(function.type, params ? *params : own, params != nullptr);
     apply_calling_convention(function.type, convention);
     may_have_default_args_ = outer;
+    has_default_arg_ = is_behind_default;
     if (!params) free_param_ids(own);
     scan_suffix_attributes(function, apl_function);
     add(function);

@@ -1,7 +1,6 @@
 #include "frontend/il/make_type.h"
 
 #include "frontend/base/settings.h"
-#include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
@@ -293,10 +292,10 @@ il_param_type* copy_param_type_list(const il_param_type* list, bool keep_default
     il_param_type* copy = alloc_param_type(list->type);
     *copy = *list;
     copy->next = nullptr;
-    if (copy->has_default_arg) {
-      if (keep_defaults) not_supported("copying default arguments");
+    if (!keep_defaults) {
       copy->has_default_arg = false;
       copy->default_arg = nullptr;
+      copy->deferred_default = nullptr;
     }
     *link = copy;
     link = &copy->next;
