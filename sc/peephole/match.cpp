@@ -109,6 +109,11 @@ bool MayMatch(const PeepholePattern& pattern, const SCInst* root) {
 
 }  // namespace
 
+PeepholePlace::PeepholePlace(const PeepholeMatchContext& match, uint32_t k, uint32_t j)
+    : inst(match.GetMatchedInst(k)), index(match.GetMatchedSrcIndex(k, j)), opnd(inst->GetSrc(index)) {
+  if (opnd) subloc = inst->src(index).subloc, size = inst->src(index).size;
+}
+
 int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
   if (pattern.benefit != PeepholePattern::kComputed) return pattern.benefit;
   if (!benefits_) {

@@ -54,10 +54,7 @@ struct PeepholePlace {
   SCOperand* opnd;                // null: it is missing
   uint32_t subloc = 0, size = 0;  // the bytes that are read
 
-  PeepholePlace(const PeepholeMatchContext& match, uint32_t k, uint32_t j)
-      : inst(match.GetMatchedInst(k)), index(match.GetMatchedSrcIndex(k, j)), opnd(inst->GetSrc(index)) {
-    if (opnd) subloc = inst->src(index).subloc, size = inst->src(index).size;
-  }
+  PeepholePlace(const PeepholeMatchContext& match, uint32_t k, uint32_t j);
   SCOperand* operator->() const { return opnd; }
 };
 

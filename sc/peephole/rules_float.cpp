@@ -20,12 +20,6 @@ using Match = PeepholeMatchContext;
 
 constexpr uint32_t kFlushAll = 1;
 
-// Of products and sums of halves, clients may prefer the one that rounds once. It keeps denormals.
-bool RoundsOnce(const Match& match) {
-  return match.compiler->IsSwitchOn(Switch::F16FmaForMad) &&
-         match.compiler->targetInfo->HasHardwareOpcode(V_FMA_F16, false);
-}
-
 // k of ±2^k, if an output modifier can say it.
 bool FindPower(uint32_t value, int32_t* k) {
   *k = int32_t(value >> 23 & 0xFF) - 127;
@@ -51,9 +45,10 @@ bool KeepsSignOfNan(const Match& match) {
   const uint32_t i = match.GetMatchedSrcIndex(1, 0);
   return !((sum->GetSrcNeg(i) || sum->GetSrcAbs(i)) && match.compiler->shaderInfo->AllowsEveryInst());
 }
-bool PatternMulAddToMadF16(const Match& match) {
-  const bool isFree = RoundsOnce(match) && !(match.GetMatchedInst(1)->flags & SCFlagExactRulesOnly);
-  return KeepsSignOfNan(match) && (isFree || FlushesDenormals(match));
+// Of products and sums of halves, clients may prefer the one that rounds once. It keeps denormals.
+bool RoundsOnce(const Match& match) {
+  return match.compiler->IsSwitchOn(Switch::F16FmaForMad) &&
+         match.compiler->targetInfo->HasHardwareOpcode(V_FMA_F16, false);
 }
 bool CanFactorOut(const Match& match) {
   const SCInst *product = match.GetMatchedInst(0), *sum = match.GetMatchedInst(1);
@@ -61,14 +56,6 @@ bool CanFactorOut(const Match& match) {
   const bool isFused = sum->opcode == V_FMA_F32 || sum->opcode == V_FMA_F16;
   return match.compiler->IsSwitchOn(Switch::Reassociate) && (isFused || FlushesDenormals(match)) &&
          product->GetSrcNeg(i) == sum->GetSrcNeg(j) && product->GetSrcAbs(i) == sum->GetSrcAbs(j);
-}
-
-// ---- Two halves at once
-
-// Results are packed as they are.
-bool PacksPlainly(const Match& match) {
-  const SCInst* pack = match.GetMatchedInst(2);
-  return !pack->GetSrcNeg(0) && !pack->GetSrcNeg(1) && !pack->GetSrcAbs(0) && !pack->GetSrcAbs(1);
 }
 
 // ---- Scaled and clamped results
@@ -183,10 +170,6 @@ void TakeProductModifiers(const Match& match) {
   }
   fused->FoldSrcModifiersIntoImmediate(0), fused->FoldSrcModifiersIntoImmediate(1);
 }
-void PatternMulAddToMadF16(const Match& match) {
-  TakeProductModifiers(match);
-  if (RoundsOnce(match)) match.GetReplacementInst(0)->SetOpcode(V_FMA_F16);
-}
 void FlushLikeSum(const Match& match) {
   const bool hasMode = match.compiler->targetInfo->IsSpecialFlagOpcode(match.GetMatchedInst(0)->opcode);
   if (!hasMode) match.GetReplacementInst(0)->AsVectorAlu()->denormMode = kFlushAll;
@@ -202,11 +185,6 @@ void ReadMagnitude(const Match& match) {
   match.GetReplacementInst(0)->SetSrcNeg(0, false);
   match.GetReplacementInst(0)->SetSrcAbs(0, true);
   match.GetReplacementInst(0)->FoldSrcModifiersIntoImmediate(0);
-}
-// Odd powers have the sign of the number, whose magnitude the logarithm may have read.
-void KeepSignOfBase(const Match& match) {
-  const SCInst* last = match.GetReplacementInst(match.pattern->targetCount - 1);
-  const_cast<SCInst*>(last)->SetSrcAbs(match.pattern->targetCount - 1, match.GetMatchedInst(0)->GetSrcAbs(0));
 }
 
 // ---- Scaled results
@@ -247,11 +225,6 @@ void PatternPushDownExtend(const Match& match) {
   const SCSource& source = old->src(0);
   old->GetSrcDefInst(0)->AsVectorAlu()->resultExtend = old->GetSrcExtend(0) == 2 ? -8 * source.size : 8 * source.size;
   match.GetReplacementInst(0)->SetSrcFull(0, source.opnd, 0, 4);
-}
-// Four times the product; a half has its own 4.
-void PatternMulMadMadMadtoMulMul(const Match& match) {
-  constexpr uint32_t kFour = 0x4400;
-  if (match.GetReplacementInst(1)->opcode == V_MUL_F16) match.GetReplacementInst(1)->SetSrcImm(1, kFour);
 }
 void InterpolatePair(const Match& match) {
   SCInstVectorInterp* pair = match.GetReplacementInst(0)->As<SCInstVectorInterp>();

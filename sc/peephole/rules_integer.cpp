@@ -39,11 +39,6 @@ bool FusesThreeSources(const Match& match) {
 uint32_t ClearedByShifts(uint32_t right, uint32_t left) {
   return right >= left ? LowBits(left) : LowBits(right) << (left - right);
 }
-bool PatternLshlAddToPack(const Match& match) {
-  const SCInst* inst = match.GetMatchedInst(0);
-  return inst->src(2).size <= 2 && inst->GetSrcExtend(2) == 1 && inst->src(0).size >= 2 && !inst->GetSrcNeg(0) &&
-         !inst->GetSrcAbs(0) && !inst->GetSrcNeg(2) && !inst->GetSrcAbs(2);
-}
 
 // A byte or a half of a register can be read by itself.
 bool MovesPart(const Match& match, uint32_t bits) {

@@ -70,11 +70,6 @@ bool LoadsLowBits(const Match& match) {
   const bool isSigned = load->opcode == BUFFER_LOAD_SBYTE || load->opcode == BUFFER_LOAD_SSHORT;
   return load->GetDst()->uses.size() <= 1 && (isSigned ? mask == loaded : (mask & loaded) == loaded);
 }
-// What is put beside a loaded byte or half begins where that ends.
-bool JoinsLoaded(const Match& match) {
-  const uint32_t bits = 8 * match.GetMatchedInst(0)->GetMemReadBytes();
-  return (match.GetMatchedImm(1, 1) & 31) == bits && uint32_t(match.GetMatchedImm(2, 0)) == LowBits(bits);
-}
 
 // One of four dwords, chosen by a number: only that one is loaded.
 bool CanLoadAtRoot(const Match& match, uint32_t first, uint32_t last) {
