@@ -127,6 +127,9 @@ class Rule:
         unknown = set(self.options) - {"benefit", "phase", "inexact", "requeue", "never"}
         if unknown:
             fail(f"unknown: {', '.join(unknown)}")
+        for name in {"benefit", "phase"} & set(self.options):
+            if not self.options[name].isdigit():
+                fail(f"{name} is no number")
         self.letters, self.places, self.read = {}, {}, {}
         self.insts = {"s": [], "t": []}
         self.clauses = {"when": [], "inexact if": [], "then": []}
@@ -178,6 +181,8 @@ class Rule:
 
     def operand(self, text, side, place):
         """The record of one operand at `place`, an instruction and a position."""
+        if not text:
+            fail("an operand is missing")
         if text[0] == "{" and side == "t":
             self.constants.append((place, (number, line.index(text) + 1, text[1:-1])))
             text = "0"
@@ -240,7 +245,7 @@ class Rule:
             return self.clauses[match[1]].append((number, match.start(2), match[2]))
         match = re.fullmatch(r" +([st])(\d+)(!?)([^=]*?) = ([\w|]+)\((.*?)\)(?:  (.*))?", line)
         if not match:
-            fail("no instruction")
+            fail("no instruction, nor a line that begins with when, inexact if or then")
         side, at, none, destinations, names, sources, notes = match.groups()
         if int(at) != len(self.insts[side]):
             fail(f"the next one is {side}{len(self.insts[side])}")
@@ -261,6 +266,8 @@ class Rule:
         if not match:
             fail(f"no destination: {text}")
         takes, inst, dst, kind, size, optional = match.groups()
+        if takes and int(inst) >= len(self.insts["s"]):
+            fail(f"there is no s{inst}")
         return {"kind": self.kind(kind) if kind else 0, "size": int(size or 0), "optional": bool(optional),
                 "takesOver": bool(takes), "index": int(inst or 0), "position": int(dst or 0), "uses": 0}
 
