@@ -11,8 +11,12 @@
 //   kernel_annotations.h      what the GPU's back end is told of kernels
 //   cpu_kernel.h              what the host's run time is told of them, and the stub that it calls
 //   debug_info.h              -g
+//   operators.def             which instruction an operator is
+//   x86_builtins.def          __builtin_ia32_...; their types stand in frontend/opencl/x86_builtins.def
+//   type_reflection.h         the types that kernels take, as a table for hosts
 //
 // What can't be translated ends the run as an error at its place in the source: refuse(msg_...), notSupported("...").
+// build/ir k.cl prints the module.
 #pragma once
 #include <string>
 #include <vector>

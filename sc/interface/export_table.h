@@ -22,7 +22,7 @@ enum SCOption : uint32_t {
 #define SC_OPTION(number, name, effect) name = number,
 #include "sc/interface/options.def"
 #undef SC_OPTION
-  SCOptionCount = 208
+  SCOptionCount
 };
 
 enum SCErrorCode : uint32_t {

@@ -2,6 +2,21 @@
 //
 // Inputs are read by instructions that name their place in IRCFG::inputs. An output is an ordinary temporary while the
 // program runs; what it holds in the end is exported.
+//
+// It is noted by sc/decode/stages.cpp for vertex and pixel programs, and by geometry.cpp and tessellation.cpp beside it
+// for those between them. Of the others who know stages,
+//
+//     sc/translate/stages.cpp         knows the hardware's registers and exports
+//     sc/translate/rings.cpp          … and the memory that lies between the programs
+//     sc/driver/copy_program.cpp      writes the second program that a geometry program gets
+//     sc/emit/merged_halves.h         lets two programs run in the same waves, on Hestel
+//     sc/driver/join_halves.cpp       … and makes one record of both
+//     sc/stages/merged_stage.h        rejects triangles that nobody would see, before the chip gets them
+//     sc/decode/batches.cpp           makes functions of vertex programs that kernels call, with
+//     sc/translate/transforms.cpp     … their registers
+//
+// build/draw draws triangles on every GPU family, as the programs' records say. Cases are in tests/sc/drawings;
+// tests/sc/pipelines_test.cpp draws random programs of all stages and computes the same pictures itself.
 #pragma once
 
 #include "sc/core/arena.h"

@@ -48,6 +48,7 @@ TEST(Target, UnknownFamiliesEndTheCompile) {
 }
 
 TEST(Target, Opcodes) {
+  constexpr int none = int(op::Absent);
   const struct {
     const char* question;
     int answers[7];
@@ -72,12 +73,12 @@ TEST(Target, Opcodes) {
       {"long form alone",          {  1,   1,   1,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->HasHardwareOpcode(571, true)); }},
       {"long form of a short one", {  0,   0,   0,   0,   0,   0,   0}, [](SCTargetInfo* t) { return int(t->HasHardwareOpcode(535, true)); }},
       {"packed add is available",  {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->IsOpcodeAvailable(855)); }},
-      {"atomic without buffer",    {996, 996, 996, 148, 148, 148, 180}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(0)); }},
-      {"typed store likewise",     {996, 996, 996, 177, 177, 177, 207}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(530)); }},
-      {"no such form",             {996, 996, 996, 996, 996, 996, 996}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(14)); }},
-      {"packed form",              {996, 996, 996, 878, 878, 878, 878}, [](SCTargetInfo* t) { return int(t->Get32BitOpcode(754, false)); }},
-      {"packed form with code",    {996, 996, 996, 996, 996, 996, 855}, [](SCTargetInfo* t) { return int(t->Get32BitOpcode(951, true)); }},
-      {"half of a packed one",     {996, 996, 996, 762, 762, 762, 762}, [](SCTargetInfo* t) { return int(t->Get16BitOpcode(878)); }},
+      {"atomic without buffer",    {none, none, none, 148, 148, 148, 180}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(0)); }},
+      {"typed store likewise",     {none, none, none, 177, 177, 177, 207}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(530)); }},
+      {"no such form",             {none, none, none, none, none, none, none}, [](SCTargetInfo* t) { return int(t->GetVariantOpcode(14)); }},
+      {"packed form",              {none, none, none, 878, 878, 878, 878}, [](SCTargetInfo* t) { return int(t->Get32BitOpcode(754, false)); }},
+      {"packed form with code",    {none, none, none, none, none, none, 855}, [](SCTargetInfo* t) { return int(t->Get32BitOpcode(951, true)); }},
+      {"half of a packed one",     {none, none, none, 762, 762, 762, 762}, [](SCTargetInfo* t) { return int(t->Get16BitOpcode(878)); }},
       {"denormals in conversions", {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->IsSpecialFlagOpcode(648)); }},
       {"denormals in minimums",    {  0,   0,   0,   0,   0,   0,   1}, [](SCTargetInfo* t) { return int(t->HonoursDenormMode(804)); }},
       {"clamped sum",              {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->HonoursClamp(543)); }},
