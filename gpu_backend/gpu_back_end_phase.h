@@ -3,6 +3,13 @@
 //     IL text ─▶ ILProgram ─▶ per kernel: metadata record, IL text ─▶ IL tokens ─▶ macros expanded
 //                                         ─▶ shader compiler ─▶ ISA image and its options
 //
+//     il_program.h                     the program's text, taken apart: il_parser.cpp, il_metadata.cpp, il_link.cpp
+//     sc_driver.h                      what is asked of the shader compiler
+//     sc_generations.cpp               … for each generation of chips: limits, options and records
+//     sc_options.h                     … because of build options
+//     legacy_isa.h, sc_image.h         machine code in older binaries
+//     debug_sections.h                 DWARF
+//
 // One phase object serves one call. Its messages are in `log`.
 #pragma once
 

@@ -3,7 +3,8 @@
 //     IR passes  ─▶  selection  ─▶  registers  ─▶  structured control flow  ─▶  text
 //     passes/        selection/                    cfg/                         printer/
 //
-// target/ describes the IL to LLVM, module_info.h and function_info.h hold what the steps tell each other.
+// target/ describes the IL to LLVM, module_info.h and function_info.h hold what the steps tell each other. ebb/ saves
+// copies between registers, only when asked for: build/il -f +ebb.
 #pragma once
 
 #include <string>

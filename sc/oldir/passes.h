@@ -6,7 +6,7 @@
 
 namespace sc {
 
-void ExpandIL(Compiler* compiler);                  // from the stage's IL to registers and structured blocks
+void ExpandIL(Compiler* compiler);                  // to registers and structured blocks: sc/decode/expand_il.cpp
 void LowerJumps(Compiler* compiler);                // no return, continue or break leaves several constructs at once
 void FindWaveRegisters(Compiler* compiler);         // those in which lanes write each other's parts
 void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers

@@ -9,13 +9,13 @@ namespace sc {
 void HoistSamples(Compiler* compiler);              // out of ifs that the pixels beside theirs may not enter
 void SinkSamples(Compiler* compiler);               // into ifs that alone need them
 void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are computed from is marked, too
-void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else
-void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport
+void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else: describe_exports.cpp
+void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport: describe_exports.cpp
 void EmptyEnds(Compiler* compiler);                 // of a vertex program, for its inputs and exports alone
 void ReadUniformInputs(Compiler* compiler);         // of a patch, for all lanes of a wave at once
 void SplitIfs(Compiler* compiler);                  // behind their loads
 void SetUpMergedStage(Compiler* compiler);          // triangles that nobody would see are found first: merged_stage.h
-void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read
-void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes
+void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read: close_gaps.cpp
+void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes: close_gaps.cpp
 
 }  // namespace sc

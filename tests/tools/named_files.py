@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Files and folders that a document or a comment names, and that don't exist: nobody finds what moved.
 
-The end of a path is enough. Names of one letter, or with capitals in them as NAME.cpp has, are examples.
+The end of a path is enough. Names of one letter, or with capitals in them as NAME.cpp has, are examples. And a step of
+the shader compiler is in a file of its name, or its line in passes.h names the file.
 """
 import pathlib
 import re
@@ -31,6 +32,12 @@ def main():
             if name.rstrip("/") not in (folders if name.endswith("/") else ends) and not EXAMPLE.fullmatch(name):
                 found = True
                 print(f"{file} names {name}")
+        steps = re.findall(r"^void (\w+)\(Compiler\* compiler\);(.*)", text, re.M) if file.name == "passes.h" else []
+        for step, comment in steps:
+            own = re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", step).lower() + ".cpp"
+            if not (root / file.parent / own).exists() and not FILE.search(comment) and ".h" not in comment:
+                found = True
+                print(f"{file} doesn't tell where {step} is")
     sys.exit(found)
 
 

@@ -12,6 +12,6 @@ void MergeBlocks(Compiler* compiler);               // blocks in a row become on
 void MergeSameConditionIfs(Compiler* compiler);     // two ifs in a row on the same condition become one
 void BranchForSelects(Compiler* compiler);          // between long computations
 void RemoveBranches(Compiler* compiler);            // at the end: jumps to jumps, and around next to nothing
-void HoistAboveExecBranches(Compiler* compiler);    // vector instructions begin before it is known whether lanes are left
+void HoistAboveExecBranches(Compiler* compiler);    // vector instructions begin earlier: remove_branches.cpp
 
 }  // namespace sc

@@ -5,9 +5,9 @@
 
 namespace sc {
 
-void SCSchedulePreRA(Compiler* compiler);    // each block gets the best order that the registers allow
+void SCSchedulePreRA(Compiler* compiler);    // each block gets the best order that the registers allow: schedule.cpp
 void RaisePriority(Compiler* compiler);      // until the first loads are on their way
-void SCSchedulePostRA(Compiler* compiler);   // once more, when each value has its registers
+void SCSchedulePostRA(Compiler* compiler);   // once more, when each value has its registers: schedule.cpp
 void RemoveRepeatedCopies(Compiler* compiler);   // that operands needed which can't be encoded: one for several readers
 
 }  // namespace sc

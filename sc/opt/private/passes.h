@@ -9,8 +9,8 @@ namespace sc {
 void EmbedScratchConstants(Compiler* compiler);     // arrays of constants alone are read from the program's code
 void RefineMemory(Compiler* compiler);              // elements whose place is known become registers
 void ReuseStoredValues(Compiler* compiler);         // loads read what is still in a register
-void ReleaseUnusedScratch(Compiler* compiler);      // a program that accesses no array gets no private memory
-void FindSharedAddresses(Compiler* compiler);       // of accesses to arrays, for the next one
+void ReleaseUnusedScratch(Compiler* compiler);      // private memory that nothing accesses: refine_memory.cpp
+void FindSharedAddresses(Compiler* compiler);       // of accesses to arrays, for the next one: transform_scratch.cpp
 void TransformScratch(Compiler* compiler);          // whole arrays lie in registers that are free
 
 }  // namespace sc
