@@ -27,7 +27,8 @@ PLAIN = "template <$P> struct X { static int get() { return $I; } };"
 USES = {
     "class": (PLAIN, "", "X<$A >::get()"),
     "function": ("template <$P> int give() { return $I; }", "", "give<$A >()"),
-    "overloaded function": ("int give(int); template <class Q> int give(Q *); template <$P> int give() { return $I; }", "", "give<$A >()"),
+    "overloaded function": ("int give(int); template <class Q> int give(Q *); template <M::Colour Q> int give() { return -1; }"
+                            " template <$P> int give() { return $I; }", "", "give<$A >()"),
     "deduced": ("template <$P> int give($O<$N> *) { return $I; }", "", "give(($O<$A > *)0)"),
     "deduced for a member": ("struct Q { template <$P> int give(const $O<$N> &) const { return $I; } };", "", "Q().give($O<$A >())"),
     "deduced from a function": ("template <$P> int give(void (*)($O<$N> *)) { return $I; } template <class T> void taken(T *) { }", "",
