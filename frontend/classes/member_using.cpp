@@ -14,6 +14,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -95,6 +96,8 @@ class using_scanner {
                        ? function_with_params(known, target->routine->type) : nullptr;
     if (same && same->kind == sk_projection)
       return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
+    if (!same && target->kind == sk_function_template && known)
+      same = same_function_template(known, target->template_supplement->params, target->template_supplement->pattern, false);
     if (same) return;                                    // the class's own hides it
     locator name = name_;
     symbol* s = make_symbol_from_locator(sk_projection, name);

@@ -453,6 +453,8 @@ static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& 
   };
   auto begins_parameters = [=] {
     if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
+    const symbol* type = curr_token_type_symbol();
+    if (type && type->may_be_value) return next_token() == tok_identifier;         // (int(T::x) + 1)
     return token_begins_decl_specifiers() && !begins_functional_cast(named, as_parameter);  // S(T(1))
   };
   token_kind token = next();

@@ -114,8 +114,9 @@ class function_template_declarer {
     if (f_.name.header->name == std::string_view("main") && !in_class_)
       error_at(msg_function_template_named_main, f_.name.position);
     symbol* known = known_functions();
-    if (known) known = underlying_symbol(known);
-    if (known && !is_function_or_type(known)) return error_at(msg_not_compatible_with_previous_decl, f_.name.position, known);
+    if (known && f_.name.is_qualified) known = underlying_symbol(known);           // else it stands beside those that "using" brought
+    if (known && !is_function_or_type(underlying_symbol(known)))
+      return error_at(msg_not_compatible_with_previous_decl, f_.name.position, underlying_symbol(known));
     symbol* s = known ? find_declared(known, type) : nullptr;
     const bool is_new = !s;
     if (is_new && f_.name.is_qualified) {
@@ -258,7 +259,11 @@ class function_template_declarer {
   }
 
   symbol* enter(symbol* known, il_type* type) {
-    if (known && is_type_name_kind(known->kind)) known = nullptr;
+    if (known && is_type_name_kind(underlying_symbol(known)->kind)) known = nullptr;
+    if (symbol* hidden = class_ && known ? same_function_template(known, params_, type, true) : nullptr) {
+      remove_from_overload_set(hidden, known);
+      if (hidden == known) known = nullptr;
+    }
     symbol* s;
     if (class_ && f_.state.special_kind == sfk_constructor) {
       s = make_symbol_from_locator(sk_function_template, f_.name);
@@ -301,6 +306,19 @@ class function_template_declarer {
 
 void function_template_declaration(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params) {
   function_template_declarer(std::move(params), tokens, outer_params).declare();
+}
+
+symbol* same_function_template(symbol* set, const template_params& params, il_type* type, bool is_inherited) {
+  for (symbol* member : overloads_of(set)) {
+    const symbol* s = underlying_symbol(member);
+    if ((member->kind == sk_projection) != is_inherited || s->kind != sk_function_template || !same_parameters(s->template_supplement->params, params)) continue;
+    il_type* pattern = s->template_supplement->pattern;
+    if (pattern->routine_supplement->this_qualifiers == type->routine_supplement->this_qualifiers &&
+        equivalent_param_type_lists(pattern, type, 0, nullptr) &&
+        f_identical_types(pattern->return_type, type->return_type))
+      return member;
+  }
+  return nullptr;
 }
 
 il_type* pattern_of_function_template(const symbol* s) { return s->template_supplement->pattern; }
