@@ -1,6 +1,7 @@
 #include "frontend/il/make_type.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
@@ -193,6 +194,14 @@ static il_type* make_reference(il_type* base, derivation_kind kind) {
 il_type* reference_type(il_type* base) { return make_reference(base, dk_reference); }
 il_type* rvalue_reference_type(il_type* base) { return make_reference(base, dk_rvalue_reference); }
 
+// Of a pattern, or of a template's own reading, which is dropped: the IL has none of them.
+static bool is_of_template_itself(const il_type* type) {
+  if (type->kind == tk_template_param || type->is_nonreal || (type->is_local && reads_for_errors_alone())) return true;
+  for (; type && type->symbol; type = type->symbol->is_class_member ? type->symbol->parent_class : nullptr)
+    if (type->symbol->class_supplement->is_for_errors_alone) return true;
+  return false;
+}
+
 il_type* make_ptr_to_member_type(il_type* member_type, il_type* class_type, pointer_modifier modifier) {
   if (il_type* found = find_based_type(member_type, dk_ptr_to_member, 0, modifier, false, class_type)) return found;
   il_type* type = alloc_type(tk_ptr_to_member);
@@ -200,9 +209,7 @@ il_type* make_ptr_to_member_type(il_type* member_type, il_type* class_type, poin
   type->member_class_type = class_type;
   type->member_ptr_modifier = modifier;
   set_type_size(type);
-  // Patterns have types of their own: the IL has none of them.
-  const bool is_pattern = class_type && (class_type->kind == tk_template_param || class_type->is_nonreal);
-  if (!is_pattern) add_to_based_type_list(member_type, dk_ptr_to_member, type);
+  if (!class_type || !is_of_template_itself(class_type)) add_to_based_type_list(member_type, dk_ptr_to_member, type);
   return type;
 }
 

@@ -131,9 +131,15 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
   for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
 }
 
+// operator() takes the object itself, a function whose address it converts to doesn't.
+int compare_on_argument(const candidate_function& a, const candidate_function& b, size_t i) {
+  return !i && !a.conversion != !b.conversion ? !a.conversion - !b.conversion
+                                              : compare_arg_matches(a.matches[i], b.matches[i]);
+}
+
 // Leaves in the running who isn't beaten on any argument.
 void compare_on_each_argument(std::vector<candidate_function>& candidates, bool& error_involved) {
-  auto takes_object = [](const candidate_function& candidate) { return candidate.matches[0].param_type; };
+  auto takes_object = [](const candidate_function& c) { return c.matches[0].param_type || c.conversion; };
   size_t first = std::any_of(candidates.begin(), candidates.end(), takes_object) ? 0 : 1;
   std::vector<candidate_function*> best;
   for (size_t i = first; i < candidates[0].matches.size(); ++i) {
@@ -146,7 +152,7 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
       } else {
         size_t kept = 0;
         for (candidate_function* other : best) {
-          int order = compare_arg_matches(match, other->matches[i]);
+          const int order = compare_on_argument(candidate, *other, i);
           is_beaten |= order < 0;
           if (order <= 0) best[kept++] = other;
         }
@@ -183,7 +189,7 @@ int compare_origins(const candidate_function& a, const candidate_function& b) {
 
 bool beats(const candidate_function& a, const candidate_function& b) {
   for (size_t i = 0; i < a.matches.size(); ++i)
-    if (a.matches[i].level == ml_error || compare_arg_matches(a.matches[i], b.matches[i]) > 0) return true;
+    if (a.matches[i].level == ml_error || compare_on_argument(a, b, i) > 0) return true;
   return false;
 }
 

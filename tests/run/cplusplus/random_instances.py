@@ -228,7 +228,7 @@ class Program(random_objects.Lines):
         return self.instance(c, depth - 1)
 
     def constant(self, depth):
-        values = [p.name for p in self.params if p.kind == "value"]
+        values = [p.name for p in self.params if p.kind == "value" and p.code != "1"]      # no places
         if values and self.may("parameter as a value", 0.5):
             return self.pick(values)
         if self.params and self.may("name declared again", 0.1):
