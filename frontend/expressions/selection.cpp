@@ -295,7 +295,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   }
 }
 
-// The type that "~S" ends, at S: the object's class itself, or a name that is known here. Null: an error, reported.
+// The type that "~S" ends, at S: the object's class itself, a base of it, or a name that is known here. Null: an error, reported.
 static il_type* scan_destroyed_type(il_type* object) {
   join_name();
   locator name = lex.curr_token_locator;
@@ -303,7 +303,8 @@ static il_type* scan_destroyed_type(il_type* object) {
   if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
   if (is_class_type(object) && object->symbol->header == name.header) return object;
   const auto names_object = [&](const symbol* s) {
-    return s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object);
+    return s && is_type_name_kind(s->kind) &&
+           (interchangeable_types(skip_typerefs(s->type), object) || base_class_of_type(object, s->type));
   };
   locator member = name;               // struct S { typedef S Self; }; p->~Self();
   if (is_class_type(object) && !name.is_qualified)
@@ -331,8 +332,9 @@ static void select_destructor(operand& op, bool through_pointer) {
   if (op.kind != ok_error && through_pointer) require_pointer_operand(op, msg_expr_not_pointer);
   const source_position end = lex.curr_token_end_position;
   il_type* object = op.kind == ok_error || is_error_type(op.type) ? error_type() : class_of_object(op, through_pointer);
-  if (!scan_destroyed_type(object) || op.kind == ok_error) return convert_operand_to_error(op);
-  symbol* destructor = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
+  const il_type* ended = scan_destroyed_type(object);
+  if (!ended || op.kind == ok_error) return convert_operand_to_error(op);
+  symbol* destructor = is_class_type(ended) ? skip_typerefs(ended)->symbol->class_supplement->destructor : nullptr;
   if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);
   make_vacuous_destructor_call(op, through_pointer);
 }

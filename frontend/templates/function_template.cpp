@@ -97,7 +97,8 @@ class function_template_declarer {
     }
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;
     if (f_.name.has_template_args && !f_.name.is_class_qualified) {
-      if (opt.microsoft_mode) warning_at(msg_explicit_template_args_ignored, f_.name.position);
+      if (f_.state.special_kind == sfk_constructor) f_.name.is_qualified = false;            // A<T>(U *), in A
+      else if (opt.microsoft_mode) warning_at(msg_explicit_template_args_ignored, f_.name.position);
       else return soft_error_at(msg_explicit_template_args_not_allowed, f_.name.position);
     }
     if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
