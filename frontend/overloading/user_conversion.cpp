@@ -60,13 +60,16 @@ class conversion_search {
       trace_overload(copies_ ? "select_overloaded_copy_constructor: considering %nfd"
                              : "conversion_to_class_possible: considering %nfd", constructor);
       const il_param_type* first = first_parameter(constructor);
-      if (!first || (first->next && !first->next->has_default_arg)) continue;
-      if (skip_typerefs(first->type) == skip_typerefs(class_type))
+      const bool takes_anything =      // S(...)
+          !first && !copies_ && skip_typerefs(constructor->routine->type)->routine_supplement->has_ellipsis;
+      if (first ? first->next && !first->next->has_default_arg : !takes_anything) continue;
+      if (first && skip_typerefs(first->type) == skip_typerefs(class_type))
         continue;  // its argument would have to be made first
       if (constructor->routine->is_explicit_ctor && !is_explicit_) continue;
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
-      determine_arg_match_level(op_, first->type, w.taken, converts_argument_ ? co_initialization : co_nested);
+      if (takes_anything) w.taken.level = ml_ellipsis;
+      else determine_arg_match_level(op_, first->type, w.taken, converts_argument_ ? co_initialization : co_nested);
       consider(w);
     }
   }
