@@ -69,6 +69,22 @@ bool ReachesOtherLanes(const SCInst* inst) {
   return inst->IsDpp();
 }
 
+bool HasLoops(const SCCFG* cfg) {
+  for (const SCBlock* block : cfg->blocks)
+    if (block->IsLoopHeader()) return true;
+  return false;
+}
+
+bool MayRunInVain(const SCInst* load) {
+  if (load->row().descriptor) return true;
+  for (uint32_t i = 1; i < load->GetSrcCount(); ++i)
+    if (load->GetSrc(i) && !load->GetSrc(i)->IsConstant()) return false;
+  const SCInst* table = load->GetSrcDefInst(0);
+  if (table && table->opcode == op::MERGE && load->GetSrc(0)->size == 8 && table->src(0).opnd->size == 4)
+    table = table->GetSrcDefInst(0);   // a pointer of 32 bits, whose upper half is known
+  return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE);
+}
+
 bool HasFreeRegisters(const SCInst* inst) {
   return inst->IsVectorAlu() && !inst->IsInternal() && !inst->IsDpp() && !inst->row().accumulates &&
          inst->kind != SCInstKind::VectorInterp && inst->dstWidth == 4 && inst->opcode != op::V_WRITELANE_B32 &&

@@ -12,6 +12,14 @@ bool DependsOnActiveLanes(const SCInst* inst);
 // Whether it reads or writes vector registers of lanes that don't run: source 0 is what another lane holds.
 bool ReachesOtherLanes(const SCInst* inst);
 
+// Without loops, most programs have nothing to move.
+bool HasLoops(const SCCFG* cfg);
+
+// Whether a load may run where the program itself wouldn't come by: in front of an if, or of a loop of no rounds. Its
+// address must be there in any case. So are buffers, which have bounds, and constant places in tables that the client
+// has made.
+bool MayRunInVain(const SCInst* load);
+
 // Whether a vector instruction reads whatever registers its sources are in, and writes any other as a whole: none of
 // them keeps a part, or changes places.
 bool HasFreeRegisters(const SCInst* inst);

@@ -1,6 +1,7 @@
 // Scalar loads join earlier ones of the same base that stand in a block before theirs, so that both can become one.
 //
-// Only constant offsets do, and only of buffers and of the client's tables: other addresses may not exist up there.
+// Only those with constant offsets do that may run in vain up there.
+#include "sc/analysis/movement.h"
 #include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
@@ -8,14 +9,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-namespace {
-
-bool IsAlwaysThere(const SCInst* load) {
-  const SCInst* base = load->GetSrcDefInst(0);
-  return load->row().descriptor || (base && (base->opcode == op::INPUT_REGISTER || base->opcode == op::INPUT_VALUE));
-}
-
-}  // namespace
 
 void HoistScalarLoads(Compiler* compiler) {
   const SCTargetInfo* target = compiler->targetInfo;
@@ -35,7 +28,7 @@ void HoistScalarLoads(Compiler* compiler) {
       next = inst->GetNextInst();
       if (inst->kind != SCInstKind::ScalarMemLoad || inst->GetSrcCount() != 3 || !inst->GetSrc(0)) continue;
       Earlier* first = byBase.Lookup(inst->GetSrc(0));
-      const bool isFixed = inst->GetSrc(1)->IsConstant() && inst->GetSrc(2)->IsConstant() && IsAlwaysThere(inst);
+      const bool isFixed = inst->GetSrc(1)->IsConstant() && inst->GetSrc(2)->IsConstant() && MayRunInVain(inst);
       uint32_t tried = 0;
       for (Earlier* other = first; isFixed && other && tried < 8; other = other->next, ++tried) {
         if (other->load->block == block || !dominators.IsDfsAncestor(other->load->block, block)) continue;

@@ -2,9 +2,10 @@
 //
 //     while (i < n) sum += x[i++] / d;        the reciprocal of d, of which a division is made
 //
-// Only vector operations, scalar loads and loads from local memory move. A load moves only if it would have run in any
-// case once the loop was entered: in a loop of no rounds, its address may not exist. But tables of descriptors always
-// do. Nothing in the loop may change local memory then, or wait for others who do.
+// Only vector operations, scalar loads and loads from local memory move. A load that may not run in vain
+// (sc/analysis/movement.h) moves only if it would have run in any case once the loop was entered. Nothing in the loop
+// may change local memory then, or wait for others who do. Other scalar code has moved before:
+// sc/opt/values/move_code.cpp.
 //
 // Masks stay in their loop, and what reads them: one that was made outside names lanes that have left. But a select
 // makes nothing of these, so it moves, with a compare of its own.
@@ -40,9 +41,7 @@ class SCLoopInvariant {
         room_{Rooms(compiler_->passArena()), Rooms(compiler_->passArena())} {}
 
   void Run() {
-    bool hasLoops = false;
-    for (const SCBlock* block : cfg_->blocks) hasLoops |= block->IsLoopHeader();
-    if (!hasLoops) return;
+    if (!HasLoops(cfg_)) return;
     cfg_->RebuildDominatorsAndLoops();
     dominators_.Build();
     for (SCBlock* block : cfg_->blocks) {
@@ -101,12 +100,6 @@ class SCLoopInvariant {
   }
 
   // ---- What moves, and where to
-
-  bool IsDescriptorLoad(const SCInst* inst) const {  // from a table that the client has made
-    const SCInst* table = inst->GetSrcDefInst(0);
-    return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE) &&
-           inst->GetSrc(1)->IsImm();
-  }
 
   // What a select chooses by, if that can be repeated elsewhere.
   static const SCInst* CompareOf(const SCInst* inst) {
@@ -169,7 +162,7 @@ class SCLoopInvariant {
       if (!isComputedOutside(compare, i)) return nullptr;
     if (depth >= loop->depth || (!readsValues && !isLoad)) return nullptr;
     if (isLocalLoad ? StandsWhereLanesLack(inst, dominators_) : IsPinned(inst, dominators_)) return nullptr;
-    const bool mayRunInVain = !isLoad || inst->row().descriptor || IsDescriptorLoad(inst);
+    const bool mayRunInVain = !isLoad || MayRunInVain(inst);
     const WhileLoop* target = nullptr;
     for (; loop && loop->depth > depth; target = loop, loop = LoopAround(loop->parent)) {
       if (!mayRunInVain && !dominators_.IsDfsAncestor(inst->block, loop->exit)) break;

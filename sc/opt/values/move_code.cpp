@@ -4,9 +4,11 @@
 //       d = S_LOAD_DWORD table, 32                 loop:
 //       x = BUFFER_LOAD_DWORD i, 0, d                x = BUFFER_LOAD_DWORD i, 0, d
 //
-// A wave computes it once whichever lanes run, so no lane does more than before. Loads need an address that exists even
-// where a condition guarded them: so do tables of descriptors, and buffers, which have bounds. What has moved takes
-// registers through the whole loop; each loop has room for so many.
+// A wave computes it once whichever lanes run, so no lane does more than before. Loads move if they may run in vain
+// (sc/analysis/movement.h). What has moved takes registers through the whole loop; each loop has room for so many.
+//
+// This step runs early and makes loops smaller for all others. Vector code, and addresses that only expansion brings,
+// move later: sc/opt/loops/move_invariants.cpp.
 #include "sc/analysis/movement.h"
 #include "sc/core/inst_classes.h"
 #include "sc/opt/values/passes.h"
@@ -46,17 +48,8 @@ class CodeMotion {
     for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
       if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return false;
     if (const SCInstScalarMem* load = inst->As<SCInstScalarMem>())
-      return inst->IsLoad() && !load->glc && IsSafe(inst) && !IsPinned(inst, dominators_);
+      return inst->IsLoad() && !load->glc && MayRunInVain(inst) && !IsPinned(inst, dominators_);
     return (inst->IsScalarAlu() || inst->opcode == op::MERGE) && !inst->ReadsScc() && !IsPinned(inst, dominators_);
-  }
-
-  // Whether the address is there for sure.
-  static bool IsSafe(const SCInst* load) {
-    if (load->row().descriptor) return true;
-    if (!load->GetSrc(1) || !load->GetSrc(1)->IsImm()) return false;
-    const SCInst* address = load->GetSrcDefInst(0);
-    if (address && address->opcode == op::MERGE) address = address->GetSrcDefInst(0);
-    return address && address->opcode == op::INPUT_VALUE;
   }
 
   void Move(SCInst* inst) {

@@ -28,9 +28,7 @@ class SinkIntoIfs {
         groups_(cfg->compiler->passArena()) {}
 
   void Run() {
-    bool hasLoops = false;
-    for (const SCBlock* block : cfg_->blocks) hasLoops |= block->IsLoopHeader();
-    if (!hasLoops) return;
+    if (!HasLoops(cfg_)) return;
     cfg_->RebuildDominatorsAndLoops();
     dominators_.Build();
     dominators_.BuildRangeMinimum();
