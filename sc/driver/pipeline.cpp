@@ -319,30 +319,48 @@ const PipelineStep kPipeline[] = {
     {},
 };
 
+// With `then` null, the step is a border between two forms of the code: no other step crosses it. Between borders, what no
+// rule forbids is right, too, if not as good: tests try steps at other places.
 const StepOrder kStepOrder[] = {
-    {"translate", "drop the old IR", "translation reads it"},
+    {"link values to their definitions", nullptr, "sources name registers in front of it, and definitions behind it"},
+    {"translate", nullptr, "there is only the old IR in front of it, and only machine-level code behind it"},
+    {"legalise operands", nullptr, "in front of it, instructions may have any operands; behind it, what can be encoded"},
+    {"control lanes by masks", nullptr, "in front of it, each lane takes branches for itself; behind it, waves do"},
+    {"allocate registers", nullptr, "in front of it, each value has one definition; behind it, a register has many"},
+    {"assemble", nullptr, "code is finished there"},
+
+    {"expand IL", "take jumps out of ifs", "the old IR begins there"},
+    {"expand IL", "find registers of whole waves", "the old IR begins there"},
+    {"begin machine-level code", "translate", "machine-level code has an arena of its own"},
     {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
+    {"embed constant arrays in the code", "expand late", "it makes addresses that are expanded there"},
     {"merge memory operations", "expand late", "accesses of odd sizes are split there"},
-    {"check bounds of buffer stores", "control lanes by masks", "an access with a lane mask becomes a branch"},
-    {"check bounds of private memory", "control lanes by masks", "an access with a lane mask becomes a branch"},
-    {"expand late", "legalise operands", "it makes instructions with any operands"},
-    {"control lanes by masks", "expand lane operations", "they need the mask of running lanes"},
     {"find branches out of reach", "set float modes", "long jumps have no float mode"},
     {"set float modes", "keep masks in VCC", "a change of mode must not stand between a mask and its reader"},
-    {"keep masks in VCC", "allocate registers", "allocation takes VCC as given"},
-    {"allocate registers", "assemble", "code names hardware registers"},
-    {"assemble", "fill the output record", "the record tells how long the code is"},
     {},
 };
 
+static int PlaceOf(const PipelineStep* steps, const char* name) {
+  for (int place = 0; steps[place].name; ++place)
+    if (!strcmp(steps[place].name, name)) return place;
+  return -1;
+}
+
+// Whether a step stands on the other side of the border than in kPipeline.
+static bool CrossesBorder(const PipelineStep* steps, const char* border) {
+  const int here = PlaceOf(steps, border), usual = PlaceOf(kPipeline, border);
+  for (int place = 0; steps[place].name && steps != kPipeline; ++place) {
+    const int known = PlaceOf(kPipeline, steps[place].name);
+    if (known >= 0 && (known < usual) != (place < here)) return true;
+  }
+  return here < 0;
+}
+
 const StepOrder* FindBrokenOrder(const PipelineStep* steps) {
-  auto placeOf = [steps](const char* name) {
-    int place = 0;
-    while (steps[place].name && strcmp(steps[place].name, name)) ++place;
-    return steps[place].name ? place : -1;
-  };
   for (const StepOrder* rule = kStepOrder; rule->first; ++rule) {
-    int first = placeOf(rule->first), then = placeOf(rule->then);
+    if (!rule->then && CrossesBorder(steps, rule->first)) return rule;
+    if (!rule->then) continue;
+    const int first = PlaceOf(steps, rule->first), then = PlaceOf(steps, rule->then);
     if (first < 0 || then < 0 || first > then) return rule;
   }
   return nullptr;

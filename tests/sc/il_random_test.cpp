@@ -210,6 +210,23 @@ TEST(IlPrograms, RandomInMixedOrder) {
   }
 }
 
+// One step stands elsewhere, where the rules of order allow it.
+TEST(IlPrograms, RandomWithMovedSteps) {
+  for (uint32_t seed : RandomCases(60)) {
+    const ManyLanes program(seed);
+    if (!program.ends) continue;
+    const sctest::MovedStep moved(seed);
+    sctest::NamedSwitches route;
+    sctest::ChooseRoute(route, seed);
+    for (Switch s : {Switch::EmbedConstantArrays, Switch::BoundsCheckStores, Switch::BoundsCheckScratch,
+                     Switch::RematerialiseAggressively, Switch::ScheduleAgain})
+      if ((seed * 2654435761u >> 8) % 31 & 1u << (uint32_t(s) % 5)) route.switches.Set(s);
+    EXPECT_EQ("", ProblemOnGpu(seed % 2 ? 7 : 1 + seed % 7, program, seed % 3 ? "-O2" : "-O2 -fsc-keep-calls",
+                               moved.steps, route))
+        << "seed " << seed << ", MOVE=\"" << moved.what << '"';
+  }
+}
+
 // Each program gets one of the steps that may be left out, and none of the others.
 TEST(IlPrograms, RandomWithSingleSteps) {
   const std::vector<std::string> all = sctest::OptionalSteps(), judged = sctest::JudgedSteps(all);

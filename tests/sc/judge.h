@@ -13,6 +13,7 @@
 #pragma once
 
 #include <functional>
+#include <random>
 #include <set>
 
 #include "sc/compute_shader.h"
@@ -48,6 +49,31 @@ inline Steps ChosenSteps(const std::function<bool(sc::PipelineStep&)>& change) {
 inline Steps StepsWithout(const StepNames& names) {
   return ChosenSteps([&](const sc::PipelineStep& step) { return !names.count(step.name); });
 }
+
+// All of them, one at another place. That is as right as the usual one, unless a rule of order forbids it: a fault is
+// mended there, or by a new rule (kStepOrder in sc/driver/pipeline.cpp).
+//
+//     MOVE="hoist scalar loads/schedule" build/tests/test_sc --gtest_filter='*MovedSteps'     in front of that one
+struct MovedStep {
+  Steps steps;
+  std::string what;
+
+  explicit MovedStep(uint32_t seed) {
+    std::mt19937 random(seed);
+    const char* only = getenv("MOVE");
+    uint32_t count = 0;
+    while (sc::kPipeline[count].name) ++count;
+    for (uint32_t tried = 0; tried < 100000; ++tried) {
+      const uint32_t from = random() % count, to = random() % count;
+      steps.assign(sc::kPipeline, sc::kPipeline + count + 1);
+      steps.erase(steps.begin() + from);
+      steps.insert(steps.begin() + to, sc::kPipeline[from]);
+      what = std::string(steps[to].name) + "/" + (steps[to + 1].name ? steps[to + 1].name : "");
+      if (only ? what == only : from != to && !sc::FindBrokenOrder(steps.data())) return;
+    }
+    ADD_FAILURE() << "there are no such steps: " << only;
+  }
+};
 
 // From the step `first` on, here that of a program's first machine-level code: what no program can do without and,
 // whatever switches say, these.

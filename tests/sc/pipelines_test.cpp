@@ -10,6 +10,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/judge.h"
 #include "sc/random_il.h"
 #include "tools/drawing.h"
 
@@ -338,67 +339,77 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
          "mov o0, r8\nend\n";
 }
 
+void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, const std::string& moved = "") {
+  std::mt19937 random(seed);
+  std::vector<Triangle> triangles(1 + random() % 3);
+  std::string buffers[2] = {"f32[]:", "f32[]:"};
+  for (Triangle& triangle : triangles)
+    for (Corner& corner : triangle) {
+      const double w = 1 + random() % 3 * 0.5;
+      corner = {{(random() % 4001 / 1000.0 - 2) * w, (random() % 4001 / 1000.0 - 2) * w, 0.5 * w, w}, {}, {}};
+      for (double& value : corner.first) value = random() % 17 / 8.0 - 1;
+      for (uint32_t c = 0; c < 4; ++c) {
+        buffers[0] += std::to_string(corner.position[c]) + ",", buffers[1] += std::to_string(corner.first[c]) + ",";
+      }
+    }
+  for (std::string& buffer : buffers) buffer.pop_back();
+  const bool hasHull = random() % 2, hasGeometry = random() % 2;
+  std::string text = VertexStage(random, triangles);
+  if (hasHull) text += PatchStages(random, triangles);
+  if (hasGeometry) text += GeometryStage(random, triangles);
+  std::vector<Pixel> expected;
+  text += PixelStage(random, triangles, expected);
+
+  Drawing::Settings settings;
+  settings.steps = steps;
+  settings.width = settings.height = kSize;
+  settings.level = random() % 2 * 2;
+  constexpr uint32_t kPatches[3] = {0, SCStageFlagOffChipLds, SCStageFlagOffChipLds2};
+  settings.stageFlags = kPatches[random() % 3] | random() % 2 * SCStageFlagGsOnChip;
+  settings.together = random() % 2;
+  const uint32_t family = 1 + random() % 7;
+  if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
+    settings.wordsOf["ps"] = {{2, 12 + random() % 24}, {7, random() % 2 * (64u << random() % 8)}};
+  if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
+  std::string asked;
+  for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
+                           "HsSkipCulledPatches", "IdsFromFetchShader", "KnownPatchInfo", "MaxEmitControl",
+                           "MINIMIZE_VGPRS", "NullWaveWorkaround", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
+    if (random() % 4 == 0) settings.switches.TurnOn(name), asked += std::string(" ") + name;
+  const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family) + ", level " +
+                            std::to_string(settings.level) + ", flags " + std::to_string(settings.stageFlags) + asked + moved;
+  std::string picture;
+  try {
+    std::vector<Argument> arguments = {Argument(buffers[0]), Argument(buffers[1])};
+    picture = Drawing(family, text, settings).draw(arguments);
+  } catch (const std::exception& problem) {
+    ADD_FAILURE() << where << ": " << problem.what() << "\n" << text;
+    return;
+  }
+  const char* at = strchr(picture.c_str(), '\n') + 1;
+  const bool isEmpty = picture == "no pixel\n";
+  for (uint32_t i = 0; i < kSize * kSize; ++i) {
+    const bool isDrawn = !isEmpty && *at != '-' ? true : !isEmpty && at[1] != ' ' && at[1] != '\n';
+    ASSERT_EQ(expected[i].isDrawn, isDrawn) << where << ", pixel " << i << "\n" << picture << text;
+    for (uint32_t c = 0; c < 4 && isDrawn; ++c) {
+      char* end;
+      const double value = strtod(at, &end), right = expected[i].color[c];
+      ASSERT_NEAR(right, value, 1e-3 * (1 + fabs(right))) << where << ", pixel " << i << "\n" << picture << text;
+      at = end + 1;
+    }
+    if (!isDrawn && !isEmpty) at += 2;
+  }
+}
+
 }  // namespace
 
 TEST(Pipelines, Random) {
-  for (uint32_t seed : RandomCases(40)) {
-    std::mt19937 random(seed);
-    std::vector<Triangle> triangles(1 + random() % 3);
-    std::string buffers[2] = {"f32[]:", "f32[]:"};
-    for (Triangle& triangle : triangles)
-      for (Corner& corner : triangle) {
-        const double w = 1 + random() % 3 * 0.5;
-        corner = {{(random() % 4001 / 1000.0 - 2) * w, (random() % 4001 / 1000.0 - 2) * w, 0.5 * w, w}, {}, {}};
-        for (double& value : corner.first) value = random() % 17 / 8.0 - 1;
-        for (uint32_t c = 0; c < 4; ++c) {
-          buffers[0] += std::to_string(corner.position[c]) + ",", buffers[1] += std::to_string(corner.first[c]) + ",";
-        }
-      }
-    for (std::string& buffer : buffers) buffer.pop_back();
-    const bool hasHull = random() % 2, hasGeometry = random() % 2;
-    std::string text = VertexStage(random, triangles);
-    if (hasHull) text += PatchStages(random, triangles);
-    if (hasGeometry) text += GeometryStage(random, triangles);
-    std::vector<Pixel> expected;
-    text += PixelStage(random, triangles, expected);
+  for (uint32_t seed : RandomCases(40)) DrawAndCompare(seed);
+}
 
-    Drawing::Settings settings;
-    settings.width = settings.height = kSize;
-    settings.level = random() % 2 * 2;
-    constexpr uint32_t kPatches[3] = {0, SCStageFlagOffChipLds, SCStageFlagOffChipLds2};
-    settings.stageFlags = kPatches[random() % 3] | random() % 2 * SCStageFlagGsOnChip;
-    settings.together = random() % 2;
-    const uint32_t family = 1 + random() % 7;
-    if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
-      settings.wordsOf["ps"] = {{2, 12 + random() % 24}, {7, random() % 2 * (64u << random() % 8)}};
-    if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
-    std::string asked;
-    for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
-                             "HsSkipCulledPatches", "IdsFromFetchShader", "KnownPatchInfo", "MaxEmitControl",
-                             "MINIMIZE_VGPRS", "NullWaveWorkaround", "SpreadLdsBanksGs", "SpreadLdsBanksTess"})
-      if (random() % 4 == 0) settings.switches.TurnOn(name), asked += std::string(" ") + name;
-    const std::string where = "seed " + std::to_string(seed) + ", family " + std::to_string(family) + ", level " +
-                              std::to_string(settings.level) + ", flags " + std::to_string(settings.stageFlags) + asked;
-    std::string picture;
-    try {
-      std::vector<Argument> arguments = {Argument(buffers[0]), Argument(buffers[1])};
-      picture = Drawing(family, text, settings).draw(arguments);
-    } catch (const std::exception& problem) {
-      ADD_FAILURE() << where << ": " << problem.what() << "\n" << text;
-      continue;
-    }
-    const char* at = strchr(picture.c_str(), '\n') + 1;
-    const bool isEmpty = picture == "no pixel\n";
-    for (uint32_t i = 0; i < kSize * kSize; ++i) {
-      const bool isDrawn = !isEmpty && *at != '-' ? true : !isEmpty && at[1] != ' ' && at[1] != '\n';
-      ASSERT_EQ(expected[i].isDrawn, isDrawn) << where << ", pixel " << i << "\n" << picture << text;
-      for (uint32_t c = 0; c < 4 && isDrawn; ++c) {
-        char* end;
-        const double value = strtod(at, &end), right = expected[i].color[c];
-        ASSERT_NEAR(right, value, 1e-3 * (1 + fabs(right))) << where << ", pixel " << i << "\n" << picture << text;
-        at = end + 1;
-      }
-      if (!isDrawn && !isEmpty) at += 2;
-    }
+TEST(Pipelines, RandomWithMovedSteps) {
+  for (uint32_t seed : RandomCases(30)) {
+    const sctest::MovedStep moved(seed);
+    DrawAndCompare(seed, moved.steps.data(), ", MOVE=\"" + moved.what + '"');
   }
 }

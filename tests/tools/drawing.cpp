@@ -165,6 +165,7 @@ struct Drawing::Program {
     sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
     compiler->verifySteps = true;
     compiler->switches.always = settings.switches.switches;
+    if (settings.steps) compiler->pipeline = settings.steps;
     sctest::WatchedSteps steps;
     compiler->watcher = &steps;
     const uint32_t error = table.SCCompile(handle, &source, &record.vertex);
@@ -317,6 +318,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
     if (!compiler.errorCode) compiler.CreateChip();
     compiler.verifySteps = true;
     compiler.switches.always = settings_.switches.switches;
+    if (settings_.steps) compiler.pipeline = settings_.steps;
     error = compiler.errorCode ? compiler.errorCode : compiler.CompileGroup(outputs, inputs, 2);
   }
   if (client.live || (error && !client.buffers.empty())) throw std::runtime_error("memory isn't returned");
