@@ -1,7 +1,8 @@
 // Each option of a client, set alone. Programs compute the same with it, but where it is about results; and some
-// program's code changes, or the option stands below with the reason why none does.
+// program's code changes, or the option stands below with the reason why none does, or in stage_options.py.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <map>
 #include <set>
 
@@ -36,48 +37,11 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479",
       "SCOption_GRA_COALESCE_REG_WAVE_LIMIT",
       "SCOption_SELECTIVE_INLINE"}},
-    {"it is for graphics stages",
-     {"SCOption_ADD_S_CBRANCH_EXECZ_AT_SHADER_START_TO_SUPPORT_ICACHE_PREFETCH",
-      "SCOption_ALLOW_RE_Z",
-      "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_GS",
-      "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_TESS",
-      "SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS",
-      "SCOption_DISPATCH_DRAW",
-      "SCOption_ESKEL_GS_MAX_EMIT_VERTEX_CONTROL",
-      "SCOption_ESKEL_SPI_NULL_WAVE_WORKAROUND_BUG335260",
-      "SCOption_ESKEL_ZEXP_BUG337892",
-      "SCOption_GALVOR_DISABLE_INPUTOUTPUT_D16_PACKING",
-      "SCOption_GALVOR_EXPORT_D16",
-      "SCOption_HESTEL_DS_OPTIMIZE_DATA_FETCH",
-      "SCOption_HESTEL_LS_VGPR_RESTORE_WORKAROUND_BUGKORVEQ_1415",
-      "SCOption_HESTEL_SET_OUT_OF_BOUND_VIEWPORT_INDEX_ZERO",
-      "SCOption_HESTEL_SPLIT_USER_DATA_SGPRS",
-      "SCOption_HESTEL_TRANSFORM_FOR_POPS",
-      "SCOption_HS_ICP_NUM_BY_USER_DATA",
-      "SCOption_HS_IDENTIFY_PASS_THROUGH",
-      "SCOption_HS_NO_PASS_THROUGH_OGL",
-      "SCOption_HS_OFFCHIP_SKIP_DATA_COPYING_FOR_CULLED_PATCHES",
-      "SCOption_HS_REMOVE_TESS_FACTOR_WRITES",
-      "SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP",
-      "SCOption_LATE_POSITION_EXPORT",
-      "SCOption_QTRK484126_VINTERP_READLANE_DEPENDENCY",
-      "SCOption_SCHEDULE_EXPORTS",
-      "SCOption_SIMPLIFY_DS_USING_KNOWN_PATCH_INFO",
-      "SCOption_SUPPRESS_DUMMY_PARAMETER_EXPORT",
-      "SCOption_UNPATCHABLE_EXPORTS",
-      "SCOption_USE_ID_INPUTS_FROM_FETCH_SHADER"}},
     {"no block of a program here would be joined with one that begins with a barrier",
      {"SCOption_DONT_SCHEDULE_ACROSS_BARRIERS"}},
     {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
     {"the constant channels that it leaves are found later in every program here",
      {"SCOption_AMBREL_SCHED_NO_PRESPLIT"}},
-    {"it is about samples that pixel programs move",
-     {"SCOption_IF_CONVERSION_ALWAYS",
-      "SCOption_IF_CONVERSION_GUARANTEE",
-      "SCOption_IF_CONVERSION_HEURISTIC",
-      "SCOption_IF_CONVERSION_HEURISTIC_OGL",
-      "SCOption_IGNORE_FETCH_IN_CF",
-      "SCOption_NO_IF_CONVERSION"}},
     {"it is for clients that lay out user data themselves",
      {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER"}},
     {"no program here reads an image several times", {"SCOption_CLAUSE_DISREGARDING_COORDS"}},
@@ -98,10 +62,19 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_USE_F16FMA_FOR_F16MAD"}},
 };
 
+// What is about graphics stages has a row there, with a program whose code it changes.
+bool IsTriedOnDrawings(const std::string& name) {
+  static const std::string rows = [] {
+    std::ifstream in(TEST_DATA "/stage_options.py");
+    return std::string(std::istreambuf_iterator<char>(in), {});
+  }();
+  return rows.find("\n" + name.substr(strlen("SCOption_")) + " ") != rows.npos;
+}
+
 bool IsKnownToChangeNothing(const std::string& name) {
   for (const auto& [reason, names] : kChangeNothing)
     if (names.count(name)) return true;
-  return false;
+  return IsTriedOnDrawings(name);
 }
 
 const char* const kSamples[] = {
