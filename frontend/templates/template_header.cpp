@@ -55,9 +55,10 @@ class header_scanner {
   static bool begins_type_parameter() {
     if (lex.curr_token != tok_class && lex.curr_token != tok_typename) return false;
     token_kind second;
-    if (next_two_tokens(tok_identifier, second) == tok_identifier)
+    const token_kind next = next_two_tokens(tok_identifier, second);
+    if (next == tok_identifier)
       return second == tok_comma || second == tok_gt || second == tok_assign || second == tok_shr;
-    return true;
+    return next != tok_colon_colon;
   }
 
   void scan_pack_and_name(template_param& param) {
@@ -102,7 +103,7 @@ class header_scanner {
       state.start = lex.curr_token_position;
       decl_specifiers(dso_type | dso_gnu_attributes, state);
       param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
-    templates.has_packs |= param.is_pack;
+      templates.has_packs |= param.is_pack;
       locator name = null_locator;
       name.position = lex.curr_token_position;
       if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract, state, &name, nullptr);

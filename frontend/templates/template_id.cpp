@@ -246,8 +246,9 @@ class argument_scanner {
     const bool is_template = s && s->kind == sk_class_template;
     if (is_template) arg->assoc_template = s->template_supplement->entity;
     if (!is_template || (param && !takes_template(*param, *arg))) {
+      const symbol* type = curr_token_type_symbol();       // an error: A<T>::template x, and nobody knows T yet
       if (is_template) error_here(msg_not_compatible_with_previous_decl, s);
-      else error_here(msg_exp_template_arg);
+      else if (!type || !is_error_type(type->type)) error_here(msg_exp_template_arg);
       arg->kind = tak_type;
       arg->type = error_type();
     }

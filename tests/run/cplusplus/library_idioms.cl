@@ -1,6 +1,6 @@
 // What large libraries of templates do.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[30]:0 | FileCheck %s
-// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,8,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[35]:0 | FileCheck %s
+// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,8,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7
 
 // Templates beside those that "using" brought; a class's own hide them.
 template <class T, class V> int put(T *, long, const V &) { return 1; }
@@ -78,6 +78,16 @@ public:
   operator safe() const { return p ? &helper::x : 0; }
 };
 
+// Templates of a class that depends on parameters, as arguments; parameters whose type begins with "::".
+template <class T> struct Of { template <class U> struct pred { enum { v = sizeof(T) * 10 + sizeof(U) }; }; };
+template <class O, template <class> class P> struct Find { enum { v = P<O>::v }; };
+template <class O, class T> struct FindOf : Find<O, Of<T>::template pred> { };
+template <class T, template <class> class P = Of<T>::template pred> struct ByDefault { enum { v = P<T>::v }; };
+namespace N { template <int B> struct Unsigned { typedef unsigned fast; }; struct S { typedef int T; }; }
+template <int B, typename ::N::Unsigned<B>::fast P, typename ::N::Unsigned<B>::fast Q = 3u> struct Sum { enum { v = B + P + Q }; };
+template <typename ::N::S::T P> struct Value { enum { v = P }; };
+template <int B, typename ::N::Unsigned<B>::fast P> int add() { return B + P; }
+
 extern "C" void test(int *o) {
   int n = 0;
   boost::M<int> m; boost::O<int> q; boost::F<long> f;
@@ -102,4 +112,6 @@ extern "C" void test(int *o) {
   o[n++] = a0.x; o[n++] = a1.x; o[n++] = a2.x; o[n++] = a3.x; o[n++] = c0.x * 10 + c1.x;
   o[n++] = Digits<L>::v; o[n++] = Digits<L>::w;
   o[n++] = Pointer<int>(o) ? 4 : 3; o[n++] = Pointer<int>(0) ? 1 : 2;
+  o[n++] = FindOf<int, char>::v; o[n++] = ByDefault<int>::v;
+  o[n++] = Sum<1, 2>::v; o[n++] = Value<7>::v; o[n++] = add<3, 4>();
 }
