@@ -421,6 +421,7 @@ symbol* function_instance(symbol* function_template, template_args args) {
     if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
   if (opt.pending_instantiations_limit >= 0 && of.depth >= uint32_t(opt.pending_instantiations_limit)) return nullptr;
   ++of.depth;
+  forget_local_names(args);
   symbol* s = make_instance(of, args);
   --of.depth;
   template_instance* instance = &keep_template_instance({&of, args, &of, args, s, error_position});

@@ -120,6 +120,27 @@ il_template_arg* copy_template_arg(const il_template_arg* arg) {
   return copy;
 }
 
+static il_type* without_local_names(il_type* type) {
+  while (type->kind == tk_typeref && type->enclosing_routine) type = type->referenced_type;
+  if (type->kind == tk_typeref) {
+    il_type *inner = type->referenced_type, *own = without_local_names(inner);
+    return own == inner ? type : make_qualified_type(own, type->qualifiers);
+  }
+  if (type->kind == tk_ptr_to_member) {
+    il_type *inner = type->member_type, *own = without_local_names(inner);
+    return own == inner ? type : make_ptr_to_member_type(own, type->member_class_type, type->member_ptr_modifier);
+  }
+  return rebuild_type_with_callback(type, [](il_type* part) {
+    il_type* own = without_local_names(part);
+    return own == part ? nullptr : own;
+  });
+}
+
+void forget_local_names(template_args args) {
+  for (; args; args = args->next)
+    if (args->kind == tak_type && args->type) args->type = without_local_names(args->type);
+}
+
 template_args own_parameters_as_args(const template_params& params) {
   il_list<il_template_arg> args{};
   for (const template_param& param : params) {

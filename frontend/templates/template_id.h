@@ -29,6 +29,9 @@ il_template_arg* default_template_argument(template_symbol_supplement& of, const
 // Adds what is missing at the end from the defaults. False: there are too few or too many.
 bool complete_template_args(template_symbol_supplement& of, template_args& args);
 
+// void f() { typedef int T; A<T> a; }: the instance may outlive f, and with it the name T.
+void forget_local_names(template_args args);
+
 template_args own_parameters_as_args(const template_params& params);
 il_template_arg* copy_template_arg(const il_template_arg* arg);
 
