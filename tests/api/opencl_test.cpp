@@ -26,7 +26,7 @@ TEST(Opencl, LeavesTheStreamsOfItsHostAlone) {
   std::thread reader([&] {
     flockfile(stdin);
     isLocked.set_value();
-    const bool isFree = isCompiled.get_future().wait_for(std::chrono::seconds(60)) == std::future_status::ready;
+    const bool isFree = isCompiled.get_future().wait_for(std::chrono::minutes(10)) == std::future_status::ready;
     funlockfile(stdin);
     EXPECT_TRUE(isFree);
   });

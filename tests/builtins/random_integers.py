@@ -7,11 +7,15 @@ Each statement calls a function with variables of earlier ones; at the end a ker
 of wrong results stay in /tmp.
 """
 import os
+import pathlib
 import random
 import struct
 import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 
 BITS = {"char": 8, "uchar": 8, "short": 16, "ushort": 16, "int": 32, "uint": 32, "long": 64, "ulong": 64}
 WIDTHS = [1, 1, 2, 3, 4, 8, 16]
@@ -179,7 +183,7 @@ class Program:
         self.declare(kind, mask[2], f"shuffle{'2' * (len(sources) - 1)}({', '.join(s[0] for s in sources)}, {mask[0]})",
                      values)
 
-    def code(self):
+    def text(self):
         writes = [f"*(global {type_of(k, w)}*)(out + (g * {len(self.variables)} + {i}) * {SLOT}) = v{i};"
                   for i, (k, w, _) in enumerate(self.variables)]
         return "\n".join(["kernel void k(global uchar* in, global uchar* out) {", "int g = get_global_id(0);"] +
@@ -205,21 +209,15 @@ class Program:
         return None
 
 
-def main(run, seeds, *chips):
-    first, _, last = seeds.partition("-")
-    failures = 0
-    for seed in range(int(first), int(last or first) + 1):
-        program = Program(seed)
-        with tempfile.NamedTemporaryFile("w", prefix=f"integers_{seed}_", suffix=".cl", delete=False) as file:
-            file.write(program.code())
-        problems = [f"{seed}, {chip}: {problem}" for chip in chips or ("host", "gpus")
-                    if (problem := program.check(run.split(), chip, file.name))]
-        print("\n".join(problems), end="\n" * bool(problems), flush=True)
-        failures += bool(problems)
-        if not problems:
-            os.unlink(file.name)
-    return failures
+def differences(run, seed, chip):
+    program = Program(seed)
+    path = pathlib.Path(tempfile.gettempdir(), f"integers_{seed}_{chip}_{os.getpid()}.cl")
+    path.write_text(program.text())
+    problem = program.check(run.split(), chip, path)
+    if not problem:
+        path.unlink()
+    return [f"{path}, {chip}: {problem}"] if problem else []
 
 
 if __name__ == "__main__":
-    sys.exit(bool(main(*sys.argv[1:])))
+    generators.main(differences, Program, ["host", "gpus"])

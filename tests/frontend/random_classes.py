@@ -10,12 +10,12 @@ Each member has a size of its own, so the sizes of the others tell which member 
 """
 import os
 import pathlib
-import random
 import re
 import subprocess
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
@@ -26,9 +26,9 @@ FUNCTIONS = "gh"
 PARAMETERS = {"int": "0", "char *": "(char *)0", "double *": "(double *)0"}
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed):
-        self.random = random.Random(seed)
+        super().__init__(seed)
         self.sizes = 0
         self.lines = ["void use(int);"]
         self.count = self.random.randint(3, 7)
@@ -37,9 +37,6 @@ class Program:
         parameters = ", ".join(f"::C{i} *p{i}" for i in range(self.count))
         self.add_function(f"struct Friend {{ void f({parameters}) {{", "} };")
         self.add_function(f"void f({parameters}) {{", "}")
-
-    def pick(self, choices):
-        return self.random.choice(choices)
 
     def size(self):
         self.sizes += 1
@@ -153,10 +150,5 @@ def differences(front_end, seed):
     return [f"{path}:{n}: another member than clang's: {text}" for n, text in found.items()]
 
 
-if len(sys.argv) == 2:
-    print("\n".join(Program(int(sys.argv[1])).lines))
-else:
-    first, last = (int(n) for n in sys.argv[2].split("-"))
-    messages = [text for seed in range(first, last + 1) for text in differences(sys.argv[1], seed)]
-    print("\n".join(messages))
-    sys.exit(bool(messages))
+if __name__ == "__main__":
+    generators.main(differences, Program)

@@ -9,11 +9,11 @@ an error, so has the front end, unless g++ sees it as the front end does.
 """
 import os
 import pathlib
-import random
 import re
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
@@ -23,9 +23,9 @@ NUMBERS = ["bool", "char", "short", "int", "unsigned", "long", "float", "double"
 OPERATORS = ["+", "-", "*", "<", "==", "&", "<<", ","]
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed):
-        self.random = random.Random(seed)
+        super().__init__(seed)
         self.classes = []
         self.conversions = {}          # how many conversion functions each class has, with those of its base
         self.lines = []
@@ -56,9 +56,6 @@ class Program:
             else:
                 call = f"({self.value(True, True)} {self.pick(OPERATORS)} {self.value(False, True)})"
             self.calls.append(f"int t{len(self.calls)} = sizeof {call};")
-
-    def pick(self, choices):
-        return self.random.choice(choices)
 
     def result(self):
         self.sizes += 1
@@ -153,7 +150,7 @@ def kept(seed):
     return pathlib.Path(f"/tmp/overloads_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
 
 
-def compare(front_end, seed):
+def differences(front_end, seed):
     program = Program(seed)
     path = kept(seed)
     path.write_text(program.text())
@@ -162,14 +159,14 @@ def compare(front_end, seed):
     theirs = run(CLANG + ["-fsyntax-only"])
     ours = run(front_end.split() + FRONT_END)
     if ours.returncode not in (0, 2):
-        return f"ends with {ours.returncode}: {ours.stderr[-300:]}"
+        return [f"{path} ends with {ours.returncode}: {ours.stderr[-300:]}"]
     their_errors, outside = errors(theirs.stderr, first, count)
     if outside:
         path.unlink()
-        return None                    # the declarations are no C++
+        return []                      # the declarations are no C++
     our_errors, outside = errors(ours.stderr, first, count)
     if outside:
-        return f"refuses the declaration in line {min(outside)}"
+        return [f"{path}:{min(outside)}: this declaration is refused"]
     differing = our_errors ^ their_errors
     if differing:
         differing &= our_errors ^ errors(run(GCC).stderr, first, count)[0]
@@ -182,21 +179,8 @@ def compare(front_end, seed):
     path.write_text(program.text())
     if not wrong:
         path.unlink()
-        return None
-    return "\n    ".join(wrong)
+    return [f"{path}: {text}" for text in wrong]
 
 
-def main():
-    if len(sys.argv) == 2:
-        return print(Program(int(sys.argv[1])).text(), end="")
-    first, _, last = sys.argv[2].partition("-")
-    failed = 0
-    for seed in range(int(first), int(last or first) + 1):
-        difference = compare(sys.argv[1], seed)
-        if difference:
-            failed += 1
-            print(f"seed {seed}, {kept(seed)}:\n    {difference}")
-    sys.exit(failed > 0)
-
-
-main()
+if __name__ == "__main__":
+    generators.main(differences, Program)

@@ -9,11 +9,11 @@ error, so has the front end; else it must find the size that clang finds.
 """
 import os
 import pathlib
-import random
 import re
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics",
@@ -21,9 +21,9 @@ CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed):
-        self.random = random.Random(seed)
+        super().__init__(seed)
         self.lines = ["struct S { int m; }; template <class T> struct A { T t; }; "
                       "template <class T, class U> struct B { };",
                       "template <class T, class U> struct M { char c[1]; };"]
@@ -37,9 +37,6 @@ class Program:
         for number in range(8):
             self.lines.append(f"typedef {self.type(2, [])} type{number}; extern type{number} &value{number};")
             self.add_use(f"sizeof(f(value{number}))")
-
-    def pick(self, choices):
-        return self.random.choice(choices)
 
     # `names`: the parameters that it may use.
     def type(self, depth, names):
@@ -92,7 +89,7 @@ def front_end_errors(front_end, file, lines):
     return {line for line, _ in errors([*front_end.split(), *FRONT_END], file, pattern)}
 
 
-def compare(front_end, seed):
+def differences(front_end, seed):
     program = Program(seed)
     file = pathlib.Path(f"/tmp/random_templates_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
     lines = ["template <int N> struct Show;"] + program.lines
@@ -112,15 +109,9 @@ def compare(front_end, seed):
         found = front_end_errors(front_end, file, lines) | wrong & found
     if found == wrong:
         file.unlink()
-        return True
-    print(f"{file}: clang's errors are in the lines {sorted(wrong - found)}, "
-          f"the front end's in {sorted(found - wrong)}")
-    return False
+        return []
+    return [f"{file}: clang's errors are in the lines {sorted(wrong - found)}, the front end's in {sorted(found - wrong)}"]
 
 
-if len(sys.argv) == 2:
-    print("\n".join(Program(int(sys.argv[1])).lines))
-else:
-    first, last = map(int, sys.argv[2].split("-"))
-    results = [compare(sys.argv[1], seed) for seed in range(first, last + 1)]
-    sys.exit(not all(results))
+if __name__ == "__main__":
+    generators.main(differences, Program)

@@ -18,7 +18,7 @@ import sys
 import tempfile
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent.parent / "translator"))
-from random_programs import BITS, INTEGERS, Program, run_limited  # noqa: E402
+from random_programs import BITS, INTEGERS, Program, generators, run_limited  # noqa: E402
 
 FAMILIES = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
 GROUPS = [(65,), (100,), (128,), (256,), (33, 2), (16, 8), (8, 32), (7, 19), (5, 5, 5), (8, 4, 4), (4, 8, 8), (2, 3, 11)]
@@ -270,7 +270,7 @@ def llvm_ir(source, level, is_wide):
 """
 
 
-def differs(run, seed):
+def differences(run, seed):
     choices = random.Random(seed)
     kernel = Kernel(seed)
     items = kernel.size * kernel.groups
@@ -283,12 +283,12 @@ def differs(run, seed):
     form = choices.choice([".cl", ".ll", ".spir"])
     with tempfile.TemporaryDirectory() as directory:
         source, program = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / f"kernel{form}"
-        source.write_text("\n".join(kernel.lines) + "\n")
+        source.write_text(kernel.text())
         if form == ".ll":
             program.write_text(llvm_ir(source, level, is_wide))
         elif form == ".spir":
             program.write_text(spir(source, level, is_wide, *choices.choice([[], ["-g"], ["-fno-discard-value-names"]])))
-        start = lambda file, *options: run_limited([*run, *options, *sizes, file, *arguments])
+        start = lambda file, *options: run_limited([*run.split(), *options, *sizes, file, *arguments])
         host = start(source, "-o", "-w -Dcl_khr_fp64=1")
         family, own_level = choices.choice(FAMILIES), choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
         if form == ".spir" and is_wide and choices.random() < 0.5:
@@ -296,21 +296,15 @@ def differs(run, seed):
         options = ["-t", family, "-o", f"{own_level} -w -Dcl_khr_fp64=1"] + ["-w"] * (is_wide and family != "host")
         found = start(program, *options)
         if not host.returncode and host.stdout == found.stdout:
-            return False
+            return []
         kept = pathlib.Path(tempfile.gettempdir()) / f"random-kernel-{seed}"
         kept.with_suffix(".cl").write_text(source.read_text())
         kept.with_suffix(form).write_text(program.read_text())
         problem = "gives other results than the host's" if found.returncode >= 0 else f"ends with signal {-found.returncode}"
         made = f", clang {level}" if form != ".cl" else ""
-        print(f"seed {seed}{made}, {' '.join(options + sizes)}: {kept}{form} {problem}\n"
-              f"{host.stderr[-1000:]}{found.stderr[-1000:]}", flush=True)
-        return True
+        return [f"seed {seed}{made}, {' '.join(options + sizes)}: {kept}{form} {problem}\n"
+                f"{host.stderr[-1000:]}{found.stderr[-1000:]}"]
 
 
 if __name__ == "__main__":
-    if len(sys.argv) == 2:
-        print("\n".join(Kernel(int(sys.argv[1])).lines))
-    else:
-        *tool, seeds = sys.argv[1:]  # the tool may have an emulator in front
-        first, last = map(int, seeds.split("-"))
-        sys.exit(any([differs(tool, number) for number in range(first, last + 1)]))
+    generators.main(differences, Kernel)

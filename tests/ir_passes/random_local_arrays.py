@@ -10,6 +10,9 @@ import subprocess
 import sys
 import tempfile
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
+
 # The parts of each.
 LANES = {"uint4": 4, "ushort8": 8, "ulong2": 2, "uchar16": 16, "ulong4": 4, "uint8": 8}
 TYPES = {**{name: [f".s{i:x}" for i in range(count)] for name, count in LANES.items()},
@@ -44,26 +47,23 @@ def kernel(choices):
     return "\n".join(lines + ["  o[l] = s;", "}", ""])
 
 
-def differs(run, seed):
+def differences(run, seed):
     choices = random.Random(seed)
     source = pathlib.Path(tempfile.gettempdir()) / f"random-local-arrays-{seed}.cl"
     source.write_text(kernel(choices))
 
     def result(*options):
         sizes = ["-g", str(ITEMS), "-l", str(ITEMS)]
-        return subprocess.run([*run, *options, *sizes, source, f"u32[{ITEMS}]:0", "i32:5"], capture_output=True,
+        return subprocess.run([*run.split(), *options, *sizes, source, f"u32[{ITEMS}]:0", "i32:5"], capture_output=True,
                               text=True)
 
     host, gpu = result(), result("-t", choices.choice(["deverel", "jandrel", "hestel"]), *["-w"] * (seed % 2),
                                  *["-o", "-Wb,-stress-SRAE"] * (seed % 4 // 2))
     if host.stdout and host.stdout == gpu.stdout:
         source.unlink()
-        return False
-    print(f"seed {seed}: {source} gives other results\n{host.stderr[-1000:]}{gpu.stderr[-1000:]}")
-    return True
+        return []
+    return [f"seed {seed}: {source} gives other results\n{host.stderr[-1000:]}{gpu.stderr[-1000:]}"]
 
 
 if __name__ == "__main__":
-    *tool, seeds = sys.argv[1:]  # the tool may have an emulator in front
-    first, last = map(int, seeds.split("-"))
-    sys.exit(any([differs(tool, seed) for seed in range(first, last + 1)]))
+    generators.main(differences)

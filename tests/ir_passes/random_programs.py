@@ -13,7 +13,8 @@ import tempfile
 
 TESTS = pathlib.Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(TESTS / "translator"))
-import random_programs as generator  # noqa: E402
+import random_programs  # noqa: E402
+from random_programs import generators  # noqa: E402
 
 PASSES = ["zor-prepare-calls", "zor-remove-noalias", "zorfunctionlinkage", "directcall", "inline-all", "dbgmove",
           "zorpeephole", "simplifylib", "usenative", "zormemcombine", "sroa,zormemcombine", "sroa,share-addresses",
@@ -24,13 +25,13 @@ def without_target(text):
     return re.sub(r"(?m)^target .*\n", "", text)
 
 
-def differs(run, opt, seed):
+def differences(run, opt, seed):
     inputs = random.Random(seed).choices([0, 1, -1, 7, -123456789, 2**31 - 1], k=4)
     with tempfile.TemporaryDirectory() as directory:
         scratch = pathlib.Path(directory)
         source, module = scratch / "program.cl", scratch / "program.ll"
-        source.write_text("\n".join(generator.Program(seed).lines) + "\n")
-        expected = generator.clangs_result(source, inputs, scratch)
+        source.write_text(random_programs.Program(seed).text())
+        expected = random_programs.clangs_result(source, inputs, scratch)
         subprocess.run(["clang-14", "-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-w", "-O2",
                         "-Xclang", "-disable-llvm-passes", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-S",
                         "-emit-llvm", "-o", module, source], check=True)
@@ -40,25 +41,22 @@ def differs(run, opt, seed):
             program = module
             if options:
                 program = scratch / "optimised.ll"
-                done = subprocess.run([*opt, *options, module], capture_output=True, text=True)
+                done = subprocess.run([*opt.split(), *options, module], capture_output=True, text=True)
                 program.write_text(without_target(done.stdout))
-            done = subprocess.run([*run, "-k", "k", "-o", level, program, f"u64[{generator.OUTPUTS}]:0",
+            done = subprocess.run([*run.split(), "-k", "k", "-o", level, program, f"u64[{random_programs.OUTPUTS}]:0",
                                    "i32[]:" + ",".join(map(str, inputs))], capture_output=True, text=True)
             if done.stdout.split("\n")[0] == expected:
-                return True
+                return []
             kept = pathlib.Path(tempfile.gettempdir()) / f"random-program-{seed}.ll"
             kept.write_text(module.read_text())
-            print(f"seed {seed}, {what}: {kept} gives other results\n{done.stderr[-1000:]}")
-            return False
+            return [f"seed {seed}, {what}: {kept} gives other results\n{done.stderr[-1000:]}"]
 
-        results = [check(f"-O{level}", f"-O{level}") for level in range(6)]
-        results += [check(f"after {name}", "-O0", ["-p", name]) for name in PASSES]
-        results += [check(f"GPU pipeline {level}", "-O0", ["-t", "Deverel", "-o", level])
-                    for level in ("-O0", "-O1", "-O3")]
-        return not all(results)
+        messages = [check(f"-O{level}", f"-O{level}") for level in range(6)]
+        messages += [check(f"after {name}", "-O0", ["-p", name]) for name in PASSES]
+        messages += [check(f"GPU pipeline {level}", "-O0", ["-t", "Deverel", "-o", level])
+                     for level in ("-O0", "-O1", "-O3")]
+        return sum(messages, [])
 
 
 if __name__ == "__main__":
-    run, opt, seeds = sys.argv[1:]  # the tools may have an emulator in front
-    first, last = map(int, seeds.split("-"))
-    sys.exit(any([differs(run.split(), opt.split(), seed) for seed in range(first, last + 1)]))
+    generators.main(differences)

@@ -12,11 +12,11 @@ then clang takes any value for the bytes of a union that its initial value leave
 """
 import os
 import pathlib
-import random
 import re
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 HEAD = """
@@ -69,10 +69,9 @@ class Variable:
         self.name, self.type, self.dims, self.is_const = name, type, dims, is_const
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed):
-        self.random = random.Random(f"{seed}gnu c")
-        self.names = 0
+        super().__init__(f"{seed}gnu c")
         self.lines = [HEAD]
         self.records, self.globals, self.functions, self.pointers = [], [], [], []
         self.locals = []
@@ -89,16 +88,6 @@ class Program:
         text = "".join(f"  out[{n}] = (int)t{n}({n}, {self.random.randint(-9, 99)});\n" for n in range(FUNCTIONS))
         state = "".join(f"  h = mixed(h, (long)({self.path(v)}));\n" for v in self.globals * 2)
         self.lines.append(f"void test(int *out) {{ unsigned h = 0;\n{text}{state}  out[{FUNCTIONS}] = (int)h + ends;\n}}")
-
-    def pick(self, choices):
-        return self.random.choice(list(choices))
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def name(self, start):
-        self.names += 1
-        return f"{start}{self.names}"
 
     def attribute(self, words):
         word = self.pick(words)
@@ -391,25 +380,16 @@ class Program:
         self.functions.append(name)
 
 
-def outside(compiler, text, options):
-    """What another compiler's program computes, or None and its errors."""
-    binary = text.with_suffix("")
-    main = (f'#include <stdio.h>\nvoid test(int *); int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
-            f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
-    built = limited.run([compiler, "-w", "-fwrapv", "-fno-strict-aliasing", *options, "-x", "c", str(text), "-",
-                         "-o", str(binary)], input=main)
-    if built.returncode:
-        return None, built.stderr[:500]
-    done = limited.run([str(binary)], 10)
-    binary.unlink()
-    return None if done.returncode else done.stdout.strip().split(","), f"ends with {done.returncode}"
-
-
 def differences(run, seed):
     path = pathlib.Path(f"/tmp/random_gnu_c_{seed}_{os.getpid()}.cl")
     text = path.with_suffix(".text.c")
-    path.write_text("\n".join(Program(seed).lines) + "\n")
-    judged = [outside(compiler, path, ["-O0", "-mms-bitfields"]) for compiler in JUDGES]
+    path.write_text(Program(seed).text())
+
+    def outside(compiler, text, *options):
+        words = ["-fno-strict-aliasing", "-O0", *options, "-x", "c", text]
+        return generators.results_of_c(compiler, words, text.with_suffix(""), FUNCTIONS + 1)
+
+    judged = [outside(compiler, path, "-mms-bitfields") for compiler in JUDGES]
     if None in (judged[0][0], judged[1][0]):
         return [f"{path}: no program of C: {judged[0][1]}{judged[1][1]}"]
     found = {}
@@ -422,7 +402,7 @@ def differences(run, seed):
     headers = pathlib.Path(__file__).resolve().parents[1] / "include"
     for compiler in JUDGES:
         found[f"text, {compiler}"] = (None, (done.stdout + done.stderr)[:400]) if done.returncode else outside(
-            compiler, text, ["-O0", "-fms-extensions", f"-I{headers}"])
+            compiler, text, "-fms-extensions", f"-I{headers}")
     messages = []
     for way, (values, errors) in found.items():
         wrong = [str(i) for i, (a, b, c) in enumerate(zip(judged[0][0], judged[1][0], values or [])) if a == b != c]
@@ -435,10 +415,4 @@ def differences(run, seed):
 
 
 if __name__ == "__main__":
-    if len(sys.argv) == 2:
-        print("\n".join(Program(int(sys.argv[1])).lines))
-        sys.exit()
-    first, last = (int(n) for n in sys.argv[2].split("-"))
-    messages = [m for seed in range(first, last + 1) for m in differences(sys.argv[1], seed)]
-    print("\n".join(messages))
-    sys.exit(bool(messages))
+    generators.main(differences, Program)

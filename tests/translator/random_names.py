@@ -7,11 +7,14 @@
 A program defines functions of all kinds, in scopes of all kinds, and calls what templates make. Address spaces of
 pointers are the one thing that SPIR's names add: without them, both compilers must define the same names.
 """
-import random
+import pathlib
 import re
 import subprocess
 import sys
 import tempfile
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 
 START = """
 template <class T> T &any();
@@ -42,20 +45,14 @@ BINARY = ["+", "-", "*", "/", "%", "^", "&", "|", "<", ">", "<<", ">>", "==", "!
 UNARY = ["+", "-", "*", "&", "~", "!", "++", "--"]
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed):
-        self.random = random.Random(seed)
+        super().__init__(seed)
         self.is_modern = self.chance(0.4)
-        self.lines, self.names = [START + MODERN * self.is_modern], 0
+        self.lines = [START + MODERN * self.is_modern]
         for _ in range(self.random.randint(15, 30)):
             self.pick([self.function, self.function, self.member_functions, self.function_template, self.function_template,
                        self.function_template, self.class_template, self.local_class] + [self.modern_template] * 3 * self.is_modern)()
-
-    def pick(self, choices):
-        return self.random.choice(choices)
-
-    def chance(self, share):
-        return self.random.random() < share
 
     def name(self, start):
         self.names += 1
@@ -238,7 +235,7 @@ def defined(command, text):
 
 def differences(ir, seed):
     program = Program(seed)
-    text = "\n".join(program.lines) + "\n"
+    text = program.text()
     dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
     wanted, errors = defined(["clang++-14", dialect, "-w", "-O0", "-x", "c++", "-S", "-emit-llvm", "-o", "-", "-"], text)
     if wanted is None:
@@ -260,10 +257,4 @@ def differences(ir, seed):
 
 
 if __name__ == "__main__":
-    if len(sys.argv) == 2:
-        print("\n".join(Program(int(sys.argv[1])).lines))
-        sys.exit()
-    first, last = (int(n) for n in sys.argv[2].split("-"))
-    messages = [m for seed in range(first, last + 1) for m in differences(sys.argv[1], seed)]
-    print("\n".join(messages))
-    sys.exit(bool(messages))
+    generators.main(differences, Program)

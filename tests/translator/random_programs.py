@@ -2,7 +2,7 @@
 """Random OpenCL C programs without undefined behaviour, run by build/run and compared with what clang makes of them:
 
     random_programs.py BUILD/run 1-100         the programs of these seeds; those that differ stay in /tmp
-    random_programs.py BUILD/run gpus 1-100    on a GPU each, of any family and at any level
+    random_programs.py BUILD/run 1-100 gpus    on a GPU each, of any family and at any level
     random_programs.py SEED                    prints one
 
 A program has variables of all kinds; statements change them, and at the end the kernel writes out every one. Signed
@@ -16,6 +16,7 @@ import sys
 import tempfile
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 BITS = {"char": 8, "uchar": 8, "short": 16, "ushort": 16, "int": 32, "uint": 32, "long": 64, "ulong": 64}
@@ -35,12 +36,11 @@ def unsigned(kind):
     return kind if kind.startswith("u") else "u" + kind
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed, divides_floats=True):
-        self.random = random.Random(seed)
+        super().__init__(seed)
         self.divides_floats = divides_floats   # GPUs may round their quotients otherwise
         self.lines = []
-        self.names = 0
         self.functions = []   # (name, result, parameters)
         self.variables = []   # (name, shape, type, count): what is in scope
         self.fields = [(f"f{i}", self.pick(INTEGERS)) for i in range(self.random.randrange(1, 5))]
@@ -63,19 +63,12 @@ class Program:
 
     # ---- Choices
 
-    def pick(self, choices):
-        return self.random.choice(choices)
-
-    def chance(self, probability):
-        return self.random.random() < probability
-
     def variable(self, shape, kind=None, count=None):
         found = [v for v in self.variables if v[1] == shape and kind in (None, v[2]) and count in (None, v[3])]
         return self.pick(found) if found else None
 
     def new_name(self):
-        self.names += 1
-        return f"v{self.names}"
+        return self.name("v")
 
     # ---- Expressions. Each has exactly the type that was asked for.
 
@@ -335,7 +328,7 @@ def clangs_result(source, inputs, scratch):
     return "u64[]:" + ",".join(map(str, outputs))
 
 
-def differs(run, seed, on_gpu):
+def differences(run, seed, on_gpu=False):
     choices = random.Random(seed)
     inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1], k=4)
     runs = [["-o", f"{level} -w -Dcl_khr_fp64=1"] for level in ["-O0", "-O3"]]
@@ -344,24 +337,17 @@ def differs(run, seed, on_gpu):
         runs = [["-t", choices.choice(GPUS), "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
     with tempfile.TemporaryDirectory() as directory:
         source = pathlib.Path(directory) / "program.cl"
-        source.write_text("\n".join(Program(seed, divides_floats=not on_gpu).lines) + "\n")
+        source.write_text(Program(seed, divides_floats=not on_gpu).text())
         expected = clangs_result(source, inputs, pathlib.Path(directory))
         for options in runs:
-            done = run_limited(run + options + [source, f"u64[{OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs))])
+            done = run_limited(run.split() + options + [source, f"u64[{OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs))])
             if done.stdout.split("\n")[0] != expected:
                 kept = pathlib.Path(tempfile.gettempdir()) / f"random-program-{seed}.cl"
                 kept.write_text(source.read_text())
                 problem = "gives other results" if done.returncode >= 0 else f"ends with signal {-done.returncode}"
-                print(f"seed {seed}, {' '.join(options)}: {kept} {problem}\n{done.stderr[-1000:]}", flush=True)
-                return True
-    return False
+                return [f"seed {seed}, {' '.join(options)}: {kept} {problem}\n{done.stderr[-1000:]}"]
+    return []
 
 
 if __name__ == "__main__":
-    if len(sys.argv) == 2:
-        print("\n".join(Program(int(sys.argv[1])).lines))
-    else:
-        *run, seeds = sys.argv[1:]  # the tool may have an emulator in front
-        on_gpu = run[-1] == "gpus" and bool(run.pop())
-        first, last = map(int, seeds.split("-"))
-        sys.exit(any([differs(run, seed, on_gpu) for seed in range(first, last + 1)]))
+    generators.main(differences, Program)

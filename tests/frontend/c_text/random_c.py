@@ -5,10 +5,12 @@
 """
 import os
 import pathlib
+import shutil
 import sys
 import tempfile
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 HEADERS = "/usr/include/csmith"
@@ -24,7 +26,7 @@ def run(command, seconds=60, folder=None):
 
 
 def difference(fe, host, seed, scratch):
-    """None when all agree."""
+    """Nothing when all agree."""
     bits = ["-m32"] if host == "x86" else []
     emulator = os.environ.get("EMULATOR", "").split()
     source, plain, text, program = (scratch / f"{seed}{end}" for end in (".c", ".i", ".text.c", ""))
@@ -52,16 +54,11 @@ def difference(fe, host, seed, scratch):
     return None
 
 
+def differences(fe, host, seed):
+    with tempfile.TemporaryDirectory() as scratch:
+        message = difference(fe, host, seed, pathlib.Path(scratch))
+        return [f"{message} {shutil.copy(f'{scratch}/{seed}.i', f'/tmp/random_c_{seed}.i')}"] if message else []
+
+
 if __name__ == "__main__":
-    fe, host = sys.argv[1:3]
-    first, last = (int(n) for n in sys.argv[3].split("-"))
-    differs = False
-    for seed in range(first, last + 1):
-        with tempfile.TemporaryDirectory() as scratch:
-            message = difference(fe, host, seed, pathlib.Path(scratch))
-            if message:
-                differs = True
-                kept = f"/tmp/random_c_{seed}.i"
-                pathlib.Path(kept).write_text((pathlib.Path(scratch) / f"{seed}.i").read_text(errors="replace"))
-                print(message, kept)
-    sys.exit(differs)
+    generators.main(differences)

@@ -13,6 +13,7 @@ import subprocess
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 FILES = 3
@@ -44,7 +45,7 @@ def deal_out(program, rng):
     return files
 
 
-def differs(ir, seed):
+def differences(ir, seed):
     program = output("csmith", "-s", str(seed), "--no-argc", "--bitfields", "--packed-struct", "--max-funcs", "6")
     names = []
     for i, text in enumerate([program] + deal_out(program, random.Random(seed))):
@@ -63,10 +64,9 @@ def differs(ir, seed):
     if sums[0] == limited.HANGS or (sums[0] == sums[1] and str(sums[0]).startswith("checksum")):
         for name in names:
             pathlib.Path(name).unlink()
-        return False
-    print(f"{names}: {sums}")
-    return True
+        return []
+    return [f"{names}: {sums}"]
 
 
-first, last = map(int, sys.argv[2].split("-"))
-sys.exit(any([differs(sys.argv[1], seed) for seed in range(first, last + 1)]))
+if __name__ == "__main__":
+    generators.main(differences)

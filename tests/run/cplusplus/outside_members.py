@@ -10,11 +10,11 @@ import concurrent.futures
 import os
 import pathlib
 import re
-import subprocess
 import sys
 import tempfile
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 # What stands in front of the members and behind them; then $H, the headers of a definition outside; $Q, the class
@@ -122,18 +122,6 @@ def program(member, kind):
     return text
 
 
-def judged(pair):
-    """Whether C++ has it: clang++ and g++ make a program of it that gives 3."""
-    main = 'extern "C" void test(int *); int main() { int o = 0; test(&o); return o; }\n'
-    with tempfile.TemporaryDirectory() as folder:
-        for compiler in ("clang++-14", "g++"):
-            built = subprocess.run([compiler, "-std=gnu++98", "-w", "-x", "c++", "-", "-o", f"{folder}/a"],
-                                   input=program(*pair) + main, text=True, capture_output=True)
-            if built.returncode or subprocess.run([f"{folder}/a"]).returncode != 3:
-                return f"{compiler}: {built.stderr.split('error:')[-1].splitlines()[0] if built.returncode else 'another result'}"
-    return ""
-
-
 def failure(run, pair):
     with tempfile.TemporaryDirectory() as folder:
         path = pathlib.Path(folder) / "a.cl"
@@ -148,7 +136,9 @@ def main():
     run, words = sys.argv[1:2], sys.argv[2:]
     pairs = [(member, kind) for member in MEMBERS for kind in CLASSES if (member, kind) not in EXCEPT or run == ["judge"]]
     pairs = [pair for pair in pairs if all(any(word in name for name in pair) for word in words)]
-    check = judged if run == ["judge"] else lambda pair: failure(run[0].split(), pair)
+    main = 'extern "C" void test(int *); int main() { int o = 0; test(&o); return o != 3; }\n'
+    check = (lambda pair: generators.refusal(program(*pair) + main, "-std=gnu++98")) if run == ["judge"] else \
+        lambda pair: failure(run[0].split(), pair)
     with concurrent.futures.ThreadPoolExecutor(os.cpu_count() // 2) as pool:
         failures = [(pair, text) for pair, text in zip(pairs, pool.map(check, pairs)) if text]
     for pair, text in failures:

@@ -15,7 +15,7 @@ no C++: then it is left out. OFF="name,other name" in the environment leaves cho
 import re
 
 import random_objects
-import random_programs
+from random_programs import generators
 from template_arguments import DECLARATIONS, KINDS, MODERN
 
 # Code<T>::is tells types from each other. Each class template adds itself.
@@ -604,4 +604,4 @@ class Program(random_objects.Lines):
 
 
 if __name__ == "__main__":
-    random_programs.main(lambda run, seed, kind: random_objects.differences(run, seed, kind, Program), Program, ["kernel", "plain", "modern"])
+    generators.main(lambda run, seed, kind: random_objects.differences(run, seed, kind, Program), Program, ["kernel", "plain", "modern"])

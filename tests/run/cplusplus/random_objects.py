@@ -15,13 +15,13 @@ Each choice has a name: `self.may("name", share)`. OFF="name,other name" in the 
 """
 import os
 import pathlib
-import random
 import re
 import subprocess
 import sys
 import tempfile
 
 import random_programs
+from random_programs import generators
 
 OFF = set(os.environ.get("OFF", "").split(","))
 
@@ -123,28 +123,21 @@ class Class:
         return [base for base in self.bases if self.parts().count(base) == 1]
 
 
-class Lines:
+class Lines(generators.Choices):
     """A program that is made by chance, and some of whose lines may be left out."""
     judges = JUDGES
 
     def __init__(self, seed, kind):
-        self.random = random.Random(f"{seed}{kind}")
+        super().__init__(f"{seed}{kind}")
         self.off = OFF
         self.is_modern, self.is_plain = kind == "modern", kind == "plain"
         self.options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
         self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
         self.together = {}                        # number of a line: those that mean nothing without it
-        self.codes = self.results = self.names = 0
-
-    def pick(self, choices):
-        return self.random.choice(list(choices))
+        self.codes = self.results = 0
 
     def may(self, name, share=0.5):
         return self.random.random() < share and name not in self.off
-
-    def name(self, start):
-        self.names += 1
-        return f"{start}{self.names}"
 
     def code(self):
         self.codes += 1
@@ -579,4 +572,4 @@ def differences(run, seed, kind, make=Program):
 
 
 if __name__ == "__main__":
-    random_programs.main(differences, Program, ["kernel", "modern"])
+    generators.main(differences, Program, ["kernel", "modern"])

@@ -14,12 +14,12 @@ three files that share the classes.
 """
 import os
 import pathlib
-import random
 import re
 import subprocess
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 START = """
@@ -83,19 +83,19 @@ class Class:
         """False: one of them is there twice."""
         shared = {}
         all_parts = self.parts(shared) + sum(shared.values(), [])
-        self.ancestors, self.virtual_bases = set(all_parts) - {self}, sorted(shared, key=lambda b: b.number)
+        self.ancestors = sorted(set(all_parts) - {self}, key=lambda b: b.number)
+        self.virtual_bases = sorted(shared, key=lambda b: b.number)
         return len(set(all_parts)) == len(all_parts)
 
 
-class Program:
+class Program(generators.Choices):
     def __init__(self, seed, kind):
         kind = {"gpus": "kernel", "text": "plain", "joined": "plain"}.get(kind, kind)
-        self.random = random.Random(f"{seed}{kind}")
+        super().__init__(f"{seed}{kind}")
         self.is_modern, kind = kind == "modern", "plain" if kind == "modern" else kind
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
         self.lines = [START + (PLAIN if self.is_plain else "") + (MODERN if self.is_modern else "")]
         self.classes = []
-        self.names = 0
         for number in range(self.random.randint(3, 6)):
             self.add_class(Class(number))
         for c in self.classes:
@@ -113,16 +113,6 @@ class Program:
 
     def guarded(self, text):
         return f"try {{ {text} }} catch (...) {{ r = -1; }}" if self.throws else text
-
-    def pick(self, choices):
-        return self.random.choice(list(choices))
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def name(self, start):
-        self.names += 1
-        return f"{start}{self.names}"
 
     # --- Classes ---
 
@@ -160,7 +150,7 @@ class Program:
         def called():                  # while it is made or ends, the object is of this class
             if c.is_quiet or not c.is_polymorphic or self.chance(0.6):
                 return ""
-            by = self.pick(["", *(f"(({b.name} *)this)->" for b in sorted(c.ancestors, key=lambda b: b.number) if b.is_polymorphic)])
+            by = self.pick(["", *(f"(({b.name} *)this)->" for b in c.ancestors if b.is_polymorphic)])
             return f" {by}v({self.random.randint(0, 9)});"
 
         fails = f" if (x{n} == {self.random.randint(0, 15)}) throw {n};" if self.throws and self.chance(0.3) else ""
@@ -320,7 +310,7 @@ class Program:
             if value and c.is_polymorphic:
                 other = self.pick(self.classes)
                 if way == "virtual" and self.chance(0.3):
-                    return f"({value}).w{self.pick([b for b in sorted([c, *c.ancestors], key=lambda b: b.number) if b.is_polymorphic]).number}()"
+                    return f"({value}).w{self.pick([b for b in [*c.ancestors, c] if b.is_polymorphic]).number}()"
                 if way == "virtual":
                     return f"({value}).v({sub(True)})" if self.chance(0.6) else f"({value}).me()->get{c.me_type.number}()"
                 if way == "cast":
@@ -546,7 +536,7 @@ def deal_out(path, count):
 
 def as_text(run, path, compiler, file_count):
     tests = pathlib.Path(__file__).resolve().parents[2]
-    text, binary = path.with_suffix(".text.c"), path.with_suffix(".text")
+    text = path.with_suffix(".text.c")
     fe = re.sub(r"run$", "fe", run.strip()).split()
     options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti", "--array_new_and_delete"]
     files = deal_out(path, file_count) if file_count > 1 else [path]
@@ -554,25 +544,18 @@ def as_text(run, path, compiler, file_count):
     done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(files[0])], capture_output=True, text=True)
     if done.returncode:
         return None, f"ends with {done.returncode}: {(done.stdout + done.stderr)[:250]}"
-    main = (f'#include <stdio.h>\nvoid test(int *); int main() {{ int out[{FUNCTIONS + 1}] = {{0}}; test(out);\n'
-            f'  for (int i = 0; i <= {FUNCTIONS}; ++i) printf("%d%s", out[i], i < {FUNCTIONS} ? "," : "\\n"); }}\n')
     library = [f"{tests}/frontend/c_text/cplusplus_runtime.c", f"{tests.parent}/builtins/host/types.c"]
-    command = [compiler, "-w", "-O1", "-fms-extensions", "-fwrapv", f"-I{tests}/include", f"-I{tests.parent}/builtins",
-               str(text), *library, "-x", "c", "-", "-o", str(binary)]
-    built = subprocess.run(command, input=main, capture_output=True, text=True)
-    if built.returncode:
-        return None, f"{text}: {built.stderr[:400]}"
-    found = limited.run([str(binary)], 10)
-    binary.unlink()
-    for file in [text, *files]:
-        if file != path:
+    words = ["-O1", "-fms-extensions", f"-I{tests}/include", f"-I{tests.parent}/builtins", text, *library]
+    numbers, errors = generators.results_of_c(compiler, words, path.with_suffix(".text"), FUNCTIONS + 1)
+    if numbers:
+        for file in {text, *files} - {path}:
             file.unlink()
-    return None if found.returncode else found.stdout.strip().split(","), f"ends with {found.returncode}"
+    return numbers, f"{text}: {errors}"
 
 
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
-    path.write_text("\n".join(Program(seed, kind).lines) + "\n")
+    path.write_text(Program(seed, kind).text())
     is_plain = kind in ("plain", "modern", "text", "joined")
     dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
     judged = [outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain) for compiler in JUDGES]
@@ -595,16 +578,5 @@ def differences(run, seed, kind):
     return messages
 
 
-def main(differences, program, kinds):
-    if len(sys.argv) == 3 and sys.argv[1].isdigit():
-        print("\n".join(program(int(sys.argv[1]), sys.argv[2]).lines))
-        return
-    first, last = (int(n) for n in sys.argv[2].split("-"))
-    messages = [m for seed in range(first, last + 1) for kind in sys.argv[3:] or kinds
-                for m in differences(sys.argv[1], seed, kind)]
-    print("\n".join(messages))
-    sys.exit(bool(messages))
-
-
 if __name__ == "__main__":
-    main(differences, Program, ["plain", "modern", "exceptions", "kernel"])
+    generators.main(differences, Program, ["plain", "modern", "exceptions", "kernel"])

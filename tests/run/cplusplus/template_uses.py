@@ -12,13 +12,13 @@ import concurrent.futures
 import os
 import pathlib
 import re
-import subprocess
 import sys
 import tempfile
 
 from template_arguments import DECLARATIONS, KINDS, MODERN, declarations_of
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 # What stands in front, for all arguments and for each of them; then the value that tells it.
@@ -77,18 +77,12 @@ def program(kind, ways):
 
 
 def judged(kind, ways):
-    """Whether C++ has it: clang++ and g++ make a program of it that gives the numbers."""
+    """Whether C++ has it."""
     size = len(kind.arguments)
-    main = ('#include <stdio.h>\nextern "C" void _main(void) { }\n'
+    main = ('extern "C" void _main(void) { }\n'
             f"int main() {{ int o[{size * len(ways)}]; test(o); "
             f"for (unsigned i = 0; i < sizeof o / sizeof *o; ++i) if (o[i] != int(i % {size})) return 1; return 0; }}\n")
-    with tempfile.TemporaryDirectory() as folder:
-        for compiler in ("clang++-14", "g++"):
-            built = subprocess.run([compiler, "-std=gnu++11" if kind.is_modern else "-std=gnu++98", "-w", "-x", "c++", "-", "-o",
-                                    f"{folder}/a"], input=program(kind, ways) + main, text=True, capture_output=True)
-            if built.returncode or subprocess.run([f"{folder}/a"]).returncode:
-                return f"{compiler}: {built.stderr.split('error:')[-1].splitlines()[0] if built.returncode else 'another result'}"
-    return ""
+    return generators.refusal(program(kind, ways) + main, "-std=gnu++11" if kind.is_modern else "-std=gnu++98")
 
 
 def failure(run, kind, ways):
