@@ -130,9 +130,6 @@
 // A module's header declares its struct and the name under which it is used (`lex.curr_token`).
 // No function-local statics, no file-scope pointers: they would dangle in the next run. A fatal error
 // leaves the run by an exception that only the run's guard catches, so destructors run.
-//
-// What programs may say and nothing here takes is refused at its place by not_supported("..."), with one error;
-// `grep -rn not_supported` lists it.
 #pragma once
 #include <cassert>
 #include <cstddef>
@@ -160,9 +157,6 @@ inline constexpr source_position null_source_position{}, last_source_position{~0
 
 struct source_range { source_position start, end; };
 inline constexpr source_range null_source_range{};
-
-// Reports "not supported: WHAT" as an error at the current token.
-void not_supported(const char* what);
 
 // Qualifiers of a type; the address-space code sits in bits 6-8 (types/qualifiers.h).
 using type_qualifier_set = uint16_t;

@@ -76,7 +76,7 @@ llvm::Value* T2lBuilder::loadValue(const ExprValue& object, const il_type* type)
 
 llvm::Value* T2lBuilder::assign(const ExprValue& object, llvm::Value* value, const il_type* type, unsigned alignment) {
   switch (object.kind) {
-    case ExprValue::None: translator.notSupported("assigning to this expression");
+    case ExprValue::None: translator.unexpected("assigning to this expression");
     case ExprValue::BitField: {
       storeBitField(object, value);
       const unsigned unused = value->getType()->getIntegerBitWidth() - object.field->bit_size;

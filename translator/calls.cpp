@@ -181,7 +181,7 @@ llvm::Value* T2lExprTranslator::shuffleVector(const il_expr_node* arguments) {
   llvm::SmallVector<int, 16> mask;
   for (const il_expr_node* a = arguments->next->next; a; a = a->next) {
     auto* index = llvm::dyn_cast<llvm::ConstantInt>(rvalueOf(a));
-    if (!index) translator.notSupported("a shuffle whose indices aren't constants");
+    if (!index) translator.unexpected("a shuffle whose indices aren't constants");
     mask.push_back(int(index->getSExtValue()));
   }
   return builder.irBuilder.CreateShuffleVector(first, second, mask);

@@ -55,7 +55,7 @@ llvm::Constant* T2lTranslator::constantOfType(const il_constant* constant, const
     }
     default: break;
   }
-  notSupported("this constant");
+  unexpected("this constant");
 }
 
 // One number for all elements of a vector.
@@ -72,7 +72,7 @@ llvm::Constant* T2lTranslator::translateIntegerConstant(const il_constant* const
     const double value = isSigned ? double(constant->integer_value) : double(uint64_t(constant->integer_value));
     return translateFloatConstant(value, type);
   }
-  if (!scalar->isIntegerTy() && !scalar->isPointerTy()) notSupported("this constant");
+  if (!scalar->isIntegerTy() && !scalar->isPointerTy()) unexpected("this constant");
   // A null pointer, or an address given as a number.
   if (scalar->isPointerTy()) {
     if (!constant->integer_value) return llvm::Constant::getNullValue(wanted);
@@ -84,7 +84,7 @@ llvm::Constant* T2lTranslator::translateIntegerConstant(const il_constant* const
 
 llvm::Constant* T2lTranslator::translateFloatConstant(double value, const il_type* type) {
   llvm::Type* wanted = typeConverter.getLLVMType(type);
-  if (!wanted->getScalarType()->isFloatingPointTy()) notSupported("this constant");
+  if (!wanted->getScalarType()->isFloatingPointTy()) unexpected("this constant");
   llvm::APFloat number(value);
   bool losesInfo;
   number.convert(wanted->getScalarType()->getFltSemantics(), llvm::APFloat::rmNearestTiesToEven, &losesInfo);
@@ -93,7 +93,7 @@ llvm::Constant* T2lTranslator::translateFloatConstant(double value, const il_typ
 
 // A string has the length of the array that it initialises: it is cut off or filled with zeros.
 llvm::Constant* T2lTranslator::translateStringConstant(const il_constant* constant, const il_type* type) {
-  if (type->kind != tk_array) notSupported("this constant");
+  if (type->kind != tk_array) unexpected("this constant");
   const uint64_t bytes = type->array_bound ? type->size : constant->string_length;
   const unsigned width = unsigned(skip_typerefs(type->element_type)->size);
   std::string text(constant->string_text, std::min(bytes, constant->string_length));
@@ -113,7 +113,7 @@ llvm::Constant* T2lTranslator::translateAddressConstant(const il_constant* const
           labelNumber(constant->address_label, module.getDataLayout().getIntPtrType(type)), type);
       break;
     }
-    default: notSupported("the address of a type");
+    default: unexpected("the address of a type");
   }
   if (!constant->address_offset) return base;
   llvm::Type* byte = llvm::Type::getInt8Ty(context);

@@ -113,7 +113,7 @@ void MetadataWriter::addRowsOf(llvm::Type* type, uint32_t space, uint32_t qualif
   }
   if (auto* vector = llvm::dyn_cast<llvm::FixedVectorType>(type)) {
     const uint32_t element = scalarCode(vector->getElementType());
-    if (!element) t.notSupported("kernel parameters of this vector type on this target");
+    if (!element) t.unexpected("kernel parameters of this vector type on this target");
     const unsigned count = vector->getNumElements();
     const uint32_t width = count == 3 ? 1 : count == 4 ? 2 : count == 8 ? 3 : count == 16 ? 4 : 0;
     return addRow(FirstVector + 5 * (element - 1) + width, space, qualifiers, text);

@@ -119,7 +119,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
       return value.isSlot ? builder.loadValue({value.value, alignmentOf(node->type), false}, node->type) : value.value;
     }
     case enk_operation: break;
-    default: translator.notSupported("this expression");
+    default: translator.unexpected("this expression");
   }
 
   switch (node->op) {
@@ -148,7 +148,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
     default: break;
   }
   if (operatorClass(node->op) == OperatorClass::CompoundAssignment) return compoundAssignment(node);
-  translator.notSupported("the operator \"" + std::string(expr_operator_symbol(node->op)) + "\"");
+  translator.unexpected(expr_operator_symbol(node->op));
 }
 
 // --- Objects
@@ -212,7 +212,7 @@ ExprValue T2lExprTranslator::variableObject(il_variable* variable) {
       return {translator.globalForVariable(variable), alignmentOf(variable->type), isVolatile};
     case sc_auto: case sc_register:
       return {function.slotForVariable(variable), alignmentOf(variable->type), isVolatile};
-    default: translator.notSupported("a variable of this storage class");
+    default: translator.unexpected("a variable of this storage class");
   }
 }
 

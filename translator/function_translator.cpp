@@ -93,7 +93,7 @@ void T2lFunctionTranslator::translateParameters(bool isKernel) {
   if (isPassedIndirectly(skip_typerefs(routine->type)->return_type)) (argument++)->setName("agg.result");
   unsigned number = 0;
   for (il_variable* p = bodyScope->parameters; p; p = p->next) {
-    if (argument == function->arg_end()) translator.notSupported("parameters that the function's type doesn't have");
+    if (argument == function->arg_end()) translator.unexpected("parameters that the function's type doesn't have");
     translateParameter(p, argument++, ++number, isKernel);
   }
 }

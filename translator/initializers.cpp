@@ -30,7 +30,7 @@ void T2lExprTranslator::initialize(const ExprValue& object, const il_type* type,
       if (value) builder.assign(object, value, type, alignmentOfObject(init->expr));
       return;
     }
-    default: translator.notSupported("this initialization");
+    default: translator.unexpected("this initialization");
   }
 }
 
@@ -114,7 +114,7 @@ llvm::Value* T2lExprTranslator::dynamicInitValue(const il_dynamic_init* init, co
       if (init->constant->kind == ck_dynamic_init) return dynamicInitValue(init->constant->dynamic_init, type);
       return is_vector_type(type) ? vectorValue(init->constant, type) : translator.constantOfType(init->constant, type);
     case dik_zero: return llvm::Constant::getNullValue(translator.typeConverter.getLLVMType(type));
-    default: translator.notSupported("this initialization");
+    default: translator.unexpected("this initialization");
   }
 }
 
@@ -122,7 +122,7 @@ llvm::Value* T2lExprTranslator::dynamicInitValue(const il_dynamic_init* init, co
 T2lFunctionTranslator::Temporary T2lExprTranslator::temporary(const il_expr_node* node) {
   const il_dynamic_init* init = node->dynamic_init;
   if (node->kind == enk_reuse_value) {
-    if (!function.temporaries.count(init)) translator.notSupported("this use of a temporary");
+    if (!function.temporaries.count(init)) translator.unexpected("this use of a temporary");
     return function.temporaries[init];
   }
   const bool isSlot = isPassedIndirectly(node->type) || node->is_lvalue;

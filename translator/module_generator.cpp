@@ -10,7 +10,6 @@
 #include "frontend/base/settings.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
-#include "frontend/il/verify.h"
 #include "frontend/types/target.h"
 #include "translator/compile.h"
 #include "translator/spir_metadata.h"
@@ -104,9 +103,6 @@ void Generation::write(const ModuleRequest& request) {
 }  // namespace
 
 void tav2llvmGenerateModule(const ModuleRequest& request) {
-  // Nothing lowers C++ yet.
-  if (is_cplusplus() && !find_il_fault(il_form::lowered).what.empty())
-    return not_supported("code for what only C++ has");
   if (!opt.emit_kind) return;
   const il_source_file* source = primary_source_file();
   const std::string& name = request.sourceName;

@@ -36,7 +36,7 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
       return translateLocalVariable(statement->dynamic_init->variable, statement->dynamic_init);
     case stmk_asm: return translateAsm(statement);
     case stmk_decl: case stmk_empty: return;
-    default: translator.notSupported("this statement");
+    default: translator.unexpected("this statement");
   }
 }
 

@@ -189,14 +189,14 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }
-  if (routine->is_constructor_attr || routine->is_destructor_attr)
-    warning_at(msg_not_supported, position, "functions that run by themselves, before or behind the program");
+  if (routine->is_constructor_attr) warning_at(msg_not_on_this_device, position, "constructor");
+  if (routine->is_destructor_attr) warning_at(msg_not_on_this_device, position, "destructor");
   if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && isForGpu())
     refuse(msg_variadic_function_on_gpu, routine->name);
   std::string kernelName;
   llvm::Function* function = module.getFunction(nameOf(routine));
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
-  if (!function->empty()) notSupported("a second definition of " + std::string(routine->name));
+  if (!function->empty()) refuse(msg_function_redefinition, routine->symbol);
   T2lFunctionTranslator(*this, routine, function).translateRoutineBody();
   functionRoutines[function] = routine;
   free_memory_region(routine->body_region);  // no longer needed, and room for the functions that follow

@@ -15,7 +15,7 @@
 //   x86_builtins.def          __builtin_ia32_...; their types stand in frontend/opencl/x86_builtins.def
 //   type_reflection.h         the types that kernels take, as a table for hosts
 //
-// What can't be translated ends the run as an error at its place in the source: refuse(msg_...), notSupported("...").
+// What can't be translated ends the run as an error at its place in the source: refuse(msg_...).
 // build/ir k.cl prints the module.
 #pragma once
 #include <string>
@@ -75,7 +75,11 @@ struct T2lTranslator {
     fe::error_at(message, position ? position : fe::error_position, inserts...);
     throw TranslationStopped();
   }
-  [[noreturn]] void notSupported(const std::string& what) { refuse(fe::msg_not_supported, what.c_str()); }
+  // What the front end never makes.
+  [[noreturn]] void unexpected(const char* what) {
+    if (position) fe::error_position = position;
+    fe::internal_error(what);
+  }
 
   // --- Variables of static storage duration
 

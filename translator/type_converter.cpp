@@ -69,7 +69,7 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
     case tk_complex: return llvm::FixedVectorType::get(getLLVMType(float_type(type->float_kind)), 2);
     default: break;
   }
-  translator->notSupported("this type");
+  translator->unexpected("this type");
 }
 
 llvm::FunctionType* T2lTypeConverter::translateFunctionType(const il_type* routineType) {

@@ -4,7 +4,7 @@
 //                                           int f(int x) { return (x + 1); }
 //
 // C sources give C. OpenCL sources give C++, since the header that the text includes (CL/deprecated/cl_kernel.hpp) has
-// classes for vectors. What neither language can say is a `not_supported` error.
+// classes for vectors. These have no "?:" for each element, as the C++ compiler will say.
 #pragma once
 #include "frontend/fe.h"
 

@@ -99,7 +99,7 @@ void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
       put_str(kNames[node->builtin_operation_kind]);
       return put_arguments(node->builtin_operands);
     }
-    default: return not_supported("this expression as C text");
+    default: internal_error("this expression as C text");
   }
 }
 
@@ -217,7 +217,6 @@ void c_gen_state::put_operation(const il_expr_node* node) {
       put_expression(first, true);
       return put_str(node->op == eok_post_incr ? "++" : "--");
     case eok_question:
-      if (is_vector_type(first->type)) return not_supported("?: for each element of a vector as C text");
       put_char('(');
       put_expression(first, false);
       put_str(") ? ");
@@ -245,7 +244,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
         put_expression(first->next, true);
       }
       return put_str(node->op == eok_va_arg ? "," + type_name(node->type) + ")" : ")");
-    default: return not_supported("this operator as C text");
+    default: internal_error("this operator as C text");
   }
 }
 

@@ -76,7 +76,7 @@ void c_gen_state::put_statement(const il_statement* s) {
                              ";");
     case stmk_asm: return put_asm_entry(s->asm_entry);
     case stmk_empty: return put_char(';');
-    default: return not_supported("this statement as C text");
+    default: internal_error("this statement as C text");
   }
 }
 

@@ -64,18 +64,18 @@ std::string c_gen_state::base_type_name(const il_type* type) {
       if (type->is_enum && prints_as_enum(type)) return "enum " + entity_name(type);
       if (type->is_bool) return is_c ? "_Bool" : "bool";
       return integer_kind_text(type->integer_kind);
-    case tk_float: case tk_complex: {
+    case tk_float: case tk_complex: case tk_imaginary: {
       static constexpr const char* kC[] = {"_Float16", "float", "double", "long double"};
       static constexpr const char* kCplusplus[] = {"cl_half", "cl_float", "cl_double", "cl_ldouble"};
       const bool is_double = type->float_kind == fk_long_double && target.long_double_type.size == 8;
-      const char* name = (is_c || type->kind == tk_complex ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
-      return type->kind == tk_complex ? "_Complex " + std::string(name) : name;
+      const char* name = (is_c || type->kind != tk_float ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
+      return type->kind != tk_float ? "_Complex " + std::string(name) : name;
     }
     case tk_class: case tk_struct: return "struct " + entity_name(type);
     case tk_union: return "union " + entity_name(type);
     case tk_vector: return base_type_name(skip_typerefs(type->element_type)) + std::to_string(type->element_count);
     case tk_typeref: return entity_name(type);
-    default: not_supported("this type as C text"); return "int";
+    default: internal_error("this type as C text");
   }
 }
 

@@ -149,16 +149,13 @@ std::string c_gen_state::address_text(const il_constant* address) {
     }
     case abk_constant: {
       const il_constant* value = address->address_constant;
-      if (value->kind != ck_string) {
-        not_supported("the address of this constant as C text");
-        return "0";
-      }
+      if (value->kind != ck_string) internal_error("the address of this constant as C text");
       base = value->char_kind == chk_plain ? string_text(value) : wide_string_array(value);
       object = character_type(value->char_kind);
       break;
     }
     case abk_label: base = "&&" + label_name(address->address_label); break;
-    default: not_supported("the address of a type as C text"); return "0";
+    default: internal_error("the address of a type as C text");
   }
   if (address->address_offset) {
     const int64_t size = is_element ? int64_t(skip_typerefs(object)->size) : 0;
@@ -181,6 +178,8 @@ std::string c_gen_state::constant_text(const il_constant* constant) {
     case ck_float:
       return type->kind == tk_float ? float_text(constant->float_value, type->float_kind)
                                     : cast_text(type) + float_text(constant->float_value, fk_double);
+    case ck_imaginary: return "__builtin_complex(" + float_text(0, type->float_kind) + ", " +
+                                 float_text(constant->float_value, type->float_kind) + ")";
     case ck_complex:
       return "__builtin_complex(" + float_text(constant->complex_value->real, type->float_kind) + ", " +
              float_text(constant->complex_value->imag, type->float_kind) + ")";
@@ -189,7 +188,7 @@ std::string c_gen_state::constant_text(const il_constant* constant) {
     case ck_label_difference:
       return "(" + cast_text(constant->type) + "((char *)" + address_text(constant->label_minuend) + " - (char *)" +
              address_text(constant->label_subtrahend) + "))";
-    default: not_supported("this constant as C text"); return "0";
+    default: internal_error("this constant as C text");
   }
 }
 
@@ -294,7 +293,7 @@ void c_gen_state::put_vector(const il_type* type, const il_constant* constant) {
 
 void c_gen_state::put_dynamic_value(const il_dynamic_init* init) {
   if (init->kind == dik_expression) return put_expression(init->expr, true);
-  not_supported("this initialization as C text");
+  internal_error("this initialization as C text");
 }
 
 // --- Others ---
@@ -314,7 +313,7 @@ void c_gen_state::put_assignments(const std::string& object, const il_type* type
       put_str(object + " = ");
       put_expression(init->expr, true);
       return put_str(end);
-    default: return not_supported("this initialization as C text");
+    default: internal_error("this initialization as C text");
   }
 }
 

@@ -377,10 +377,6 @@ void instantiation(const pending_pragma& pragma, const pragma_target&, pragma_to
   instantiation_pragma(pragma.kind == pk_do_not_instantiate, text);
 }
 
-void cplusplus(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
-  error_at(msg_not_supported, pragma.position, "pragmas of C++");
-}
-
 // conform(forScope)  conform(forScope, off)  conform(forScope, push, label, on)  conform(forScope, pop, label)
 void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
   tokens.begin(pragma);

@@ -349,6 +349,4 @@ void internal_error(const char* what) {
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 
-void not_supported(const char* what) { error_here(msg_not_supported, what); }
-
 } // namespace fe

@@ -300,7 +300,7 @@ void diagnostics(option_id id, bool, const char* text) {
 void x86_simd(option_id id, bool, const char*) { opt.x86_simd_level = id - option_mmmx + 1; }
 
 void spir(option_id id, bool on, const char*) {
-  if (id == option_spir_sizet && on) not_supported("a size_t whose width is open");
+  if (id == option_spir_sizet && on) reject_value(command_line.last_argument);   // size_t has the target's width
   if (id == option_force_disable_spir) opt.force_disable_spir = on;
   if (id == option_spir) opt.spir_mode = on;
   if (opt.force_disable_spir) opt.spir_mode = false;

@@ -3,7 +3,6 @@
 #include "frontend/base/settings.h"
 #include "frontend/expressions/property.h"
 #include "frontend/overloading/operator_function.h"
-#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -24,17 +23,9 @@ struct rule_tables {
 };
 constexpr rule_tables rules;
 
-bool depends_on_template(const operator_use& use) {
-  return is_template_dependent_type(use.left.type) || (use.right && is_template_dependent_type(use.right->type));
-}
-
 void build(const operator_use& use, operator_rule* rule, bool is_postfix) {
   if (is_cplusplus()) {
     if (use.left.kind == ok_property_ref) return build_operator_on_property(use);
-    if (depends_on_template(use)) {
-      not_supported("operators on what depends on a template");
-      return convert_operand_to_error(use.left);
-    }
     if (call_operator_function(use, is_postfix)) return;
   }
   rule(use);

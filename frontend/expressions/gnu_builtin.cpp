@@ -79,7 +79,7 @@ void scan_choose_expression(operand& op) {
 void scan_va_arg_pack(operand& op) {
   const il_routine* routine = curr_function_scope_routine();
   bool is_allowed = routine && routine->is_inline && skip_typerefs(routine->type)->routine_supplement->has_ellipsis;
-  if (is_allowed) not_supported("__builtin_va_arg_pack");
+  if (is_allowed) error_in_expr_at(msg_not_on_this_device, lex.curr_token_position, "__builtin_va_arg_pack");
   else error_in_expr_at(msg_va_arg_pack_not_allowed, lex.curr_token_position);
   init_error_operand(op);
 }

@@ -153,9 +153,11 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_class_or_struct:
     case sk_union:
     case sk_enum: return reject(op, msg_type_name_not_allowed, at);
-    default:
-      not_supported(symbol_kind_name(s->kind));
+    case sk_class_template:
+      error_in_expr_at(msg_missing_template_arg_list, at, s);
       return init_error_operand(op);
+    case sk_namespace: case sk_namespace_projection: return reject(op, msg_namespace_name_not_allowed, at);
+    default: internal_error("a name in an expression that has no value");
   }
 }
 

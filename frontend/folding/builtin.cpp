@@ -196,9 +196,7 @@ void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool k
       result->integer_value =
           f_types_are_compatible(operands->type_operand, operands->next->type_operand, cf_ignore_qualifiers);
       break;
-    default:
-      not_supported("type traits");
-      return set_error_constant(result);
+    default: assert(!"other operations have a value as soon as they are read");
   }
   if (keep_operation) result->expr = operation;
 }

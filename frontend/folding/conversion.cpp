@@ -147,8 +147,6 @@ void convert(const il_constant* source, il_constant* result, uint32_t flags, fol
   il_type* type = result->type;
   if (source->type == type || f_identical_types(source->type, type)) {
     copy_constant_contents(source, result);
-  } else if (is_cplusplus() && (source->kind == ck_template_param || is_template_dependent_type(type))) {
-    not_supported("template-dependent constants");
   } else if (is_bool_type(type)) {
     if (constant_truth_value_is_known(source)) set_truth_value(result, !is_zero_or_null_constant(source));
     else f.not_folded = true;

@@ -377,10 +377,6 @@ void fold_binary(expr_operator_kind op, const il_constant* left, const il_consta
   f.not_folded = true;
 }
 
-bool is_template_dependent(const il_constant* constant, const il_type* type) {
-  return is_cplusplus() && (constant->kind == ck_template_param || is_template_param_type(type));
-}
-
 void begin(il_constant* result, il_type* result_type, folding& f) {
   f.not_folded = false;
   if (f.deferred_message) *f.deferred_message = {};
@@ -401,8 +397,6 @@ void binary_operation(expr_operator_kind op, const il_constant* left, const il_c
   traced t(5, "binary_operation");
   begin(result, result_type, f);
   if (left->kind == ck_error || right->kind == ck_error) return set_error_constant(result);
-  if (is_template_dependent(left, result_type) || is_template_dependent(right, result_type))
-    return not_supported("template-dependent constants");
   if (left->kind == ck_label_difference || right->kind == ck_label_difference) {
     f.not_folded = true;
     return;
@@ -482,7 +476,6 @@ void unary_operation(expr_operator_kind op, const il_constant* operand, il_type*
   traced t(5, "unary_operation");
   begin(result, result_type, f);
   if (operand->kind == ck_error) return set_error_constant(result);
-  if (is_template_dependent(operand, result_type)) return not_supported("template-dependent constants");
   if (operand->kind == ck_label_difference || is_address_as_integer(operand)) {
     f.not_folded = true;
     return;

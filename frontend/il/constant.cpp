@@ -258,8 +258,7 @@ bool compare_expr_trees(const il_expr_node* a, const il_expr_node* b, uint32_t f
       equal = a->builtin_operation_kind == b->builtin_operation_kind &&
               compare_expr_lists(a->builtin_operands, b->builtin_operands, flags);
       break;
-    case enk_error: case enk_condition: case enk_result_of_overriding_function: return false;
-    default: not_supported("comparing C++ expressions"); return false;
+    default: return false;             // what two of them do may differ
   }
   return equal && f_identical_types(a->type, b->type, flags & ccf_strict_types ? uint32_t(idf_compare_typeof) : 0);
 }

@@ -65,7 +65,7 @@ static void copy_parts(il_expr_node* copy, il_copy_control& control) {
     case enk_error: case enk_variable: case enk_field: case enk_routine: case enk_type_operand: case enk_operation:
     case enk_address_of_ellipsis:
       return;
-    default: return not_supported("copying this expression");
+    default: internal_error("copying an expression that stands only once");
   }
 }
 
@@ -117,7 +117,7 @@ il_dynamic_init* copy_dynamic_init_with_remap(const il_dynamic_init* init, il_co
     case dik_constructor: copy->ctor_args = copy_expr_list_with_remap(init->ctor_args, control); break;
     case dik_call_returning_class_via_cctor: copy->expr = copy_il_subtree_with_remap(init->expr, control); break;
     case dik_none: case dik_zero: break;
-    default: not_supported("copying this initialisation"); break;
+    default: internal_error("copying an initialisation that stands only once");
   }
   copy->object_lifetime = copy->destruction_lifetime = nullptr;
   if (!copy->destroys_on_exception_only) record_end_of_lifetime_destruction(copy, false, false);

@@ -247,7 +247,6 @@ static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
 void turn_class_definition_into_declaration(il_type* class_type) {
   if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", class_type, iek_type))
     fprintf(diag.debug_output_file, "Removing definition of %s\n", type_to_diagnostic_string(class_type).c_str());
-  if (class_type->class_supplement->class_scope->routines) not_supported("removing member functions");
   reset_class_type_to_declaration(class_type);
 }
 

@@ -33,7 +33,7 @@ namespace pragma_handlers {
 
 using function = void(const pending_pragma& pragma, const pragma_target& target, pragma_tokens& tokens);
 function format_arguments, pack, ident, once, stdc, stdc_state, opencl, unroll, gcc, diagnostics, debug, macro_stack,
-    map_region, comment, conform, include_alias, instantiation, cplusplus;
+    map_region, comment, conform, include_alias, instantiation;
 
 } // namespace pragma_handlers
 

@@ -211,10 +211,8 @@ void make_static_init_routine() {
                                copy_to_body(init);
                                body.make_static_object(init, variable, list);
                              }
-                             if (opt.opencl_level && list.first) {  // nobody would call it
-                               error_position = inits.first->variable->decl_position;
-                               not_supported("constructors of objects at file scope");
-                             }
+                             if (opt.opencl_level && list.first)  // nobody would call it
+                               error_at(msg_expr_not_constant, inits.first->variable->decl_position);
                            });
   if (opt.opencl_level) return;
 

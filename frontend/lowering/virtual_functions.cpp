@@ -96,10 +96,7 @@ il_routine* result_adjuster(il_routine* function, const il_routine* declared, co
   il_routine*& adjuster = lowering.result_adjusters[{function, declared}];
   if (adjuster) return adjuster;
   const il_routine_type_supplement& given = routine_supplement_of(function);
-  if (given.has_ellipsis) {
-    error_position = function->decl_position;
-    not_supported("virtual functions with \"...\" whose result lies elsewhere in the object");
-  }
+  if (given.has_ellipsis) error_at(msg_ellipsis_not_allowed, function->decl_position);   // nobody can hand these on
   il_type *result = skip_typerefs(declared->type)->return_type, *type;
   {
     const file_scope_region there;

@@ -14,7 +14,9 @@
 namespace fe {
 
 void note_cleanup(il_variable* variable);                // at the end of its declaration
-void note_guard();                                       // C's "__try { } __finally": no jump may leave it
+// C's "__try { } __finally { }": jumps out of its first block run the second one.
+size_t open_guard(const source_position& at);            // in front of the first, which forget_cleanups closes
+void scan_finally_block(size_t guard);                   // at its "{"
 // At a jump or the end of a construct: the calls for variables of the statement stack's entries from `outermost` on.
 void add_cleanup_calls(size_t outermost, const source_position& at);
 void forget_cleanups(size_t outermost);                  // their constructs are closed

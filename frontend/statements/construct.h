@@ -26,6 +26,7 @@ void pop_stmt_stack();
 // Labels. A name's label belongs to the whole function, one of "__label__" to its block.
 il_label* scan_label(bool is_definition, bool is_local_declaration);
 il_statement* define_label(il_label* label);
+il_label* make_label(const source_position& at);         // without a name
 void jump_to_construct_label(il_label*& label, const source_position& at, const source_position& end);
 void define_construct_label(il_label* label);            // null: nobody jumps there
 

@@ -19,6 +19,12 @@ struct goto_checks {
   struct construct { uint32_t parent, start; message_id refusal; };              // parent of the first: itself
   struct place { uint32_t construct, number; int32_t cleanup; };
   struct cleanup { il_variable* variable; int32_t outer; };                      // of the enclosing ones; -1: none
+  struct guard {                       // C's "__try { } __finally { }" (statements/cleanup.cpp)
+    il_variable* way;                  // stands for it among the cleanups
+    il_label* start;
+    std::vector<il_label*> exits;
+    il_statement* ways_on;             // a block behind it
+  };
   struct initialization { place at; il_variable* variable; };
   struct jump {
     place at;
@@ -29,8 +35,9 @@ struct goto_checks {
 
   std::vector<construct> constructs;   // those around the current one are found by their parents
   uint32_t innermost = 0, last_number = 0;
-  std::vector<cleanup> cleanups;       // of all variables that have one
+  std::vector<cleanup> cleanups;       // of all variables that have one, and guards
   int32_t innermost_cleanup = -1;
+  std::vector<guard> guards;
   std::vector<initialization> initializations;
   std::vector<jump> jumps;
   std::unordered_map<il_label*, place> labels;

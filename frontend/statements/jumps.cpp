@@ -40,16 +40,16 @@ void end_jump(il_statement* s) {
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 
+} // namespace
+
+// --- Labels ---
+
 il_label* make_label(const source_position& at) {
   il_label* label = alloc_label();
   label->decl_position = at;
   add_to_label_list(label);
   return label;
 }
-
-} // namespace
-
-// --- Labels ---
 
 il_label* scan_label(bool is_definition, bool is_local_declaration) {
   traced t(3, "scan_label");

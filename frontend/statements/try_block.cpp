@@ -343,6 +343,7 @@ void guarded_statement() {
   get_token();
   if (lex.curr_token != tok_lbrace) return error_here(msg_exp_lbrace);
   const token_kind keyword = keyword_behind_block();
+  size_t guard = 0;
   if (keyword == tok_finally && is_cplusplus()) {
     token_cache guarded{};
     cache_function_body(guarded);
@@ -354,13 +355,13 @@ void guarded_statement() {
   } else if (keyword == tok_except && is_cplusplus() && opt.exceptions) {
     scan_try_with_except();
   } else {
-    if (keyword == tok_finally) note_guard();
+    if (keyword == tok_finally) guard = open_guard(lex.curr_token_position);
     scan_guarded_block(cs_nested);
     if (keyword == tok_finally) forget_cleanups(index);
   }
   if (il_label* label = std::exchange(statements.stack[index].continue_label, nullptr)) define_construct_label(label);
   if (keyword == tok_except && lex.curr_token == tok_except) scan_part_that_never_runs();
-  else if (keyword == tok_finally && !is_cplusplus() && match_token(tok_finally)) compound_statement(cs_nested);
+  else if (keyword == tok_finally && !is_cplusplus() && match_token(tok_finally)) scan_finally_block(guard);
   else if (keyword != tok_finally && keyword != tok_except) error_here(msg_exp_except_or_finally);
 }
 

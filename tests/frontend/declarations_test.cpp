@@ -300,7 +300,8 @@ TEST(Declarations, GuardedBlocksOfC) {
   check({{R"(int f(int i) { __try { if (i) __leave; i = 2; } __finally { i++; } return i; }
              int g(int i) { __try { i = 1; } __except (i) { i = 3; } return i; }
              int h(int i) { for (;;) {
-               __try { break; } __finally { i++; } } return i; })", "4:2364 4:111w", {"--opencl=0", "--microsoft"}}});
+               __try { break; } __finally { i++; } } return i; }
+             int k(int i) { __try { return i; } __finally { i++; } return 1; })", "5:111w", {"--opencl=0", "--microsoft"}}});
 }
 
 } // namespace

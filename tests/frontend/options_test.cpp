@@ -242,7 +242,6 @@ const effect_row kEffects[] = {
   {"--db_ocl_predef", [] { return process.db_ocl_predef.load(); }},
   {"--db_ocl_no_predef", [] { return !process.db_ocl_predef; }},
   {"--emit=llvmbc --spir --opencl=0", [] { return opt.emit_kind == 2 && !opt.spir_mode; }},
-  {"--spir_sizet", [] { return diag.error_count == 1; }},
   {"--no_spir_sizet", [] { return !diag.error_count; }},
   {"--force_disable_spir --spir", [] { return !opt.spir_mode; }},
   {"--spir --force_disable_spir", [] { return !opt.spir_mode && opt.emit_kind == 1; }},
@@ -302,7 +301,7 @@ TEST(Options, SpecialEffects) {
 struct refusal_row { const char* options; int message; const char* text; };
 const refusal_row kRefusals[] = {
   {"--opencl=2", 574, "--opencl=2"}, {"--opencl 2", 574, "2"}, {"--opencl=", 574, "--opencl="}, {"--march=hsail64", 574, "--march=hsail64"},
-  {"--emit=elf", 574, "--emit=elf"},
+  {"--emit=elf", 574, "--emit=elf"}, {"--spir_sizet", 574, "--spir_sizet"},
   {"--error_limit=0", 581, "0"}, {"--error_limit=x", 577, "x"}, {"--error_limit=2147483648", 577, "2147483648"},
   {"--instantiate=some", 579, "some"}, {"--pack_alignment=3", 663, ""}, {"--pack_alignment=256", 663, ""},
   {"--microsoft_version=699", 886, "699"}, {"--gnu_version=30199", 1361, "30199"},
