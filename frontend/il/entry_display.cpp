@@ -98,19 +98,6 @@ void il_display::entry(const void* entry, il_entry_kind kind) {
 #define FE_CLEAR(...) (void)e;
 #define FE_END break; }
 #include "frontend/il/fields.def"
-#undef FE_FIELDS
-#undef FE_HEADER
-#undef FE_WALK
-#undef FE_REF
-#undef FE_LIST
-#undef FE_CHAIN
-#undef FE_WALK_AS
-#undef FE_REF_AS
-#undef FE_NAME
-#undef FE_TEXT
-#undef FE_BYTES
-#undef FE_CLEAR
-#undef FE_END
     default: break;
   }
 }

@@ -64,19 +64,6 @@ template <class Visitor> void visit_fields_of(void* entry, il_entry_kind kind, V
 #define FE_CLEAR(...) add.clear(e->__VA_ARGS__);
 #define FE_END break; }
 #include "frontend/il/fields.def"
-#undef FE_FIELDS
-#undef FE_HEADER
-#undef FE_WALK
-#undef FE_REF
-#undef FE_LIST
-#undef FE_CHAIN
-#undef FE_WALK_AS
-#undef FE_REF_AS
-#undef FE_NAME
-#undef FE_TEXT
-#undef FE_BYTES
-#undef FE_CLEAR
-#undef FE_END
     default: break;
   }
 }

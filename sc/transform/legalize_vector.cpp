@@ -1,5 +1,4 @@
 // Vector arithmetic: which form an instruction takes, and what stands for one that the chip lacks.
-#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/transform/legalizer.h"
 

@@ -19,9 +19,6 @@ inline Outcome compile(const std::string& source, std::vector<const char*> optio
   std::string path = "/tmp/fe_decl_" + std::to_string(getpid()) + ".cl";
   std::ofstream(path) << source;
   options.insert(options.begin(), {"fe", "--display_error_number"});
-  // C++ that can't run yet has to parse all the same.
-  if (!request.back_end && std::any_of(options.begin(), options.end(), [](const char* o) { return !strncmp(o, "--c++", 5); }))
-    options.push_back("--no_code_gen");
   options.push_back(path.c_str());
   testing::internal::CaptureStderr();
   Outcome result;

@@ -27,6 +27,9 @@ TEST(RareMessages, Names) {
       {"1:247", "struct A { int x; }; struct B { int x; }; void f(A a) { a.B::x = 1; }"},
       {"1:1025", "struct A { int x; }; int g; void f(A a) { a.::g = 1; }"},
       {"1:40", "int f() { return :: + 1; }"},
+      {"1:731 1:731", "namespace N { } namespace M = N; int f() { return N; } int g() { return M + 1; }"},
+      {"1:444", "template<class T> struct A { }; int f() { return A + 1; }"},
+      {"1:2365", "inline int f(int a, ...) { return __builtin_va_arg_pack_len(); }"},
       {"1:1546", "int i = __is_pod(int);", {"--microsoft", "--no_type_traits_helpers"}},
   });
 }
@@ -49,6 +52,17 @@ TEST(RareMessages, ScopesOfForLoops) {
        {"--microsoft"}},
       {"1:1254", "__pragma(include_alias(\"a\", \"b\")) int i;", {"--microsoft"}},
       {"1:1280", "[uuid(\"00000000-0000-0000-0000-000000000001\")] namespace N { }", {"--microsoft"}},
+  });
+}
+
+// Found when C++ becomes C.
+TEST(RareMessages, OfLowering) {
+  check_programs({
+      {"1:28", "struct S { S(int); int x; }; constant S s(3); int f() { return s.x; }", {"--opencl=1.2"}},
+      {"6:822",
+       "struct Z { int z; }; struct B { int x; }; struct D : Z, B { };\n"
+       "struct A { virtual B *f(int, ...); virtual B *g(int, ...); };\nstruct C : A {\n"
+       "  D *f(int, ...);\n  B *g(int, ...); };\nD *C::f(int, ...) { return 0; }"},
   });
 }
 

@@ -95,8 +95,7 @@ TEST(IlInput, LargePrograms) {
   for (const std::string* text : std::initializer_list<const std::string*>{&ifs, &loops, &calls, &cases}) {
     IlClient client;
     const uint32_t error = client.CompileText(*text);
-    EXPECT_TRUE(!error || error == 4 || (error == 1 && text == &calls)) << error   // calls that stay aren't translated yet
-                                                                          << text->substr(0, 50);
+    EXPECT_TRUE(!error || error == 4) << error << text->substr(0, 50);
     uint64_t bytes = 0;
     for (uint32_t size : client.sizes) bytes += size;
     EXPECT_LT(bytes, 4000u * text->size() + 100000000) << text->substr(0, 50);

@@ -1,8 +1,10 @@
 // Second names of functions and variables; a weak reference names what may be defined elsewhere.
 // RUN: %run %s i32[4]:0 | FileCheck %s
 // RUN: (! %ir --no_wrap_diagnostics -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
+// RUN: (! %ir --no_wrap_diagnostics -DTWICE %s 2>&1) | FileCheck --check-prefix=TWICE %s
 // CHECK: i32[]:2,8,6,7
-// ERROR: line [[@LINE+16]]: error: declaration aliased to undefined entity "unknown"
+// ERROR: line [[@LINE+17]]: error: declaration aliased to undefined entity "unknown"
+// TWICE: line [[@LINE+22]]: error: function "other" has already been defined
 int next(int x) { return x + 1; }
 int second(int x) __attribute__((alias("next")));
 constant int table[3] = {7, 8, 9};
@@ -21,3 +23,8 @@ int unknown(int);
 int third(int x) __attribute__((alias("unknown")));
 #endif
 int twice(int x) { return x * 2; }
+#ifdef TWICE
+int named(int x) __asm__("other");
+int named(int x) { return x; }
+int other(int x) { return x; }
+#endif
