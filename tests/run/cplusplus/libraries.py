@@ -20,15 +20,18 @@ import limited  # noqa: E402
 HERE = pathlib.Path(__file__).resolve().parent / "libraries"
 RESULTS = 4
 MACROS = ["__deprecated__(...)=deprecated", "__is_assignable(...)=true", "__builtin_operator_new=::operator new",
-          "__builtin_operator_delete=::operator delete", "NDEBUG"]
+          "__builtin_operator_delete=::operator delete", "__is_final(...)=false", "NDEBUG"]
 
 
 def text_of(program):
     flags = ["-std=c++98", "-E", "-P", "-w", "-U__SIZEOF_INT128__", *(f"-D{macro}" for macro in MACROS)]
-    headers = [word for name in ("new", "stdexcept", "list", "map") for word in ("-include", name)]
+    headers = [word for name in ("new", "stdexcept", "list", "map", "typeinfo", "ios") for word in ("-include", name)]
     text = subprocess.run(["clang++-14", *flags, *headers, str(program)], capture_output=True, text=True, check=True).stdout
     text = re.sub(r'''\bextern template[^;]*;|\b__asm__ __volatile__\((?:[^"]|"[^"]*")*?\);''', ";", text)
     text = re.sub(r"(aligned_*\s*\(+\s*)(256|512|1024|2048|4096|8192|0x100|0x200|0x400|0x800|0x1000|0x2000)\b", r"\g<1>128", text)
+    # What is returned in braces: libstdc++ has that in all dialects.
+    text = re.sub(r"\b(\w+(?:<\w+>)?)(\s+\w+\([^()]*\)\s*)\{ return \{ (\w+) \}; \}", r"\1\2{ \1 r = { \3 }; return r; }", text)
+    text = text.replace('extern "C" void test(int *o) {', 'extern "C" void _main(void); extern "C" void test(int *o) { _main();')
     in_front = (HERE / "in_front.h").read_text()
     known = {"__builtin_expect", "__builtin_constant_p", *re.findall(r"\b__builtin_\w+", in_front)}
     unknown = set(re.findall(r"\b__builtin_\w+", text)) - known

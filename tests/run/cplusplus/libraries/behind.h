@@ -32,6 +32,15 @@ namespace std {
   const char *logic_error::what() const throw() { return ""; }
   length_error::length_error(const string &s) : logic_error(s) { }
   length_error::~length_error() throw() { }
+  logic_error::logic_error(const logic_error &) throw() { }
+  out_of_range::out_of_range(const string &s) : logic_error(s) { }
+  out_of_range::~out_of_range() throw() { }
+  invalid_argument::invalid_argument(const string &s) : logic_error(s) { }
+  invalid_argument::~invalid_argument() throw() { }
+  ios_base::Init::Init() { }
+  ios_base::Init::~Init() { }
+  bad_cast::~bad_cast() throw() { }
+  const char *bad_cast::what() const throw() { return ""; }
   runtime_error::runtime_error(const string &) { }
   runtime_error::runtime_error(const runtime_error &) throw() { }
   runtime_error::~runtime_error() throw() { }

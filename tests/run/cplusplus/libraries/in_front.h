@@ -57,3 +57,5 @@ template <class T> static inline bool __atomic_compare_exchange_n(volatile T *p,
 }
 static inline bool __atomic_test_and_set(volatile void *p, int) { bool old = *(volatile bool *)p; *(volatile bool *)p = true; return old; }
 static inline void __atomic_clear(volatile void *p, int) { *(volatile bool *)p = false; }
+template <class T> inline T __atomic_add_fetch(T *p, int v, int) { return *p += v; }
+inline int __builtin_ctzl(unsigned long x) { int n = 0; while (!(x & 1)) x >>= 1, ++n; return n; }
