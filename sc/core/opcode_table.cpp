@@ -49,6 +49,7 @@ struct OpcodeTraits {
   TRAIT(rounds(), t.row.usesRoundMode = true)
   TRAIT(minMax(), t.row.usesIeeeMode = true)
   TRAIT(clamps(), t.row.canClamp = true)
+  TRAIT(clamps(Generation firstByItself), (t.row.canClamp = true, t.row.clampedOn = 0x76 & ~((1 << firstByItself) - 1)))
   TRAIT(subDword(), t.row.subDword = true)
   TRAIT(longOnly(), t.row.longOnly = true)
   TRAIT(writesCarry(), t.row.writesCarry = true)

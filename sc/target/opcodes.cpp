@@ -96,16 +96,6 @@ constexpr PackedForm kPackedForms[] = {
     {V_SUB_I16, V_PK_SUB_I16}, {V_SUB_U16, V_PK_SUB_U16},
 };
 
-// ---- Integer opcodes whose result can be clamped
-constexpr OpcodeSet kClamped(
-    V_ADDC_CO_U32, V_ADD_CO_U32, V_ADD_U32, V_ADD_U16, V_SCMP_MAD_U32, V_MAD_I16, V_MAD_I32_I24, V_MAD_I64_I32,
-    V_MAD_LEGACY_I16, V_MAD_LEGACY_U16, V_MAD_U16, V_MAD_U32_U24, V_MAD_U64_U32, V_MQSAD_PK_U16_U8, V_MQSAD_U32_U8,
-    V_MSAD_U8, V_MUL_I32_I24, V_MUL_U32_U24, V_QSAD_PK_U16_U8, V_SAD_HI_U8, V_SAD_U16, V_SAD_U32, V_SAD_U8,
-    V_SUBB_CO_U32, V_SUB_CO_U32, V_SUB_U32, V_SUB_U16);
-constexpr OpcodeSet kClampedOnHestel(
-    V_ADD_I16, V_ADD_I32, V_MAD_I32_I16, V_MAD_U32_U16, V_PK_ADD_I16, V_PK_ADD_U16, V_PK_MAD_I16, V_PK_MAD_U16,
-    V_PK_SUB_I16, V_PK_SUB_U16, V_SAT_PK_U8_I16, V_SUB_I16, V_SUB_I32);
-
 }  // namespace
 
 bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
@@ -229,8 +219,7 @@ bool SCTargetInfo::HonoursDenormMode(uint32_t opcode) const {
 }
 
 bool SCTargetInfo::HonoursClamp(uint32_t opcode) const {
-  return family() >= chip::Orbeck &&
-         (kClamped.Has(opcode) || (family() == chip::Hestel && kClampedOnHestel.Has(opcode)));
+  return SCOpcodeTable::Get(opcode).clampedOn & SCOpcodeTable::kGenerationBit[family()];
 }
 
 SCTargetInfo::FloatModeClasses SCTargetInfo::GetFloatModeClasses(uint32_t opcode) const {
