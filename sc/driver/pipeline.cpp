@@ -319,12 +319,14 @@ const PipelineStep kPipeline[] = {
     {},
 };
 
-// With `then` null, the step is a border between two forms of the code: no other step crosses it. Between borders, what no
-// rule forbids is right, too, if not as good: tests try steps at other places.
+// With `then` null, the step is a border between two forms of the code: no other step crosses it. Between borders, the
+// rules name what doesn't work elsewhere, and what would work in vain. All else is right at other places, too, if not as
+// good: tests move steps there. What a step needs of others besides, and what it leaves for them, its line in a passes.h
+// says.
 const StepOrder kStepOrder[] = {
     {"link values to their definitions", nullptr, "sources name registers in front of it, and definitions behind it"},
     {"translate", nullptr, "there is only the old IR in front of it, and only machine-level code behind it"},
-    {"legalise operands", nullptr, "in front of it, instructions may have any operands; behind it, what can be encoded"},
+    {"legalise operands", nullptr, "in front of it, instructions may have any operands; behind it, legal ones"},
     {"control lanes by masks", nullptr, "in front of it, each lane takes branches for itself; behind it, waves do"},
     {"allocate registers", nullptr, "in front of it, each value has one definition; behind it, a register has many"},
     {"assemble", nullptr, "code is finished there"},
@@ -332,9 +334,17 @@ const StepOrder kStepOrder[] = {
     {"expand IL", "take jumps out of ifs", "the old IR begins there"},
     {"expand IL", "find registers of whole waves", "the old IR begins there"},
     {"begin machine-level code", "translate", "machine-level code has an arena of its own"},
+    {"mark exact outputs again", "number values", "who rewrites code leaves marked instructions as they are"},
     {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
+    {"find induction variables", "unroll loops", "it finds the loops whose rounds are known"},
+    {"refine private memory", "turn ifs without memory to selects", "it takes accesses out of ifs"},
+    {"refine private memory", "release private memory", "arrays go whose elements have all become values"},
     {"embed constant arrays in the code", "expand late", "it makes addresses that are expanded there"},
     {"merge memory operations", "expand late", "accesses of odd sizes are split there"},
+    {"expand late", "move invariants out of loops", "a division's reciprocal is there only then"},
+    {"number values again", "recompute values under pressure", "it would take the copies for one value"},
+    {"move work between inputs and exports", "schedule", "it is for blocks that have more to choose from"},
+    {"schedule", "free registers of loop values", "what has been put last must stay there"},
     {"find branches out of reach", "set float modes", "long jumps have no float mode"},
     {"set float modes", "keep masks in VCC", "a change of mode must not stand between a mask and its reader"},
     {},

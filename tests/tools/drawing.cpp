@@ -319,10 +319,13 @@ void Drawing::compileTogether(Program& first, Program& second) {
     compiler.verifySteps = true;
     compiler.switches.always = settings_.switches.switches;
     if (settings_.steps) compiler.pipeline = settings_.steps;
+    sctest::WatchedSteps steps;
+    compiler.watcher = &steps;
     error = compiler.errorCode ? compiler.errorCode : compiler.CompileGroup(outputs, inputs, 2);
   }
   if (client.live || (error && !client.buffers.empty())) throw std::runtime_error("memory isn't returned");
   if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
+  fputs(client.printed.c_str(), stderr);
   codeBuffers = client.buffers.size() - !isHull;         // the copy program has one, too
   SCShaderOutput& common = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
   if (settings_.changeRecord) settings_.changeRecord(&common);

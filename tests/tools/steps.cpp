@@ -135,6 +135,8 @@ int main(int argc, char** argv) {
     return judge(family, read, names, first, level, switches);
   }
   sctest::ComputeShader shader(family ? family : 7, stage);
+  sctest::WatchedSteps watched;
+  shader.compiler.watcher = &watched;
   shader.SetLevel(level, switches);
   read(&shader.compiler);
   try {
@@ -142,5 +144,6 @@ int main(int argc, char** argv) {
   } catch (const sc::CompileAborted&) {
     fail(shader.client.printed + "error " + std::to_string(shader.compiler.errorCode));
   }
+  std::cerr << shader.client.printed;
   std::cout << sc::PrintCFG(shader.compiler.cfg);
 }

@@ -1,4 +1,5 @@
-// Arithmetic on both halves of registers.
+// Arithmetic on both halves of registers. Below its line stands what a step needs of others, and what it leaves for
+// them.
 #pragma once
 
 #include "sc/core/cfg.h"
@@ -10,6 +11,7 @@ namespace sc {
 SCInst* SplitHalfUsedPacked(SCInst* inst);
 
 void LoadAndStoreHalves(Compiler* compiler);      // where floats in memory come from halves, or become such
+    // needs conversions as the program has them: in front of expansion
 void ComputeFloatsAsHalves(Compiler* compiler);   // which no one needs more exactly
 void PackHalves(Compiler* compiler);              // pairs of operations on 16 bits become one on both
 void FoldOperands(Compiler* compiler);            // into their readers, and a few more rewrites of single instructions
