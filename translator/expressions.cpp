@@ -123,8 +123,14 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
   }
 
   switch (node->op) {
-    case eok_address_of: case eok_reference_to:
-      return builder.fitPointer(lvalueOf(node->operands).value, translator.typeConverter.getLLVMType(node->type));
+    case eok_address_of: case eok_reference_to: {
+      const ExprValue object = lvalueOf(node->operands);
+      llvm::Value* address = object.value;
+      if (object.kind == ExprValue::Swizzle && object.components[0])     // &__imag__ z
+        address = builder.irBuilder.CreateConstInBoundsGEP2_32(address->getType()->getNonOpaquePointerElementType(),
+                                                               address, 0, object.components[0], "part");
+      return builder.fitPointer(address, translator.typeConverter.getLLVMType(node->type));
+    }
     case eok_array_to_pointer: {
       llvm::Value* array = lvalueOf(node->operands).value;
       llvm::Type* arrayType = array->getType()->getNonOpaquePointerElementType();
