@@ -191,7 +191,8 @@ const PipelineStep kNumberValues[] = {
     {"move code to where it runs least", on<Switch::MoveCode>, false, MoveCode},
     {"reuse values of dominators", on<Switch::ReuseFromDominators>, false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes", on<Switch::RemoveFakeLoopExits>, false, RemoveFakeLoopExits},
-    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis, Needed},
+    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis,
+     Needed},
     {"merge blocks in a row", always, false, MergeBlocks},
     {"remove empty loops", direct, false, RemoveEmptyLoops},
     {},
@@ -320,9 +321,9 @@ const PipelineStep kPipeline[] = {
 };
 
 // With `then` null, the step is a border between two forms of the code: no other step crosses it. Between borders, the
-// rules name what doesn't work elsewhere, and what would work in vain. All else is right at other places, too, if not as
-// good: tests move steps there. What a step needs of others besides, and what it leaves for them, its line in a passes.h
-// says.
+// rules name what doesn't work elsewhere, and what would work in vain. All else is right at other places, too, if not
+// as good: tests move steps there. What a step needs of others besides, and what it leaves for them, stands below its
+// line in a passes.h.
 const StepOrder kStepOrder[] = {
     {"link values to their definitions", nullptr, "sources name registers in front of it, and definitions behind it"},
     {"translate", nullptr, "there is only the old IR in front of it, and only machine-level code behind it"},
