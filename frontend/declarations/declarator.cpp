@@ -482,6 +482,7 @@ class declarator_scanner {
     source_position at = lex.curr_token_position;
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
     const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
+    const bool is_type = state_.written_storage_class == sc_typedef || state_.in_type_name;     // A<int(int) const>
     const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;
     const std::string_view operation =
         name_ && name_->header && name_->header->operator_kind ? operator_text(name_->header->operator_kind) : "";
@@ -490,7 +491,7 @@ class declarator_scanner {
     message_id refusal = message_id(0);
     if (!derivations_.empty())
       refusal = derivations_.back().kind == dk_ptr_to_member ? refusal : msg_type_qualifier_not_allowed;
-    else if (!is_member && state_.written_storage_class != sc_typedef) refusal = msg_qualifier_on_nonmember_function;
+    else if (!is_member && !is_type) refusal = msg_qualifier_on_nonmember_function;
     else if (is_allocation) refusal = msg_qualifier_on_new_or_delete;
     else if (is_special && supplement.this_qualifiers & ~tq_address_space) refusal = msg_qualifier_on_constructor;
     else if (state_.written_storage_class == sc_static) refusal = msg_qualifier_on_static_member_function;
