@@ -123,7 +123,6 @@ bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
 }
 
 bool StandsWhereLanesLack(const SCInst* inst, const SCLoopNest& dominators) {
-  if (inst->block->region && inst->block->region->IsJumpTable()) return true;
   const SCOperand* result = inst->GetDst();
   const bool writesVector = result && !result->IsScalarRegister();
   return writesVector && (inst->block->flags & SCBlockDerivatives || IsBehindBreak(inst, dominators));

@@ -19,7 +19,7 @@ SCRegisterLiveness::SCRegisterLiveness(const FuncRegion* function, bool scalar)
 void SCRegisterLiveness::Compute() {
   trackAll = false;
   orderWithExtra_.Clear();
-  compiler_->cfg->CollectPostOrder(true, function_->entry, function_->exit, orderWithExtra_, false);
+  compiler_->cfg->CollectPostOrder(true, function_->entry, function_->exit, orderWithExtra_);
   NumberRegisters();
   universe_ = (sizeToAll ? numberedDwords_ : highestPhysical_ + 1 + crossingDwords_) + 1;
   FindTouched();

@@ -30,7 +30,7 @@ void SCDivergenceAnalysis::Compute() {
   cfg_->RebuildDominatorsAndLoops();
   SCPostDominator(cfg_).Compute();
   frontiers_.Clear();
-  cfg_->ComputeDominanceFrontiers(false, frontiers_, false);
+  cfg_->ComputeDominanceFrontiers(frontiers_, false);
   differs_.Clear();
   differs_.Resize(compiler_->nextInstId);
   isJoin_.Clear();
@@ -146,7 +146,7 @@ void SCDivergenceAnalysis::UpdateInst(const SCInst* inst) {
 
 void SCDivergenceAnalysis::PropagateBranch(const SCBlock* block) {
   partings_.PushBack(block);
-  const SCBlock* end = block->otherTrees ? block->otherTrees[0].parent : nullptr;
+  const SCBlock* end = block->postDom ? block->postDom->parent : nullptr;
   const uint32_t loop = LoopOf(block);
   MarkLoops(loop, end ? CommonLoop(loop, LoopOf(end)) : 0);
   auto meet = [&](SCBlock* join) {
@@ -191,7 +191,7 @@ void SCDivergenceAnalysis::FindPartedBlocks() {
     partings_.PushBack(block);
   };
   const auto behind = [](const SCBlock* block) -> const SCBlock* {
-    return block->otherTrees ? block->otherTrees[0].parent : nullptr;
+    return block->postDom ? block->postDom->parent : nullptr;
   };
   while (!partings_.empty()) {
     const SCBlock *block = partings_.PopBack(), *end = behind(block);

@@ -22,12 +22,6 @@ BitVector* BitVector::Create(uint32_t bitCount, Arena* arena) {
   return new (arena->Malloc(sizeof(BitVector) + 4 * words)) BitVector(bitCount);   // arena memory is zero
 }
 
-void BitVector::SetAll() {
-  if (!bitCount_) return;
-  memset(words_, 0xFF, 4 * wordCount());
-  words_[wordCount() - 1] &= LastMask();
-}
-
 void BitVector::SetRange(uint32_t first, uint32_t count) {
   assert(first + count <= bitCount_);
   for (uint32_t w = first / 32; 32 * w < first + count; ++w) words_[w] |= RangeMask(w, first, count);
@@ -62,10 +56,6 @@ void BitVector::AndNot(const BitVector& other) {
   for (uint32_t w = 0; w < Smaller(wordCount(), other.wordCount()); ++w) words_[w] &= ~other.words_[w];
 }
 
-bool BitVector::Differs(const BitVector& other) const {
-  return memcmp(words_, other.words_, 4 * Smaller(wordCount(), other.wordCount())) != 0;
-}
-
 bool BitVector::OrAndNotInto(BitVector& destination, const BitVector& other) const {
   assert(destination.bitCount_ >= bitCount_);
   uint32_t added = 0;
@@ -86,19 +76,6 @@ bool BitVector::OrAndInto(BitVector& destination, const BitVector& other) const 
     destination.words_[w] |= bits;
   }
   return added;
-}
-
-void BitVector::OrShifted(const BitVector& other, uint32_t shift) {
-  auto wordAt = [&other](uint32_t w) {
-    if (w >= other.wordCount()) return ~0u;
-    return w + 1 == other.wordCount() ? other.words_[w] | ~other.LastMask() : other.words_[w];
-  };
-  if (!bitCount_) return;
-  for (uint32_t w = 0; w < wordCount(); ++w) {
-    uint64_t pair = wordAt(w + shift / 32) | uint64_t(wordAt(w + shift / 32 + 1)) << 32;
-    words_[w] |= uint32_t(pair >> (shift % 32));
-  }
-  words_[wordCount() - 1] &= LastMask();
 }
 
 uint32_t BitVector::Count() const {
@@ -219,12 +196,6 @@ bool SparseBitSet::Remove(uint32_t x) {
   return true;
 }
 
-bool SparseBitSet::IsRangeClear(uint32_t first, uint32_t count) const {
-  if (dense_) return dense_->IsRangeClear(first, count);
-  uint32_t i = LowerBound(first);
-  return i == sparse_->size() || (*sparse_)[i] >= first + count;
-}
-
 void SparseBitSet::Clear() {
   if (spareSparse_) {
     sparse_ = spareSparse_;
@@ -251,26 +222,6 @@ void SparseBitSet::Assign(const SparseBitSet& other) {
     if (dense_) dense_->SetBit(x); else sparse_->PushBack(x);
   }
   if (!dense_ && sparse_->size() > threshold_) ConvertToDense(nullptr);
-}
-
-bool SparseBitSet::NotEqual(const SparseBitSet& other) const {
-  if (dense_ && other.dense_) return dense_->Differs(*other.dense_);
-  if (Count() != other.Count()) return true;
-  const SparseBitSet& listed = dense_ ? other : *this;
-  const SparseBitSet& tested = dense_ ? *this : other;
-  for (uint32_t x : *listed.sparse_)
-    if (x >= tested.universe_ || !tested.Contains(x)) return true;
-  return false;
-}
-
-void SparseBitSet::Subtract(const SparseBitSet& other) {
-  if (other.dense_) {
-    if (!dense_) ConvertToDense(nullptr);
-    dense_->AndNot(*other.dense_);
-  } else {
-    for (uint32_t x : *other.sparse_)
-      if (x < universe_) Remove(x);
-  }
 }
 
 void SparseBitSet::InsertAll(const SparseBitSet& other) {
@@ -359,92 +310,6 @@ int32_t SparseBitSet::Iterator::Next() {
     index_ = set_.LowerBound(last_ + 1);
   if (index_ >= list.size()) return -1;
   return last_ = list[index_++];
-}
-
-// ---- SortedPairMap ------------------------------------------------------------------------------------
-
-bool SortedPairMap::Find(uint32_t key, uint32_t* index) const {
-  uint32_t low = 0, high = pairs_.size();
-  while (low < high) {
-    uint32_t middle = (low + high) / 2;
-    if (pairs_[middle].key < key) low = middle + 1; else high = middle;
-  }
-  *index = low;
-  return low < pairs_.size() && pairs_[low].key == key;
-}
-
-SortedPairMap::Pair SortedPairMap::Get(uint32_t key) const {
-  uint32_t i;
-  return Find(key, &i) ? pairs_[i] : Pair{key, ~0u};
-}
-
-void SortedPairMap::Set(uint32_t key, uint32_t value) {
-  uint32_t i;
-  if (Find(key, &i)) pairs_[i].value = value; else pairs_.Insert(i) = {key, value};
-}
-
-void SortedPairMap::FindOrInsert(uint32_t key, uint32_t value) {
-  uint32_t i;
-  if (!Find(key, &i)) pairs_.Insert(i) = {key, value};
-}
-
-bool SortedPairMap::Remove(uint32_t key) {
-  uint32_t i;
-  if (!Find(key, &i)) return false;
-  pairs_.RemoveAt(i);
-  return true;
-}
-
-void SortedPairMap::Assign(const SortedPairMap& other) {
-  if (this == &other) return;
-  pairs_.Clear();
-  for (const Pair& pair : other.pairs_) {
-    if (pair.key >= limit_) break;
-    pairs_.PushBack(pair);
-  }
-}
-
-bool SortedPairMap::MergeInto(SortedPairMap& out, const SparseBitSet* kill, uint32_t offset,
-                              Vector<Pair>* scratch) const {
-  bool changed = false;
-  scratch->Clear();
-  const Pair *o = out.pairs_.begin(), *oEnd = out.pairs_.end();
-  for (const Pair& pair : pairs_) {
-    while (o != oEnd && o->key < pair.key) scratch->PushBack(*o++);
-    Pair candidate = {pair.key, pair.value + offset};
-    if (o != oEnd && o->key == pair.key) {
-      bool lower = candidate.value < o->value;
-      scratch->PushBack(lower ? candidate : *o);
-      ++o;
-      changed |= lower;
-    } else if (!kill || !kill->Contains(pair.key)) {
-      scratch->PushBack(candidate);
-      changed = true;
-    }
-  }
-  if (!changed) return false;
-  while (o != oEnd) scratch->PushBack(*o++);
-  out.pairs_.Resize(scratch->size());
-  memcpy(static_cast<void*>(out.pairs_.begin()), scratch->begin(), scratch->size() * sizeof(Pair));
-  return true;
-}
-
-bool SortedPairMap::MergeMinWithOffset(SortedPairMap& out, const SparseBitSet& kill, uint32_t offset,
-                                       Vector<Pair>* scratch) const {
-  return MergeInto(out, &kill, offset, scratch);
-}
-
-bool SortedPairMap::MergeMin(const SortedPairMap& other, uint32_t offset, Vector<Pair>* scratch) {
-  return other.MergeInto(*this, nullptr, offset, scratch);
-}
-
-SortedPairMap::Pair SortedPairMap::Iterator::Next() {
-  const Vector<Pair>& pairs = map_.pairs_;
-  if (last_ >= 0 && (index_ == 0 || index_ > pairs.size() || pairs[index_ - 1].key != last_))
-    map_.Find(uint32_t(last_) + 1, &index_);
-  if (index_ >= pairs.size()) return {~0u, 0};
-  last_ = pairs[index_].key;
-  return pairs[index_++];
 }
 
 }  // namespace sc

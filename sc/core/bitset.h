@@ -3,7 +3,6 @@
 //     BitVector       one bit a number; combining two sets works a word at a time
 //     SCSparseSet     members in a list with constant-time test and clearing: for work lists
 //     SparseBitSet    a sorted list while small, a BitVector once it has grown: for liveness
-//     SortedPairMap   sorted (key, value) pairs with the minimum merges of register allocation
 #pragma once
 
 #include "sc/core/arena.h"
@@ -21,7 +20,6 @@ class BitVector {
   BitVector& SetBit(uint32_t i) { return assert(i < bitCount_), words_[i / 32] |= 1u << (i % 32), *this; }
   void ClearBit(uint32_t i) { assert(i < bitCount_), words_[i / 32] &= ~(1u << (i % 32)); }
   void ClearAll() { memset(words_, 0, 4 * wordCount()); }
-  void SetAll();
 
   void SetRange(uint32_t first, uint32_t count);
   void SetBitOrRange(uint32_t first, uint32_t count) { count <= 1 ? void(SetBit(first)) : SetRange(first, count); }
@@ -33,12 +31,9 @@ class BitVector {
   // Where the sizes differ, these work on the words that both have.
   void OrWith(const BitVector& other);
   void AndNot(const BitVector& other);
-  bool Differs(const BitVector& other) const;
   // destination |= this & ~other, and |= this & other. Whether the destination changed.
   bool OrAndNotInto(BitVector& destination, const BitVector& other) const;
   bool OrAndInto(BitVector& destination, const BitVector& other) const;
-  // this |= other's bits from `shift` on, moved down to 0. Bits beyond the other's end count as set.
-  void OrShifted(const BitVector& other, uint32_t shift);
 
   uint32_t Count() const;
   int32_t FindNext(uint32_t start) const;   // the first set bit at or after start, or -1
@@ -76,7 +71,6 @@ class SCSparseSet {
     if (bits_) bits_->ClearAll();
     count_ = 0;
   }
-  uint32_t count() const { return count_; }
 
  private:
   static constexpr uint32_t kMaxListed = 0x80000;   // from this universe on, a BitVector takes less memory
@@ -92,19 +86,14 @@ class SparseBitSet {
  public:
   SparseBitSet(uint32_t universe, Arena* arena, bool forceDense = false, bool forceSparse = false);
 
-  bool IsDense() const { return dense_; }
   bool Contains(uint32_t x) const;
   void Insert(uint32_t x);
   void InsertRange(uint32_t first, uint32_t count);
   bool Remove(uint32_t x);   // whether x was a member
-  bool IsRangeClear(uint32_t first, uint32_t count) const;
   uint32_t Count() const { return dense_ ? dense_->Count() : sparse_->size(); }
-  bool IsEmpty() const { return dense_ ? dense_->FindNext(0) < 0 : sparse_->empty(); }
   void Clear();
 
   void Assign(const SparseBitSet& other);   // members at or above this set's universe are left out
-  bool NotEqual(const SparseBitSet& other) const;
-  void Subtract(const SparseBitSet& other);
   void InsertAll(const SparseBitSet& other);
 
   // The following build their result in a scratch list that the caller reuses from call to call.
@@ -140,48 +129,6 @@ class SparseBitSet {
   Arena* arena_;
   uint32_t universe_;
   uint32_t threshold_ = 0;   // the list's length at which the set turns dense
-};
-
-class SortedPairMap {
- public:
-  struct Pair {
-    uint32_t key;
-    uint32_t value;
-  };
-
-  SortedPairMap(Arena* arena, uint32_t limit) : pairs_(arena), limit_(limit) {}
-
-  bool Find(uint32_t key, uint32_t* index) const;   // the index is where the key is or would be
-  Pair Get(uint32_t key) const;                     // {key, -1} when absent
-  void Set(uint32_t key, uint32_t value);
-  void FindOrInsert(uint32_t key, uint32_t value);
-  bool Remove(uint32_t key);
-  void Assign(const SortedPairMap& other);          // keys below this map's limit only
-  uint32_t size() const { return pairs_.size(); }
-  const Pair& operator[](uint32_t i) const { return pairs_[i]; }
-
-  // Merges (key, value + offset) of each pair into `out`, keeping the smaller value. Keys in `kill` add no
-  // new pair. Whether a value was added or lowered.
-  bool MergeMinWithOffset(SortedPairMap& out, const SparseBitSet& kill, uint32_t offset,
-                          Vector<Pair>* scratch) const;
-  bool MergeMin(const SortedPairMap& other, uint32_t offset, Vector<Pair>* scratch);
-
-  class Iterator {   // as SparseBitSet's
-   public:
-    explicit Iterator(const SortedPairMap& map) : map_(map) {}
-    Pair Next();     // {-1, 0} at the end
-
-   private:
-    const SortedPairMap& map_;
-    uint32_t index_ = 0;
-    int64_t last_ = -1;
-  };
-
- private:
-  bool MergeInto(SortedPairMap& out, const SparseBitSet* kill, uint32_t offset, Vector<Pair>* scratch) const;
-
-  Vector<Pair> pairs_;   // keys ascending
-  uint32_t limit_;
 };
 
 }  // namespace sc

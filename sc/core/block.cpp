@@ -121,12 +121,6 @@ void SCBlock::ReplaceSucc(SCBlock* old, SCBlock* now) {
 }
 void SCBlock::ReplaceExtraPred(SCBlock* old, SCBlock* now) { Replace(extraPreds, old, now); }
 
-void SCBlock::MoveEdgeSource(SCBlock* old, SCBlock* now) {
-  now->succs.PushBack(this);
-  ReplacePred(old, now);
-  Drop(old->succs, this);
-}
-
 void SCBlock::SwapFirstPreds() {
   SCBlock* first = preds[0];
   preds[0] = preds[1];
@@ -150,8 +144,8 @@ void SCBlock::SwapPredsUnlessDominated(const SCBlock* dom, SCBlock*& x, SCBlock*
 
 SCBlock::TreeLinks& SCBlock::Links(Tree tree) {
   if (tree == Dom) return dom;
-  if (!otherTrees) otherTrees = arena()->MallocArray<TreeLinks>(2);
-  return otherTrees[tree - PostDom];
+  if (!postDom) postDom = arena()->MallocArray<TreeLinks>(1);
+  return *postDom;
 }
 
 namespace {
@@ -180,7 +174,7 @@ void SCBlock::RemoveDomChild(SCBlock* child) {
 namespace {
 // `block` goes on the tree's link between two blocks, if there is one.
 void AddBetween(SCBlock::Tree tree, SCBlock* parent, SCBlock* child, SCBlock* block) {
-  if (tree != SCBlock::Dom && !(parent->otherTrees && child->otherTrees)) return;
+  if (tree != SCBlock::Dom && !(parent->postDom && child->postDom)) return;
   SCBlock::TreeLinks& below = child->Links(tree);
   if (below.parent != parent) {
     if (below.parent && parent->Links(tree).parent) AddChild(tree, parent, block);
@@ -248,10 +242,6 @@ uint32_t SCBlock::GetLoopValue() const { return region ? region->GetLoopValue() 
 
 bool SCBlock::IsIfHeader() const { return region && region->IsIf() && region->entry == this; }
 bool SCBlock::IsIfJoin() const { return region && region->IsIf() && region->exit == this; }
-bool SCBlock::IsElseBlock() const {
-  return region && region->IsIf() && region->entry->GetSuccessor(1) == this;
-}
-
 namespace {
 const WhileLoop* LoopOf(const SCBlock* block) {
   return block->region && block->region->IsWhileLoop() ? static_cast<const WhileLoop*>(block->region)

@@ -1,4 +1,4 @@
-// A basic block: instructions, edges, and its places in the region tree and in three dominator trees.
+// A basic block: instructions, edges, and its places in the region tree and in two dominator trees.
 //
 // Order in the edge lists carries meaning. Source i of a phi belongs to predecessor i; of a block that ends in
 // a conditional branch, successor 0 is where the condition holds. So an edit replaces an edge in its place,
@@ -34,9 +34,9 @@ class SCBlock : public DListNode {   // in the graph's layout
  public:
   explicit SCBlock(SCCFG* cfg);      // SCCFG::NewBlock and its like also place it
 
-  // A place in one of the three dominator trees (sc/core/dominators.h). Children stand in the order in which they were
+  // A place in one of the two dominator trees (sc/core/dominators.h). Children stand in the order in which they were
   // added.
-  enum Tree : uint8_t { Dom, PostDom, SeqDom };
+  enum Tree : uint8_t { Dom, PostDom };
   struct TreeLinks {
     SCBlock* parent = nullptr;       // the immediate dominator
     SCBlock* child = nullptr;        // the first one
@@ -54,9 +54,8 @@ class SCBlock : public DListNode {   // in the graph's layout
   FuncRegion* callee = nullptr;      // the function that the block calls
   SCOrigin origin;
   TreeLinks dom;                     // valid after its computation, until an edit that doesn't keep it
-  TreeLinks* otherTrees = nullptr;   // PostDom and SeqDom, likewise; null until one of them is computed
+  TreeLinks* postDom = nullptr;      // likewise; null until it is computed
   int32_t visitStamp = -1;           // visited in the current walk when it equals the graph's
-  bool ifHeaderMark = false;         // the branch depends on a sample and on a pixel input
 
   Compiler* compiler() const;
   Arena* arena() const;
@@ -97,7 +96,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   void ReplacePred(SCBlock* old, SCBlock* now);        // one end only, in place
   void ReplaceSucc(SCBlock* old, SCBlock* now);
   void ReplaceExtraPred(SCBlock* old, SCBlock* now);
-  void MoveEdgeSource(SCBlock* old, SCBlock* now);     // old → this becomes now → this
   void SwapFirstPreds();
   // The first two ways in change places, with the phis' sources and the two blocks that are given; unless x
   // is behind `dom`.
@@ -120,7 +118,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   uint32_t GetLoopValue() const;                       // how many loops are around
   bool IsIfHeader() const;
   bool IsIfJoin() const;
-  bool IsElseBlock() const;
   bool IsLoopHeader() const;
   bool IsLoopLatch() const;
   bool IsLoopExit() const;

@@ -8,7 +8,6 @@ namespace sc {
 
 SCCFG::SCCFG(Compiler* owner)
     : compiler(owner),
-      callFrames(owner->compileArena()),
       objectDescriptors(owner->compileArena()),
       scratchGlobals(owner->compileArena()) {
   if (!owner->IsSwitchOn(Switch::CallStack)) pipelineFlags |= NoCallStack;
@@ -85,11 +84,11 @@ SCBlock* SCCFG::SplitBlockAt(SCBlock* block, SCInst* inst) {
   CFRegion* region = tail->region = block->region;
   if (region) {
     bool isEntry = region->entry == block, isExit = region->exit == block;
-    if (isEntry && (region->IsIf() || region->IsJumpTable())) {
+    if (isEntry && region->IsIf()) {
       block->region = region->parent;
       region->entry = tail;
     }
-    if (isExit && (region->IsIf() || region->IsJumpTable() || region->IsWhileLoop()))
+    if (isExit && (region->IsIf() || region->IsWhileLoop()))
       tail->region = region->parent;
     else if (isExit) region->exit = tail;
     if (region->IsWhileLoop() && static_cast<WhileLoop*>(region)->latch == block)
@@ -130,18 +129,10 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
 // ---- Numbers ------------------------------------------------------------------------------------------
 
 void SCCFG::NumberDensely() {
-  const bool hasDebugInfo = compiler->shaderInfo && compiler->IsDebugInfoRequested();
-  DbgMap* debugMap = hasDebugInfo ? &compiler->shaderInfo->debugMap : nullptr;
-  Vector<int32_t> newIds(compiler->passArena());
-  if (debugMap) newIds.Resize(compiler->nextInstId);
-  for (int32_t& id : newIds) id = -1;
   blockCount = compiler->nextInstId = 0;
   for (SCBlock* block : blocks) {
     block->id = blockCount++;
-    for (SCInst* inst : block->insts) {
-      if (debugMap) newIds[inst->id] = compiler->nextInstId;
-      inst->id = compiler->nextInstId++;
-    }
+    for (SCInst* inst : block->insts) inst->id = compiler->nextInstId++;
   }
   // Branches name the number of the block that they lead to.
   for (SCBlock* block : blocks)
@@ -150,13 +141,11 @@ void SCCFG::NumberDensely() {
         for (const SCSource& source : inst->srcs())
           if (source.opnd && source.opnd->kind == kind::Block && source.opnd->block)
             source.opnd->reg = source.opnd->block->id;
-  if (debugMap) debugMap->Renumber(newIds);
 }
 
 // ---- Walks --------------------------------------------------------------------------------------------
 
-uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out,
-                                 bool loopsAsUnit) {
+uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out) {
   struct Step {
     SCBlock* block;
     uint32_t next;   // edges before it lead to visited blocks
@@ -169,24 +158,12 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
   enter(start);
   while (!stack.empty()) {
     const Step step = stack.back();
-    if (step.next == kAllVisited) {
-      out.PushBack(step.block);
-      stack.PopBack();
-      continue;
-    }
-    const BlockList<SCBlock>&succs = step.block->succs, &extra = step.block->extraSuccs;
-    if (step.block != stop) {
+    if (step.next != kAllVisited && step.block != stop) {
+      const BlockList<SCBlock>&succs = step.block->succs, &extra = step.block->extraSuccs;
       const uint32_t top = stack.size() - 1, count = succs.size() + (extraEdges ? extra.size() : 0);
-      auto to = [&](uint32_t i) { return i < succs.size() ? succs[i] : extra[i - succs.size()]; };
-      // The body of a loop is entered first and waits below the way out: it comes behind it.
-      bool entered = false;
-      if (loopsAsUnit && succs.size() > 1 && step.block->IsLoopHeader())
-        for (uint32_t i = step.next; i < count && !entered; ++i)
-          entered =
-              to(i) != step.block->region->exit && to(i)->IsInRegion(step.block->region) && enter(to(i));
       uint32_t next = step.next;
-      while (next < count && !enter(to(next))) ++next;
-      if (next < count || entered) {
+      while (next < count && !enter(next < succs.size() ? succs[next] : extra[next - succs.size()])) ++next;
+      if (next < count) {
         stack[top].next = next + 1 < count ? next + 1 : kAllVisited;
         continue;
       }
@@ -197,10 +174,10 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
   return out.size() - size;
 }
 
-uint32_t SCCFG::CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit) {
+uint32_t SCCFG::CountPostOrderBlocks(Vector<SCBlock*>& out) {
   uint32_t count = 0;
   for (FuncRegion* function = functions.Last(); function; function = functions.Prev(function))
-    count += CollectPostOrder(extraEdges, function->entry, function->exit, out, loopsAsUnit);
+    count += CollectPostOrder(false, function->entry, function->exit, out);
   return count;
 }
 
@@ -252,13 +229,12 @@ ScratchGlobalObjectDescriptor* SCCFG::CreateScratchGlobalDescriptorSized(uint32_
 
 void SCCFG::AddScratchGlobalDescriptor(ScratchGlobalObjectDescriptor* object) {
   scratch->AddChild(object, GetScratchDwords() * uint64_t(4));
-  scratch->size = object->GetOffsetInParent() + object->size;
+  scratch->size = object->offset + object->size;
   scratchGlobals.PushBack(object);
 }
 
 SCCallFrame* SCCFG::CreateDescriptorSlot() {
   SCCallFrame* frame = new (compiler->compileArena()) SCCallFrame(this, frameCount++);
-  callFrames.PushBack(frame);
   return frame;
 }
 

@@ -81,7 +81,7 @@ class SCCFG {
   bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none
 
   uint32_t blockCount = 0;              // the next new block's id; ids have gaps
-  // Gives blocks and instructions new ids, from 0 in layout order. Debug information follows.
+  // Gives blocks and instructions new ids, from 0 in layout order.
   void NumberDensely();
   uint32_t frameCount = 0;              // the next call frame's
   int32_t visitStamp = 0;
@@ -95,7 +95,6 @@ class SCCFG {
 
   SCWellKnownValues known = {};
 
-  Vector<SCCallFrame*> callFrames;
   Vector<ObjectDescriptor*> objectDescriptors;   // by index
   ScratchGlobalObjectDescriptor* scratch;        // the program's private memory: object 0
   Vector<ScratchGlobalObjectDescriptor*> scratchGlobals;   // areas placed inside it
@@ -129,11 +128,9 @@ class SCCFG {
   bool RemoveUnreachableBlocks(const BitVector* reachable);
 
   // ---- Walks
-  // Appends the blocks that `start` reaches, each after all that it reaches; `stop` ends the walk and is
-  // included. With loopsAsUnit, a loop's body comes before what follows the loop when read backwards.
-  uint32_t CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out, bool loopsAsUnit);
-  // The same for every function.
-  uint32_t CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit);
+  // Appends the blocks that `start` reaches, each after all that it reaches; `stop` ends the walk and is included.
+  uint32_t CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out);
+  uint32_t CountPostOrderBlocks(Vector<SCBlock*>& out);   // the same for every function, without extra edges
 
   // ---- Dominators
   void RebuildDominatorsAndLoops();     // the blocks' dom links, unless they hold
@@ -141,7 +138,7 @@ class SCCFG {
   SCBlock* FindCommonDominator(const SCBlock* block) const;
   // Into an empty list, by block id: the blocks where its dominance ends, in layout order, or null. A loop
   // header is in its own frontier with keepSelf only.
-  void ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf);
+  void ComputeDominanceFrontiers(Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf);
 
   // ---- Private memory and calls
   ObjectDescriptor* CreateObjectDescriptor();

@@ -64,9 +64,9 @@ void Compiler::Print(const char* format, ...) {
   va_end(arguments);
 }
 
-void Compiler::MissingStep(const char* name) {
-  Print("Error: the shader compiler has no step \"%s\" yet\n", name);
-  FatalError(SCFatalInternal);
+void Compiler::Unsupported(const char* name) {
+  Print("Error: this program can't have \"%s\"\n", name);
+  FatalError(SCFatalUnsupportedInst);
 }
 
 // ---- Output records
@@ -154,32 +154,6 @@ void Compiler::MarkOutputUsageB(uint32_t constant) {
   MarkBit(GetStageOutputRecord()->fArrayConstantUsage, constant);
 }
 
-bool Compiler::RecordResourceBinding(uint32_t constant, uint32_t channel, const SymbolicConstant& value) {
-  constexpr uint32_t kInteger = 1;
-  SCShaderOutput* output = GetStageOutputRecord();
-  uint32_t& count = output->internalConstCount[kInteger];
-  if (count >= output->internalConstCapacity[kInteger]) return false;
-
-  SCInternalConst& entry = output->internalConsts[kInteger].ptr[count++];
-  entry.index = constant;
-  entry.component = channel;
-  if (value.index >= 0) {
-    entry.sourceKind = (value.thirdIndex < 0 ? 28 : 31) + !value.flag;
-  } else {
-    entry.sourceKind = (value.secondIndex < 0 ? 24 : 26) + (value.code != 255);
-    MarkBit(output->bindingUsage[0], value.resource);
-    if (value.secondIndex >= 0) MarkBit(output->bindingUsage[0], value.secondIndex);
-  }
-  auto orZero = [](int32_t index) -> uint32_t { return index < 0 ? 0 : index; };
-  entry.word3 = value.word3;
-  entry.sourceNumber = value.resource;
-  entry.word5 = value.index;
-  entry.words6[2] = value.word8;
-  entry.words6[3] = orZero(value.secondIndex);
-  entry.words6[4] = orZero(value.thirdIndex);
-  return true;
-}
-
 // ---- The frame of a compile
 
 void Compiler::Release(bool full) {
@@ -207,9 +181,7 @@ void Compiler::ResetState() {
   cfg = nullptr;
   oldIr = nullptr;
   targetInfo = nullptr;
-  targetTransform = nullptr;
   shaderInfo = nullptr;
-  shaderInterface = nullptr;
   copied = nullptr;
   hasRegisters = false;
   isClean = false;
@@ -217,10 +189,6 @@ void Compiler::ResetState() {
   facts = nullptr;
   nextInstId = 0;
   for (int32_t& next : nextRegister) next = 0;
-  nextMemoryToken = 0;
-  nextDownwardId = -1;
-  for (uint32_t i = 0; i < 8; ++i) interpolantMap[i] = i;
-  colorTargetCount = 0;
 }
 
 bool TakesDirectRoute(const Compiler* compiler) {

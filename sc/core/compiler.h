@@ -18,11 +18,9 @@ class CompileRetryState;
 class HwLimits;
 class IRCFG;
 class SCCFG;
-class SCInterface;
 struct SCScheduler;
 class SCShaderInfo;
 class SCTargetInfo;
-class SCTargetTransform;
 struct PipelineStep;
 class StepWatcher;
 
@@ -53,7 +51,7 @@ struct CompileAborted {};
 // Internal error codes, as far as the core gives them. mapInternalErrorCode has the client's.
 enum SCInternalError : uint32_t {
   SCFatalNone = 0,
-  SCFatalInternal = 1,          // a step that isn't built yet, or a mistake in the compiler
+  SCFatalInternal = 1,          // a mistake in the compiler
   SCFatalMemory = 2,
   SCFatalRegisters = 3,
   SCFatalConstants = 10,
@@ -117,9 +115,8 @@ class Compiler {
     SetError(code, detail);
     throw CompileAborted();
   }
-  // For a step that correct code would need and that isn't built yet: says so through the client's print
-  // callback and ends the compile.
-  [[noreturn]] void MissingStep(const char* name);
+  // The program has something that only other stages or chips know: its name goes to the client's print callback.
+  [[noreturn]] void Unsupported(const char* name);
   CompileRetryState* retry = nullptr;            // strategy that survives from attempt to attempt
 
   // ---- The client
@@ -138,10 +135,8 @@ class Compiler {
   uint32_t stage() const { return switches.currentStage; }       // SCStage
   SC_SRCSHADER* programs[SCStageCount] = {};     // the last one is compiled first
   uint32_t programCount = 0;
-  uint32_t programIndex = 0;
   bool groupCompile = false;                     // several stages in one run
   const SCVertexCopy* copied = nullptr;          // the program copies what a geometry program has emitted
-  uint32_t GetHwStageIndex(uint32_t hwStageMode) const;   // 0 outside of group compiles
   // Halves of a merged stage (sc/driver/join_halves.cpp): records of their own, and what becomes of them.
   void SeparateHalves();
   void JoinHalves();
@@ -153,11 +148,9 @@ class Compiler {
   SCCFG* cfg = nullptr;
   IRCFG* oldIr = nullptr;                        // in its own arena; gone after translation
   SCTargetInfo* targetInfo = nullptr;
-  SCTargetTransform* targetTransform = nullptr;
   void CreateTargetObjects();
   SCShaderInfo* shaderInfo = nullptr;            // of the current stage's class
   void CreateShaderInfo();
-  SCInterface* shaderInterface = nullptr;
   bool hasRegisters = false;                     // code names hardware registers
   bool isClean = false;                          // no instruction has changed since CleanupPhis had nothing left to do
   SCScheduler* scheduler = nullptr;
@@ -174,28 +167,12 @@ class Compiler {
   uint32_t nextInstId = 0;
   int32_t nextRegister[kind::Count] = {};
   int32_t NewRegister(uint32_t k) { return nextRegister[k]++; }  // of a temporary kind, 9 to 12
-  int32_t nextMemoryToken = 0;
-  int32_t nextDownwardId = -1;
-  uint8_t interpolantMap[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-  uint32_t colorTargetCount = 0;
-  uint8_t colorTargetMap[8] = {};                // the client's render target of each colour export
 
   // ---- Notes for the client, in the current stage's output record
   // A value that the driver must put into user data. An equal request without a flag clears the first one's.
   void AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag);
   void MarkOutputUsageA(uint32_t constant);      // a float constant is read …
   void MarkOutputUsageB(uint32_t constant);      // … through an index
-  // A channel of an integer constant register whose value the driver takes from a resource's descriptor. False: the
-  // client left no room for it.
-  struct SymbolicConstant {
-    uint32_t resource;
-    int32_t index = -1;                          // -1: none, as for the two others
-    int32_t secondIndex = -1, thirdIndex = -1;
-    bool flag = false;
-    uint8_t code = 255;
-    uint32_t word3 = 0, word8 = 0;
-  };
-  bool RecordResourceBinding(uint32_t constant, uint32_t channel, const SymbolicConstant& value);
 
   // ---- The frame of a compile
   void Release(bool full);                       // all arenas; full: also what survives compiles

@@ -10,8 +10,7 @@ SCDominatorBase::SCDominatorBase(SCCFG* cfg, SCBlock::Tree tree)
     : cfg_(cfg),
       tree_(tree),
       numbers_(cfg->compiler->passArena()),
-      vertex_(cfg->compiler->passArena()),
-      postOrder_(cfg->compiler->passArena()) {}
+      vertex_(cfg->compiler->passArena()) {}
 
 // Numbers the blocks by a depth-first walk, function after function.
 void SCDominatorBase::Number(Vector<uint32_t>& parent) {
@@ -35,10 +34,10 @@ void SCDominatorBase::Number(Vector<uint32_t>& parent) {
     enter(root, 0);
     while (!stack.empty()) {
       Step& top = stack.back();
-      Edges edges = Out(top.block);
+      const BlockList<SCBlock>& edges = Out(top.block);
       while (top.next < edges.size() && numbers_[edges[top.next]->id]) ++top.next;
       if (top.next < edges.size()) enter(edges[top.next], numbers_[top.block->id]);
-      else postOrder_.PushBack(stack.PopBack().block);
+      else stack.PopBack();
     }
   }
 }
@@ -51,7 +50,6 @@ void SCDominatorBase::Compute() {
   for (SCBlock* block : cfg_->blocks) Links(block) = {};
   numbers_.Clear();
   vertex_.Clear();
-  postOrder_.Clear();
   Arena* arena = cfg_->compiler->passArena();
   Vector<uint32_t> parent(arena);
   Number(parent);
@@ -63,7 +61,7 @@ void SCDominatorBase::Compute() {
   for (uint32_t n = 0; n < count; ++n) semi[n] = label[n] = n;
   Vector<uint32_t> path(arena);
   for (uint32_t w = count; w-- > 1;) {
-    Edges edges = In(vertex_[w]);
+    const BlockList<SCBlock>& edges = In(vertex_[w]);
     for (uint32_t i = 0; i < edges.size(); ++i) {
       uint32_t v = numbers_[edges[i]->id];
       if (!v) continue;
@@ -173,7 +171,7 @@ SCBlock* SCCFG::FindCommonDominator(const SCBlock* block) const {
   return common;
 }
 
-void SCCFG::ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf) {
+void SCCFG::ComputeDominanceFrontiers(Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf) {
   Arena* arena = compiler->passArena();
   frontiers.Resize(blockCount);
   for (SCBlock* block : blocks) {
@@ -188,8 +186,6 @@ void SCCFG::ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>
       }
     };
     for (SCBlock* pred : block->preds) walk(pred);
-    if (extraEdges)
-      for (SCBlock* pred : block->extraPreds) walk(pred);
   }
 }
 

@@ -1,8 +1,7 @@
-// Which block must be passed to reach another: three trees, stored in the blocks.
+// Which block must be passed to reach another: two trees, stored in the blocks.
 //
 //     SCDominator(cfg).Compute();        Dom       along successors, from each function's entry
 //     SCPostDominator(cfg).Compute();    PostDom   along predecessors, from each function's exit
-//     SCDominatorSeq(cfg).Compute();     SeqDom    as Dom, over the ordinary and then the extra edges
 //
 // A diamond h → t, f → j is numbered h 1, t 2, j 3, f 4, and h's children are t, j, f: children follow the
 // order of the depth-first walk. Compute clears the tree's old links first.
@@ -16,30 +15,15 @@ class SCDominatorBase {
  public:
   void Compute();
 
-  uint32_t GetNumber(const SCBlock* block) const {                      // from 1; 0: not reached
-    return block->id < numbers_.size() ? numbers_[block->id] : 0;
-  }
-  const Vector<SCBlock*>& GetPostOrder() const { return postOrder_; }   // as the walk left them
-
  protected:
   SCDominatorBase(SCCFG* cfg, SCBlock::Tree tree);
 
  private:
-  struct Edges {                  // two lists as one; the second may be null
-    const BlockList<SCBlock>* first;
-    const BlockList<SCBlock>* second;
-    uint32_t size() const { return first->size() + (second ? second->size() : 0); }
-    SCBlock* operator[](uint32_t i) const {
-      return i < first->size() ? (*first)[i] : (*second)[i - first->size()];
-    }
-  };
-  Edges Out(const SCBlock* block) const {
-    return tree_ == SCBlock::PostDom ? Edges{&block->preds, nullptr}
-                            : Edges{&block->succs, tree_ == SCBlock::SeqDom ? &block->extraSuccs : nullptr};
+  const BlockList<SCBlock>& Out(const SCBlock* block) const {
+    return tree_ == SCBlock::PostDom ? block->preds : block->succs;
   }
-  Edges In(const SCBlock* block) const {
-    return tree_ == SCBlock::PostDom ? Edges{&block->succs, nullptr}
-                            : Edges{&block->preds, tree_ == SCBlock::SeqDom ? &block->extraPreds : nullptr};
+  const BlockList<SCBlock>& In(const SCBlock* block) const {
+    return tree_ == SCBlock::PostDom ? block->succs : block->preds;
   }
   SCBlock::TreeLinks& Links(SCBlock* block) const { return block->Links(tree_); }
   void Number(Vector<uint32_t>& parent);
@@ -48,7 +32,6 @@ class SCDominatorBase {
   SCBlock::Tree tree_;
   Vector<uint32_t> numbers_;      // by block id
   Vector<SCBlock*> vertex_;       // by number; entry 0 is null
-  Vector<SCBlock*> postOrder_;
 };
 
 class SCDominator : public SCDominatorBase {
@@ -58,10 +41,6 @@ class SCDominator : public SCDominatorBase {
 class SCPostDominator : public SCDominatorBase {
  public:
   explicit SCPostDominator(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::PostDom) {}
-};
-class SCDominatorSeq : public SCDominatorBase {
- public:
-  explicit SCDominatorSeq(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::SeqDom) {}
 };
 
 // All that `root` dominates, itself first: `enter` where the walk comes to a block, `leave` behind all that this one
@@ -88,7 +67,6 @@ class SCLoopNest {
     int32_t first = number_[a->id], n = number_[b->id];
     return a == b || (first <= n && n <= first + descendants_[a->id]);
   }
-  int32_t GetDepth(const SCBlock* block) const { return depth_[block->id]; }   // 0: a root
   // b when a is null; null between the trees of two functions.
   SCBlock* NearestCommonDominator(SCBlock* a, SCBlock* b) const;
 

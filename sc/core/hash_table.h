@@ -12,7 +12,7 @@
 
 namespace sc {
 
-// A well-mixing hash of one word, and one of bytes (taken as signed, 12 a step).
+// A well-mixing hash of one word.
 inline uint32_t HashInt(uint32_t x) {
   x = ~x + (x << 15);
   x ^= x >> 12;
@@ -21,7 +21,6 @@ inline uint32_t HashInt(uint32_t x) {
   x *= 2057;
   return x ^ (x >> 16);
 }
-uint32_t HashBytes(const void* bytes, uint32_t length, uint32_t seed);
 
 struct IntTraits {
   static uint32_t Hash(uint32_t key) { return HashInt(key); }

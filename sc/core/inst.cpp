@@ -114,14 +114,6 @@ SCInst* SCInst::CloneWithNewRegisters(Arena* a) const {
   for (uint32_t i = 0; i < dsts_.size(); ++i) {
     const SCOperand* dst = dsts_[i];
     if (!dst) continue;
-    if (dst->kind == kind::Descriptor) {   // private memory of its own, too
-      SCCFG* cfg = compiler()->cfg;
-      ObjectMap copies(compiler()->passArena(), 4);
-      if (const ObjectDescriptor* object = cfg->objectDescriptors[dst->reg]->Clone(cfg, nullptr, copies)) {
-        copy->SetDstDescriptor(i, object);
-        continue;
-      }
-    }
     bool temporary = dst->kind >= kind::VectorTemp && dst->kind <= kind::M0Temp;
     copy->SetDstRegSized(i, dst->kind, temporary ? compiler()->NewRegister(dst->kind) : dst->reg, dst->size);
   }
@@ -231,10 +223,6 @@ SCOperand* SCInst::SetDstRegSized(uint32_t i, uint32_t k, int32_t reg, uint32_t 
 SCOperand* SCInst::SetDstReg(uint32_t i, uint32_t k, int32_t reg) {
   uint32_t size = GetDstSize(i);
   return SetDstRegSized(i, k, reg, size > 4 ? size : 4);
-}
-
-SCOperand* SCInst::SetDstDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
-  return SetDstRegSized(i, kind::Descriptor, descriptor->id, descriptor->size);
 }
 
 uint32_t SCInst::GetDstSize(uint32_t i) const {
@@ -410,42 +398,11 @@ void SCInst::SetSrcObject(uint32_t i, void* object) {
   PutSrc(i, operand, 4);
 }
 
-void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
-  SCOperand* operand = new (arena) SCOperand();   // what stands there may be another instruction's register
-  operand->kind = kind::Descriptor;
-  operand->reg = descriptor->id;
-  operand->size = descriptor->size;
-  PutSrc(i, operand, operand->size);
-}
-
 uint32_t SCInst::GetSrcDefDstIndex(uint32_t i) const {
   const SCInst* def = GetSrcDefInst(i);
   for (uint32_t d = 0; def && d < def->dsts_.size(); ++d)
     if (def->dsts_[d] == srcs_[i].opnd) return d;
   return 0;
-}
-
-void SCInst::SetSrcConstVector(uint32_t i, void* data) {
-  SCOperand* operand = new (arena) SCOperand();
-  operand->kind = kind::ILRegister;
-  operand->reg = 0x03020100;   // channels x, y, z, w
-  operand->size = 16;
-  operand->data = data;
-  PutSrc(i, operand, 16);
-}
-
-void* SCInst::GetSrcConstData(uint32_t i) const {
-  SCOperand* operand = GetSrc(i);
-  return operand && operand->kind == kind::ILRegister ? operand->data : nullptr;
-}
-
-void SCInst::SetDstConstVector(uint32_t i, void* data) {
-  SCOperand*& dst = DstSlot(i);
-  dst = new (arena) SCOperand();
-  dst->kind = kind::ILRegister;
-  dst->reg = 0x77777777;       // "wwww": all channels written
-  dst->size = 16;
-  dst->data = data;
 }
 
 // ---- Source modifiers ---------------------------------------------------------------------------------
@@ -664,15 +621,6 @@ bool SCInst::IsScalar() const {
   return Has(SCTrait::ScalarByDst) && opcode != op::LANE_ACTIVE && GetDst() && GetDst()->IsScalarRegister();
 }
 
-bool SCInst::IsShift() const {
-  switch (opcode) {
-    case op::S_ASHR_I32: case op::S_ASHR_I64: case op::S_LSHL_B32: case op::S_LSHL_B64: case op::S_LSHR_B32:
-    case op::S_LSHR_B64: case op::V_ASHR_I32: case op::V_ASHR_I64: case op::V_LSHL_B32: case op::V_LSHL_B64:
-    case op::V_LSHR_B32: case op::V_LSHR_B64: return true;
-    default: return false;
-  }
-}
-
 bool SCInst::IsBranch() const {
   switch (kind) {
     case SCInstKind::ScalarOppCBranch: return true;
@@ -711,16 +659,6 @@ bool SCInst::IsLaneSpecial() const {
   if (IsGather4()) return opcode == op::IMAGE_GATHER4;
   if (IsSample()) return opcode == op::IMAGE_GET_LOD || opcode == op::IMAGE_SAMPLE;
   return GetLaneFlag();
-}
-
-bool SCInst::OpensClause() const {
-  const SCInstInternalNote* note = As<SCInstInternalNote>();
-  return note && note->noteKind >= 2 && note->noteKind <= 10 && note->noteKind % 2 == 0;
-}
-
-bool SCInst::ClosesClause() const {
-  const SCInstInternalNote* note = As<SCInstInternalNote>();
-  return note && note->noteKind >= 3 && note->noteKind <= 11 && note->noteKind % 2 == 1;
 }
 
 bool SCInst::IsNonGatherImageWithFlag() const {
@@ -777,14 +715,6 @@ uint32_t SCInst::GetLatency() const {
     if (!move->outputModifier && !move->clamp) return 0;
   }
   return row().latency;
-}
-
-bool SCInst::WritesWholeDst() const {
-  const SCOperand* dst = GetDst();
-  uint32_t size = dst && dst->size ? dst->size : GetDstSize(0) > 4 ? GetDstSize(0) : 4;
-  if (dstByte || dstWidth != size) return false;
-  const SCInstVectorAlu* alu = AsVectorAlu();
-  return !alu || (!alu->srcSignExtend && !alu->srcZeroExtend);
 }
 
 bool SCInst::IsPackingCandidate() const {
@@ -955,15 +885,6 @@ constexpr uint8_t kModeSets[10] = {1 << 0,          1 << 1,         1 << 2,     
 
 bool DenormModeAllows(uint32_t wanted, uint32_t actual) {
   return (kModeSets[wanted] & ~kModeSets[actual]) == 0;
-}
-
-uint32_t CombineFloatModes(uint32_t a, uint32_t b) {
-  constexpr uint8_t kInputPart[10] = {5, 8, 9, 8, 9, 5, 5, 5, 8, 9};
-  uint32_t input = kInputPart[a];
-  if (!b) b = 5;
-  if (input == 5) return b == 1 || b == 5 || b == 6 || b == 8 ? b : 0;
-  if (input == 8) return b == 1 || b == 6 ? 1 : b == 5 || b == 8 ? 8 : 0;
-  return 0;
 }
 
 void SCInst::CopyModifiers(const SCInstVectorAlu* other) {

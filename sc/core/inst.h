@@ -18,7 +18,6 @@
 namespace sc {
 
 class Compiler;
-class ObjectDescriptor;
 class SCBlock;
 class SCInstVisitor;
 class SCInstVectorAlu;
@@ -43,8 +42,6 @@ enum SCInstFlag : uint32_t {
   SCFlagMaySkip = 1u << 8,         // a load that its descriptor may tell to skip
   SCFlagLegaliserCopy = 1u << 10,
   SCFlagCrossLane = 1u << 14,      // reads other lanes, or copies a scalar out of a loop: not to be read through
-  SCFlagOrderedBegin = 1u << 16,
-  SCFlagOrderedEnd = 1u << 17,
   SCFlagKeep = 1u << 20,           // stays although nobody reads it: MustStay
   SCFlagMasked = 1u << 21,         // a memory access: the last source is the mask of lanes that may run it
 };
@@ -140,7 +137,6 @@ class SCInst : public DListNode {
   // Gives destination i another register. Its readers follow. Without a size: the opcode's, at least 4.
   SCOperand* SetDstReg(uint32_t i, uint32_t kind, int32_t reg);
   SCOperand* SetDstRegSized(uint32_t i, uint32_t kind, int32_t reg, uint32_t size);
-  SCOperand* SetDstDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
   uint32_t GetDstSize(uint32_t i) const;   // the opcode's default, in bytes
   bool HasReaders() const;                 // of any destination
 
@@ -171,18 +167,7 @@ class SCInst : public DListNode {
   void SetSrcAllOnesOrZero(uint32_t i, bool ones) { SetSrcImm64(i, ones ? ~uint64_t(0) : 0); }   // a lane mask
   void SetSrcBlock(uint32_t i, SCBlock* target);
   void SetSrcObject(uint32_t i, void* object);   // its first word is its id
-  void SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
   uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is; 0 without one
-
-  // References to IL registers: `data` names one, the register number holds swizzle or write mask.
-  void SetSrcConstVector(uint32_t i, void* data);
-  void* GetSrcConstData(uint32_t i) const;
-  void SetSrcRegNumber(uint32_t i, int32_t number) { srcs_[i].opnd->reg = number; }
-  int32_t* GetSrcRegNumberRef(uint32_t i) { return &srcs_[i].opnd->reg; }
-  void SetDstConstVector(uint32_t i, void* data);
-  void* GetDstValue(uint32_t i) const { return dsts_[i]->data; }
-  void SetDstRegNumber(uint32_t i, int32_t number) { dsts_[i]->reg = number; }
-  int32_t* GetDstRegNumberRef(uint32_t i) { return &dsts_[i]->reg; }
 
   // ---- Source modifiers. Vector instructions have them on sources 0 to 7; elsewhere they read as clear.
   bool GetSrcNeg(uint32_t i) const;
@@ -231,7 +216,6 @@ class SCInst : public DListNode {
   bool IsScalarAlu() const { return Has(SCTrait::ScalarAlu); }
   bool IsVectorAlu() const { return Has(SCTrait::VectorAlu); }   // has source modifiers
   bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }
-  bool IsShift() const;
   bool IsMemory() const { return Has(SCTrait::Memory); }   // not data share
   bool IsDataShare() const { return Has(SCTrait::DataShare); }
   bool IsBuffer() const { return Has(SCTrait::Buffer); }
@@ -248,16 +232,13 @@ class SCInst : public DListNode {
   bool IsGather4() const { return kind == SCInstKind::ImageGather4; }
   bool IsGather8() const { return kind == SCInstKind::ImageGather8; }
   bool IsInterp() const { return kind == SCInstKind::VectorInterp; }
-  bool IsEndProgram() const { return opcode == op::S_ENDPGM; }
   bool IsVectorOp3() const { return Has(SCTrait::VectorOp3); }
   bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }
   bool IsBranch() const;
   bool EmitsNoCode() const;            // markers, and copies of a register to itself
   bool IsWorkGroupBarrier() const;
-  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }
   bool IsVccBranch() const { return opcode == op::S_CBRANCH_VCCNZ || opcode == op::S_CBRANCH_VCCZ; }
   bool IsVectorMemory() const { return Has(SCTrait::VectorMemory); }
-  bool IsMemBuf() const { return IsBuffer(); }
   bool IsFlatBase() const { return Has(SCTrait::FlatBase); }   // flat, global, scratch
   bool IsScratch() const {
     return kind == SCInstKind::ScratchLoad || kind == SCInstKind::ScratchStore;
@@ -265,13 +246,9 @@ class SCInst : public DListNode {
   bool IsGlobal() const {
     return kind >= SCInstKind::GlobalAtomic && kind <= SCInstKind::GlobalStore;
   }
-  bool IsHsaMem() const {   // has order and scope
-    return IsDataShare() || IsBuffer() || IsFlatBase() || IsObjectDescriptor() || kind == SCInstKind::InternalMisc;
-  }
   bool IsObjectDescriptor() const {
     return kind == SCInstKind::ObjectDescriptorLoad || kind == SCInstKind::ObjectDescriptorStore;
   }
-  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }
   bool IsKill() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }
   bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }
   bool IsSample() const { return kind == SCInstKind::ImageSample; }
@@ -279,8 +256,6 @@ class SCInst : public DListNode {
   bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }
   bool GetLaneFlag() const;
   bool IsLaneSpecial() const;
-  bool OpensClause() const;   // opens a clause
-  bool ClosesClause() const;   // closes one
   bool IsPhi() const { return opcode == op::PHI; }
   // Stands at a block's start, after the phis: function entries and inputs.
   bool IsEntryMarker() const {
@@ -294,14 +269,10 @@ class SCInst : public DListNode {
 
   // ---- Its data types
   bool HasMaskDst() const { return row().dstType == SCTypeMask; }
-  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }
-  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }
   bool IsListedFloatOpcode() const;   // takes denormal sources as zero, whatever the mode
   bool HasNoVop3OnlyFlag() const;
   uint32_t GetCondition() const;   // of a compare or a uniform branch; else 0
   uint32_t GetLatency() const;   // cycles
-  // Of a rule's instruction, whether the scalar twin may stand for it: a result of 4 bytes, all written, unextended.
-  bool WritesWholeDst() const;
   bool IsPackingCandidate() const;   // could write half a register
 
   // ---- Vector ALU only (asserted)
@@ -321,13 +292,7 @@ class SCInst : public DListNode {
   // A buffer store that AddBufferStoreBoundsMasks gives the mask of lanes inside the buffer: SetLaneMaskSrc.
   bool NeedsStoreBoundsMask() const;
   bool HasTwoOffsets() const;   // data share: two addresses; buffer loads: into data share
-  bool IsTypedBuffer() const {
-    return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
-  }
 
-  // Behind: this result where the condition holds, source 2 elsewhere; or the other way round for a source.
-  SCInst* InsertCndmaskAfter(const SCInst* condition);
-  SCInst* InsertCndmaskAfter(const SCSource& inverseCondition);
   // Dword d of source k gets other bits where `mask` is set: those of `field`, or the constant value << shift.
   void PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t mask, uint32_t value, SCOperand* field);
   // A scalar load of 12 bytes becomes one of 8 and one of 4; without SplitScalarLoads, one of 16.

@@ -4,31 +4,6 @@
 
 namespace sc {
 
-namespace {
-SCInst* InsertSelect(SCInst* inst, uint32_t resultIndex) {
-  SCInst* select = SCInst::Create(inst->compiler(), op::V_CNDMASK_B32);
-  select->SetDst(0, inst->GetDst());
-  SCOperand* result =
-      inst->SetDstRegSized(0, kind::VectorTemp, inst->compiler()->NewRegister(kind::VectorTemp), 4);
-  select->SetSrc(resultIndex, result);
-  select->CopySrcFrom(1 - resultIndex, 2, inst);
-  inst->block->InsertAfter(inst, select);
-  return select;
-}
-}  // namespace
-
-SCInst* SCInst::InsertCndmaskAfter(const SCInst* condition) {
-  SCInst* select = InsertSelect(this, 1);
-  select->SetSrc(2, condition->GetDst());
-  return select;
-}
-
-SCInst* SCInst::InsertCndmaskAfter(const SCSource& inverseCondition) {
-  SCInst* select = InsertSelect(this, 0);
-  select->SetSrcFull(2, inverseCondition.opnd, inverseCondition.subloc, inverseCondition.size);
-  return select;
-}
-
 void SCInst::PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t mask, uint32_t value,
                               SCOperand* field) {
   Compiler* c = compiler();

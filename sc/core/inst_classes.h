@@ -33,7 +33,7 @@ class SCInstVectorAlu : public SCInst {
   uint8_t precise = 0;          // no rewriting that changes a bit of the result
   int8_t resultExtend = 0;      // +n zero-extends, -n sign-extends the low n bits of the result
   int8_t outputModifier = 0;    // -1 halves, 1 doubles, 2 quadruples
-  uint8_t denormMode;           // 1 to 9, see CombineFloatModes; from the stage's switches
+  uint8_t denormMode;           // 1 to 9; from the stage's switches
   uint8_t roundMode = 1;        // 1 nearest even, 2 up, 3 down, 4 toward zero
   uint8_t ieeeMode = 0;         // of minimum and maximum
   uint8_t highHalfMode;         // 16-bit results, on chips with that mode bit: 1 overflow is clamped, 2 not
@@ -46,7 +46,6 @@ class SCInstVectorAlu : public SCInst {
 // Denormal modes: 0 none, 1 flush inputs and output, 2 output only, 3 inputs only, 4 keep all. 5 to 9 stand
 // for several of these: 5 any, 6 output flushed, 7 output kept, 8 inputs flushed, 9 inputs kept.
 bool DenormModeAllows(uint32_t wanted, uint32_t actual);   // an instruction of one may stand for the other
-uint32_t CombineFloatModes(uint32_t a, uint32_t b);        // of a fused pair; 0: they don't go together
 
 #define SC_PLAIN_CLASS(name, base) \
   class name : public base {       \

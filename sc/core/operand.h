@@ -59,7 +59,6 @@ enum : uint8_t {
   AnyState = 26,             // of several memories: behind a fence
   StateLast = 26,
 
-  Descriptor = 28,     // number: an ObjectDescriptor's index in the graph
   Mask64 = 29,
   Imm = 31,
   Block = 32,
@@ -74,7 +73,6 @@ enum : uint8_t {
   PrivateLimit = 38,
   LastTargetSource = 38,
 
-  ILRegister = 39,     // `data` names it, the number holds its channels
   WaveState = 40,      // of the vector register below with this number, in which lanes write each other's parts
   FixedVector = 41,    // one 4-byte register that all lanes share by number
   Count = 42
@@ -133,7 +131,7 @@ struct SCOperand {
     };
     SCInst* def;                          // registers: the instruction that defines this value
     SCBlock* block;                       // Block
-    void* data;                           // Object, ILRegister
+    void* data;                           // Object
   };
   SCUses uses = {};                       // who reads this value
 
@@ -142,7 +140,7 @@ struct SCOperand {
   bool IsImm() const { return kind == kind::Imm; }
   // Constants are no values, so nobody counts as their reader.
   bool IsConstant() const {
-    return kind == kind::Imm || kind == kind::Block || kind == kind::Object || kind == kind::ILRegister;
+    return kind == kind::Imm || kind == kind::Block || kind == kind::Object;
   }
   SCInst* GetDefInst() const { return IsConstant() ? nullptr : def; }   // null also for a value from outside
   bool IsVectorRegister() const { return kind == kind::Vgpr || kind == kind::VectorTemp; }

@@ -28,21 +28,8 @@ CFRegion::Markers CFRegion::FindMarkers() const {
   return found;
 }
 
-uint32_t WhileLoop::CountBreakBlocks() const {
-  uint32_t count = 0;
-  for (const SCBlock* pred : exit->preds)
-    count += (pred->region && pred->region->IsIfWithBreak()) || pred->IsLoopExitingBlock();
-  return count;
-}
-
-JumpTableRegion::JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock)
-    : SESERegion(entryBlock, exitBlock, Jump), caseSlots(entryBlock->compiler()->compileArena()) {}
-
 FuncRegion::FuncRegion(SCCFG* cfg, SCBlock* entryBlock, SCBlock* exitBlock)
-    : SESERegion(entryBlock, exitBlock, Func),
-      callingBlocks(cfg->compiler->compileArena()),
-      flaggedInsts(cfg->compiler->compileArena()),
-      orderedBegins(cfg->compiler->compileArena()) {}
+    : SESERegion(entryBlock, exitBlock, Func), callingBlocks(cfg->compiler->compileArena()) {}
 
 // ---- Copies -------------------------------------------------------------------------------------------
 
@@ -61,13 +48,6 @@ CFRegion* CFRegion::Clone(const SCBlockMap& blockMap) const {
       loop->depth = GetLoopValue();
       latch->region = loop;
       copy = loop;
-      break;
-    }
-    case Jump: {
-      JumpTableRegion* table = new (arena) JumpTableRegion(newEntry, newExit);
-      for (int32_t slot : static_cast<const JumpTableRegion*>(this)->caseSlots)
-        table->caseSlots.PushBack(slot);
-      copy = table;
       break;
     }
     default: copy = new (arena) SESERegion(newEntry, newExit);

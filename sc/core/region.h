@@ -18,7 +18,7 @@ class SCCallFrame;
 
 class CFRegion : public DListNode {   // the links serve functions only
  public:
-  enum Kind : uint8_t { Plain, If, IfBreak, While, Jump, Func };
+  enum Kind : uint8_t { Plain, If, IfBreak, While, Func };
 
   const Kind regionKind;
   SCBlock* entry;
@@ -28,11 +28,9 @@ class CFRegion : public DListNode {   // the links serve functions only
   uint8_t flag = 0;                   // of an if, the passes' own
   uint8_t keepBranch = 0;             // of an if: not to be flattened
 
-  SCBlock* GetIfJoinBlock() const { return regionKind == If || regionKind == IfBreak ? exit : nullptr; }
   bool IsSESE() const { return regionKind != IfBreak; }   // one way in, one way out
   bool IsIfWithBreak() const { return regionKind == IfBreak; }
   bool IsIfThenElse() const { return regionKind == If; }
-  bool IsJumpTable() const { return regionKind == Jump; }
   bool IsWhileLoop() const { return regionKind == While; }
   bool IsFunc() const { return regionKind == Func; }
   bool IsIf() const { return regionKind == If || regionKind == IfBreak; }
@@ -78,17 +76,7 @@ class WhileLoop : public SESERegion {
   SCBlock* latch;                     // its edge goes back to the header
   uint32_t depth = 0;                 // 1: no loop around
   int32_t unrollSetting = -1;         // the factor that is asked for; 1: not to be unrolled; 0 and -1: none
-  int32_t remainingTrips = -1;        // of a loop that was unrolled in part
-  uint8_t loopFlags[7] = {};          // the loop passes' own
 
-  uint32_t CountBreakBlocks() const;
-};
-
-class JumpTableRegion : public SESERegion {
- public:
-  JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock);
-  Vector<int32_t> caseSlots;          // by successor of the entry
-  int32_t GetCaseSlot(uint32_t i) { return caseSlots.At(i); }
 };
 
 class FuncRegion : public SESERegion {
@@ -98,9 +86,6 @@ class FuncRegion : public SESERegion {
   SCCallFrame* frame = nullptr;       // parameters, results, private memory
   int32_t functionNumber = -1;        // of a translated subroutine
   bool isMain = false;
-  Vector<SCInst*> flaggedInsts;       // the translation's own
-  Vector<SCInst*> orderedBegins;      // where sections in order of submission begin
-  SCInst* orderedEnd = nullptr;
 
   void SetCallingBlock(uint32_t index, SCBlock* block) { callingBlocks.At(index) = block; }
   int32_t GetCallingBlockIndex(SCBlock* block) const { return callingBlocks.IndexOf(block); }

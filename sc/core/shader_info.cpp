@@ -37,7 +37,6 @@ SCShaderInfo* SCShaderInfo::Create(Compiler* compiler) {
 SCShaderInfo::SCShaderInfo(Compiler* c)
     : compiler(c),
       userElements(c->compileArena()),
-      debugMap(c->compileArena(), c->IsDebugInfoRequested()),
       scratchRecords(c->compileArena()) {
   constexpr uint32_t kClamp = 1 << 8;
   floatMode = kClamp | (c->IsSwitchOn(Switch::KeepF32Denorms) ? 3 << 4 : 0) |

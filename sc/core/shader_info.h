@@ -5,8 +5,9 @@
 // bit, named in sc/interface/records.h.
 #pragma once
 
+#include <algorithm>
+
 #include "sc/core/compiler.h"
-#include "sc/core/dbg_map.h"
 
 namespace sc {
 
@@ -119,7 +120,6 @@ class SCShaderInfo {
   uint32_t vgprMod[8] = {};
 
   // ---- Debug output
-  DbgMap debugMap;                       // of the machine-level instructions
   void* debugObject = nullptr;           // the client's copy, of debugSize bytes
   uint32_t debugSize = 0;
   Vector<int32_t*> scratchRecords;       // registers that hold the scratch offset
@@ -188,7 +188,6 @@ class SCShaderInfoVS : public SCShaderInfo {
   bool writesObjPrimId = false;
   uint32_t streamOutBufferMask[4] = {};  // by stream
   uint32_t esGsRingItemSize = 0;
-  uint32_t exportSize = 0;
 
  private:
   uint32_t CountPositionExports() const;
@@ -214,7 +213,6 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   uint32_t gsVgprCompCnt = 0;
   uint32_t gsVsRingItemSize = 0;
   // By stream
-  bool perStreamExports = false;
   uint32_t streamMask = 0;               // streams that have outputs
   uint32_t streamPrimType[4] = {};
   int32_t streamMaxExportIndex[4] = {-1, -1, -1, -1};

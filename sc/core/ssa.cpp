@@ -47,7 +47,7 @@ void SCSSABuilder::FindDefinitions() {
 void SCSSABuilder::PlacePhis() {
   Arena* arena = compiler_->passArena();
   Vector<Vector<SCBlock*>*> frontiers(arena);
-  cfg_->ComputeDominanceFrontiers(false, frontiers, true);
+  cfg_->ComputeDominanceFrontiers(frontiers, true);
   SCSparseSet listed(cfg_->blockCount, arena), hasPhi(cfg_->blockCount, arena);
   Vector<SCBlock*> worklist(arena);
   for (SCSymbol* symbol : table_->symbols) {

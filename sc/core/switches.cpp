@@ -74,13 +74,6 @@ CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), f
     set.Set(KeepF64Denorms);
     set.Set(KeepF16Denorms);
   }
-
-  for (int32_t& word : tuning) word = INT_MAX;
-  tuning[0] = 9000;
-  tuning[1] = 2;
-  tuning[15] = 64;
-  const int32_t last[] = {32, 30, 8, 0, 4, INT_MAX, INT_MAX, 4, 5};
-  memcpy(tuning + kTuningCount - 9, last, sizeof last);
 }
 
 void CompilerSwitches::SetupDefaultSwitches() {

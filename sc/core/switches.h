@@ -45,14 +45,8 @@ class CompilerSwitches {
   SwitchSet always;                // on from the start, whatever level and options say: for who tries a switch
   uint32_t currentStage;           // SCStage; the set that the operations above work on
   uint32_t optimisationLevel = 2;  // of the stage set up last
-  // 0 never or guaranteed, 1 by estimate, 2 by another estimate, 3 always. Only ConvertIfs tells "never"
-  // from "guaranteed".
+  // What the client wants of short ifs: 0 to 2 as few selects as steps think best, 3 as many as there can be.
   uint32_t ifConversionMode = 1;
-  uint32_t ifConversionWord = 0;
-
-  // Limits that passes read by their place here. 2147483647 means none.
-  static constexpr int kTuningCount = 43;
-  int32_t tuning[kTuningCount];
 
  private:
   uint32_t family_;

@@ -34,7 +34,7 @@ constexpr KindName kKindNames[] = {
     {kind::VectorTemp, "v", ""}, {kind::ScalarTemp, "s", ""},   {kind::MaskTemp, "p", ""},
     {kind::M0Temp, "t", ""},     {kind::Vgpr, "v[", "]"},       {kind::Sgpr, "s[", "]"},
     {kind::M0, "m0", nullptr},   {kind::Exec, "exec", nullptr}, {kind::Vcc, "vcc", nullptr},
-    {kind::Scc, "scc", nullptr}, {kind::Descriptor, "obj", ""},
+    {kind::Scc, "scc", nullptr},
 };
 
 // Well-known values with a name; those of the second run are numbers.
@@ -50,7 +50,7 @@ constexpr KnownName kKnownNames[] = {
     {"flatScratchSetup", &SCWellKnownValues::flatScratchSetup},
 };
 
-const char* const kRegionNames[] = {"region", "if", "break", "loop", "jump", "func"};   // by CFRegion::Kind
+const char* const kRegionNames[] = {"region", "if", "break", "loop", "func"};   // by CFRegion::Kind
 
 // ---- Printing -----------------------------------------------------------------------------------------
 
@@ -122,7 +122,7 @@ class Printer {
       Number(operand);
       if (uint32_t version = versions_[operand]) AddText(out, "'%u", version);
     }
-    if (withSize && operand->kind != kind::Descriptor && operand->size != RegisterKindSize(operand->kind))
+    if (withSize && operand->size != RegisterKindSize(operand->kind))
       AddText(out, ":%u", operand->size);
     return out;
   }
@@ -199,10 +199,6 @@ class Printer {
       const FuncRegion* function = static_cast<const FuncRegion*>(region);
       if (function->functionNumber != -1) AddText(out, " number %d", function->functionNumber);
       if (!function->callingBlocks.empty()) Blocks(out, " callers ", function->callingBlocks);
-    }
-    if (region->IsJumpTable()) {
-      out += " slots";
-      for (int32_t slot : static_cast<const JumpTableRegion*>(region)->caseSlots) AddText(out, " %d", slot);
     }
     if (region->parent) out += " in " + regionNames_[region->parent];
     out += "\n";
@@ -408,8 +404,8 @@ class Reader {
   }
   bool Region() {
     uint32_t k = 0;
-    while (k < 6 && !Take(kRegionNames[k])) ++k;
-    if (k == 6) return false;
+    while (k < std::size(kRegionNames) && !Take(kRegionNames[k])) ++k;
+    if (k == std::size(kRegionNames)) return false;
     Arena* arena = compiler_->compileArena();
     std::string name = Word();
     SCBlock* entry = BlockRef();
@@ -424,14 +420,6 @@ class Reader {
         WhileLoop* loop = new (arena) WhileLoop(entry, exit, BlockRef());
         if (Take("unroll")) loop->unrollSetting = Integer();
         region = loop;
-        break;
-      }
-      case CFRegion::Jump: {
-        JumpTableRegion* jump = new (arena) JumpTableRegion(entry, exit);
-        if (Take("slots"))
-          while (!AtEnd() && (isdigit((unsigned char)*at_) || *at_ == '-'))
-            jump->caseSlots.PushBack(Integer());
-        region = jump;
         break;
       }
       default: {
@@ -508,7 +496,7 @@ class Reader {
       result.kind = Integer();
       Expect(".");
       result.reg = Integer();
-      if (result.kind >= kind::Count || result.kind == kind::Object || result.kind == kind::ILRegister)
+      if (result.kind >= kind::Count || result.kind == kind::Object)
         Fail("a value that can't be read back");
     } else {
       const KindName* found = nullptr;
@@ -672,11 +660,7 @@ class Reader {
   void Finish() {
     for (const PendingSource& src : pending_) {
       line = src.line;
-      if (src.kind == kind::Descriptor) {
-        src.inst->SetSrcDescriptor(src.index, ObjectRef(src.reg));
-      } else {
-        src.inst->SetSrc(src.index, Resolve(src));
-      }
+      src.inst->SetSrc(src.index, Resolve(src));
       if (src.size < 0) continue;
       src.inst->SetSrcSublocField(src.index, src.subloc);
       src.inst->SetSrcSize(src.index, src.size);

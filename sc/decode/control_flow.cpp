@@ -29,7 +29,7 @@ void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t to
   IRInst* compare = cfg->NewInst(IrCmp1D);
   SetSource(compare, 1, condition[0]);
   compare->SetCompareCode(whenZero ? 6 : 7);
-  IfHeader* header = new (cfg->blockArena) IfHeader(compiler, compare, ifStack_.empty() ? nullptr : ifStack_.back());
+  IfHeader* header = new (cfg->blockArena) IfHeader(compiler, compare);
   header->ilFlags[0] = token >> 19 & 1;
   header->ilFlags[1] = token >> 20 & 1;
   cfg->ResolveOperands(compare);
@@ -92,18 +92,13 @@ void ExpansionInfo::CloseIf() {
   OpenBodyBlock();
   ifStack_.PopBack();
   if (!loopStack_.empty()) --loopStack_.back().openIfs;
-  if (moved) {
-    if (BreakBlock* jump = moved->As<BreakBlock>()) --jump->openIfs;
-    else --moved->As<ContinueBlock>()->openIfs;
-    LinkBlock(curBlock = moved);
-  }
+  if (moved) LinkBlock(curBlock = moved);
 }
 
 // ---- Loops
 
 void ExpansionInfo::OpenLoop(uint32_t control) {
-  LoopHeader* header =
-      new (cfg->blockArena) LoopHeader(compiler, -1, loopStack_.empty() ? nullptr : loopStack_.back().header);
+  LoopHeader* header = new (cfg->blockArena) LoopHeader(compiler);
   header->controlValue = control;
   cfg->ResolveOperands(header->start);
   LinkBlock(header);
@@ -160,35 +155,22 @@ void ExpansionInfo::CloseLoop() {
 
 void ExpansionInfo::ExpandBreak() {
   const LoopRecord& loop = loopStack_.back();
-  BreakBlock* jump = new (cfg->blockArena) BreakBlock(compiler, loop.header, loop.openIfs);
+  BreakBlock* jump = new (cfg->blockArena) BreakBlock(compiler, loop.header);
   LinkBlock(curBlock = jump);
   Block::AddEdge(jump, loop.header->postFooter);
-  ++loop.header->breakCount;
-  if (!loop.openIfs) loop.header->breaksAlways = true;
-  else loop.header->conditionalBreaks.PushBack(jump);
 }
 
 void ExpansionInfo::ExpandContinue() {
   const LoopRecord& loop = loopStack_.back();
   if (!loop.openIfs) return;                         // the decoder goes on at the loop's end
-  ContinueBlock* jump = new (cfg->blockArena) ContinueBlock(compiler, loop.header, loop.openIfs);
+  ContinueBlock* jump = new (cfg->blockArena) ContinueBlock(compiler, loop.header);
   LinkBlock(curBlock = jump);
   Block::AddEdge(jump, loop.header->footer);
-  ++loop.header->continueCount;
   cfg->continues.PushBack(jump);
 }
 
-// The loop's header knows the jumps that leave it: this one won't.
 void ExpansionInfo::ForgetJump(Block* block) {
-  if (BreakBlock* jump = block->As<BreakBlock>()) {
-    --jump->loop->breakCount;
-    Vector<BreakBlock*>& breaks = jump->loop->conditionalBreaks;
-    breaks.RemoveAt(breaks.IndexOf(jump));
-  } else {
-    ContinueBlock* next = block->As<ContinueBlock>();
-    --next->loop->continueCount;
-    cfg->continues.RemoveAt(cfg->continues.IndexOf(next));
-  }
+  if (ContinueBlock* next = block->As<ContinueBlock>()) cfg->continues.RemoveAt(cfg->continues.IndexOf(next));
   Block::RemoveEdge(block, block->succs[0]);
 }
 

@@ -56,7 +56,7 @@ void ExpansionInfo::ExpandPlainInstruction() {
   const bool forLivePixels = OpenForLivePixels();
   if (!ExpandUavCounter() && !ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() &&
       !ExpandImageAccess() && !ExpandInterpolation() && !ExpandEmit() && !ExpandPhase() && !ExpandFunctionLevelInst())
-    compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
+    compiler->Unsupported(GetOpcodeRow(inst.opcode).name.data());
   if (forLivePixels) CloseIf();
   preciseMask = 0;
 }

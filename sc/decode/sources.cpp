@@ -239,7 +239,7 @@ IRSource ExpansionInfo::DriverValues(std::initializer_list<DriverValue> values, 
   for (uint32_t i = 0; i < count && row == 256; ++i)
     if (entries[i].sourceKind == uint32_t(*values.begin()) && entries[i].sourceNumber == number) row = entries[i].index;
   if (row == 256) {
-    HwLimits::FreeIndexMap& unused = compiler->limits->freeIndexMaps[kFloat];
+    HwLimits::FreeIndexMap& unused = compiler->limits->freeConstants;
     for (row = unused.cursor; row < 256 && !(unused.bits[row / 32] >> row % 32 & 1);) ++row;
     if (row >= 256 || count + values.size() > output->internalConstCapacity[kFloat]) compiler->FatalError(SCFatalConstants);
     unused.cursor = row + 1;

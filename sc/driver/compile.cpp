@@ -104,7 +104,6 @@ uint32_t Compiler::RunAttempts() {
 void Compiler::CompileFunctions() {
   SeparateHalves();
   for (uint32_t i = programCount; i-- > 0;) {
-    programIndex = i;
     ResetState();
     switches.currentStage = SC_SRCSHADER::GetShaderStage(programs[i]);
     AdjustStageDescription();
@@ -129,20 +128,6 @@ void Compiler::AdjustStageDescription() {
 
 void Compiler::CreateTargetObjects() { targetInfo = SCTargetInfo::Create(this); }
 void Compiler::CreateShaderInfo() { shaderInfo = SCShaderInfo::Create(this); }
-
-uint32_t Compiler::GetHwStageIndex(uint32_t mode) const {
-  if (!groupCompile) return 0;
-  if (getChipGeneration(family) < 4) return mode < 6 ? mode : 0;
-  switch (mode) {
-    case 0:
-    case 1: return 0;
-    case 2:
-    case 3:
-    case 7: return 1;
-    case 4: return 2;
-    default: return 3;
-  }
-}
 
 // ---- What a restart takes along
 

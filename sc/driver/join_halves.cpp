@@ -1,6 +1,7 @@
 // Two programs that run as one stage, compiled together. Each fills a record of its own, the second one first; then the
 // client's record says of both what the driver must know. Their code is one already: see SCShaderInfo::RequestCode.
 #include <algorithm>
+#include <iterator>
 #include <type_traits>
 
 #include "sc/core/shader_info.h"

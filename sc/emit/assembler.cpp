@@ -229,10 +229,6 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
       if (inst->IsControlFlow() && inst->opcode != CALL) break;
     } else {
       inst->Accept(this);
-      if (const SCOperand* result = inst->GetNumDsts() ? inst->GetDst(0) : nullptr)
-        info->debugMap.AddCodeLocations(
-            inst->id, {result->kind, uint32_t(result->reg), block->id, 4 * emitter_->startIndex},
-            (result->size + 3) / 4);
     }
     Check(!emitter_->IsLiteralPending());
     emitter_->ClearLiteral();

@@ -106,7 +106,6 @@ class SCEmitter {
   void EncodeNops(uint32_t count) { if (count) EncodeSOPP(hw::s_nop, count - 1); }
 
   // ---- Changes to what is there. A word past the end is made.
-  void SetExportDoneAt(uint32_t index) { SetExportDone(&words->At(index)); }
   static void SetExportDone(uint32_t* word) { *word |= HwPut(1, fld::EXP_done, 1); }
   // The branch in word `index` goes to word `target`.
   void PatchBranchOffset(uint32_t index, uint32_t target) {

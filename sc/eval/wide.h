@@ -32,7 +32,6 @@ inline Wide operator>>(Wide x, int n) {
 }
 inline Wide operator+(Wide a, Wide b) { return {a.high + b.high + (a.low + b.low < a.low), a.low + b.low}; }
 inline Wide operator-(Wide a, Wide b) { return {a.high - b.high - (a.low < b.low), a.low - b.low}; }
-inline Wide operator|(Wide a, Wide b) { return {a.high | b.high, a.low | b.low}; }
 inline Wide operator&(Wide a, Wide b) { return {a.high & b.high, a.low & b.low}; }
 inline bool operator==(Wide a, Wide b) { return a.low == b.low && a.high == b.high; }
 inline bool operator!=(Wide a, Wide b) { return !(a == b); }

@@ -39,7 +39,6 @@ void Expander::Insert(SCInst* inst) { Place(inst, false); }
 void Expander::InsertAfter(SCInst* inst) { Place(inst, true); }
 
 void Expander::Replace(SCInst* inst) {
-  if (!list.empty()) compiler->shaderInfo->debugMap.CopyEntries(inst->id, list.back()->id, true);
   Place(inst, false);
   inst->Remove();
 }

@@ -123,14 +123,4 @@ const Word* FindWord(std::string_view text, uint32_t hash, uint32_t mask, uint32
   return nullptr;
 }
 
-int xlt_find_opcode_name(std::string_view name) {
-  const Word* word = FindWord(name, HashOf(Mode::Initial, name, false), EXACT, EXACT);
-  return word ? int(word->value) : -1;
-}
-
-int xlt_find_reg_prefix(std::string_view prefix) {
-  const Word* word = FindWord(prefix, HashOf(Mode::Numbered, prefix, false));
-  return word ? int(word->value) : 0;
-}
-
 }  // namespace sc::il

@@ -37,12 +37,6 @@ constexpr size_t kOpcodeWords = 0
     ;
 extern const OpcodeWord xlt_opcode_table[kOpcodeWords];
 
-// Row of an opcode word (exact letters), or -1.
-int xlt_find_opcode_name(std::string_view name);
-
-// Register type of a prefix such as "vicp" (lower case), or 0.
-int xlt_find_reg_prefix(std::string_view prefix);
-
 // ---- Opcodes of the binary tokens ----
 
 enum IlOpcode : uint32_t {                  // IL_mov, IL_uav_raw_load, ...

@@ -27,7 +27,6 @@ class tk4_word_buffer {
 
   const uint8_t* data() const { return data_; }
   uint32_t size() const { return size_; }
-  uint32_t capacity() const { return capacity_; }
   bool failed() const { return failed_; }       // some words are missing: no memory
 
   uint32_t* words() { return reinterpret_cast<uint32_t*>(data_); }

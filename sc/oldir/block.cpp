@@ -53,12 +53,6 @@ void Block::InsertBefore(IRInst* anchor, IRInst* inst) {
   if (inst->line == -1) inst->SetDebugLoc(anchor->line, anchor->column);
 }
 
-void Block::InsertAfterPhis(IRInst* inst) {
-  for (IRInst* other : insts)
-    if (other->opcode() != IrPhi) return InsertBefore(other, inst);
-  Append(inst);
-}
-
 void EntryBlock::AddEntryInst(IRInst* inst) {
   if (lastDeclaration) InsertAfter(lastDeclaration, inst);
   else Prepend(inst);
@@ -146,9 +140,9 @@ void Block::RemoveAndUnlink() {
 
 // ---- The kinds
 
-IfHeader::IfHeader(Compiler* owner, IRInst* conditionInst, IfHeader* enclosingIf)
+IfHeader::IfHeader(Compiler* owner, IRInst* conditionInst)
     : Block(owner, kKind), condition(conditionInst), thenBlock(new (cfg->blockArena) Block(owner)),
-      footer(new (cfg->blockArena) IfFooter(owner, this)), enclosing(enclosingIf) {
+      footer(new (cfg->blockArena) IfFooter(owner, this)) {
   AddEdge(this, thenBlock);
   Append(condition);
 }
@@ -161,7 +155,6 @@ Block* FindPartEnd(Block* block, const IfFooter* footer) {
     if (block->IsBreak() || block->IsContinue()) return block;
     if (IfHeader* inner = block->As<IfHeader>()) block = inner->footer;
     else if (LoopHeader* loop = block->As<LoopHeader>()) block = loop->postFooter;
-    else if (JumpTableHeader* table = block->As<JumpTableHeader>()) block = table->footer;
     else if (block->succs.empty() || block->succs[0] == footer) return block;
     else block = block->succs[0];
   }
@@ -172,22 +165,13 @@ Block* FindPartEnd(Block* block, const IfFooter* footer) {
 Block* IfHeader::GetThenEnd() { return FindPartEnd(thenBlock, footer); }
 Block* IfHeader::GetElseEnd() { return elseBlock ? FindPartEnd(elseBlock, footer) : this; }
 
-LoopHeader::LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingLoop)
-    : Block(owner, kKind), isWhile(constant < 0), enclosing(enclosingLoop),
-      footer(new (cfg->blockArena) LoopFooter(owner, this)), postFooter(new (cfg->blockArena) PostLoopFooter(owner, this)),
-      conditionalBreaks(cfg->arena) {
+LoopHeader::LoopHeader(Compiler* owner)
+    : Block(owner, kKind), start(cfg->NewInst(IrWhileStart)), footer(new (cfg->blockArena) LoopFooter(owner, this)),
+      postFooter(new (cfg->blockArena) PostLoopFooter(owner, this)) {
   cfg->loops.PushBack(this);
-  start = cfg->NewInst(isWhile ? IrWhileStart : IrLoopStart);
   start->SetOperandRegNumType(0, 0, regtype::LOOP);
-  if (isWhile) start->SetSrcIntConst(1, ~0u);
-  else start->SetOperandRegNumType(1, constant, regtype::I);
+  start->SetSrcIntConst(1, ~0u);
   Append(start);
-}
-
-JumpTableHeader::JumpTableHeader(Compiler* owner, IRInst* selectorInst)
-    : Block(owner, kKind), selector(selectorInst), footer(new (cfg->blockArena) JumpTableFooter(owner, this)),
-      cases(cfg->arena) {
-  Append(selector);
 }
 
 CallBlock::CallBlock(Compiler* owner, SubrEntryBlock* called) : Block(owner, kKind), callee(called) {

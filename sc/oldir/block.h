@@ -65,7 +65,6 @@ class Block : public DListNode {
   void Prepend(IRInst* inst);
   void InsertAfter(IRInst* anchor, IRInst* inst);
   void InsertBefore(IRInst* anchor, IRInst* inst);
-  void InsertAfterPhis(IRInst* inst);
   IRInst* GetFirstInst() const { return insts.First(); }
   IRInst* GetLastInst() const { return insts.Last(); }   // null: empty
 
@@ -75,8 +74,6 @@ class Block : public DListNode {
   void ReplaceSuccessor(Block* old, Block* fresh);       // the place among the successors stays
   void ReplacePredecessor(Block* old, Block* fresh);
   void SplitEdge(Block* succ, Block* middle);            // this → middle → succ
-  Block* GetSuccessor(uint32_t i) const { return i < succs.size() ? succs[i] : nullptr; }
-  Block* GetPredecessor(uint32_t i) const { return i < preds.size() ? preds[i] : nullptr; }
   uint32_t NumPredecessors() const { return preds.size(); }
   bool HasPredecessor(const Block* block) const { return GetPredIndex(block) >= 0; }
   int32_t GetSuccIndex(const Block* block) const { return succs.IndexOf(block); }
@@ -107,12 +104,11 @@ class IfHeader : public Block {
   static constexpr BlockKind kKind = BlockKind::IfHeader;
   // Appends the condition, and makes the then block with its edge, and the footer. The other blocks aren't in the
   // layout yet.
-  IfHeader(Compiler* owner, IRInst* conditionInst, IfHeader* enclosingIf = nullptr);
+  IfHeader(Compiler* owner, IRInst* conditionInst);
   IRInst* condition;                 // IrCmp1D: its source's channel x, compared with 0
   Block* thenBlock;
   Block* elseBlock = nullptr;
   IfFooter* footer;
-  IfHeader* enclosing;
   IfHeader* previousCase = nullptr;  // of the same switch
   bool isCase = false;
   uint8_t ilFlags[2] = {};           // bits 19 and 20 of the IL instruction
@@ -133,19 +129,12 @@ class IfFooter : public Block {
 class LoopHeader : public Block {
  public:
   static constexpr BlockKind kKind = BlockKind::LoopHeader;
-  // A counted loop takes its count, first index and step from integer constant register `constant`; without one (-1) it
-  // runs until a break. Makes both footers and appends the loop's start, whose operands aren't resolved yet.
-  LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingLoop);
-  bool isWhile;
-  IRInst* start;                     // IrWhileStart or IrLoopStart
-  LoopHeader* enclosing;
+  // Runs until a break. Makes both footers and appends the loop's start, whose operands aren't resolved yet.
+  explicit LoopHeader(Compiler* owner);
+  IRInst* start;                     // IrWhileStart
   LoopFooter* footer;                // where continues lead
   PostLoopFooter* postFooter;        // where breaks do
-  int32_t controlValue = 0;          // of a while loop: how IL wants it unrolled
-  uint8_t repeatFlags[2] = {};
-  int32_t breakCount = 0, continueCount = 0;
-  bool breaksAlways = false;         // by a break outside of ifs
-  Vector<BreakBlock*> conditionalBreaks;
+  int32_t controlValue = 0;          // how IL wants it unrolled
 };
 
 class LoopFooter : public Block {
@@ -165,37 +154,15 @@ class PostLoopFooter : public Block {
 class BreakBlock : public Block {
  public:
   static constexpr BlockKind kKind = BlockKind::Break;
-  BreakBlock(Compiler* owner, LoopHeader* left, int32_t ifs) : Block(owner, kKind), loop(left), openIfs(ifs) {}
+  BreakBlock(Compiler* owner, LoopHeader* left) : Block(owner, kKind), loop(left) {}
   LoopHeader* loop;
-  int32_t openIfs;                   // between the loop and this block
 };
 
 class ContinueBlock : public Block {
  public:
   static constexpr BlockKind kKind = BlockKind::Continue;
-  ContinueBlock(Compiler* owner, LoopHeader* next, int32_t ifs) : Block(owner, kKind), loop(next), openIfs(ifs) {}
+  ContinueBlock(Compiler* owner, LoopHeader* next) : Block(owner, kKind), loop(next) {}
   LoopHeader* loop;
-  int32_t openIfs;
-};
-
-class JumpTableHeader : public Block {
- public:
-  static constexpr BlockKind kKind = BlockKind::JumpTableHeader;
-  JumpTableHeader(Compiler* owner, IRInst* selectorInst);   // appends it, and makes the footer
-  IRInst* selector;                  // IrJumpTable
-  Block* footer;                     // of kind JumpTableFooter
-  struct Case {
-    uint32_t value;
-    Block* target;
-  };
-  Vector<Case> cases;
-};
-
-class JumpTableFooter : public Block {
- public:
-  static constexpr BlockKind kKind = BlockKind::JumpTableFooter;
-  JumpTableFooter(Compiler* owner, JumpTableHeader* partner) : Block(owner, kKind), header(partner) {}
-  JumpTableHeader* header;
 };
 
 class CallBlock : public Block {

@@ -37,8 +37,6 @@ void IRCFG::RemoveUnreachableBlocks() {
       if (inst->dst().reg()) inst->dst().reg()->RemoveDef(inst);
       inst->Remove();
     }
-    if (ContinueBlock* jump = block->As<ContinueBlock>()) --jump->loop->continueCount;
-    if (BreakBlock* jump = block->As<BreakBlock>()) --jump->loop->breakCount;
     block->preds.Clear();
     block->RemoveAndUnlink();
   }
@@ -64,8 +62,7 @@ void IRCFG::CleanUpBlocks() {
     while (block->IsSimple() && block->succs.size() == 1) {
       Block* next = block->succs[0];
       if (!next->IsSimple() || next->preds.size() != 1 || next->succs.empty() || next == block) break;
-      if (block->insts.IsEmpty() && NextInList(block) == next && block->preds.size() == 1 &&
-          !block->preds[0]->IsJumpTableHeader()) {     // so no instruction moves
+      if (block->insts.IsEmpty() && NextInList(block) == next && block->preds.size() == 1) {   // so no instruction moves
         if (IfHeader* header = block->preds[0]->As<IfHeader>()) header->ReplacePart(block, next);
         block->Bypass();
         block->RemoveAndUnlink();

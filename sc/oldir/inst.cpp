@@ -30,7 +30,6 @@ IRInst* IRInst::Clone() const {
   copy->column = column;
   copy->operands_.Resize(operands_.size(), arena());
   std::copy(operands_.begin(), operands_.end(), copy->operands_.begin());
-  compiler()->oldIr->dbgMap.CopyEntries(id, copy->id, false);
   copy->NoteAccess();
   return copy;
 }

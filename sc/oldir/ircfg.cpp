@@ -8,9 +8,9 @@ namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
     : compiler(owner), arena(OldIrArena(owner)), blockArena(owner->EnsureArena(Compiler::kOldIrBlockArena)),
-      dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), inputs(arena), outputs(arena),
-      subroutines(arena), loops(arena), continues(arena), accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena),
-      tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
+      uavs(arena), images(arena), inputs(arena), outputs(arena), subroutines(arena), loops(arena), continues(arena),
+      accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena), tempIndexChannels(arena),
+      ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);
   blocks.Append(entryBlock = new (blockArena) EntryBlock(owner));
@@ -40,9 +40,6 @@ void IRCFG::AppendInst(IRInst* inst, Block* block) {
     if (!block->firstReturn) block->firstReturn = inst;
   }
   hasWaveRegisters |= inst->opcode() >= IrWriteLane && inst->opcode() <= IrSetWV;
-  if (inst->DstType() == regtype::R && inst->dst().regNum() >= 0)
-    for (uint32_t c = 0; c < 4; ++c)
-      if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum(), c, inst->line * 4);
   ResolveOperands(inst);
 }
 
@@ -77,12 +74,6 @@ void IRCFG::InsertBlockBefore(Block* anchor, Block* block) { block->LinkBefore(a
 Block* IRCFG::NewBlockAfter(Block* anchor) {
   Block* block = new (blockArena) Block(compiler);
   InsertBlockAfter(anchor, block);
-  return block;
-}
-
-Block* IRCFG::NewBlockBefore(Block* anchor) {
-  Block* block = new (blockArena) Block(compiler);
-  InsertBlockBefore(anchor, block);
   return block;
 }
 

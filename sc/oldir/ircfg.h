@@ -10,7 +10,6 @@
 
 #include "sc/core/bitset.h"
 #include "sc/core/compiler.h"
-#include "sc/core/dbg_map.h"
 #include "sc/oldir/block.h"
 #include "sc/oldir/stage_io.h"
 #include "sc/oldir/vreg.h"
@@ -46,7 +45,6 @@ class IRCFG {
   EntryBlock* entryBlock;
   ExitBlock* exitBlock;
   VRegTable* vregs;
-  DbgMap dbgMap;                     // where values come from, for debuggers
 
   enum Flag : uint32_t {
     NoPositions = 1 << 0,            // new instructions take no source position
@@ -145,7 +143,6 @@ class IRCFG {
   void InsertBlockAfter(Block* anchor, Block* block);
   void InsertBlockBefore(Block* anchor, Block* block);
   Block* NewBlockAfter(Block* anchor);
-  Block* NewBlockBefore(Block* anchor);
 
   // ---- Literals. One IrLoadConst holds up to four values, and serves all sources that read some of them.
   // Fills `swizzle` so that source channel c reads channels[c].

@@ -20,6 +20,8 @@
 // One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind
 // each construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the
 // loop is left. At the jump's target the flag is cleared: the code may run again.
+#include <initializer_list>
+
 #include "sc/core/switch_list.h"
 #include "sc/oldir/passes.h"
 
@@ -198,10 +200,9 @@ class JumpLowering {
       IfHeader* test = InsertIf(from, jump, 7);
       from->SplitEdge(succ, test->footer);           // from → footer → succ …
       from->ReplaceSuccessor(test->footer, test);    // … becomes from → test … footer → succ
-      BreakBlock* jumpOut = new (cfg_->blockArena) BreakBlock(cfg_->compiler, loop, 1);
+      BreakBlock* jumpOut = new (cfg_->blockArena) BreakBlock(cfg_->compiler, loop);
       Block::AddEdge(test->thenBlock, jumpOut);
       Block::AddEdge(jumpOut, loop->postFooter);
-      ++loop->breakCount;
       Block* behind = new (cfg_->blockArena) Block(cfg_->compiler);
       test->footer->SplitEdge(succ, behind);
       for (Block* block : {static_cast<Block*>(test), test->thenBlock, static_cast<Block*>(jumpOut), test->elseBlock,
@@ -294,13 +295,11 @@ class JumpLowering {
     if (block->IsIfHeader()) return Push(Level::Part, block);
     if (block->IsLoopHeader()) return Push(Level::LoopBody, block);
     if (ContinueBlock* jump = block->As<ContinueBlock>()) {
-      --jump->loop->continueCount;
       return ReplaceJump(block, TargetOf(jump->loop->footer, LoopDepth(jump->loop)));
     }
     if (BreakBlock* jump = block->As<BreakBlock>()) {
       const uint32_t last = levels_.size() - 1;
       if (levels_[last].owner == jump->loop || (last && levels_[last - 1].owner == jump->loop)) return;
-      --jump->loop->breakCount;
       return ReplaceJump(block, TargetOf(jump->loop->postFooter, LoopDepth(jump->loop) - 1));
     }
     Returns(block);
@@ -424,7 +423,7 @@ class SwitchExits {
 bool RemoveOneTripLoops(IRCFG* cfg) {
   bool removed = false;
   for (LoopHeader* loop : cfg->loops) {
-    if (loop->removed || !loop->isWhile || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
+    if (loop->removed || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
     Block *exit = loop->succs[1], *end = nullptr;
     uint32_t breaks = 0;
     for (Block* pred : loop->postFooter->preds)

@@ -14,18 +14,18 @@ namespace {
 // ---- The words of the tables
 
 struct IrFlags {
-  uint64_t set[2] = {}, clear[2] = {};
+  uint32_t set = 0, clear = 0;
 
   constexpr IrFlags isNot(irflag::Bit flag) const {
     IrFlags flags = *this;
-    flags.clear[flag / 64] |= uint64_t(1) << (flag % 64);
+    flags.clear |= 1u << flag;
     return flags;
   }
 };
 template <class... Bits>
 constexpr IrFlags is(Bits... bits) {
   IrFlags flags;
-  for (irflag::Bit flag : {bits...}) flags.set[flag / 64] |= uint64_t(1) << (flag % 64);
+  for (irflag::Bit flag : {bits...}) flags.set |= 1u << flag;
   return flags;
 }
 constexpr IrFlags isNot(irflag::Bit flag) { return IrFlags().isNot(flag); }
@@ -92,7 +92,7 @@ OpcodeInfo::OpcodeInfo(uint32_t number, Compiler* owner)
     : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category), hwClass_(row->hwClass),
       machineOpcode_(row->machineOpcode), hwAttributes_(row->hwAttributes) {
   const IrFlags& common = kBaseFlags[uint32_t(row->base)];
-  for (int i = 0; i < 2; ++i) flags_[i] = (common.set[i] | row->flags.set[i]) & ~row->flags.clear[i];
+  flags_ = (common.set | row->flags.set) & ~row->flags.clear;
 }
 
 OpcodeInfo* GetOpcodeInfo(Compiler* compiler, uint32_t opcode) {
@@ -153,9 +153,6 @@ void OpcodeInfo::InitInst(IRInst* inst) {
     case IrCbLoad: data[7] = kIdentitySwizzle; break;
     case IrScratchLoad:                              // scratch memory is read through the memory unit on every chip
       data[7] = kIdentitySwizzle;
-      Set(irflag::isMemoryUnit);
-      Set(irflag::isScratchLoadViaMemory);
-      extra = 39;
       break;
     case IrScratchStore:
       if (compiler->description()->stageFlags & SCStageFlagDebugMarkers) inst->flags |= IrFlagKeep | IrFlagRoot;

@@ -70,13 +70,12 @@ class OpcodeInfo {
   Compiler* compiler;
   uint16_t opcode;
   uint8_t category;
-  uint8_t extra = 0;                 // of IrScratchLoad: 39 when it loads through memory, else 38
 
 #define IR_FLAG(number, name) \
-  bool name() const { return flags_[number / 64] >> (number % 64) & 1; }
+  bool name() const { return flags_ >> number & 1; }
 #include "sc/oldir/opcode_flags.def"
 #undef IR_FLAG
-  void Set(irflag::Bit flag) { flags_[flag / 64] |= uint64_t(1) << (flag % 64); }
+  void Set(irflag::Bit flag) { flags_ |= 1u << flag; }
 
   // ---- The row's columns
   const char* name() const;          // "IrAddFloat"
@@ -108,7 +107,7 @@ class OpcodeInfo {
   uint8_t hwClass_;
   uint16_t machineOpcode_;
   uint32_t hwAttributes_;
-  uint64_t flags_[2];
+  uint32_t flags_;
 };
 
 // The current function's descriptor; null for a number that no opcode has.

@@ -15,6 +15,8 @@
 //
 // Private arrays pass from function to function, too, as states.
 // Where these are too many, they become parts of that one.
+#include <initializer_list>
+
 #include "sc/core/switch_list.h"
 #include "sc/oldir/shared_registers.h"
 

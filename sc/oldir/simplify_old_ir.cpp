@@ -12,6 +12,8 @@
 //
 // Of floats it is known what kinds of numbers they may be (float_kinds.h): x · 1 is x where x can't be a denormal that
 // the multiplication would flush.
+#include <algorithm>
+
 #include "sc/core/opcode_table.h"
 #include "sc/core/switch_list.h"
 #include "sc/oldir/evaluate.h"
@@ -130,7 +132,6 @@ class Simplifier {
   }
   void Replace(IRInst* inst, IRInst* by) {
     replacements_.At(inst->id) = by;
-    cfg_->dbgMap.CopyEntries(inst->id, by->id, true);
     inst->Remove();
   }
   void ReplaceSources(IRInst* inst) {

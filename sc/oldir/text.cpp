@@ -311,13 +311,13 @@ class Reader {
       block = header;
     } else if (name == "IF_FOOTER") block = new (cfg_->blockArena) IfFooter(c, nullptr);
     else if (name == "LOOP_HEADER") {
-      LoopHeader* header = new (cfg_->blockArena) LoopHeader(c, -1, nullptr);
+      LoopHeader* header = new (cfg_->blockArena) LoopHeader(c);
       header->start->Remove();
       block = header;
     } else if (name == "LOOP_FOOTER") block = new (cfg_->blockArena) LoopFooter(c, nullptr);
     else if (name == "POST_LOOP_FOOTER") block = new (cfg_->blockArena) PostLoopFooter(c, nullptr);
-    else if (name == "BREAK") block = new (cfg_->blockArena) BreakBlock(c, nullptr, 0);
-    else if (name == "CONTINUE") block = new (cfg_->blockArena) ContinueBlock(c, nullptr, 0);
+    else if (name == "BREAK") block = new (cfg_->blockArena) BreakBlock(c, nullptr);
+    else if (name == "CONTINUE") block = new (cfg_->blockArena) ContinueBlock(c, nullptr);
     else Fail("no block kind " + name);
     if (block != cfg_->entryBlock && block != cfg_->exitBlock) cfg_->InsertBlockBefore(cfg_->exitBlock, block);
   }
@@ -414,9 +414,7 @@ class Reader {
       while (!Take("}")) FieldOf(inst);
     }
     if (IfHeader* header = block_->As<IfHeader>(); header && inst->opInfo->isCmp1D()) header->condition = inst;
-    if (LoopHeader* loop = block_->As<LoopHeader>())
-      if (inst->opInfo->isWhileStart() || inst->opInfo->isLoopStart())
-        loop->start = inst, loop->isWhile = inst->opInfo->isWhileStart();
+    if (LoopHeader* loop = block_->As<LoopHeader>(); loop && inst->opInfo->isWhileStart()) loop->start = inst;
     if (dst.value >= 0) {
       values_[dst.value] = inst;
       block_->Append(inst);

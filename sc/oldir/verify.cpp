@@ -93,8 +93,6 @@ class Verifier {
       if (jump->succs.size() != 1 || jump->succs[0] != jump->loop->postFooter) Report(block, "doesn't leave its loop");
     } else if (const ContinueBlock* next = block->As<ContinueBlock>()) {
       if (next->succs.size() != 1 || next->succs[0] != next->loop->footer) Report(block, "doesn't repeat its loop");
-    } else if (const JumpTableHeader* table = block->As<JumpTableHeader>()) {
-      succs = table->succs.size();
     }
     const bool mayEnd = block->IsExit() || block->IsSubrExit() || block->preds.empty();
     if (block->succs.size() != succs && !(mayEnd && block->succs.empty()))

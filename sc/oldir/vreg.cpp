@@ -190,17 +190,16 @@ class IdBuilder {
 VRegInfo* VRegTable::Create(uint32_t type, int32_t number, uint32_t index) {
   Compiler* compiler = cfg_->compiler;
   if (type >= regtype::REGTYPE_UNSET) compiler->FatalError(SCFatalProgram);
-  VRegInfo* reg = new (cfg_->arena) VRegInfo(cfg_->arena, type, number, index);
+  VRegInfo* reg = new (cfg_->arena) VRegInfo(cfg_->arena, type, number);
   reg->serial = all_.size();
   if (IsOwn(type, number)) own_.At(~number) = reg;
   else byKey_.SetPair({type, number, index}, reg);
   all_.PushBack(reg);
-  if (reg->IsTempValue()) reg->hwNum = reg->tempNum = ++cfg_->tempCount;
+  if (reg->IsTempValue()) reg->tempNum = ++cfg_->tempCount;
 
   switch (reg->kind) {
     case VRegKind::ThreadOrBlockInfo: IdBuilder(cfg_, reg).Build(); break;
     case VRegKind::FixedValue: {
-      reg->hwNum = number;
       const bool isFloat = type == regtype::C, isBool = type == regtype::B;
       const bool isInt = type == regtype::I || type == regtype::KI;
       if (isFloat && uint32_t(number) >= HwLimits::floatConstLimit) compiler->FatalError(8);
@@ -212,15 +211,14 @@ VRegInfo* VRegTable::Create(uint32_t type, int32_t number, uint32_t index) {
       reg->defs.PushBack(load);
       break;
     }
-    case VRegKind::Resource: reg->hwNum = type << 16 | (number & 0xFFFF); break;
     case VRegKind::ExportValue:
     case VRegKind::Interpolator:
     case VRegKind::StandardIndex:
     case VRegKind::PrimitiveIndex:
     case VRegKind::GsInstanceId:
     case VRegKind::DomainLocation:
-    case VRegKind::OutputCPID: compiler->MissingStep("inputs and outputs of graphics stages");
-    default: reg->hwNum = number; break;
+    case VRegKind::OutputCPID: compiler->FatalError(SCFatalProgram);
+    default: break;
   }
   return reg;
 }

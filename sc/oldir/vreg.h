@@ -52,17 +52,15 @@ const ILRegTypeTable& ILRegTypeTable::Get(uint32_t type) { return assert(type < 
 
 class VRegInfo {
  public:
-  VRegInfo(Arena* arena, uint32_t type, int32_t number, uint32_t index)
-      : regType(type), regNum(number), regIndex(index), kind(ILRegTypeTable::Get(type).kind), defs(arena) {}
+  VRegInfo(Arena* arena, uint32_t type, int32_t number)
+      : regType(type), regNum(number), kind(ILRegTypeTable::Get(type).kind), defs(arena) {}
 
   uint32_t regType;
   int32_t regNum;
-  uint32_t regIndex;
   VRegKind kind;
   bool isRead = false;
   uint8_t readMask = 0;              // one bit for each channel that some source selects
   uint32_t serial = 0;               // its place in VRegTable::all
-  int32_t hwNum = -1;                // its number in hardware, or another one by which its kind is known
   int32_t tempNum = -1;              // of temporaries: from 1 on, in order
   uint32_t indexBase = 0;            // of indexed sets
   Vector<IRInst*> defs;              // while sources name registers

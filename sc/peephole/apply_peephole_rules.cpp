@@ -105,7 +105,7 @@ void SCPeephole::RunWorklist() {
   maxRewrites_ = 4 * count;
 
   Vector<SCBlock*> order(compiler_->passArena());
-  cfg->CountPostOrderBlocks(false, order, false);
+  cfg->CountPostOrderBlocks(order);
   for (uint32_t i = order.size(); i--;)
     for (SCInst *inst = order[i]->GetFirstInst(), *next; inst; inst = next) {
       visited_->SetBit(inst->id);

@@ -74,7 +74,7 @@ bool FindLanes(const Match& match, uint8_t (&from)[kLanes]) {
 }
 
 // The pattern of a swizzle through local memory: bits of the lane's number within 32 are kept, set and flipped, or each
-// of four lanes names another one of them.
+// of four lanes names another one of them. Newer chips also count so many lanes up or down, in some of the bits.
 int32_t FindSwizzle(const Match& match) {
   uint8_t from[kLanes];
   if (!FindLanes(match, from)) return -1;
@@ -91,7 +91,22 @@ int32_t FindSwizzle(const Match& match) {
     isMask &= from[lane] == ((((lane & kept) | set) ^ flipped) & 31) + (lane & 32);
     isFour &= from[lane] == (lane & ~3u) + (four >> 2 * (lane % 4) & 3);
   }
-  return isMask ? kept | set << 5 | flipped << 10 : isFour ? 0x8000 | four : -1;
+  if (isMask) return kept | set << 5 | flipped << 10;
+  if (isFour) return 0x8000 | four;
+  constexpr uint32_t kCounts = 8;
+  if (!match.compiler->targetInfo->HasDsSwizzleFeature(kCounts)) return -1;
+  uint32_t moved = 0;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) moved |= from[lane] ^ lane;
+  const bool isDown = match.GetMatchedInst(1)->opcode == V_SUB_U32;
+  for (uint32_t count = 1; count < 32 && moved < 32; ++count) {
+    const auto fits = [&](uint32_t lane) {
+      return from[lane] == ((lane & ~moved) | ((isDown ? lane - count : lane + count) & moved));
+    };
+    uint32_t lane = 0;
+    while (lane < kLanes && fits(lane)) ++lane;
+    if (lane == kLanes) return 0xC000 | isDown << 10 | count << 5 | (~moved & 31);
+  }
+  return -1;
 }
 
 // Patterns of the vector unit: SCInstVectorAluDPP.

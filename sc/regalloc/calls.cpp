@@ -214,7 +214,7 @@ void SCRegisterAllocator::Leave(Function* function, Class& c) {
   const CFRegion::Markers markers = function->region->FindMarkers();
   SCCallFrame* frame = function->region->frame;
   if (!c.vector) {
-    *frame->returnAddress = {1, SCCallValue::InScalar, uint32_t(markers.returnAddress->GetDst()->reg), 8, nullptr};
+    *frame->returnAddress = {SCCallValue::InScalar, uint32_t(markers.returnAddress->GetDst()->reg), 8};
     return;
   }
   auto set = [](SCCallValue* value, const SCOperand* operand, uint32_t dword) {

@@ -4,6 +4,7 @@
 //     CloseGapsInRegisters    the vector registers into which vertices' data are fetched
 //     CloseGapsInNumbers      parameters of a vertex program; attributes and fixed inputs of a pixel program
 #include <algorithm>
+#include <iterator>
 
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"

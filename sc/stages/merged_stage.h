@@ -27,7 +27,7 @@ class SCMergedStageSetup {
   void Run();
 
  private:
-  static constexpr uint32_t kWaves = 4, kLanes = 64, kMostStreams = 4, kMostPositions = 4;
+  static constexpr uint32_t kWaves = 4, kLanes = 64, kMostStreams = 4;
   // Local memory: bytes. The last area has a dword of each lane side by side, then the next one. Positions lie in front
   // until the tests are over.
   enum Area : uint32_t {

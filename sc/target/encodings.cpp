@@ -67,32 +67,7 @@ bool SCTargetInfo::AllowsDsOffsetFold(uint32_t opcode, bool flag) const {
   return !flag;
 }
 
-void SCTargetInfo::BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
-                                       uint32_t bufferKind) const {
-  words[0] = baseLow;
-  words[1] = baseHigh & 0xFFFF;
-  words[2] = 0xFFFFFFFF;                                    // records
-  words[3] = (words[3] & 0x3FF80000) | 0x27FAC;             // channels x, y, z, w; untyped dwords
-  if (!IsGeneration2OrLater()) return;
-  words[3] = (words[3] & ~(1u << 24)) | uint32_t(flag) << 24;
-  constexpr int8_t kMemoryTypes[5] = {3, 2, -1, 1, 0};
-  if (bufferKind < 5 && kMemoryTypes[bufferKind] >= 0)
-    words[3] = (words[3] & ~(7u << 27)) | uint32_t(kMemoryTypes[bufferKind]) << 27;
-  if (family() == chip::Hestel) words[3] &= ~(1u << 27);
-}
-
 // ---- Fields of hardware registers
-
-uint32_t SCTargetInfo::GetHwIdFieldWidth(uint32_t field) const {
-  constexpr uint8_t kWidths[8] = {4, 2, 4, 1, 2, 4, 3, 3};
-  if (field == 4 && IsEskelGeneration()) return 1;
-  return field < 8 ? kWidths[field] : 0;
-}
-
-uint32_t SCTargetInfo::GetHwIdFieldOffset(uint32_t field) const {
-  constexpr uint8_t kOffsets[8] = {0, 4, 8, 12, 13, 16, 24, 27};
-  return field < 8 ? kOffsets[field] : 0;
-}
 
 bool SCTargetInfo::EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) const {
   auto insert = [&](uint32_t opcode) {

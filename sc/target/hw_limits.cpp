@@ -15,18 +15,12 @@ void HwLimits::ResetForCompile() {
       const int32_t index = output.outputIndex;
       if (index < 0 || output.stream > 3) continue;
       if (index > streamMaxIndex[output.stream]) streamMaxIndex[output.stream] = index;
-      if (index < 64) streamMask[output.stream] |= uint64_t(1) << index;
     }
-  if (UsesStreamSelection()) selectedStream = HasStreamSelection() ? GetSelectedStreamWord() : -1;
-  else selectedStream = IsStreamMaskMode() ? GetSelectedStreamWord() : 0;
 
   const SC_SRCSHADER* input = compiler->GetStageInput();
-  memcpy(freeIndexMaps[0].bits, input->fConstantsAvailable, sizeof freeIndexMaps[0].bits);
-  memcpy(freeIndexMaps[1].bits, input->iConstantsAvailable, sizeof freeIndexMaps[1].bits);
-  memcpy(freeIndexMaps[2].bits, input->bConstantsAvailable, sizeof freeIndexMaps[2].bits);
+  memcpy(freeConstants.bits, input->fConstantsAvailable, sizeof freeConstants.bits);
   if (const SCShaderOutput* second = compiler->GetSecondHalf())        // which takes some of the same buffer
-    for (uint32_t i = 0; i < 8; ++i) freeIndexMaps[0].bits[i] &= ~second->fConstantUsage[i];
-  freeIndexMaps[3] = {{0xFFFFFFFC, ~0u, ~0u, ~0u}, 2};
+    for (uint32_t i = 0; i < 8; ++i) freeConstants.bits[i] &= ~second->fConstantUsage[i];
 }
 
 bool HwLimits::IsTransformStage() const {

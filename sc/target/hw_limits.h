@@ -1,16 +1,13 @@
 // A chip family as the expansion of IL and the old IR see it: limits, the numbers of internal buffers, where
-// system values arrive, and what one function's declarations have said so far.
+// system values arrive, and what the client leaves free.
 //
 // One object a Compiler, kept from compile to compile. The answers here are constants, or words of the
-// stage's description. The hooks that expand a stage's inputs and outputs are added with the old IR that they
-// write.
+// stage's description.
 #pragma once
 
 #include "sc/core/compiler.h"
 
 namespace sc {
-
-class IRInst;
 
 class HwLimits {
  public:
@@ -25,7 +22,6 @@ class HwLimits {
   static constexpr uint32_t floatConstLimit = 256;
   static constexpr uint32_t resourceIdLimit = 178;
   static constexpr int32_t minResultScaleShift = -1, maxResultScaleShift = 2;   // results halved … quadrupled
-  static constexpr uint32_t cfgTableSize = 1024;
   uint32_t GetLdsDwords() const { return family >= 2 ? 16384 : 8192; }
 
   // Between vertices and pixels. Without them, and in memory, parameters are floats.
@@ -51,10 +47,8 @@ class HwLimits {
   static constexpr uint32_t GetThisConstBufferId = 4099;
   static constexpr uint32_t GetDriverConstantsBufferId = 4103;
   uint32_t GetIntConstBufferId() const { return desc()->intConstBufferId; }
-  uint32_t GetImmedConstBufferId() const { return UsesFixedInternalBuffers() ? 4102 : word(50); }
 
   // ---- How the stage runs
-  uint32_t GetWaveSize() const { return desc()->waveSize; }
   uint32_t GetHwStageMode() const { return desc()->hwStageMode; }
   bool IsExportVertexStage() const { return stage() == SCStageVS && RunsOnExportStage(); }
   bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }
@@ -82,53 +76,18 @@ class HwLimits {
     return IsStreamMaskMode() ? GetDrawnStreams() >> stream & 1 : GetDrawnStreams() == int32_t(stream);
   }
 
-  // ---- Free numbers of constant registers, 256 bits each: float, integer, boolean, and the pool of the
-  // compiler's own literals. A cursor is -1 when its map is used up.
+  // ---- Float constant registers that the client leaves free
   struct FreeIndexMap {
     uint32_t bits[8] = {};
-    int32_t cursor = 0;
+    int32_t cursor = 0;            // all below are taken
   };
-  FreeIndexMap freeIndexMaps[4];
+  FreeIndexMap freeConstants;
 
   // Before a program is expanded: no declarations, and the constant registers that the client leaves free.
   void ResetForCompile();
 
-  // ---- What the program has declared so far
-  struct OutputRecord {
-    uint32_t usage, index, thirdIndex, mask, valid;
-    uint8_t pixelFlags[4];
-    uint32_t swizzleClass;
-    uint8_t pixelByte;
-    uint8_t channels[4];
-    uint8_t attributes[2];
-    uint32_t lastWord;
-  };
-  OutputRecord outputDecls[48] = {};
-  uint32_t outputCount = 0;
-  OutputRecord psOutputDecls[64] = {};
-  uint32_t psOutputCount = 0;
-  int32_t maxOutputIndex = -1;
-  uint32_t slotMask = 0;
-  IRInst* interpolantSlots[8] = {};
-  IRInst* memInitInst = nullptr;
-  bool usesSystemValue2 = false, usesGsInstanceId = false, usesPrimitiveId = false;
-  bool expansionFlag = false, flagA = false, flagB = false;
-  uint32_t depthExportKind = 0;
-  uint32_t domainPrimitiveReg = 0;
-  uint32_t ldsStride = 0;        // bytes of an output slot in local memory
-
-  // Geometry streams
-  struct StreamOutputRecord {
-    uint32_t usage, index, indexAgain, mask;
-    uint8_t channels[4];
-    uint8_t attribute;
-  };
-  int32_t selectedStream = -1;   // -1: none; or a mask
-  uint32_t usedStreamMask = 0;
+  // ---- Of each geometry stream: its last output that the client stores, -1: none
   int32_t streamMaxIndex[4] = {-1, -1, -1, -1};
-  uint64_t streamMask[4] = {};
-  uint32_t streamOutputCount[4] = {};
-  StreamOutputRecord streamOutputs[4][48] = {};
 
  private:
   const SCShaderDescription* desc() const { return compiler->description(); }

@@ -128,7 +128,6 @@ void SCInterface::Import(const UserDataElement& element) {
   place->first = isRange ? slot : 0;
   place->location = element.start;
   place->parent = element.table();
-  place->clientFlag = element.id >> 31;
 }
 
 // A vertex program that the kernel calls has its user data from the kernel. Both leave them in their registers, all but

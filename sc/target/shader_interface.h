@@ -40,11 +40,8 @@ class SCInterfaceBase {
   uint32_t location = 0;         // first user register; or dword offset in the parent table
   uint32_t parent = 0;           // 0: in registers; else the id of the table in ExtendedUserData
   bool laidOut = false;          // location and parent are final
-  bool handled = false;          // the layout has seen the kind
   bool typed = false;            // elementCode is final
   bool listed = false;           // collected by the current layout step
-  bool narrowAddress = false;    // loads through it use a 32-bit address
-  bool clientFlag = false;
 
  protected:
   explicit SCInterfaceBase(uint32_t k) : key(k) {}
@@ -58,17 +55,12 @@ class SCInterfaceOffsetDescriptor : public SCInterfaceBase {
   SCInterfaceOffsetDescriptor(SCInterfaceIdDescriptor* owner, uint32_t offset) : SCInterfaceBase(offset), id(owner) {
     size = alignment = 4;
   }
-  bool IsTyped() const;
-  uint32_t GetElementCode() const;
   SCInterfaceIdDescriptor* id;
-  bool dynamicIndex = false;
 };
 
 class SCInterfaceKindDescriptor : public SCInterfaceBase {
  public:
   SCInterfaceKindDescriptor(Arena* arena, SCElementKind kind) : SCInterfaceBase(uint32_t(kind)), ids(arena) {}
-  bool IsTyped() const { return typed; }
-  uint32_t GetElementCode() const { return elementCode; }
   Vector<SCInterfaceIdDescriptor*> ids;
   bool forcedTable = false;      // the layout had no room for its elements in registers
 };
@@ -77,16 +69,9 @@ class SCInterfaceIdDescriptor : public SCInterfaceBase {
  public:
   SCInterfaceIdDescriptor(Arena* arena, SCInterfaceKindDescriptor* owner, uint32_t id)
       : SCInterfaceBase(id), kind(owner), offsets(arena) {}
-  bool IsTyped() const { return typed || kind->IsTyped(); }
-  uint32_t GetElementCode() const { return typed ? elementCode : kind->GetElementCode(); }
   SCInterfaceKindDescriptor* kind;
   Vector<SCInterfaceOffsetDescriptor*> offsets;
-  bool flag = false;
-  bool keepImmediate = false;    // its one constant must stay in registers
 };
-
-inline bool SCInterfaceOffsetDescriptor::IsTyped() const { return id->IsTyped(); }
-inline uint32_t SCInterfaceOffsetDescriptor::GetElementCode() const { return id->GetElementCode(); }
 
 // The client's number for what an elementCode names; -1: that is no user data, -2: nothing.
 int32_t UserDataClass(uint32_t elementCode);

@@ -94,47 +94,7 @@ SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
 // ---- Outputs. The position exports: the position itself, then the miscellaneous vector of point size, edge
 // flag, layer and viewport, then clip and cull distances.
 
-SCTargetInfo::Place SCTargetInfo::LocateWaveValue(uint32_t index) const {
-  bool packed = UsesPackedMiscExport();
-  switch (index) {
-    case 1: return {0};
-    case 17: return packed ? Place{2, 0, 11} : Place{2};
-    case 18: return packed ? Place{2, 16, 4} : Place{3};
-    case 26: if (packed) return {3}; break;
-    case 27: if (packed) return {2}; break;
-  }
-  return {};
-}
-
-int32_t SCTargetInfo::GetSystemValueRegisters(uint32_t index) const {
-  switch (index) {
-    case 0: return 0;
-    case 1: case 17: case 18: case 26: return 1;
-    case 7: case 8: return static_cast<const SCShaderInfoVS*>(compiler_->shaderInfo)->usesMiscVector ? 2 : 1;
-  }
-  return -1;
-}
-
-bool SCTargetInfo::IsSystemValueOutput(uint32_t usage) const {
-  return usage == 0 || IsMiscVectorOutput(usage) || IsExtraPositionOutput(usage);
-}
-
-bool SCTargetInfo::IsMiscVectorOutput(uint32_t usage) const {
-  return usage == 1 || usage == 17 || usage == 18 || (usage == 26 && UsesPackedMiscExport());
-}
-
 // ---- What the stage is
-
-bool SCTargetInfo::DeclaresUserSgprRange() const {
-  if (compiler_->IsSwitchOn(Switch::BatchOfVertices) && (stage() == SCStageVS || stage() == SCStageCS)) return true;
-  return family() == chip::Hestel && stage() == SCStageVS &&
-         static_cast<const SCShaderInfoVS*>(compiler_->shaderInfo)->usesFetchShader &&
-         (mode() == 0 || mode() == 2 || compiler_->shaderInfo->UsesMergedStage());
-}
-
-bool SCTargetInfo::DeclaresFixedSgprBlock() const {
-  return family() == chip::Hestel && compiler_->IsSwitchOn(Switch::SplitUserData) && (mode() == 0 || mode() == 2);
-}
 
 bool SCTargetInfo::AllowsParamMemoryStage() const {
   return stage() == SCStageVS || stage() == SCStagePS ||
@@ -227,14 +187,6 @@ uint32_t SCTargetInfo::PackDepthControl(const DepthControl& c) const {
 }
 
 // ---- The stage's prologue
-
-uint32_t SCTargetInfo::AdjustLiveInCount(uint32_t count) const {
-  if (family() != chip::Hestel) return count;
-  const SCShaderInfo* info = compiler_->shaderInfo;
-  bool merged = info->IsExportVertexShader() || info->IsExportDomainShader() || info->IsLocalVertexShader() ||
-                stage() == SCStageGS || stage() == SCStageHS;
-  return merged ? 0 : count;
-}
 
 SCInst* SCTargetInfo::GetRingDescriptorInst(SCBlock* block) {
   const SCWellKnownValues& known = compiler_->cfg->known;

@@ -34,9 +34,9 @@ class SCTargetConstants {
  public:
   explicit SCTargetConstants(uint32_t family) : column_(family - 1) { assert(column_ < 7); }
 
-#define SC_VALUE(slot, name, ...) \
+#define SC_VALUE(name, ...) \
   int32_t name() const { static constexpr int32_t v[7] = {__VA_ARGS__}; return v[column_]; }
-#define SC_FLAG(slot, name, ...) \
+#define SC_FLAG(name, ...) \
   bool name() const { static constexpr bool v[7] = {__VA_ARGS__}; return v[column_]; }
 #include "sc/target/target_constants.def"
 #undef SC_VALUE
@@ -163,12 +163,7 @@ class SCTargetInfo : public SCTargetConstants {
   bool IsLegalBufferOffset(int32_t offset) const { return offset >= 0 && offset < GetBufferOffsetLimit(); }
 
   // ---- Operands that name a field of a hardware register
-  static uint32_t EncodeHwIdField(uint32_t size, uint32_t offset) { return EncodeHwField(4, size, offset); }
   static uint32_t EncodeModeField(uint32_t size, uint32_t offset) { return EncodeHwField(1, size, offset); }
-  // Fields of the register that says where a wave runs: 0 wave, 1 vector unit, 2 compute unit, 3 shader array,
-  // 4 shader engine, 5 thread group, 6 queue, 7 state.
-  uint32_t GetHwIdFieldWidth(uint32_t field) const;
-  uint32_t GetHwIdFieldOffset(uint32_t field) const;
   // Puts the change to another floating-point mode in front of an instruction; whether it wrote one.
   // skipEqual: the old mode is known; half: only the bits that rounding and denormals take.
   struct FloatMode {
@@ -179,9 +174,6 @@ class SCTargetInfo : public SCTargetConstants {
   // ---- Fixed words
   static constexpr uint32_t GetEndProgramEncoding() { return 0xBF810000; }
   static uint32_t GetRawBufferFormatWord(bool fourChannels) { return fourChannels ? 0x74FAC : 0x24FAC; }
-  // Keeps what the fourth word has in its bits 19 to 29, as far as the chip leaves them to the caller.
-  void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
-                           uint32_t bufferKind) const;
   uint32_t GetMaxWaitCount(uint32_t counter) const {   // 0 vector memory, 1 scalar memory and LDS, 2 exports
     return counter == 0 ? GetMaxVectorMemoryCount() : counter == 1 ? 15 : counter == 2 ? 7 : 0;
   }
@@ -192,8 +184,6 @@ class SCTargetInfo : public SCTargetConstants {
     uint32_t offset = 0, width = 32;
   };
   Place LocateSystemValue(uint32_t index) const;   // in the vector registers of the current stage
-  Place LocateWaveValue(uint32_t index) const;   // channels of the miscellaneous position export
-  int32_t GetSystemValueRegisters(uint32_t index) const;   // which position export takes an output, or -1
   uint32_t GetInputVgprCount() const;   // that the hardware fills
   uint32_t GetMergedStageOffset() const;   // first user register of a merged stage
   // The last family runs a vertex or domain program, and the hull or geometry program behind it, in the same waves.
@@ -201,15 +191,6 @@ class SCTargetInfo : public SCTargetConstants {
   Half GetHalf() const;
   // So many registers, from the first one on, belong to the second half while the first one runs.
   uint32_t GetKeptRegisterCount(bool vector) const;
-  struct SampleInfoField {
-    uint32_t dword, offset, width;
-  };
-  SampleInfoField GetSampleInfoField() const {   // sample count in an image descriptor
-    return family() == chip::Hestel ? SampleInfoField{6, 0, 4} : SampleInfoField{4, 27, 4};
-  }
-  int32_t GetImmedConstBufferId() const {
-    return desc()->launchModeFlags & SCLaunchExternalLogicalBinding ? -1 : int32_t(desc()->bufferIds[0]);
-  }
 
   // ---- Values of the hardware registers that set a stage up
   uint32_t PackVsOutControl(const SCShaderInfoVS* info) const;
@@ -249,12 +230,7 @@ class SCTargetInfo : public SCTargetConstants {
   uint32_t PackDepthControl(const DepthControl& c) const;
 
   // ---- What the stage is
-  bool DeclaresUserSgprRange() const;
-  bool DeclaresFixedSgprBlock() const;   // for the second of two merged stages
   bool AllowsParamMemoryStage() const;
-  bool IsSystemValueOutput(uint32_t usage) const;   // goes to a position export
-  bool IsMiscVectorOutput(uint32_t usage) const;   // … the miscellaneous one
-  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }   // clip distances
 
   // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
   // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
@@ -262,7 +238,6 @@ class SCTargetInfo : public SCTargetConstants {
                             kPixelMode = 5, kComputeMode = 6;
   void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);
   SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit
-  uint32_t AdjustLiveInCount(uint32_t count) const;
   SCInst* GetRingDescriptorInst(SCBlock* block);
 
   // ---- Access to private memory

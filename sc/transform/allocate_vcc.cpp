@@ -35,7 +35,7 @@ class VccAllocator {
         loads_(compiler_->passArena()) {}
 
   void Run() {
-    cfg_->CountPostOrderBlocks(false, order_, false);
+    cfg_->CountPostOrderBlocks(order_);
     ForEachBlock([this](SCBlock* block) { Collect(block); });
     if (!vccLeavesStretch_) ForEachBlock([this](SCBlock* block) { Choose(block); });
   }

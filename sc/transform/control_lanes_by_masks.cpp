@@ -368,7 +368,6 @@ class LaneControl {
     if (region->entry == block) {
       if (region->IsIf()) BeginIf(region);
       if (region->IsWhileLoop()) BeginLoop(static_cast<WhileLoop*>(region));
-      if (region->IsJumpTable()) LowerJumpTable(static_cast<JumpTableRegion*>(region));
     }
     if (!loops_.empty()) LeaveLoop(block);
   }
@@ -672,30 +671,6 @@ class LaneControl {
     if (SCInstVectorAlu* vector = test->AsVectorAlu(); vector && branch->AsInternalCF()->denormMode)
       vector->denormMode = branch->AsInternalCF()->denormMode;
     place(Build(compiler_, jump, other, test));
-    branch->Remove();
-  }
-
-  // A chain of compares, a block each. What no case wants goes to the last one.
-  void LowerJumpTable(JumpTableRegion* region) {
-    SCBlock* header = region->entry;
-    SCInst* branch = header->GetBranchInst();
-    Vector<SCBlock*> targets(compiler_->passArena());
-    for (SCBlock* target : header->succs) targets.PushBack(target);
-    SCBlock* block = header;
-    for (uint32_t i = 0; i < targets.size(); ++i) {
-      if (i) {
-        SCBlock* next = cfg_->NewBlockAfter(block);
-        next->region = region;
-        next->origin = block->origin;
-        targets[i]->MoveEdgeSource(header, next);
-        block->AddEdge(next);
-        block = next;
-      }
-      if (i + 1 == targets.size()) break;
-      SCInst* other = Build(compiler_, op::SIF_CMP_U32, SrcOf(branch, 0), region->GetCaseSlot(i), CondNotEqual);
-      block->Append(other);
-      LowerUniformBranch(other, targets[i]);
-    }
     branch->Remove();
   }
 

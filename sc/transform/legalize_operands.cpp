@@ -21,7 +21,6 @@ bool SCLegalizer::Run() {
 }
 
 void SCLegalizer::Replace(SCInst* inst, SCInst* last) {
-  compiler->shaderInfo->debugMap.CopyEntries(inst->id, last->id, true);
   inst->Remove();
 }
 

@@ -34,7 +34,7 @@ class ModeSetter {
   void Run() {
     if (needs_.AreMetByProgram()) return;
     const SCCFG* cfg = compiler_->cfg;
-    compiler_->cfg->CountPostOrderBlocks(false, order_, false);
+    compiler_->cfg->CountPostOrderBlocks(order_);
     atStart_.Resize(cfg->blockCount);
     atEnd_.Resize(cfg->blockCount);
     for (bool changed = true; changed;) {

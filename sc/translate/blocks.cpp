@@ -6,12 +6,10 @@ namespace sc {
 namespace {
 
 bool Opens(const Block* block) {
-  return block->IsEntry() || block->IsSubrEntry() || block->IsIfHeader() || block->IsLoopHeader() ||
-         block->IsJumpTableHeader();
+  return block->IsEntry() || block->IsSubrEntry() || block->IsIfHeader() || block->IsLoopHeader();
 }
 bool Closes(const Block* block) {
-  return block->IsExit() || block->IsSubrExit() || block->IsIfFooter() || block->IsPostLoopFooter() ||
-         block->IsJumpTableFooter();
+  return block->IsExit() || block->IsSubrExit() || block->IsIfFooter() || block->IsPostLoopFooter();
 }
 
 }  // namespace
@@ -47,9 +45,6 @@ void IRTranslator::MakeBlocks() {
       const int32_t unroll = top.header->As<LoopHeader>()->controlValue;
       if (unroll) loop->unrollSetting = unroll == 0x1FFF ? 1 : unroll;
       latch->region = region = loop;
-    } else if (old->IsJumpTableFooter()) {
-      partners(top.header->IsJumpTableHeader());
-      region = new (arena) JumpTableRegion(header, fresh);
     } else {
       partners(top.header->IsEntry() || top.header->IsSubrEntry());
       FuncRegion* function = new (arena) FuncRegion(cfg, header, fresh);
@@ -114,7 +109,7 @@ void IRTranslator::Branch(IfHeader* header) {
   const IRInst* condition = header->condition;
   constexpr uint32_t kZero = 6, kNotZero = 7;
   const uint32_t code = condition->GetCompareCode();
-  if (condition->opcode() != IrCmp1D || (code != kZero && code != kNotZero)) compiler->MissingStep("conditions of ifs");
+  if (condition->opcode() != IrCmp1D || (code != kZero && code != kNotZero)) compiler->Unsupported(condition->opInfo->name());
   const SCCondition relation = code == kZero ? CondEqual : CondNotEqual;
   if (IsUniform(WriterOf(condition, 1)) && !header->ilFlags[0]) {
     SCInst* branch = New(op::SIF_CMP_U32, condition);

@@ -56,9 +56,8 @@ void IRTranslator::FindCalls() {
     if (function->removed) continue;
     FuncRegion* region = static_cast<FuncRegion*>(BlockOf(function)->region);
     SCCallFrame* frame = region->frame = cfg->CreateDescriptorSlot();
-    frame->state = 3;
     auto newValue = [&](uint32_t size) {
-      return new (compiler->compileArena()) SCCallValue{1, SCCallValue::Open, 0, size, nullptr};
+      return new (compiler->compileArena()) SCCallValue{SCCallValue::Open, 0, size};
     };
     frame->returnAddress = newValue(8);
     ForEachParameter(function, [&](const IRInst* phi) {

@@ -3,6 +3,8 @@
 // An image instruction takes all that says where in one vector, in this order:
 //
 //     texel offsets · bias · compare value · gradients · coordinates · level
+#include <iterator>
+
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/oldir/images.h"

@@ -330,7 +330,7 @@ void IRTranslator::UavStore(IRInst* inst) {
       atomicKind = flags / (IrUavOperation & -IrUavOperation) & 15;
       if (flags & IrUavCounter) opcode = atomicKind == 3 ? op::BUFFER_APPEND : op::BUFFER_CONSUME;
       break;
-    default: compiler->MissingStep(inst->opInfo->name());
+    default: compiler->Unsupported(inst->opInfo->name());
   }
   if (IsImageUav(inst)) return ImageUav(inst, OfImage(opcode, flags), atomicKind);
   const uint32_t byAddress = hasFormat ? uint32_t(op::Absent) : OpcodeByAddress(inst, opcode);

@@ -10,6 +10,7 @@
 //     vertices → geometry program     16r + 4c bytes into the vertex, the wave's vertices in a row
 //     geometry program → copy program likewise, behind all of the above
 #include <algorithm>
+#include <iterator>
 
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
@@ -312,7 +313,6 @@ void IRTranslator::DescribeGeometry() {
   info->gsVgprCompCnt = compiler->targetInfo->GetInputVgprCount() - 1;
   info->takesTriangles = geometry.primitive == 2 || geometry.primitive == 4;
   info->takesAdjacency = geometry.primitive == 3 || geometry.primitive == 4;
-  info->perStreamExports = geometry.streams > 1;
   info->streamMask = geometry.streams;
   std::copy(std::begin(geometry.topology), std::end(geometry.topology), info->streamPrimType);
   for (const StageOutput& output : ir->outputs) {

@@ -10,6 +10,8 @@
 //
 // A program that fetches nothing is called by s[r:r+1] alone. Kernel and program have the same user data, in the same
 // registers, which both leave alone.
+#include <iterator>
+
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
 #include "sc/translate/translator.h"
@@ -29,7 +31,7 @@ void IRTranslator::TransformVertices(IRInst* inst) {
     BitVector* used = state == SCCallValue::InVector ? frame->used.vector : frame->used.scalar;
     if (first + dwords > used->bitCount()) compiler->FatalError(SCFatalRegisters);
     used->SetRange(first, dwords);
-    return new (compiler->compileArena()) SCCallValue{1, state, first, 4 * dwords, nullptr};
+    return new (compiler->compileArena()) SCCallValue{state, first, 4 * dwords};
   };
 
   SCInst* call = New(op::CALL, inst);

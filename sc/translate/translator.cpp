@@ -130,7 +130,6 @@ IRTranslator::IRTranslator(Compiler* c)
       written_(c->passArena()),
       writes_(c->passArena()),
       privateUavs_(c->passArena()) {
-  c->shaderInterface = interface;
 }
 
 void IRTranslator::Run() {
@@ -148,7 +147,7 @@ void IRTranslator::Run() {
     for (IRInst* inst : old->insts) {
       if (!inst->IsValid()) continue;
       const Handler handler = HandlerOf(inst);
-      if (!handler) compiler->MissingStep(inst->opInfo->name());
+      if (!handler) compiler->Unsupported(inst->opInfo->name());
       (this->*handler)(inst);
       if (hasVariables) NoteWrite(inst);
     }

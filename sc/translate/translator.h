@@ -72,7 +72,6 @@ class IRTranslator {
   // Source k of the new instruction reads the channel.
   void SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);
   // … all the channels that the swizzle selects, side by side.
-  void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i);
   void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first, uint32_t count);
   void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
   SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register

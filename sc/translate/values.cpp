@@ -25,7 +25,7 @@ SCCondition ConditionOf(uint32_t opcode) {
 }  // namespace
 
 SCInst* IRTranslator::New(uint32_t opcode, const IRInst* inst) {
-  if (opcode == op::NONE || opcode >= kOpcodeCount) compiler->MissingStep(inst->opInfo->name());
+  if (opcode == op::NONE || opcode >= kOpcodeCount) compiler->Unsupported(inst->opInfo->name());
   SCInst* made = SCInst::Create(compiler, opcode);
   made->origin = {inst->column, inst->line};
   if (SCInstVectorAlu* vector = made->AsVectorAlu()) {
@@ -231,13 +231,6 @@ void IRTranslator::SetPart(SCInst* made, uint32_t k, const IRInst* inst, uint32_
     if (modifiers & IRInstOperand::Negate) made->SetSrcNeg(k, true);
     if (modifiers & IRInstOperand::Absolute) made->SetSrcAbs(k, true);
   }
-}
-
-void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i) {
-  uint32_t first = 4, count = 0;
-  for (uint32_t c = 0; c < 4; ++c)
-    if (ChannelOf(inst->GetOperand(i)->swizzle, c) < 4) first = std::min(first, c), count = c - first + 1;
-  SetSources(made, k, inst, i, count ? first : 0, count ? count : 1);
 }
 
 void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first,

@@ -220,8 +220,7 @@ TEST(BadPrograms, ChangedOldIr) {
       compile.pipeline = steps.data();
       const uint32_t error = compile.Run(1 + i % 7, programs[i / 7 % programs.size()], i % 2 * 2);
       compiled += !error;
-      const bool isMissing = compile.client.printed.find("has no step") != std::string::npos;   // of graphics
-      EXPECT_TRUE(isMissing || error != sc::SCFatalInternal) << place << " " << i << ", " << compile.step << ": " << compile.client.printed;
+      EXPECT_NE(uint32_t(sc::SCFatalInternal), error) << place << " " << i << ", " << compile.step << ": " << compile.client.printed;
       EXPECT_EQ(0, compile.client.live) << i;
     }
   }
@@ -264,8 +263,7 @@ TEST(BadPrograms, OddClients) {
     }
     const uint32_t error = compile.Run(1 + any(7), programs[any(programs.size())], any(3));
     compiled += !error;
-    const bool isMissing = compile.client.printed.find("has no step") != std::string::npos;  // of graphics
-    EXPECT_TRUE(isMissing || error != sc::SCFatalInternal)
+    EXPECT_NE(uint32_t(sc::SCFatalInternal), error)
         << i << ", " << compile.step << ": " << compile.client.printed;
     EXPECT_EQ(0, compile.client.live) << i;
   }

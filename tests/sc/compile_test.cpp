@@ -202,18 +202,17 @@ TEST(Compile, GroupsOfStages) {
   static std::vector<std::string> order;
   const PipelineStep steps[] = {{"note", always, false, [](Compiler* c) {
     order.push_back(std::to_string(c->stage()) + ":" +
-                    std::to_string(reinterpret_cast<uintptr_t>(c->GetStageOutputRecord()->code.ptr)) + "@" +
-                    std::to_string(c->GetHwStageIndex(c->description()->hwStageMode)));
+                    std::to_string(reinterpret_cast<uintptr_t>(c->GetStageOutputRecord()->code.ptr)));
   }}, {}};
   const struct {
     uint32_t chipId;
     std::vector<std::pair<int, int>> programs;   // stage, hardware stage mode
-    std::vector<std::string> order;              // stage:output record@place
+    std::vector<std::string> order;              // stage:output record
   } cases[] = {
-      {16, {{0, 0}, {4, 1}}, {"4:0@0", "0:0@0"}},
-      {16, {{5, 2}, {2, 3}}, {"2:1@1", "5:1@1"}},
-      {14, {{5, 2}, {2, 3}, {1, 5}}, {"5:2@2", "2:3@3", "1:5@5"}},
-      {14, {{0, 4}, {1, 5}}, {"1:5@5", "0:4@4"}},
+      {16, {{0, 0}, {4, 1}}, {"4:0", "0:0"}},
+      {16, {{5, 2}, {2, 3}}, {"2:1", "5:1"}},
+      {14, {{5, 2}, {2, 3}, {1, 5}}, {"5:2", "2:3", "1:5"}},
+      {14, {{0, 4}, {1, 5}}, {"1:5", "0:4"}},
   };
   for (const auto& c : cases) {
     TableClient client(c.chipId);
@@ -260,7 +259,7 @@ TEST(Pipeline, NamesAreUnique) {
     EXPECT_TRUE(names.insert(step->name).second) << step->name;
 }
 
-// Code that has hardware registers goes on to machine code; a step that isn't there ends the compile with its name.
+// Code that has hardware registers goes on to machine code.
 TEST(Pipeline, RunsOnGraphs) {
   sctest::ComputeShader shader(4);
   shader.compiler.verifySteps = true;
@@ -268,11 +267,6 @@ TEST(Pipeline, RunsOnGraphs) {
   RunSteps(&shader.compiler, From("schedule again").data());
   EXPECT_EQ((std::vector<uint32_t>{0x7E020285, 0xBF810000}), shader.client.code);
   EXPECT_STREQ("fill the output record", shader.compiler.step);
-
-  shader.client.printed.clear();
-  const PipelineStep missing[] = {{"dream", always, false, [](Compiler* c) { c->MissingStep(c->step); }}, {}};
-  EXPECT_THROW(RunSteps(&shader.compiler, missing), CompileAborted);
-  EXPECT_EQ("Error: the shader compiler has no step \"dream\" yet\n", shader.client.printed);
 }
 
 TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
@@ -396,31 +390,6 @@ TEST(OutputRecord, UserDataRequests) {
   EXPECT_EQ(0x05800F03u, shader.output.userDataRequests[15]);
   shader.compiler.AddStageUserDataRequest(3, 15, 2, 0);
   EXPECT_EQ(0x00800F03u, shader.output.userDataRequests[15]);
-}
-
-TEST(OutputRecord, ConstantsFromDescriptors) {
-  using Constant = Compiler::SymbolicConstant;
-  const struct { Constant value; uint32_t kind, used; } cases[] = {
-      // resource, index, second, third, flag, code
-      {{3, -1, -1, -1, false, 255}, 24, 1 << 3},
-      {{3, -1, -1, -1, false, 2},   25, 1 << 3},
-      {{3, -1, 5, -1, false, 255},  26, 1 << 3 | 1 << 5},
-      {{3, 1, -1, -1, true, 2},     28, 0},
-      {{3, 1, -1, -1, false, 2},    29, 0},
-      {{3, 1, -1, 4, true, 2},      31, 0},
-      {{3, 1, -1, 4, false, 2},     32, 0},
-  };
-  for (const auto& c : cases) {
-    sctest::ComputeShader shader(4);
-    SCInternalConst entry = {};
-    shader.output.internalConsts[1] = &entry;
-    EXPECT_FALSE(shader.compiler.RecordResourceBinding(7, 2, c.value));
-    shader.output.internalConstCapacity[1] = 1;
-    EXPECT_TRUE(shader.compiler.RecordResourceBinding(7, 2, c.value));
-    EXPECT_FALSE(shader.compiler.RecordResourceBinding(7, 2, c.value));
-    EXPECT_EQ(c.kind, entry.sourceKind);
-    EXPECT_EQ(c.used, shader.output.bindingUsage[0][0]) << c.kind;
-  }
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include "sc/core/bitset.h"
 #include "sc/core/hash_table.h"
 #include "sc/core/opcode_table.h"
-#include "sc/core/sort.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/shader_interface.h"
 #include "sc/test_client.h"
@@ -92,7 +91,7 @@ SparseBitSet SetOf(Arena* arena, uint32_t universe, std::vector<uint32_t> member
   return set;
 }
 
-TEST(BitVector, RangesAndShifts) {
+TEST(BitVector, Ranges) {
   Client client;
   Compiler compiler(client.Info(), 4);
   Arena* arena = compiler.passArena();
@@ -111,13 +110,8 @@ TEST(BitVector, RangesAndShifts) {
   EXPECT_EQ(69, bits->FindNext(31));
   EXPECT_EQ(-1, bits->FindNext(70));
 
-  BitVector* shifted = BitVector::Create(40, arena);
-  shifted->OrShifted(*bits, 65);   // bit 69, and all from 100 on
-  EXPECT_EQ(1u + 5u, shifted->Count());
-  EXPECT_TRUE(shifted->TestBit(4) && shifted->TestBit(35) && !shifted->TestBit(34));
-
   BitVector* small = BitVector::Create(10, arena);
-  bits->SetAll();
+  bits->SetRange(0, 100);
   EXPECT_EQ(100u, bits->Count());
   small->Assign(*bits);
   EXPECT_EQ(10u, small->Count());
@@ -127,21 +121,19 @@ TEST(SparseBitSet, TurnsDenseAndBack) {
   Client client;
   Compiler compiler(client.Info(), 4);
   Arena* arena = compiler.passArena();
-  EXPECT_TRUE(SparseBitSet(100, arena).IsDense());
   SparseBitSet set(300, arena);
-  for (uint32_t x = 0; x < 7; ++x) set.Insert(290 - 10 * x);
-  EXPECT_FALSE(set.IsDense());
-  EXPECT_TRUE(set.IsRangeClear(231, 9));
-  EXPECT_FALSE(set.IsRangeClear(231, 10));
-  set.Insert(5);
-  EXPECT_TRUE(set.IsDense());
+  for (uint32_t x = 0; x < 8; ++x) {       // the last one is too many for a list
+    set.Insert(x < 7 ? 290 - 10 * x : 5);
+    EXPECT_EQ(x + 1, set.Count());
+  }
   EXPECT_EQ((std::vector<uint32_t>{5, 230, 240, 250, 260, 270, 280, 290}), Members(set));
   set.Clear();
-  EXPECT_FALSE(set.IsDense());
   EXPECT_TRUE(Members(set).empty());
+  set.Insert(7);
+  EXPECT_EQ((std::vector<uint32_t>{7}), Members(set));
   SparseBitSet never(50, arena, false, true);
   never.InsertRange(0, 50);
-  EXPECT_FALSE(never.IsDense());
+  EXPECT_EQ(50u, never.Count());
 
   // A walk survives what happens behind it.
   SparseBitSet walked = SetOf(arena, 300, {10, 20, 30});
@@ -172,27 +164,8 @@ TEST(SparseBitSet, Transfer) {
     EXPECT_FALSE(in.Transfer(out, kill, BitVector::Create(300, arena), &scratch)) << dense;
     EXPECT_TRUE(in.AddIntersection(out, kill, &scratch)) << dense;
     EXPECT_TRUE(out.Contains(5)) << dense;
-    EXPECT_FALSE(out.NotEqual(make(!(dense & 4), {1, 2, 5, 9}))) << dense;
+    EXPECT_EQ((std::vector<uint32_t>{1, 2, 5, 9}), Members(out)) << dense;
   }
-}
-
-TEST(SortedPairMap, MergesMinima) {
-  Client client;
-  Compiler compiler(client.Info(), 4);
-  Arena* arena = compiler.passArena();
-  Vector<SortedPairMap::Pair> scratch(arena);
-  SortedPairMap in(arena, 100), out(arena, 100);
-  SparseBitSet kill = SetOf(arena, 300, {7});
-  in.Set(3, 10);
-  in.Set(7, 1);
-  out.Set(3, 11);
-  EXPECT_FALSE(in.MergeMinWithOffset(out, kill, 2, &scratch));
-  out.Set(3, 20);
-  EXPECT_TRUE(in.MergeMinWithOffset(out, kill, 2, &scratch));
-  EXPECT_EQ(12u, out.Get(3).value);
-  EXPECT_EQ(1u, out.size());
-  EXPECT_TRUE(out.MergeMin(in, 0, &scratch));
-  EXPECT_EQ(2u, out.size());
 }
 
 TEST(HashTable, GrowsInAFixedOrder) {
@@ -220,25 +193,7 @@ TEST(HashTable, GrowsInAFixedOrder) {
   map.InsertPair(7, 9);
   EXPECT_EQ(9, map.SetPair(7, 10));
 
-  EXPECT_EQ(0xdeadbeefu, HashBytes("", 0, 0));
-  EXPECT_EQ(0x17770551u, HashBytes("Four score and seven years ago", 30, 0));
   EXPECT_EQ(0xcaa3caa3u, HashInt(0));
-}
-
-// Ordered by their tens: where the ties end tells the algorithm.
-TEST(Sort, OrderOfTies) {
-  auto byTens = [](uint32_t a, uint32_t b) { return CompareU32(a / 10, b / 10); };
-  auto behind = [](uint32_t a, uint32_t b) { return a / 10 > b / 10; };   // says less, and gives the same order
-  for (bool less : {false, true}) {
-    uint32_t bubble[] = {31, 12, 32, 11, 33, 5, 13};
-    if (less) SortBubbleReverseTies(bubble, 7, behind);
-    else SortBubbleReverseTies(bubble, 7, byTens);
-    EXPECT_EQ((std::vector<uint32_t>{5, 13, 11, 12, 33, 32, 31}), std::vector<uint32_t>(bubble, std::end(bubble)));
-  }
-  uint32_t shell[] = {31, 12, 32, 11, 33, 5, 13, 14, 1, 15};       // gaps 4 and 1
-  SortShell(shell, 10, byTens);
-  EXPECT_EQ((std::vector<uint32_t>{1, 5, 13, 11, 12, 14, 15, 31, 32, 33}),
-            std::vector<uint32_t>(shell, std::end(shell)));
 }
 
 TEST(ShaderInterface, SortedByKey) {
@@ -251,8 +206,6 @@ TEST(ShaderInterface, SortedByKey) {
   SCInterfaceKindDescriptor* kind = interface.GetKindDescriptor(SCElementKind::ConstBuffer);
   ASSERT_EQ(3u, kind->ids.size());
   for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(2 * i + 1, kind->ids[i]->key);
-  kind->elementCode = 15;
-  EXPECT_EQ(15u, interface.GetOrCreateOffsetDescriptor(SCElementKind::ConstBuffer, 3, 8)->GetElementCode());
 }
 
 TEST(OpcodeTable, TellingRows) {

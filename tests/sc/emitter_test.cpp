@@ -80,15 +80,13 @@ TEST(Emitter, StreamAndPatches) {
   EXPECT_EQ(4u, s.words[0] & 0xFFFF);
   e.PatchBranchOffset(3, 0);
   EXPECT_EQ(0xBF80FFFC, s.words[3]);
-  e.SetExportDoneAt(4);
-  EXPECT_EQ(0x800u, s.words[4]);
 
   uint32_t raw[2] = {}, steps = s.hazardSteps;
   e.rawOutput = raw;
   e.EncodeVOP1(hw::v_mov_b32, 2, 256);
   EXPECT_EQ(0x7E040300u, raw[0]);
   EXPECT_EQ(raw + 1, e.rawOutput);
-  EXPECT_EQ(5u, s.words.size());
+  EXPECT_EQ(4u, s.words.size());
   EXPECT_EQ(steps, s.hazardSteps);
 
   Stream old(1);

@@ -1322,7 +1322,10 @@ bool Executor::ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane) {
   auto take = [&](uint32_t reg, uint32_t from) { work->Word(0, lane) = exec >> from & 1 ? w.vector[reg][from] : 0; };
   switch (inst.code.inst) {
     case hw::ds_swizzle_b32:
-      if (offset & 0x8000) CheckQuads(w), take(addr, (lane & ~3u) + (offset >> 2 * (lane & 3) & 3));
+      if ((offset & 0xC000) == 0xC000) {
+        const uint32_t count = offset >> 5 & 31, kept = offset | 32;
+        take(addr, (lane & kept & 63) | ((offset & 0x400 ? lane - count : lane + count) & ~kept & 31));
+      } else if (offset & 0x8000) CheckQuads(w), take(addr, (lane & ~3u) + (offset >> 2 * (lane & 3) & 3));
       else take(addr, (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31)));
       return true;
     case hw::ds_bpermute_b32: take(data, (w.vector[addr][lane] + offset) / 4 % kLanes); return true;

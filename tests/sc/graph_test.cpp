@@ -78,18 +78,14 @@ TEST_F(Graph, DominatorsOfADiamond) {
   Read(kDiamond);
   SCDominator dominators(cfg);
   dominators.Compute();
-  std::string numbers;
-  for (uint32_t id : {0, 1, 3, 2}) numbers += std::to_string(dominators.GetNumber(B(id)));
-  EXPECT_EQ("1234", numbers);
-  EXPECT_EQ("3 1 2 0", Ids(dominators.GetPostOrder()));
   EXPECT_EQ("1 3 2", DomChildren(B(0)));
   Vector<Vector<SCBlock*>*> frontiers(compiler.passArena());
-  cfg->ComputeDominanceFrontiers(false, frontiers, true);
+  cfg->ComputeDominanceFrontiers(frontiers, true);
   EXPECT_EQ("3", Ids(*frontiers[1]));
   EXPECT_EQ("3", Ids(*frontiers[2]));
   EXPECT_EQ(nullptr, frontiers[0]);
   Vector<SCBlock*> order(compiler.passArena());
-  EXPECT_EQ(4u, cfg->CollectPostOrder(false, B(0), nullptr, order, false));
+  EXPECT_EQ(4u, cfg->CollectPostOrder(false, B(0), nullptr, order));
   EXPECT_EQ("3 1 2 0", Ids(order));
   EXPECT_EQ(B(0), cfg->FindCommonDominator(B(3)));
 }
@@ -109,14 +105,12 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
         if (random() % 16) blocks[i]->AddEdge(blocks[i + 1]);
         uint32_t to = random() % 4 ? i + random() % 8 : random() % size;
         if (random() % 2 && to > 0 && to < size) blocks[i]->AddEdge(blocks[to]);
-        if (random() % 8 == 0) blocks[i]->AddExtraEdge(blocks[1 + random() % (size - 1)]);
       }
       SCDominator(cfg).Compute();
       SCPostDominator(cfg).Compute();
-      SCDominatorSeq(cfg).Compute();
 
       using Tree = SCBlock::Tree;
-      constexpr Tree Dom = SCBlock::Dom, PostDom = SCBlock::PostDom, SeqDom = SCBlock::SeqDom;
+      constexpr Tree Dom = SCBlock::Dom, PostDom = SCBlock::PostDom;
       auto reach = [&](Tree tree, SCBlock* without) {
         std::vector<bool> seen(size);
         std::vector<SCBlock*> stack;
@@ -128,12 +122,10 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
           SCBlock* block = stack.back();
           stack.pop_back();
           for (SCBlock* to : tree == PostDom ? block->preds : block->succs) enter(to);
-          if (tree == SeqDom)
-            for (SCBlock* to : block->extraSuccs) enter(to);
         }
         return seen;
       };
-      for (Tree tree : {Dom, PostDom, SeqDom}) {
+      for (Tree tree : {Dom, PostDom}) {
         auto links = [&](SCBlock* b) { return b->Links(tree); };
         SCLoopNest nest(cfg, tree == PostDom);
         nest.Build();
@@ -153,7 +145,6 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
             if (a != b && dominates(a, b) && (!nearest[b->id] || depth[a->id] > depth[nearest[b->id]->id]))
               nearest[b->id] = a;
         for (SCBlock* b : blocks) ASSERT_EQ(nearest[b->id], links(b).parent) << size << ": b" << b->id;
-        if (tree == SeqDom) continue;
         for (int i = 0; i < 2000; ++i) {
           SCBlock *a = blocks[random() % size], *b = blocks[random() % size];
           ASSERT_EQ(dominates(a, b), nest.IsDfsAncestor(a, b));
@@ -161,12 +152,11 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
           SCBlock* common = a;
           while (!dominates(common, b)) common = nearest[common->id];
           ASSERT_EQ(common, nest.NearestCommonDominator(a, b)) << size;
-          ASSERT_EQ(int32_t(depth[a->id]), nest.GetDepth(a));
         }
       }
       // b is in a's frontier when a dominates a predecessor of b, but not b alone.
       Vector<Vector<SCBlock*>*> frontiers(compiler.passArena());
-      cfg->ComputeDominanceFrontiers(false, frontiers, true);
+      cfg->ComputeDominanceFrontiers(frontiers, true);
       for (SCBlock* a : blocks) {
         std::string expected;
         for (SCBlock* b : blocks) {
@@ -180,40 +170,6 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
     }
     compiler.passArena()->ReleaseAll();
   }
-}
-
-TEST_F(Graph, LoopBodiesStayTogether) {
-  Read(R"(func main b0 b5
-loop r1 b1 b4 latch b3 in main
-
-b0 in main:
-  -> b1
-
-b1 in r1:
-  -> b4, b2
-
-b2 in r1:
-  -> b3
-
-b3 in r1:
-  -> b1
-
-b4 in r1:
-  -> b5
-
-b5 in main:
-)");
-  auto order = [this](bool loopsAsUnit, uint32_t stop) {
-    Vector<SCBlock*> list(compiler.passArena());
-    cfg->CollectPostOrder(false, B(0), B(stop), list, loopsAsUnit);
-    return Ids(list);
-  };
-  EXPECT_EQ("5 4 3 2 1 0", order(false, 5));
-  EXPECT_EQ("5 4 3 2 1 0", order(true, 5));
-  B(1)->succs[0] = B(2), B(1)->succs[1] = B(4);   // the body first
-  EXPECT_EQ("3 2 5 4 1 0", order(false, 5));
-  EXPECT_EQ("5 4 3 2 1 0", order(true, 5));
-  EXPECT_EQ("4 3 2 1 0", order(true, 4));
 }
 
 TEST_F(Graph, SplitsEdgesInPlace) {
@@ -309,7 +265,6 @@ TEST_F(Graph, NewRegions) {
   IfThenElse* branch = cfg->CreateIfThenElse(B(3), at);
   branch->entry->Append(SCInst::Create(&compiler, op::IF_TRUE));
   EXPECT_TRUE(branch->entry->IsIfHeader() && branch->exit->IsIfJoin());
-  EXPECT_TRUE(branch->entry->succs[1]->IsElseBlock());
   ExpectSound();
   WhileLoop* loop = cfg->CreateWhileLoop(branch->entry->succs[0], nullptr, true);
   EXPECT_EQ(1u, loop->depth);
@@ -320,7 +275,6 @@ TEST_F(Graph, NewRegions) {
   IfWithBreak* leave = cfg->CreateIfWithBreak(inner, inner->entry->succs[0], nullptr);
   leave->entry->Append(SCInst::Create(&compiler, op::IF_TRUE));
   EXPECT_EQ(leave->entry->succs[0], inner->exit->dom.parent);
-  EXPECT_EQ(1u, inner->CountBreakBlocks());
   ExpectSound();
   EXPECT_EQ(at, at->block->GetLastInst());
   EXPECT_EQ(inner->entry, leave->entry->GetControlHeader());
@@ -328,7 +282,7 @@ TEST_F(Graph, NewRegions) {
 
   // All of that once more, behind itself.
   Vector<SCBlock*> list(compiler.passArena());
-  cfg->CollectPostOrder(false, branch->entry, branch->exit, list, true);
+  cfg->CollectPostOrder(false, branch->entry, branch->exit, list);
   std::reverse(list.begin(), list.end());
   SCBlockMap blocks(compiler.passArena(), 16);
   SCOperandMap operands(compiler.passArena(), 16);

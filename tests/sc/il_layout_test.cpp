@@ -22,7 +22,6 @@ const std::map<int, Operands> kPromised = {
 TEST(IlTables, EveryOpcodeWordHasTheOperandsOfItsClass) {
   int checked = 0;
   for (const OpcodeWord& word : xlt_opcode_table) {
-    EXPECT_EQ(xlt_find_opcode_name(word.name), &word - xlt_opcode_table) << word.name;
     auto promised = kPromised.find(word.parser_class);
     if (promised == kPromised.end()) continue;
     const uint32_t stream[16] = {word.il_token};
@@ -36,12 +35,7 @@ TEST(IlTables, EveryOpcodeWordHasTheOperandsOfItsClass) {
   EXPECT_EQ(checked, 942);
 }
 
-TEST(IlTables, LookUps) {
-  EXPECT_EQ(xlt_opcode_table[xlt_find_opcode_name("loop_rep")].il_token, 0x1003eu);
-  EXPECT_EQ(xlt_find_opcode_name("Loop"), -1);
-  EXPECT_GE(xlt_find_opcode_name("emit_cut_sream"), 0);
-  EXPECT_EQ(xlt_find_reg_prefix("ovtxout"), 11);
-  EXPECT_EQ(xlt_find_reg_prefix("q"), 0);
+TEST(IlTables, Opcodes) {
   EXPECT_EQ(GetOpcodeRow(0xac).name, "iand");
   EXPECT_TRUE(IsUavOpcode(0x100000e0));
   EXPECT_FALSE(IsUavOpcode(0xe7));

@@ -93,11 +93,6 @@ TEST_F(Insts, RegistersAreSharedAndConstantsCopied) {
   EXPECT_EQ(now, user->GetSrc(0)->def);
   EXPECT_EQ(nullptr, def->GetDst());
 
-  // A descriptor must not turn a shared register into itself.
-  ObjectDescriptor* object = (new (compiler.compileArena()) SCCFG(&compiler))->CreateObjectDescriptor();
-  user->SetSrcDescriptor(0, object);
-  EXPECT_EQ(kind::Vgpr, now->GetDst()->kind);
-
   now->SetDstReg(2, kind::Vcc, 0);
   EXPECT_EQ(3u, now->GetNumDsts());
   EXPECT_EQ(nullptr, now->GetDst(1));
@@ -157,16 +152,6 @@ TEST_F(Insts, Clones) {
   EXPECT_EQ(3, copy->GetDst(1)->reg);
   EXPECT_EQ(load->GetSrc(3), copy->GetSrc(3));
   EXPECT_EQ(2, copy->src(3).size);
-
-  // What defines a private object has one of its own in each copy.
-  SCCFG* cfg = compiler.cfg = new (compiler.compileArena()) SCCFG(&compiler);
-  ObjectDescriptor* object = cfg->CreateObjectDescriptor();
-  object->size = 64;
-  SCInst* local = Make(op::INPUT_VALUE);
-  local->SetDstDescriptor(0, object);
-  const SCOperand* other = local->CloneWithNewRegisters(compiler.compileArena())->GetDst();
-  EXPECT_NE(int32_t(object->id), other->reg);
-  EXPECT_EQ(64u, cfg->objectDescriptors[other->reg]->size);
 }
 
 TEST_F(Insts, DestinationsMoveToAnotherInstruction) {
@@ -203,9 +188,6 @@ TEST_F(Insts, SourceSizes) {
 TEST_F(Insts, DenormModes) {
   EXPECT_TRUE(DenormModeAllows(1, 5) && DenormModeAllows(4, 9) && !DenormModeAllows(4, 8) &&
               !DenormModeAllows(0, 5));
-  EXPECT_EQ(8u, CombineFloatModes(1, 5));
-  EXPECT_EQ(6u, CombineFloatModes(0, 6));
-  EXPECT_EQ(0u, CombineFloatModes(2, 1));
 }
 
 }  // namespace

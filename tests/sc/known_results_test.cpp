@@ -108,8 +108,7 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     } catch (const std::exception& problem) {
       // Some instructions are of other stages or chips, or access memory; the compiler itself makes no mistake.
       const std::string what = problem.what();
-      const bool isMistake = what.find("internal error 1 ") != what.npos && what.find("has no step") == what.npos;
-      if (isMistake) ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << ": " << what;
+      if (what.find("internal error 1 ") != what.npos) ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << ": " << what;
       continue;
     }
     ++compared;

@@ -426,22 +426,6 @@ TEST(Legalizer, RandomScalarInstructionsGiveWhatTheEvaluatorGives) {
   }
 }
 
-// Debuggers find a value by the instruction that defines it, also when one takes another's place twice.
-TEST(Legalizer, DebugEntriesFollowTheirValue) {
-  for (uint32_t family = 1; family <= 7; ++family)
-    for (const char* code : {"V_SUB_I32 v[0], 1000", "V_SUB_U32 v[0], 1000", "V_MOV_B32 -v[0]", "V_MOV_B32 v[0] {clamp=1}"}) {
-      ComputeShader shader(family);
-      shader.description[0].stageFlags = SCStageFlagDebugInfo;
-      shader.compiler.shaderInfo = SCShaderInfo::Create(&shader.compiler);
-      SCCFG* cfg = shader.Read(std::string("v1 = ") + code + "\nKEEP_ALIVE v1\nS_ENDPGM");
-      const SCOperand* value = cfg->GetMainEntryBlock()->GetFirstInst()->GetDst();
-      DbgMap& map = shader.compiler.shaderInfo->debugMap;
-      map.AddEntry(value->def->id, 2, 3, 0, 44);
-      ASSERT_FALSE(SCLegalizer(&shader.compiler).Run());
-      EXPECT_TRUE(map.HasEntries(value->def->id)) << family << " " << code;
-    }
-}
-
 // What an instruction becomes: the opcodes' beginnings, with constants; or the code's first word.
 TEST(Legalizer, CostsNoMoreThanItMust) {
   const struct {
@@ -472,7 +456,7 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
       EXPECT_FALSE(SCLegalizer(&shader.compiler).Run());
       std::string made;
       for (const SCInst* inst : shader.compiler.cfg->GetMainEntryBlock()->insts) {
-        if (inst->IsEndProgram()) continue;
+        if (inst->opcode == op::S_ENDPGM) continue;
         made += (made.empty() ? "" : " ") + std::string(inst->row().name);
         char constant[20];
         snprintf(constant, sizeof constant, ":%x", inst->GetSrc(0)->IsImm() ? inst->GetSrc(0)->immLow : 0);

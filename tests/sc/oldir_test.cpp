@@ -26,14 +26,10 @@ TEST(OldIrTables, Opcodes) {
     const char* name;
     uint32_t count;
   } kFlags[] = {
-      N(isTextureUnit, 112), N(isTexture, 104), N(isDerivative, 8), N(isBufferFetch, 10), N(hasGradients, 11),
-      N(isMemory, 226), N(isAlloc, 3), N(isAlu, 679), N(isKill, 15), N(isKillOneInput, 5), N(isKillTwoInput, 10),
-      N(isFenceOrTimer, 3), N(isUavStore, 20), N(isLds, 101), N(isLdsWrite, 46), N(isLdsTwoData, 3), N(isLdsRead, 8),
-      N(isLdsSingleRead, 7), N(isLdsReturnAtomic, 45), N(isGds, 98), N(isGdsWrite, 46), N(isGdsRead, 6),
-      N(isGdsReturnAtomic, 42), N(isMemoryUnit, 223), N(floatAttrA, 7), N(floatAttrB, 5), N(isGws, 4),
-      N(floatAttrC, 96), N(isDoubleArith, 35), N(aluAttrD, 13), N(aluAttrE, 17), N(hasSideEffects, 28),
-      N(isWaveReduce, 56), N(isWaveScan, 53), N(recordsResourceUse, 91), N(usesImplicitDerivatives, 44),
-      N(isFloatOp, 160),
+      N(isTextureUnit, 112), N(isTexture, 104), N(isDerivative, 8), N(isBufferFetch, 10), N(isMemory, 226),
+      N(isAlu, 679), N(isKill, 15), N(isFenceOrTimer, 3), N(isUavStore, 20), N(isLds, 101), N(isLdsWrite, 46),
+      N(isLdsReturnAtomic, 45), N(isGds, 98), N(isGdsRead, 6), N(isGdsReturnAtomic, 42), N(isWaveReduce, 56),
+      N(isWaveScan, 53), N(recordsResourceUse, 91), N(usesImplicitDerivatives, 44),
   };
 #undef N
   std::vector<uint32_t> counts(std::size(kFlags));

@@ -529,14 +529,6 @@ TEST_F(Clean, Builders) {
       {"s0:12 = S_LOAD_DWORD s[0]:8, s[2]", [](SCInst* inst) { inst->SplitThreeDwordScalarLoad(); },
        "s1:8 = S_LOAD_DWORD s[0]:8, s[2]\n  s3 = S_ADD_U32 s[2], 8\n  s2 = S_LOAD_DWORD s[0]:8, s3\n  s0:12 "
        "= MERGE s1, s2\n"},
-      {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
-       [](SCInst* inst) { inst->InsertCndmaskAfter(inst->GetPrevInst()); },
-       "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v[3], v1, p0\n"},
-      {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
-       [](SCInst* inst) {
-         inst->InsertCndmaskAfter(SCSource{inst->GetPrevInst()->GetDst(), 8, 0});
-       },
-       "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v1, v[3], p0\n"},
   };
   for (auto& c : cases) {
     sctest::Client own;

@@ -160,16 +160,6 @@ TEST(Target, Constants) {
   EXPECT_EQ(0x80000000, deverel->GetLiteral32Of64(4, 0x80000000, 0));
   EXPECT_EQ(0x3FF80000u, deverel->GetLiteral32Of64(2, 0, 0x3FF80000));
   EXPECT_EQ(0u, deverel->GetLiteral32Of64(2, 1, 0x3FF80000));
-
-  uint32_t words[4] = {0, 0, 0, 0xFFFFFFFF};
-  deverel->BuildBufferResource(words, 0x1000, 0xABCD1234, true, 0);
-  EXPECT_EQ(0x1234u, words[1]);
-  EXPECT_EQ(0x3FFA7FACu, words[3]);
-  words[3] = 0;
-  orbeck->BuildBufferResource(words, 0, 0, true, 0);
-  EXPECT_EQ(0x19027FACu, words[3]);
-  hestel->BuildBufferResource(words, 0, 0, false, 1);
-  EXPECT_EQ(0x10027FACu, words[3]);
 }
 
 TEST(Target, Offsets) {

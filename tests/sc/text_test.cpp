@@ -63,7 +63,7 @@ b2 in r2 from b6:
   -> b1
 
 b3 in r2 from b1:
-  v11 = V_MOV_B32 obj1 {keep=1 il=7 line=12}
+  v11 = V_MOV_B32 5 {keep=1 il=7 line=12}
 
 b7 in f1:
   v12 = PHI v0, v11

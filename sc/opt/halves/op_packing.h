@@ -74,7 +74,6 @@ class SCOpPacking {
     uint64_t words[kWindow / 64];
     bool Has(uint32_t i) const { return words[i / 64] >> i % 64 & 1; }
     void Add(uint32_t i) { words[i / 64] |= uint64_t(1) << i % 64; }
-    void Drop(uint32_t i) { words[i / 64] &= ~(uint64_t(1) << i % 64); }
     void Add(const Set& other) {
       for (uint32_t w = 0; w < kWindow / 64; ++w) words[w] |= other.words[w];
     }

@@ -137,7 +137,6 @@ void SCUnroller::Unroll(const SCIDVLoopAttr& attr, uint32_t copies) {
   branch->origin = attr.exitBranch->origin;
   body.test->InsertAfter(attr.exitBranch, branch);
   attr.exitBranch->Remove();
-  body.loop->remainingTrips = attr.TripCount() / copies;
   if (copies > 1) FoldCounters(body.first, last->GetNextBlock(), counters);
 }
 

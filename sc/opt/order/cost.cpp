@@ -6,6 +6,8 @@
 #include <math.h>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"

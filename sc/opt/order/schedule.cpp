@@ -14,6 +14,7 @@
 #include <math.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "sc/analysis/private_arrays.h"
 #include "sc/core/region.h"

@@ -32,7 +32,7 @@ class CodeMotion {
     constexpr int32_t kOthers = 40;               // dwords that the code in a loop needs itself
     room_ = int32_t(cfg_->compiler->targetInfo->GetSgprBudget()) - kOthers;
     taken_.Resize(cfg_->blockCount);
-    cfg_->CountPostOrderBlocks(false, order_, false);
+    cfg_->CountPostOrderBlocks(order_);
     for (uint32_t i = order_.size(); i-- > 0;)    // definitions before their readers
       if (order_[i]->GetInnermostLoop())
         for (SCInst *inst = order_[i]->GetFirstInst(), *next; inst; inst = next) {

@@ -34,7 +34,7 @@ class SinkIntoIfs {
     dominators_.BuildRangeMinimum();
     goesTo_.Resize(cfg_->compiler->nextInstId);
     isCounted_.Resize(cfg_->compiler->nextInstId);
-    cfg_->CountPostOrderBlocks(false, order_, false);
+    cfg_->CountPostOrderBlocks(order_);
     for (SCBlock* block : order_)  // readers before definitions
       if (block->GetInnermostLoop()) Sink(block);
   }
@@ -78,7 +78,7 @@ class SinkIntoIfs {
   }
 
   void Sink(SCBlock* block) {
-    if (block->flags & SCBlockDerivatives || (block->region && block->region->IsJumpTable())) return;
+    if (block->flags & SCBlockDerivatives) return;
     groups_.Clear();
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst())
       if (SCBlock* to = MayMove(inst) ? SideOf(inst) : nullptr) {
