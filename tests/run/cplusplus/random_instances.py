@@ -598,7 +598,7 @@ class Program(random_objects.Lines):
         for v, _ in self.objects:
             self.add(f"  {self.instance(self.pick(self.classes), 1) if self.classes else 'A'} {v};", True)
         for _ in range(4):
-            self.add(f"  r = r * 3 + (int)({self.number(2)});", True)
+            self.add(f"  r = (int)(r * 3u + (int)({self.number(2)}));", True)      # which may overflow
         self.add("  return r;\n}")
         return name, params
 
