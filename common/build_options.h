@@ -88,7 +88,7 @@ struct ParsedOptions {
   std::string llvmOptions;                // the values of -Wb, , each after a blank
   std::vector<const char*> llvmArgv;      // "llvmOptCodegen" and the words of llvmOptions; empty when none
   uint32_t workGroupSize[3] = {~0u, ~0u, ~0u};  // -wgs; all ones until given
-  uint32_t givenOptions[5] = {};
+  uint32_t givenOptions[(unsigned(Option::count) + 31) / 32] = {};
   std::string messages;                               // why the parse failed, or the help text
   std::vector<std::unique_ptr<char[]>> ownedBuffers;  // the texts that values and llvmArgv point to
 

@@ -8,8 +8,6 @@
 
 namespace fe {
 
-inline constexpr int kLastSettableMessage = 2362;        // options and pragmas reach 1 to this one
-
 struct diag_state {
   source_position error_position{};    // of the current token; reached as fe::error_position
   FILE* error_output_file = stderr;
@@ -26,7 +24,7 @@ struct diag_state {
     uint8_t default_severity = 0, current_severity = 0;  // 0: the reporter's holds
     bool once = false;                 // shown the first time only, when it's no error
     bool issued = false;
-  } messages[kLastSettableMessage + 3];
+  } messages[msg_end];
 
   // The last message that isn't part of another: what later lines of the same message share.
   source_position last_diagnostic_position{};

@@ -243,7 +243,7 @@ void write_diagnostic(int sev, message_id m, const source_position& at, int mode
 // --- Which messages are shown ---
 
 int effective_severity(message_id m, int sev) {
-  int wanted = m <= kLastSettableMessage ? diag.messages[m].current_severity : 0;
+  int wanted = diag.messages[m].current_severity;
   return sev <= sev_soft_error && wanted ? wanted : sev;
 }
 
@@ -317,7 +317,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
 }
 
 const char* message_text(message_id m) {
-  switch (m) {
+  switch (int(m)) {
 #define FE_MESSAGE(number, name, tag, text) case number: return text;
 #include "frontend/diagnostics/messages.def"
 #undef FE_MESSAGE

@@ -16,6 +16,7 @@ enum message_id : uint16_t {
 #define FE_MESSAGE(number, name, tag, text) msg_##name = number,
 #include "frontend/diagnostics/messages.def"
 #undef FE_MESSAGE
+  msg_end                            // behind the last row's number
 };
 
 enum severity : int {

@@ -6,8 +6,12 @@
 
 namespace fe {
 
+// Programs name numbers up to this one, also where no message has them.
+constexpr int kLastOldNumber = 2362;
+
 bool set_diagnostic_severity(int number, int request, bool also_default) {
-  if (number < 1 || number > kLastSettableMessage) return true;
+  if (number < 1 || number >= msg_end) return true;
+  if (number > kLastOldNumber && !*message_text(message_id(number))) return true;
   diag_state::message_control& message = diag.messages[number];
   if (request == 0) {
     message.current_severity = message.default_severity;

@@ -155,8 +155,8 @@ class SCCFG {
   // Source i of the instruction, as its first active lane sees it, in scalar registers, which become the source.
   // The copies go in front of `before`, or to the end of `block`. The last of them; all are in `made`, if given.
   SCInst* MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before, InstList* made = nullptr);
-  // Source i holds a value by the dword code of its size (GetResourceDwordCode): 1 the value itself: false. 2 its
-  // address, 3 its place in the table that source j points to: it is loaded, `size` bytes.
+  // What source i holds, `code` tells: 1 the value itself: false. 2 its address, 3 its place in the table that source j
+  // points to: it is loaded, `size` bytes.
   bool LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t code, uint32_t size);
   // Runs the instructions from first to last once for each distinct value of first's source i, which they then read
   // as a scalar. False when it is one already. With the exit edge, the loop's header leads to its exit, too.

@@ -24,6 +24,7 @@ enum SCOption : uint32_t {
 #undef SC_OPTION
   SCOptionCount
 };
+static_assert(SCOptionCount <= 8 * sizeof(SC_SRCSHADER::u32SCOptions), "clients have no more bits");
 
 enum SCErrorCode : uint32_t {
   SCErrorNone = 0,

@@ -20,8 +20,9 @@ enum IrOpcode : uint16_t {
 #define IR_OPCODE(number, name, ...) name = number,
 #include "sc/oldir/opcodes.def"
 #undef IR_OPCODE
+  IrOpcodeEnd   // behind the last row's number
 };
-constexpr uint32_t kIrOpcodeCount = 996;
+constexpr uint32_t kIrOpcodeCount = IrOpcodeEnd;
 
 enum class IrBase : uint8_t {
 #define IR_BASE(name, flags) name,

@@ -304,6 +304,12 @@ class Rule:
         if not sources or not targets:
             fail("it needs something to look for and something in its place", self.line)
         sources[-1]["exact"] = True
+        taken = {(result["index"], result["position"]) for inst in targets for result in inst["results"] if result["takesOver"]}
+        if sources[-1]["results"] and (len(sources) - 1, 0) not in taken:
+            fail(f"nothing takes over the result of s{len(sources) - 1}", self.line)
+        for at, inst in enumerate(sources[:-1]):
+            if not any(place == at for place, _ in self.read):
+                fail(f"no other source reads s{at}", self.line)
         for at, inst in enumerate(sources):
             for position, result in enumerate(inst["results"]):
                 result["uses"] = int((at, position) in self.read)

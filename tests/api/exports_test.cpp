@@ -23,7 +23,7 @@ TEST(Exports, ArgumentsAndHandles) {
   CompilerHandle older = *compiler, changed = *compiler;
   older.structSize = sizeof older - 2 * sizeof(void*);
   changed.backEndLoader.header.structSize = 28;
-  TargetInfo beyond = {12, VTC_ARCH_ZORIL, 84};
+  TargetInfo beyond = {12, VTC_ARCH_ZORIL, 9999};
   Binary badTarget(beyond);
   BinaryHandle none = {sizeof none};
   none.target = binary->target;
@@ -50,17 +50,17 @@ TEST(Exports, ArgumentsAndHandles) {
       {"vtcDisassemble", [&](C c, B b) { return vtcDisassemble(c, b, "k", nullptr); }, 2,
        [&](C c, B b) { return vtcDisassemble(c, b, nullptr, nullptr); }},
       {"vtcInsertSection", [&](C c, B b) { return vtcInsertSection(c, b, &data, 1, 0); }, 13,
-       [&](C c, B b) { return vtcInsertSection(c, b, &data, 1, 37); }},
+       [&](C c, B b) { return vtcInsertSection(c, b, &data, 1, VTC_SEC_COUNT); }},
       {"vtcExtractSection", [&](C c, B b) { return code(vtcExtractSection(c, b, &size, 0, &err)); }, 13,
-       [&](C c, B b) { return code(vtcExtractSection(c, b, nullptr, 37, &err)); }},
+       [&](C c, B b) { return code(vtcExtractSection(c, b, nullptr, VTC_SEC_COUNT, &err)); }},
       {"vtcRemoveSection", [&](C c, B b) { return vtcRemoveSection(c, b, 0); }, 13,
-       [&](C c, B b) { return vtcRemoveSection(c, b, 37); }},
+       [&](C c, B b) { return vtcRemoveSection(c, b, VTC_SEC_COUNT); }},
       {"vtcInsertSymbol", [&](C c, B b) { return vtcInsertSymbol(c, b, &data, 1, 8, "s"); }, 2,
-       [&](C c, B b) { return vtcInsertSymbol(c, b, &data, 1, 37, nullptr); }},
+       [&](C c, B b) { return vtcInsertSymbol(c, b, &data, 1, VTC_SEC_COUNT, nullptr); }},
       {"vtcExtractSymbol", [&](C c, B b) { return code(vtcExtractSymbol(c, b, &size, 8, "s", &err)); }, 2,
        [&](C c, B b) { return code(vtcExtractSymbol(c, b, nullptr, 8, "s", &err)); }},
       {"vtcRemoveSymbol", [&](C c, B b) { return vtcRemoveSymbol(c, b, 8, "s"); }, 2,
-       [&](C c, B b) { return vtcRemoveSymbol(c, b, 37, nullptr); }},
+       [&](C c, B b) { return vtcRemoveSymbol(c, b, VTC_SEC_COUNT, nullptr); }},
       {"vtcGetDeviceBinary", [&](C c, B b) { return code(vtcGetDeviceBinary(c, b, "k", &size, &err)); }, 2,
        [&](C c, B b) { return code(vtcGetDeviceBinary(c, b, "k", nullptr, &err)); }},
       {"vtcRetrieveType", [&](C c, B b) { return code(vtcRetrieveType(c, b, "k", &size, 11, &err)); }, 2,

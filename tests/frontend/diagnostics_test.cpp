@@ -211,6 +211,7 @@ TEST_F(Diagnostics, Severities) {
   EXPECT_EQ(shown(sev_error, m, at), "error");
   EXPECT_EQ(shown(sev_warning, msg_implicit_function_decl, at), "error");
   for (int number : {0, 2363, -1}) EXPECT_TRUE(set_diagnostic_severity(number, sev_error, true)) << number;
+  EXPECT_FALSE(set_diagnostic_severity(msg_end - 1, sev_warning, false));  // the newest one
   for (const char* tag : {"EXP_rparen", "not_on_this_device", ""})
     EXPECT_TRUE(set_diagnostic_severity_by_tag(tag, sev_error, true)) << tag;
 

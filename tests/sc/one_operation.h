@@ -66,7 +66,8 @@ class OneOperation {
   }
   bool assembled() const { return assembled_; }
 
-  // The results of as many lanes as there are values of each source; a scalar one has one.
+  // The results of as many lanes as there are values of each source; a scalar one has one. Two lanes that compute
+  // 1 + 3 and 2 + 4: Run({{1, 2}, {3, 4}}).
   std::vector<uint64_t> Run(const std::vector<std::vector<uint64_t>>& values) {
     if (!assembled_) Assemble();
     EXPECT_TRUE(assembled_) << family_ << sc::PrintCFG(compiler()->cfg);

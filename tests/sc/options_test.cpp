@@ -324,6 +324,8 @@ TEST_P(Options, ChangeCodeAndNotResults) {
       EXPECT_TRUE(kAboutResults.count(name) || outcome.results == usual.results)
           << name << ": " << Programs()[p].name << " on family " << family;
     }
-  EXPECT_EQ(!changesNothing, changes) << name;
+  EXPECT_EQ(!changesNothing, changes)
+      << name << (changes ? " changes code, against kChangeNothing"
+                          : " changes no program here: add one, or the reason to kChangeNothing");
 }
 INSTANTIATE_TEST_SUITE_P(All, Options, testing::Range(5u, uint32_t(SCOptionCount)));

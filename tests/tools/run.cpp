@@ -195,7 +195,9 @@ struct Compilation {
   Compilation(const Request& request, const char* arch, const char* chip, VtcBinaryType to, VtcSectionKind section) {
     VtcError error;
     const TargetInfo target = vtcGetTargetInfo(arch, chip, &error);
-    if (error) throw std::runtime_error(std::string("there is no chip ") + chip + " to run this on");
+    if (error)
+      throw std::runtime_error(std::string("there is no chip ") + chip + " to run this on. GPU families are deverel, "
+                               "ilkmar, jandrel, orbeck, pellow, galvor1 and hestel");
     compiler.reset(vtcCompilerInit(nullptr, nullptr));
     binary.reset(vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr));
     const std::string text = readFile(request.file);
