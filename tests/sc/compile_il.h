@@ -48,7 +48,8 @@ struct IlCompile {
   uint32_t Run(uint32_t family, const std::vector<uint32_t>& il, uint32_t level) {
     source.il = il.data();
     source.ilSize = 4 * il.size();
-    for (size_t i = 0; i < std::size(named.options); ++i) source.u32SCOptions[i] |= named.options[i];
+    for (size_t i = 0; i < std::size(named.options); ++i)
+      source.u32SCOptions[i] = (source.u32SCOptions[i] & ~named.unset[i]) | named.options[i];
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << level;
     const SCCreateInfo info = client.Info();
     sc::Compiler compiler(info, family);

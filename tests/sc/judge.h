@@ -19,7 +19,6 @@
 #include "sc/compute_shader.h"
 #include "sc/core/cfg.h"
 #include "sc/core/pipeline.h"
-#include "sc/core/switch_list.h"
 #include "sc/executor.h"
 #include "sc/watched_steps.h"
 
@@ -174,8 +173,7 @@ class Judged {
       : shader(family) {
     shader.SetLevel(level, named);
     const auto keepsMasks = [](const sc::PipelineStep& s) { return s.name && !strcmp(s.name, "keep masks in VCC"); };
-    if (std::none_of(steps.begin(), steps.end(), keepsMasks))  // steps before it ask whether it will run
-      shader.compiler.switches.ClearSwitch(sc::Switch::MasksInVcc);
+    if (std::none_of(steps.begin(), steps.end(), keepsMasks)) KeepNoMasksInVcc(shader.compiler.switches);
     shader.compiler.watcher = &steps_;
     try {
       make(&shader.compiler);

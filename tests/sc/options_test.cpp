@@ -1,12 +1,17 @@
-// Each option of a client, set alone. Programs compute the same with it, but where it is about results; and some
-// program's code changes, or the option stands below with the reason why none does, or in stage_options.py.
+// Each option of a client, set alone or beside those that it needs; what every client sets is left out. Programs
+// compute the same, but where it is about results; and some program's code changes, here or in stage_options.py.
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <map>
 #include <set>
 
+#include "gpu_backend/sc_options.h"
 #include "sc/gpu_programs.h"
+#include "sc/compile_il.h"
+#include "sc/compute_shader.h"
+#include "sc/il_translation.h"
+#include "sc/judge.h"
 #include "sc/random_il.h"
 #include "tools/gpu_kernel.h"
 
@@ -17,7 +22,7 @@ namespace {
 const struct {
   const char* name;
   bool changesSwitches;
-} kOptions[] = {
+} kScOptions[] = {
 #define SC_OPTION(number, name, effect) {#name, std::string_view(#effect) != "none"},
 #include "sc/interface/options.def"
 #undef SC_OPTION
@@ -25,41 +30,22 @@ const struct {
 
 const std::set<std::string> kAboutResults = {
     "SCOption_KEEP_F32_DENORMS", "SCOption_IGNORE_UNBOUND_RESOURCE", "SCOption_HESTEL_EXPERIMENTAL_USE_MORE_D16",
-    "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES",
+    "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES", "SCOption_USE_F16FMA_FOR_F16MAD",
+    "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB",
 };
-const std::map<std::string, std::set<std::string>> kChangeNothing = {
-    {"every program here has it",
-     {"SCOption_CESTRA_UAV_NONARRAY_FIXUP",
-      "SCOption_ESKELFENNIC_VCCZ_CLOBBER_WORKAROUND_BUG457939",
-      "SCOption_ESKEL_BARRIER_WORKAROUND_BUG405404",
-      "SCOption_ESKEL_BYTE_SHORT_WRITE_WORKAROUND_BUG317611",
-      "SCOption_ESKEL_ENABLE_CALL_STACK",
-      "SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479",
-      "SCOption_GRA_COALESCE_REG_WAVE_LIMIT",
-      "SCOption_SELECTIVE_INLINE"}},
-    {"no block of a program here would be joined with one that begins with a barrier",
-     {"SCOption_DONT_SCHEDULE_ACROSS_BARRIERS"}},
-    {"there are registers enough for every program here", {"SCOption_AGGRESSIVE_REMAT"}},
-    {"the constant channels that it leaves are found later in every program here",
-     {"SCOption_AMBREL_SCHED_NO_PRESPLIT"}},
-    {"it is for clients that lay out user data themselves",
-     {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER"}},
-    {"no program here reads an image several times", {"SCOption_CLAUSE_DISREGARDING_COORDS"}},
-    {"it has a say beside another option",
-     {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE",
-      "SCOption_GALVOR1_KORVE___IMAGE_STORE_D16_WORKAROUND",
-      "SCOption_GALVOR_UNSAFE_CONVERT_TO_F16",
-      "SCOption_HESTEL_KORVEQ_864_IMAGE_GATHER_H_PCK_WORKAROUND",
-      "SCOption_HESTEL_UNSAFE_MAD_MIX",
-      "SCOption_REASSOCIATE_AGGRESSIVELY",
-      "SCOption_SPLIT_INTO_SCALAR"}},
-    {"no program has the instructions or the memory that it is about",
-     {"SCOption_ENABLE_REFACTORING",
-      "SCOption_ESKEL_IFORK_BACKJUMP_WORKAROUND_BUG368004",
-      "SCOption_FENNIC_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895",
-      "SCOption_HESTEL_KORVEQ_1641_CACHE_LINE_STRADDLING_BUG",
-      "SCOption_HSA_WAITCNT_AFTER_RELEASE",
-      "SCOption_USE_F16FMA_FOR_F16MAD"}},
+// What has a say beside others: options or switches.
+const std::map<std::string, std::vector<std::string>> kBeside = {
+    {"SCOption_FENNIC_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895", {"ObjectScratch"}},
+    {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE", {"FETCH4_USE_DX9_RULE"}},
+    {"SCOption_GALVOR_UNSAFE_CONVERT_TO_F16", {"HESTEL_EXPERIMENTAL_USE_MORE_D16"}},
+    {"SCOption_GRA_COALESCE_REG_WAVE_LIMIT", {"C1", "SparseInterference"}},
+    {"SCOption_ENABLE_REFACTORING", {"REASSOCIATE_AGGRESSIVELY"}},
+    {"SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER", {"ESKEL_ENABLE_DYNAMIC_REFERENCED_CB"}},
+    {"SCOption_HESTEL_KORVEQ_864_IMAGE_GATHER_H_PCK_WORKAROUND",
+     {"HESTEL_EXPERIMENTAL_USE_MORE_D16", "GALVOR_UNSAFE_CONVERT_TO_F16"}},
+    {"SCOption_REASSOCIATE_AGGRESSIVELY", {"ENABLE_REFACTORING"}},
+    {"SCOption_USE_F16FMA_FOR_F16MAD", {"ENABLE_REFACTORING"}},
+    {"SCOption_SPLIT_INTO_SCALAR", {"AMBREL_SCHED_NO_PRESPLIT"}},
 };
 
 // What is about graphics stages has a row there, with a program whose code it changes.
@@ -69,12 +55,6 @@ bool IsTriedOnDrawings(const std::string& name) {
     return std::string(std::istreambuf_iterator<char>(in), {});
   }();
   return rows.find("\n" + name.substr(strlen("SCOption_")) + " ") != rows.npos;
-}
-
-bool IsKnownToChangeNothing(const std::string& name) {
-  for (const auto& [reason, names] : kChangeNothing)
-    if (names.count(name)) return true;
-  return IsTriedOnDrawings(name);
 }
 
 const char* const kSamples[] = {
@@ -202,6 +182,154 @@ mad r1.x, r1.y, r1.w, r1.x
 uav_raw_store_id(0) mem0, l0.x, r1
 endmain
 end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_cb cb1[4]
+dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 0, 16, 2, 0
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+load_resource(0) r2, r1
+load_resource(0) r3, r1.zwzw
+load_resource(0) r4, r1.ywyw
+add r2, r2, r3
+add r2, r2, r4
+uav_raw_store_id(0) mem0, r0.x, r2
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_cb cb1[4]
+dcl_uav_id(2)_type(2d)_fmtx(float)
+dcl_literal l0, 0, 16, 2, 0
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+uav_store_id(2)_d16 r1, r1
+mov r2, l0
+uav_raw_store_id(0) mem0, r0.x, r2
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 16, 2, 0
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+f162f r2.x, r1.x
+mad r2.x, r2.x, r1.y, r1.z
+f162f r2.y, r1.w
+add r2.y, r2.y, r1.y
+mov r2.zw, r1
+uav_raw_store_id(0) mem0, r0.x, r2
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 16, 2, 0
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+mul_ieee r2.x, r1.x, r1.y
+mad_ieee r2.x, r1.x, r1.z, r2.x
+f16mul r2.y, r1.x, r1.y
+f16add r2.y, r2.y, r1.z
+mul_ieee r2.z, r1.x, r1.y
+add r2.z, r2.z, r1.w
+uav_raw_store_id(0) mem0.xyz, r0.x, r2.xyz
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 512
+dcl_raw_uav_id(0)
+dcl_lds_id(1) 8192
+dcl_literal l0, 0, 4, 2, 1
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+lds_store_id(1) r0.x, r1.x
+mov r5, l0.x
+mov r2, l0.x
+whileloop
+fence_threads_lds
+lds_load_id(1) r3.x, r1.y
+imul r2, r2, r1.yzwx
+iadd r2.x, r2.x, r3.x
+iadd r4.x, r0.x, r5.x
+lds_load_id(1) r4.x, r4.x
+ixor r5.y, r5.y, r4.x
+imul r5.y, r5.y, r1.x
+iadd r5.x, r5.x, l0.w
+ige r6.x, r5.x, l0.z
+break_logicalnz r6.x
+endloop
+iadd r2.y, r2.y, r5.y
+uav_raw_store_id(0) mem0, r0.x, r2
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 16, 2, 0
+dcl_literal l1, 5, 3, 4, 7
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r1, r0.x
+mov r3, l1
+mov r3.x, r1.x
+round_nearest r3, r3
+uav_raw_store_id(0) mem0, r0.x, r3
+endmain
+end
+)",
+R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 16, 2, 0
+imul r0.x, vTidInGrpFlat.x, l0.y
+uav_raw_load_id(0) r2, r0.x
+imul r4.x, r2.x, r2.y
+fetch4hpck_resource(0)_sampler(1)_img_dfmt(8_8)_d16 r1, r2
+uav_raw_store_id(0) mem0, r0.x, r2
+uav_raw_store_id(0) mem0.x, r0.x, r4.x
+uav_raw_store_id(0) mem0.x, r0.x, r1.x
+endmain
+end
+)"};
+
+// Machine-level code as no IL program asks for it: orders of memory, barriers in a row, loads of 12 bytes, forks.
+const char* const kGraphs[] = {
+    R"(func main b0 b0
+
+b0 in main:
+BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {memoryOrder=3 memoryScope=4}
+v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {memoryOrder=2 memoryScope=3}
+S_BARRIER
+S_BARRIER
+s0:12 = S_LOAD_DWORD s[2]:8, 16
+s[4] = S_MOV_B32 s0[8:4]
+S_ENDPGM
+)",
+    R"(func main b0 b4
+loop r1 b1 b3 latch b2 in main
+b0 in main:
+-> b1
+b1 in r1 from b0, b2:
+S_SLEEP 1
+-> b2
+b2 in r1 from b1:
+s[4]:8 = S_CBRANCH_FORK s[2]:8, b1
+-> b1, b3
+b3 in r1 from b2:
+-> b4
+b4 in main from b3:
+S_ENDPGM
 )"};
 
 // Besides, some with images, local memory, halves and numbers of 64 bits.
@@ -268,6 +396,19 @@ end
       if (const size_t at = text.find(kMark); at != text.npos) text.replace(at, kMark.size(), much);
       all.push_back({"samples", text});
     }
+    all.push_back({"user data", R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 0, 0
+imul r0.x, vTidInGrpFlat.x, l0.x
+iand r1.x, vTidInGrpFlat.x, l0.y
+mov r2, cb1[r1.x+1]
+uav_raw_store_id(0) mem0.x, r0.x, r2.x
+endmain
+end
+)"});
+    for (const char* text : kGraphs) all.push_back({"graph", text});
     return all;
   }();
   return programs;
@@ -277,12 +418,61 @@ struct Outcome {
   std::vector<uint32_t> code;
   std::string results;
 };
+
+// Those that each client sets are tried by leaving them out.
+bool IsUsual(uint32_t option) {
+  ParsedOptions parsed;
+  parseBuildOptions("", parsed, false);
+  for (const auto& list : {scOptionsOf(parsed.values), qelScOptionsOf(parsed.values)})
+    for (const ScOptionValue& row : list)
+      if (uint32_t(row.option) == option && row.value) return true;
+  return false;
+}
+
+// The client says where user data lies: here in a table, whose address has 32 bits.
+Outcome CompileForOwnLayout(const Program& program, uint32_t family, const sctest::NamedSwitches& switches) {
+  const IlTranslation il(program.il);
+  EXPECT_TRUE(il.good) << il.messages;
+  constexpr uint32_t kUav = 4, kConstants = 5, kTable = 25, kInTable = 1 << 24;
+  const UserDataElement elements[] = {
+      {kUav, 0, 0, 4, 0}, {kConstants, 1 << 20 | 1 << 2, 20, 4 | kInTable, 0}, {kTable, 1, 4, 1, 0}};
+  sctest::IlCompile compile;
+  compile.named = switches;
+  compile.description[0].launchModeFlags = SCLaunchExternalLogicalBinding | SCLaunchUserDataDwordPtr;
+  std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
+  compile.description[0].userElementCapacity = std::size(elements);
+  const uint32_t error = compile.Run(family, il.words, 2);
+  return {compile.client.code, error ? "it doesn't compile" : ""};
+}
+
+std::vector<uint32_t> AssembleGraph(const Program& program, uint32_t family, sctest::NamedSwitches switches) {
+  for (uint32_t option = 0; option < SCOptionCount; ++option)
+    if (const uint32_t bit = 1u << option % 32; IsUsual(option) && !(switches.unset[option / 32] & bit))
+      switches.options[option / 32] |= bit;
+  sctest::ComputeShader shader(family);
+  shader.description[0].numSGPRsAvailable = 96;
+  shader.SetLevel(2, switches);
+  shader.Read(program.il);
+  try {
+    sc::RunSteps(&shader.compiler, sctest::StepsWith({}, "legalise operands").data());
+  } catch (const sc::CompileAborted&) {
+    ADD_FAILURE() << shader.compiler.step << program.il << shader.client.printed;
+  }
+  return shader.client.code;
+}
+
 Outcome Compute(const Program& program, uint32_t family, const sctest::NamedSwitches& switches) {
   Outcome outcome;
+  if (program.name == "user data") return CompileForOwnLayout(program, family, switches);
+  if (program.name == "graph") {
+    outcome.code = AssembleGraph(program, family, switches);
+    return outcome;
+  }
   std::vector<Argument> arguments;
   for (const std::string& argument : program.arguments) arguments.emplace_back(argument);
   try {
-    GpuKernel kernel(family, program.il, program.options + " -limit-scalar-registers=96", switches);
+    const char* level = switches.options[0] >> SCOption_C1 & 1 ? " -O1" : "";
+    GpuKernel kernel(family, program.il, program.options + " -limit-scalar-registers=96" + level, switches);
     outcome.code = kernel.code();
     const SCShaderOutputCS& told = kernel.output();
     for (uint32_t number : {told.NumVgprs, told.NumSgprs, told.ScratchSize}) outcome.code.push_back(number);
@@ -310,22 +500,24 @@ class Options : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(Options, ChangeCodeAndNotResults) {
   const uint32_t option = GetParam();
-  const std::string name = kOptions[option].name;
-  if (!kOptions[option].changesSwitches) return;
-  const bool changesNothing = IsKnownToChangeNothing(name);
-  sctest::NamedSwitches switches;
-  switches.options[option / 32] |= 1u << option % 32;
+  const std::string name = kScOptions[option].name;
+  if (!kScOptions[option].changesSwitches || IsTriedOnDrawings(name)) return;
+  sctest::NamedSwitches without, with;
+  if (const auto beside = kBeside.find(name); beside != kBeside.end()) {
+    for (const std::string& other : beside->second) ASSERT_TRUE(without.TurnOn(other)) << other;
+  }
+  with = without;
+  (IsUsual(option) ? with.unset : with.options)[option / 32] |= 1u << option % 32;
   bool changes = false;
-  for (uint32_t turn = 0; turn < (changesNothing ? 1 : 7) && (!turn || !changes); ++turn)
+  for (uint32_t turn = 0; turn < 7 && !changes; ++turn)
     for (size_t p = 0; p < Programs().size(); ++p) {
       const uint32_t family = 1 + (option + p + turn) % 7;
-      const Outcome &usual = Usual(p, family), outcome = Compute(Programs()[p], family, switches);
+      const Outcome usual = kBeside.count(name) ? Compute(Programs()[p], family, without) : Usual(p, family);
+      const Outcome outcome = Compute(Programs()[p], family, with);
       changes |= outcome.code != usual.code;
       EXPECT_TRUE(kAboutResults.count(name) || outcome.results == usual.results)
           << name << ": " << Programs()[p].name << " on family " << family;
     }
-  EXPECT_EQ(!changesNothing, changes)
-      << name << (changes ? " changes code, against kChangeNothing"
-                          : " changes no program here: add one, or the reason to kChangeNothing");
+  EXPECT_TRUE(changes) << name << " changes no program here: add one, or the options that it needs to kBeside";
 }
 INSTANTIATE_TEST_SUITE_P(All, Options, testing::Range(5u, uint32_t(SCOptionCount)));

@@ -30,4 +30,6 @@ void ChooseRoute(NamedSwitches& switches, uint32_t seed) {
   if (seed % 3 == 2 || getenv("DIRECT")) switches.switches.Set(sc::Switch::DirectRoute);
 }
 
+void KeepNoMasksInVcc(sc::CompilerSwitches& switches) { switches.ClearSwitch(sc::Switch::MasksInVcc); }
+
 }  // namespace sctest

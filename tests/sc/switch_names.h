@@ -10,6 +10,7 @@ namespace sctest {
 
 struct NamedSwitches {
   uint32_t options[7] = {};      // as in SC_SRCSHADER
+  uint32_t unset[7] = {};        // options that the client would set, but doesn't
   sc::SwitchSet switches;
   int32_t rule = -1;             // Compiler::onlyRule
 
@@ -19,5 +20,8 @@ struct NamedSwitches {
 // A third of the random programs goes from IL to machine-level code directly; DIRECT=1 in the environment sends all that
 // way.
 void ChooseRoute(NamedSwitches& switches, uint32_t seed);
+
+// For pipelines without the step that does it: earlier ones ask whether it will run.
+void KeepNoMasksInVcc(sc::CompilerSwitches& switches);
 
 }  // namespace sctest

@@ -1,7 +1,7 @@
 il_cs_2_0
 ; Thirty values are sums of one and a constant. Where there is no room for them, they are computed again, and nothing is spilled.
-; RUN: %run -t gpus -x AGGRESSIVE_REMAT -o '-limit-vector-registers=24' -g 64 -l 64 %s i32[64]:5 | FileCheck %s
-; RUN: %run -t hestel -c -x AGGRESSIVE_REMAT -o '-limit-vector-registers=24' -g 64 -l 64 %s i32[64]:5 | FileCheck --check-prefix=CODE %s
+; RUN: %run -t gpus -x AGGRESSIVE_REMAT -o -limit-vector-registers=24 -g 64 -l 64 %s i32[64]:5 | FileCheck %s
+; RUN: %run -t hestel -c -x AGGRESSIVE_REMAT -o -limit-vector-registers=24 -g 64 -l 64 %s i32[64]:5 | FileCheck --check-prefix=CODE %s
 ; CODE: private 0
 ; CHECK: i32[]:-716243558,-716243558
 dcl_num_thread_per_group 64
