@@ -219,4 +219,3 @@ class OpenCLIRTransform : public ModulePass {
 
 char OpenCLIRTransform::ID = 0;
 INITIALIZE_PASS(OpenCLIRTransform, "openclirtransform", "OpenCLIR Binary Transform", false, false)
-ModulePass* createOpenCLIRTransformPass() { return new OpenCLIRTransform; }

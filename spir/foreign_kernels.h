@@ -3,12 +3,9 @@
 
 namespace llvm {
 class Module;
-class ModulePass;
 }  // namespace llvm
 
 namespace openclir {
 // False: the module exports no kernels in a version that is known. It may be half changed then.
 bool transform(llvm::Module& module);
 }
-
-llvm::ModulePass* createOpenCLIRTransformPass();

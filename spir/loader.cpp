@@ -24,7 +24,7 @@
 
 using namespace llvm;
 
-static void run(Module& module, bool renamesBuiltins, bool hasImages) {
+void spir::load(Module& module, bool hasImages) {
   const bool isILTarget = isGPUTriple(module.getTargetTriple());
   spir::dumpInput(module);
   spir::adoptNewerForms(module);
@@ -32,10 +32,10 @@ static void run(Module& module, bool renamesBuiltins, bool hasImages) {
   convertConversionBuiltins(module);
   spir::replaceHelperCalls(module, hasImages);
   spir::replaceSpirFunctions(module);
-  if (renamesBuiltins) spir::renameBuiltins(module);
+  spir::renameBuiltins(module);
   spir::describeKernels(module);
   spir::resetCallingConventions(module);
-  if (renamesBuiltins) spir::renameOpenclStructTypes(module);
+  spir::renameOpenclStructTypes(module);
   if (!isILTarget) spir::lowerPrintfCalls(module);
   spir::reencodeSamplers(module);
   spir::copyStringsToConstantSpace(module);
@@ -44,24 +44,16 @@ static void run(Module& module, bool renamesBuiltins, bool hasImages) {
   spir::dumpOutput(module);
 }
 
-void spir::load(Module& module, bool hasImages) { run(module, true, hasImages); }
-
 namespace {
 
 class SPIRLoader : public ModulePass {
  public:
   static char ID;
-  explicit SPIRLoader(bool renameBuiltins = true) : ModulePass(ID), renameBuiltins(renameBuiltins) {
-    initializeSPIRLoaderPass(*PassRegistry::getPassRegistry());
-  }
-  bool runOnModule(Module& module) override { return run(module, renameBuiltins, true), true; }
-
- private:
-  const bool renameBuiltins;
+  SPIRLoader() : ModulePass(ID) { initializeSPIRLoaderPass(*PassRegistry::getPassRegistry()); }
+  bool runOnModule(Module& module) override { return spir::load(module, true), true; }
 };
 
 }  // namespace
 
 char SPIRLoader::ID = 0;
 INITIALIZE_PASS(SPIRLoader, "spirloader", "SPIR Binary Loader", false, false)
-ModulePass* createSPIRLoader(bool renameBuiltins) { return new SPIRLoader(renameBuiltins); }

@@ -3,11 +3,8 @@
 
 namespace llvm {
 class Module;
-class ModulePass;
 }  // namespace llvm
 
 namespace spir {
 void load(llvm::Module& module, bool hasImages);  // the module's triple and data layout are the target's
 }
-
-llvm::ModulePass* createSPIRLoader(bool renameBuiltins);

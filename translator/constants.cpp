@@ -14,10 +14,6 @@
 
 using namespace fe;
 
-llvm::Constant* T2lTranslator::translateConstant(const il_constant* constant) {
-  return constantOfType(constant, constant->type);
-}
-
 llvm::Constant* T2lTranslator::constantOfType(const il_constant* constant, const il_type* declaredType) {
   const il_type* type = skip_typerefs(declaredType);
   nesting_level guard;

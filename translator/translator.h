@@ -104,7 +104,6 @@ struct T2lTranslator {
   // --- Constants. What can only be computed at run time counts as zero: whoever initialises an object stores those
   // parts afterwards. A structure or array may get an LLVM type that differs from the declared one, but has its
   // layout.
-  llvm::Constant* translateConstant(const fe::il_constant* constant);
   llvm::Constant* constantOfType(const fe::il_constant* constant, const fe::il_type* type);
   // The constant as an object in constant memory.
   llvm::Constant* constantObject(const fe::il_constant* constant, const fe::il_type* type);

@@ -64,11 +64,6 @@ std::string normalize_file_name(const char* name, bool keep_relative) {
   return result;
 }
 
-bool is_same_file_name(const char* a, const char* b) {
-  if (strcmp(a, b) == 0) return true;
-  return strcmp(base_file_name(a), base_file_name(b)) == 0 && normalize_file_name(a) == normalize_file_name(b);
-}
-
 bool is_primary_source_file(const char* name) {
   return opt.primary_source_file_name && strcmp(name, opt.primary_source_file_name) == 0;
 }

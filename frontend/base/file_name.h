@@ -18,7 +18,6 @@ inline bool is_absolute_file_name(const char* name) { return *name == '/'; }
 std::string compose_file_name(const std::string& directory, const char* name);
 std::string derive_file_name(const char* name, const char* suffix); // "dir/src.cl", ".ll" -> "src.ll"
 std::string normalize_file_name(const char* name, bool keep_relative = false); // absolute, without "." and ".."
-bool is_same_file_name(const char* a, const char* b);
 bool is_primary_source_file(const char* name);
 const char* intern_dir_name(const char* file_name);  // equal directories are the same text, until the end of the run
 

@@ -1,7 +1,6 @@
 #include "frontend/base/host_file.h"
 
 #include <dirent.h>
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -78,51 +77,6 @@ bool close_file_with_status(FILE* file, int& error_number) {
 
 void remove_file(const char* name) {
   if (remove(name) != 0) catastrophe_here(msg_cannot_delete_file, name, strerror(errno));
-}
-
-FILE* open_temporary_file(bool binary) {
-  std::string& dir = host_files.temp_file_dir;
-  if (dir.empty()) {
-    const char* chosen = getenv("TMP");
-    if (!chosen) chosen = getenv("TMPDIR");
-    dir = chosen && *chosen ? chosen : "/tmp/";
-    if (dir.back() != '/') dir += '/';
-    if (dir.size() + 24 > 150)
-      catastrophe_at(msg_temp_dir_name_too_long, error_position, std::string(dir).c_str());
-  }
-  std::string name;
-  file_open_status status;
-  for (int attempt = 0; attempt <= 20; ++attempt) {
-    name = dir + "tav" + std::to_string(host_files.temp_file_counter++) + "_" + std::to_string(getpid());
-    if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "Opening temporary file %s\n", name.c_str());
-    int descriptor = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    FILE* file = descriptor >= 0 ? fdopen(descriptor, binary ? "w+b" : "w+") : nullptr;
-    if (file) {
-      host_files.temp_files.push_back({name, file});
-      return file;
-    }
-    status = {file_open_status::other_error, errno};
-    if (descriptor >= 0) close(descriptor);
-  }
-  report_file_error(sev_catastrophe, msg_file_temporary, name.c_str(), status, error_position);
-  return nullptr;
-}
-
-void close_and_remove_temporary_file(FILE* file) {
-  fclose(file);
-  auto& files = host_files.temp_files;
-  auto found = std::find_if(files.begin(), files.end(), [&](const auto& temporary) { return temporary.file == file; });
-  if (found == files.end()) return;
-  std::string name = std::move(found->name);
-  files.erase(found);
-  remove_file(name.c_str());
-}
-
-host_file_state::~host_file_state() {
-  for (const temporary_file& temporary : temp_files) {
-    fclose(temporary.file);
-    remove(temporary.name.c_str());
-  }
 }
 
 bool is_regular_file(const char* name) {

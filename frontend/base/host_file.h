@@ -1,5 +1,5 @@
-// Files of the host: opening with a reason when it fails, temporary files, dates, directories. What a
-// failed open means to the user is said by diagnostics/file_errors.h.
+// Files of the host: opening with a reason when it fails, dates, directories. What a failed open means to the user is said
+// by diagnostics/file_errors.h.
 #pragma once
 #include <cstdio>
 #include <string>
@@ -22,11 +22,6 @@ FILE* open_output_file(const char* name, bool binary, bool update,
 bool close_file_with_status(FILE* file, int& error_number);  // true: something wasn't written; leaves stdout open
 void remove_file(const char* name);                                  // a catastrophe when it can't be done
 
-// Temporary files lie in $TMP, $TMPDIR or /tmp, are readable by this user only, and go at the end of the
-// run at the latest.
-FILE* open_temporary_file(bool binary);
-void close_and_remove_temporary_file(FILE* file);
-
 bool is_regular_file(const char* name);
 bool is_directory(const char* name);
 bool file_modification_time(const char* name, int64_t& time);        // false and 0: no regular file
@@ -37,15 +32,10 @@ std::vector<std::string> files_in_directory(const char* directory, const char* s
 std::string current_directory();
 
 struct host_file_state {
-  struct temporary_file { std::string name; FILE* file; };
-  std::vector<temporary_file> temp_files;
-  std::string temp_file_dir;           // with its final slash; chosen on first use
-  uint32_t temp_file_counter = 0;
   std::string current_directory_name = current_directory();          // at the start of the run
 
   host_file_state() = default;
   host_file_state(const host_file_state&) = delete;
-  ~host_file_state();
 };
 extern thread_local host_file_state& host_files;
 

@@ -54,7 +54,6 @@ struct decl_parse_state {
   bool has_pointer_in_parentheses : 1;
   bool has_zero_length_field : 1;      // a bound that isn't constant, of a field: taken for 0
   bool type_is_from_declarator : 1;    // a function type that isn't a typedef's
-  bool is_parenthesized : 1;           // inside "( ... )"
   // --- What it declared ---
   bool is_new_entity : 1;
   bool is_definition : 1;
@@ -77,7 +76,6 @@ struct decl_parse_state {
   il_attribute* trailing_attributes;   // after the declarator
   const char* asm_name;                // asm("name") after the declarator; null: none
   source_position asm_name_position;
-  param_id* kr_parameter;              // that an old-style declaration is of
 
   fe::symbol* symbol;                  // the entity
   il_decl_position_supplement positions;

@@ -43,7 +43,6 @@ void declare_variable(decl_parse_state& state, locator& name);
 
 // Makes the entity, or finds the one that is declared again; state.symbol is its symbol.
 void decl_routine(decl_parse_state& state, locator& name, const declarator_params* definition);
-void decl_default_function(locator& name);               // an undeclared one that is called
 
 // From the "{" to the "}", in the scopes that the function was declared in.
 // Up to the end of a body, with what a constructor initialises in front and the handlers of a "try" behind.

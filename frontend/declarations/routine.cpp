@@ -389,19 +389,6 @@ static void check_names_and_attributes_of_definition(decl_parse_state& state) {
   if (state.asm_name) error_at(msg_asm_name_in_rout_defn, state.asm_name_position);
 }
 
-void decl_default_function(locator& name) {
-  traced t(3, "decl_default_function");
-  int32_t saved;
-  switch_to_file_scope_il_region(saved);
-  il_type* type = make_routine_type(integer_type(ik_int));
-  type->routine_supplement->is_prototyped = false;
-  switch_to_il_region(saved);
-  decl_parse_state state{};
-  state.declared_type = type;
-  decl_routine(state, name, nullptr);
-  name.symbol = state.symbol;
-}
-
 bool declare_function(decl_parse_state& state, locator& name, declarator_params& params) {
   if (name.is_class_qualified && !name.is_error) return define_member_function(state, name, params);
   bool in_file = state.is_file_scope, is_definition = in_file;

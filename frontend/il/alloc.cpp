@@ -362,23 +362,9 @@ il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope) 
 }
 
 il_template_arg* alloc_template_arg(template_arg_kind kind) {
-  il_template_arg* arg = il.avail_template_args;
-  if (arg) {
-    il.avail_template_args = arg->next;
-    *arg = {};
-  } else {
-    arg = make<il_template_arg>(iek_template_arg, FILE_SCOPE);
-  }
+  auto* arg = make<il_template_arg>(iek_template_arg, FILE_SCOPE);
   arg->kind = kind;
   return arg;
-}
-
-void free_template_arg_list(il_template_arg* list) {
-  while (il_template_arg* arg = list) {
-    list = arg->next;
-    arg->next = il.avail_template_args;
-    il.avail_template_args = arg;
-  }
 }
 
 // --- Texts ---

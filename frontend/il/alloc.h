@@ -38,8 +38,6 @@ il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc);
 il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope);
 il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number);
 
-void free_template_arg_list(il_template_arg* list);
-
 void set_type_kind(il_type* type, type_kind kind);
 void set_constant_kind(il_constant* constant, constant_kind kind);
 void set_expr_node_kind(il_expr_node* node, expr_node_kind kind);

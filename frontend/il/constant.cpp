@@ -34,21 +34,10 @@ il_constant** function_table() {
   if (scopes.function_scope_index < 0) return nullptr;
   il_constant**& table = scopes.stack[scopes.function_scope_index].function_constants;
   if (table) return table;
-  auto& available = shared_constants.avail_function_tables;
   constexpr size_t kSize = kFunctionBuckets * sizeof(il_constant*);
-  if (available.empty()) available.push_back(static_cast<il_constant**>(alloc_in_region(0, kSize)));
-  table = available.back();
-  available.pop_back();
+  table = static_cast<il_constant**>(alloc_in_region(0, kSize));
   memset(table, 0, kSize);
   return table;
-}
-
-void unlink_all(il_constant** buckets, uint32_t count) {
-  for (uint32_t i = 0; i < count; ++i)
-    while (il_constant* constant = buckets[i]) {
-      buckets[i] = constant->next;
-      constant->next = nullptr;
-    }
 }
 
 void drop_non_file_scope_references(il_constant* constant) {
@@ -134,14 +123,6 @@ il_constant* shareable_constant(const il_constant* constant) {
     *bucket = entry;
   }
   return entry;
-}
-
-void clear_function_shareable_constants() {
-  il_constant**& table = scopes.stack[scopes.function_scope_index].function_constants;
-  if (!table) return;
-  unlink_all(table, kFunctionBuckets);
-  shared_constants.avail_function_tables.push_back(table);
-  table = nullptr;
 }
 
 // --- Equality ---

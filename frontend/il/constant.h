@@ -13,12 +13,10 @@ struct constant_table {                // of a translation unit
   il_constant* buckets[kSharedConstantBuckets] = {}; // linked by next, last used first
   uint32_t num_shareable_constants = 0, num_func_shareable_constants = 0, num_used_buckets = 0;
   uint32_t num_searches = 0, num_compares = 0;
-  std::vector<il_constant**> avail_function_tables;
 };
 extern thread_local constant_table& shared_constants;
 
 il_constant* shareable_constant(const il_constant* constant);
-void clear_function_shareable_constants();
 
 // Equal by value, for types that are compatible.
 enum constant_compare_flags : uint32_t {

@@ -250,16 +250,6 @@ void turn_class_definition_into_declaration(il_type* class_type) {
   reset_class_type_to_declaration(class_type);
 }
 
-void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position) {
-  symbol* s = type->symbol;
-  s->position = position;
-  link_symbol_into_scope(s, depth, false);
-  link_entity_to_symbol(type, s);
-  set_parent_namespace_of_symbol(s, type, nullptr);
-  type->is_referenced = s->is_referenced;
-  add_to_type_list(type, depth);
-}
-
 // --- Entities made directly in a scope ---
 
 il_variable* make_variable(il_type* type, storage_class storage, int32_t depth) {

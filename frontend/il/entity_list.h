@@ -27,8 +27,6 @@ void add_to_orphaned_list(void* entry, il_entry_kind kind); // entries that no s
 void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope);
 void turn_class_definition_into_declaration(il_type* class_type);
 
-void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position); // and its symbol
-
 // Entities made directly in a scope.
 il_variable* make_variable(il_type* type, storage_class storage, int32_t depth); // depth -1: in no list
 il_variable* make_unnamed_variable(il_type* type, bool static_wanted);

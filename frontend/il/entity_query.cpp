@@ -31,11 +31,6 @@ il_routine* curr_function_scope_routine() {
   return scopes.curr_function_il_scope ? scopes.curr_function_il_scope->assoc_routine : nullptr;
 }
 
-il_routine* enclosing_routine_of_entity(const source_corresp* entity) {
-  while (entity->is_class_member) entity = entity->parent_scope->assoc_type;
-  return entity->enclosing_routine;
-}
-
 il_namespace* resolve_namespace_alias(il_namespace* entity) {
   while (entity->is_alias) entity = entity->aliased_namespace;
   return entity;
@@ -90,15 +85,6 @@ init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_co
   if (init->is_dynamic) dynamic_init = init->dynamic_init;
   else constant = init->constant;
   return init->is_dynamic ? initk_dynamic : initk_static;
-}
-
-void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime) {
-  il_dynamic_init** link = &lifetime->destructions;
-  while (*link) link = &(*link)->next_destruction;
-  *link = init;
-  init->destruction_lifetime = lifetime;
-  for (il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
-    if (!child->pending_init) child->pending_init = init;
 }
 
 il_vla_dimension* vla_dimension_of_type(const il_type* type) {

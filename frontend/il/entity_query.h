@@ -11,7 +11,6 @@ namespace fe {
 source_corresp* source_corresp_of_entry(void* entry, il_entry_kind kind); // null: this kind has no name
 il_routine* curr_function_scope_routine();               // null: no function is open
 std::string name_for_linker(const il_routine* routine);  // (lowering/) with its types in it
-il_routine* enclosing_routine_of_entity(const source_corresp* entity);
 il_namespace* resolve_namespace_alias(il_namespace* entity);
 il_namespace* enclosing_namespace_of_class(const il_type* class_type);
 bool is_in_unnamed_namespace(const source_corresp* entity);
@@ -20,7 +19,6 @@ il_scope* function_scope_of_routine(const il_routine* routine);   // null: no bo
 init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant,
                                    il_dynamic_init*& dynamic_init);
 il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
-void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime); // runs last
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
 
 bool is_builtin_routine(const il_routine* routine);

@@ -15,7 +15,6 @@ struct il_state {
   uint8_t marking = 0;                   // of what is needed: the last one (il/needed.h)
   orphaned_list orphaned_file_scope_il_entries[iek_last] = {};
   il_object_lifetime* curr_object_lifetime = nullptr;
-  il_template_arg* avail_template_args = nullptr;
   stdc_pragma_state curr_fp_contract_state = stdc_default;
   stdc_pragma_state curr_fenv_access_state = stdc_default;
   stdc_pragma_state curr_cx_limited_range_state = stdc_default;

@@ -242,18 +242,6 @@ void* malloc_with_check(size_t size) {
   return pointer;
 }
 
-void* realloc_with_check(void* pointer, size_t old_size, size_t new_size) {
-  if (!pointer) return malloc_with_check(new_size);
-  void* result = std::realloc(pointer, new_size);
-  if (!result) catastrophe_here(msg_out_of_memory);
-  regions.system_bytes -= old_size;
-  grow_system_bytes(new_size);
-  if (trace.debug_level >= 5)
-    fprintf(diag.debug_output_file, "realloc_with_check: new size = %zu, old size = %zu, total = %" PRIu32 "\n",
-            new_size, old_size, regions.system_bytes);
-  return result;
-}
-
 void* alloc_general(size_t size) {
   void* pointer = malloc_with_check(size);
   regions.general.emplace(pointer, size);

@@ -26,7 +26,6 @@ void free_all_memory_regions();
 void* alloc_general(size_t size);
 void free_general(void* pointer, size_t size);
 void* malloc_with_check(size_t size);                    // a catastrophe instead of null
-void* realloc_with_check(void* pointer, size_t old_size, size_t new_size);
 
 // The region in which IL entries are allocated. The two switches store the region to go back to, 0 when
 // nothing changed; switch_to_il_region(0) does nothing.

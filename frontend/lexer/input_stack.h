@@ -41,7 +41,6 @@ struct input_stack_entry {
   const char* next_line;
   const char* full_name;               // as it was found
   const char* directory;               // with its final slash
-  const char* includer_directory;      // to go back to
   include_dir_list::iterator found_in; // where #include_next goes on; end(): not found by searching
   uint32_t line_number;                // lines read
   il_source_file* source_file;

@@ -46,17 +46,13 @@ struct cached_token {
   };
 };
 
-// Tokens kept for later. Read by one rescan (rescan_cached_tokens) or many (rescan_reusable_cache).
+// Tokens kept for later. Read by one rescan (rescan_cached_tokens) or many (token_replay).
 struct token_cache {
   cached_token *first, *last;
 };
 
 struct reusable_cache_entry {          // a cache being read that stays
-  cached_token* saved_rescan_list;     // comes after it
-  cached_token* cursor;
-  token_cache cache;
-  bool discard_at_end;
-  bool stands_alone;                   // its end of source stays (token_replay)
+  cached_token *first, *cursor;
 };
 
 // Where error recovery stops: kinds whose counter is positive.
@@ -142,7 +138,6 @@ void terminate_token_cache(token_cache& cache);          // an end of source beh
 void discard_token_cache(token_cache& cache);
 token_cache copy_of_token_cache(const token_cache& cache);
 void rescan_cached_tokens(token_cache& cache);           // its tokens come first, then the current one; empties it
-void rescan_reusable_cache(token_cache& cache);          // the same, and the cache stays
 void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets
 
 // Reads a cache that stays as if there were nothing else: behind its last token comes an end of source, however often
@@ -163,7 +158,6 @@ class token_replay {
 void split_right_shift();                                // ">>" becomes ">", and another one comes next
 void cache_token_stream_until_matching_token(token_cache& cache);
 bool curr_token_is_identifier_named(const char* text);
-bool names_match_with_underscores(const char* name, const char* candidate); // packed and __packed__ do
 
 std::string curr_token_text();                           // for messages
 std::string token_cache_text(const token_cache& cache);

@@ -3,7 +3,7 @@
 // Two sources come before the text: the rescan list, whose tokens are used up, and caches that stay, innermost
 // last. A cache that stays keeps the rescan list aside until it is done:
 //
-//     rescan_reusable_cache(body)      body's tokens, then the token that was current, then the source
+//     token_replay replay(body)        body's tokens, then ends of source; afterwards what was current
 #include <cstring>
 #include <functional>
 
@@ -116,17 +116,6 @@ void make_current(const cached_token& token) {
   if (token.variant == ctv_asm_string) lex.curr_token_asm_text = token.asm_text;
 }
 
-void leave_finished_caches() {
-  auto& caches = lex.reusable_caches;
-  while (!caches.empty() && !caches.back().stands_alone &&
-         (!caches.back().cursor || caches.back().cursor->kind == tok_end_of_source)) {
-    reusable_cache_entry done = caches.back();
-    caches.pop_back();
-    lex.rescan_list = done.saved_rescan_list;
-    if (done.discard_at_end) discard_token_cache(done.cache);
-  }
-}
-
 void prepend_to_rescan_list(token_cache& cache) {
   if (!cache.first) return;
   cache.last->next = lex.rescan_list;
@@ -172,13 +161,9 @@ bool get_token_from_caches() {
     }
     reusable_cache_entry& entry = lex.reusable_caches.back();
     cached_token* token = entry.cursor;
-    if (entry.stands_alone && token->kind == tok_end_of_source) {
+    if (token->kind == tok_end_of_source) {              // stays
       make_current(*token);
       return true;
-    }
-    if (!token || token->kind == tok_end_of_source) {
-      leave_finished_caches();
-      continue;
     }
     entry.cursor = token->next;
     if (token->variant == ctv_pragma) {
@@ -211,9 +196,8 @@ void terminate_token_cache(token_cache& cache) {
 }
 
 void discard_token_cache(token_cache& cache) {
-  for (reusable_cache_entry& entry : lex.reusable_caches)
-    if (cache.first && entry.cache.first == cache.first) {             // still being read
-      entry.discard_at_end = true;
+  for (const reusable_cache_entry& entry : lex.reusable_caches)
+    if (cache.first && entry.first == cache.first) {     // still being read
       cache = {};
       return;
     }
@@ -244,21 +228,11 @@ void rescan_cached_tokens(token_cache& cache) {
   get_token();
 }
 
-void rescan_reusable_cache(token_cache& cache) {
-  if (!cache.first) return;
-  token_cache current{};
-  cache_curr_token(current);
-  prepend_to_rescan_list(current);
-  lex.reusable_caches.push_back({lex.rescan_list, cache.first, cache, false, false});
-  lex.rescan_list = nullptr;
-  get_token();
-}
-
 token_replay::token_replay(const token_cache& cache)
     : error_position_(error_position), rescan_list_(lex.rescan_list), caches_(lex.reusable_caches.size()) {
   lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
   lex.rescan_list = nullptr;
-  lex.reusable_caches.push_back({nullptr, cache.first, cache, false, true});
+  lex.reusable_caches.push_back({cache.first, cache.first});
   lex.token_sources_pending = true;
   push_stop_token_set();
   get_token();
@@ -319,10 +293,6 @@ token_kind next_two_tokens(token_kind kind, token_kind& second) {
   rescan_cached_tokens(cache);
   error_position = saved;
   return next;
-}
-
-bool names_match_with_underscores(const char* name, const char* candidate) {
-  return std::string_view(candidate) == name || std::string_view(candidate) == "__" + std::string(name) + "__";
 }
 
 bool curr_token_is_identifier_named(const char* text) {

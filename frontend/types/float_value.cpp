@@ -210,12 +210,4 @@ fp_text fp_value_to_text(float_kind kind, double value) {
   return result;
 }
 
-fp_text fp_value_to_hex_text(float_kind kind, double value) {
-  fp_text result{};
-  int size;
-  uint64_t bits = layout_of(value, kind, size);
-  snprintf(result.text, sizeof result.text, "%0*llx", size * 2, (unsigned long long)bits);
-  return result;
-}
-
 } // namespace fe

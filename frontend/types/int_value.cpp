@@ -1,7 +1,5 @@
 #include "frontend/types/int_value.h"
 
-#include <cinttypes>
-#include <cstdio>
 
 #include "frontend/base/settings.h"
 #include "frontend/types/target.h"
@@ -166,21 +164,6 @@ bool integer_range_fits_kind(const il_constant* low, const il_constant* high, in
 bool integer_constant_is_kind_max(const il_constant* constant, integer_kind kind) {
   return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant),
                               integer_kind_max_value(kind), int_kind_is_signed(kind)) == 0;
-}
-
-uint32_t int64_value_bits(const il_constant* constant) {
-  int64_t value = constant->integer_value;
-  bool is_negative = is_signed_integer_constant(constant) && value < 0;
-  uint64_t magnitude = is_negative ? ~value : value;     // -1 needs one bit, -2 two
-  uint32_t bits = magnitude ? 64 - __builtin_clzll(magnitude) : 0;
-  return is_negative ? bits + 1 : bits ? bits : 1;
-}
-
-number_text integer_constant_to_string(const il_constant* constant) {
-  number_text result;
-  snprintf(result.text, sizeof result.text, is_signed_integer_constant(constant) ? "%" PRId64 : "%" PRIu64,
-           constant->integer_value);
-  return result;
 }
 
 } // namespace fe

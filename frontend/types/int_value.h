@@ -32,9 +32,5 @@ int compare_integer_constant_to_int64(const il_constant* constant, int64_t value
 int64_t integer_constant_value_as_signed(const il_constant* constant, bool& is_too_large);
 bool integer_range_fits_kind(const il_constant* low, const il_constant* high, integer_kind kind);
 bool integer_constant_is_kind_max(const il_constant* constant, integer_kind kind);
-uint32_t int64_value_bits(const il_constant* constant);  // bits that the value needs
-
-struct number_text { char text[32]; operator const char*() const { return text; } };
-number_text integer_constant_to_string(const il_constant* constant);
 
 } // namespace fe

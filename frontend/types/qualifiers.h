@@ -39,9 +39,6 @@ address_space_code spir_get_address_space(const il_type* type);
 il_type* remove_address_space_qualifier(il_type* type);
 bool is_far_pointer_target(const il_type* type);
 
-// Address spaces of a member function's object: a set, bit c for code c.
-inline constexpr uint8_t kDefaultObjectAddressSpaces = 79;
-
 bool is_sampler_typedef_type(const il_type* type);
 bool check_half_type(const il_type* type, const source_position& position); // true: reported as an error
 bool is_pointer_to_image_type(const il_type* type);

@@ -26,7 +26,7 @@ struct target_description {
   integer_kind size_t_int_kind = ik_unsigned_int;
   integer_kind ptrdiff_t_int_kind = ik_int;
   integer_kind bool_int_kind = ik_unsigned_char;
-  integer_kind intmax_int_kind = ik_long_long, uintmax_int_kind = ik_unsigned_long_long;
+  integer_kind intmax_int_kind = ik_long_long;
   bool signed_right_shift_is_arithmetic = true;
   bool shift_count_is_modulo = false;                          // of the width; else larger counts shift everything out
   // Derived:

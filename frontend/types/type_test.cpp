@@ -35,12 +35,6 @@ il_type* innermost_array_element_type(const il_type* t) {
   return const_cast<il_type*>(t);
 }
 
-bool is_object_type(const il_type* t) {
-  t = skip_typerefs(t);
-  if (t->kind == tk_routine) return false;
-  return is_cplusplus() ? t->kind != tk_void && !is_reference_type(t) : !t->is_incomplete;
-}
-
 bool is_complete_object_type(const il_type* t) {
   t = skip_typerefs(t);
   return t->kind != tk_routine && !is_incomplete_type(t) &&
@@ -61,19 +55,7 @@ bool is_char_type(const il_type* t) {
   return t && is_narrow_kind(kind_of(t)) && !has_character_mark(t) && !is_bool_type(t);
 }
 
-bool is_character_integer_type(const il_type* t) {
-  t = plain_integer(t);
-  if (!t || is_bool_type(t)) return false;
-  return is_narrow_kind(kind_of(t)) || (!opt.wchar_t_keyword && kind_of(t) == target.wchar_t_int_kind) ||
-         (t->kind == tk_integer && t->is_wchar_t);
-}
-
 bool is_arithmetic_or_pointer_type(const il_type* t) { return is_arithmetic_type(t) || is_pointer_or_handle_type(t); }
-
-bool is_scalar_element_type(const il_type* t) {
-  t = innermost_array_element_type(t);
-  return is_arithmetic_type(t) || is_ptr_or_ref_type(t);
-}
 
 bool is_class_enum_or_template_param_type(const il_type* t) {
   t = skip_typerefs(t);
@@ -87,12 +69,6 @@ bool is_void_pointer_type(const il_type* t) {
   return is_void_type(t) && type_qualifiers(t, false) == 0;
 }
 
-bool is_pointer_or_array_of_character(const il_type* t) {
-  if (is_pointer_type(t)) return is_character_integer_type(skip_typerefs(t)->pointed_type);
-  const il_type* element = array_element(t);
-  return element && is_character_integer_type(element);
-}
-
 bool is_array_of_unspecified_bound(const il_type* t) {
   t = skip_typerefs(t);
   return t->kind == tk_array && !t->bound_is_dependent_constant && !t->bound_is_expr && !t->bound_was_written &&
@@ -104,11 +80,6 @@ bool is_vla_type(const il_type* t) {
   for (t = skip_typerefs(t); t->kind == tk_array; t = skip_typerefs(t->element_type))
     if (t->is_vla) return true;
   return false;
-}
-
-bool is_char_array_type(const il_type* t) {
-  const il_type* element = array_element(t);
-  return element && is_char_type(element);
 }
 
 bool is_character_array_type(const il_type* t) {

@@ -66,7 +66,6 @@ inline bool is_incomplete_type(const il_type* t) {
   if (object->is_incomplete && is_class_kind(object->kind)) complete_class_instance(object);
   return object->is_incomplete;
 }
-bool is_object_type(const il_type* t);
 bool is_complete_object_type(const il_type* t);
 
 // --- Integers and arithmetic ---
@@ -84,13 +83,11 @@ inline bool is_integral_non_scoped_enum_type(const il_type* t) {
 }
 bool is_signed_integral_type(const il_type* t);
 bool is_char_type(const il_type* t);                     // char, signed char, unsigned char
-bool is_character_integer_type(const il_type* t);        // or wchar_t
 inline bool is_arithmetic_type(const il_type* t) { return is_integral_type(t) || is_floating_type(t); }
 inline bool is_arithmetic_non_scoped_enum_type(const il_type* t) {
   return is_arithmetic_type(t) && !is_scoped_enum_type(t);
 }
 bool is_arithmetic_or_pointer_type(const il_type* t);    // not references
-bool is_scalar_element_type(const il_type* t);           // type trait: of an array's elements; references count
 bool is_class_enum_or_template_param_type(const il_type* t);
 
 // --- Pointers and references: one kind, told apart by flags ---
@@ -115,13 +112,11 @@ inline bool is_rvalue_reference_type(const il_type* t) {
   return is_reference_type(t) && skip_typerefs(t)->is_rvalue_reference;
 }
 bool is_void_pointer_type(const il_type* t);             // to void without any qualifier
-bool is_pointer_or_array_of_character(const il_type* t);
 
 // --- Arrays ---
 
 bool is_array_of_unspecified_bound(const il_type* t);
 bool is_vla_type(const il_type* t);                      // in some dimension
-bool is_char_array_type(const il_type* t);
 bool is_character_array_type(const il_type* t);          // any of them
 
 // --- Classes and templates ---

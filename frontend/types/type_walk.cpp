@@ -154,21 +154,6 @@ static bool contains_vla(il_type* type, uint32_t flags) {
 }
 bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
 
-// The dimensions that naming the type evaluates: what a typedef hides was evaluated where it was declared.
-template <class Test> static bool any_evaluated_dimension(il_type* type, Test test) {
-  auto visit = [&](il_type* t, bool&) {
-    il_vla_dimension* dimension = t->kind == tk_array && t->has_vla_dimension ? vla_dimension_of_type(t) : nullptr;
-    return dimension && test(dimension);
-  };
-  return il.header.vla_used &&
-         traverse_type_tree(type, visit,
-                            twf_return | (is_cplusplus() ? 0u : uint32_t(twf_params)) | twf_not_into_named);
-}
-bool type_has_vla_bound_with_side_effects(il_type* type) {
-  return any_evaluated_dimension(
-      type, [](il_vla_dimension* d) { return d->size_expr && walk_expr_for_side_effects(d->size_expr); });
-}
-
 // Looks at the first name on each way down: what a typedef hides was reported where it was declared.
 void check_type_for_deprecated_use(il_type* type, const source_position& position) {
   traverse_type_tree(type, [&](il_type* t, bool& stop) {

@@ -27,7 +27,6 @@ bool are_same_stand_in(const il_type* a, const il_type* b);      // (templates/)
 bool type_contains_error(il_type* type);
 bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);
-bool type_has_vla_bound_with_side_effects(il_type* type); // inside a function
 bool is_template_dependent_type(il_type* type);          // false in C
 void check_type_for_deprecated_use(il_type* type, const source_position& position);
 

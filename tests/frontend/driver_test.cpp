@@ -92,27 +92,6 @@ TEST_F(HostFiles, ReasonsForAFailedOpen) {
   EXPECT_EQ(status.problems, file_open_status::invalid_name);
 }
 
-TEST_F(HostFiles, TemporaryFilesArePrivateAndGoWithTheRun) {
-  setenv("TMP", "/tmp", 1);
-  std::string taken = "/tmp/tav0_" + std::to_string(getpid());
-  std::ofstream(taken) << "somebody else's";
-  FILE* first = open_temporary_file(true);
-  FILE* second = open_temporary_file(false);
-  ASSERT_EQ(host_files.temp_files.size(), 2u);
-  std::string first_name = host_files.temp_files[0].name, second_name = host_files.temp_files[1].name;
-  EXPECT_EQ(first_name, "/tmp/tav1_" + std::to_string(getpid()));
-  struct stat facts;
-  ASSERT_EQ(fstat(fileno(first), &facts), 0);
-  EXPECT_EQ(facts.st_mode & 0777, 0600u);
-  close_and_remove_temporary_file(second);
-  EXPECT_FALSE(is_regular_file(second_name.c_str()));
-  reset_run_state();
-  EXPECT_FALSE(is_regular_file(first_name.c_str()));
-  EXPECT_TRUE(is_regular_file(taken.c_str()));
-  unlink(taken.c_str());
-  unsetenv("TMP");
-}
-
 TEST_F(HostFiles, Names) {
   host_files.current_directory_name = "/work/dir";
   const struct { const char *name, *normal; } normal[] = {
@@ -123,8 +102,6 @@ TEST_F(HostFiles, Names) {
   EXPECT_EQ(derive_file_name("dir.x/src.cl", ".pch"), "src.pch");
   EXPECT_EQ(derive_file_name("dir.x/src", ".pch"), "src.pch");
   EXPECT_EQ(derive_file_name(std::string(300, 'a').c_str(), ".pch").size(), 255u);
-  EXPECT_TRUE(is_same_file_name("x/../a.h", "/work/dir/a.h"));
-  EXPECT_FALSE(is_same_file_name("a.h", "A.h"));
   EXPECT_EQ(intern_dir_name("a/b.h"), intern_dir_name("a/c.h"));
   EXPECT_STREQ(intern_dir_name("a/b.h"), "a/");
   EXPECT_EQ(crc32_of_string("6789", crc32_of_string("12345")), 0xcbf43926u);

@@ -50,20 +50,6 @@ TEST_F(FrontEnd, RecordsKnowWhereTheyLie) {
   close_function();
 }
 
-TEST_F(FrontEnd, TemplateArgumentsAreReused) {
-  il_template_arg* list = nullptr;
-  for (int i = 0; i < 3; ++i) {
-    il_template_arg* arg = alloc_template_arg(tak_type);
-    arg->next = list;
-    list = arg;
-  }
-  il_template_arg* last = list->next->next;
-  free_template_arg_list(list);
-  uint32_t count = il.allocated[iek_template_arg];
-  EXPECT_EQ(alloc_template_arg(tak_nontype), last);
-  EXPECT_EQ(il.allocated[iek_template_arg], count);
-}
-
 TEST_F(FrontEnd, EqualConstantsAreShared) {
   il_constant c{};
   set_integer_constant(&c, 5, ik_int);
@@ -83,11 +69,8 @@ TEST_F(FrontEnd, EqualConstantsAreShared) {
   il_constant* address = address_of(local);
   EXPECT_EQ(address_of(local), address);
   EXPECT_FALSE(prefix_of(address).is_file_scope);        // nothing lasting may point into a body
-  clear_function_shareable_constants();
-  EXPECT_NE(address_of(local), address);
   set_integer_constant(&c, 5, ik_int);
   EXPECT_EQ(shareable_constant(&c), shared);
-  clear_function_shareable_constants();
   close_function();
 
   auto string = [&](const char* text) {
@@ -197,7 +180,6 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   EXPECT_EQ(second_unnamed->next, a);
   EXPECT_EQ(block->variables_2.last, a);
   EXPECT_EQ(a->parent_scope, block);
-  EXPECT_EQ(enclosing_routine_of_entity(a), f);
 
   il_variable* counter = named("counter", sc_static);    // lives on when the body is freed
   EXPECT_EQ(counter->parent_scope, nullptr);
@@ -218,30 +200,6 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   il_type* qualified = make_qualified_type(vla, tq_const);
   switch_to_il_region(saved);
   EXPECT_EQ(vla_dimension_of_type(qualified), dimension);
-  il.header.vla_used = true;
-  EXPECT_FALSE(type_has_vla_bound_with_side_effects(make_pointer_type(qualified)));
-  dimension->size_expr = make_operation(eok_post_incr, i, make_variable_lvalue_operand(a));
-  EXPECT_TRUE(type_has_vla_bound_with_side_effects(make_pointer_type(qualified)));
-
-  il_object_lifetime *outer = alloc_object_lifetime(olk_block), *inner = alloc_object_lifetime(olk_block);
-  outer->child_lifetime = inner;
-  il_dynamic_init *first = alloc_dynamic_init(dik_zero), *second = alloc_dynamic_init(dik_zero);
-  add_destruction_to_lifetime(first, outer);
-  add_destruction_to_lifetime(second, outer);
-  EXPECT_EQ(outer->destructions->next_destruction, second);
-  EXPECT_EQ(inner->pending_init, first);
-  EXPECT_EQ(second->destruction_lifetime, outer);
-
-  il_type* tag = alloc_type(tk_struct);
-  symbol_header* name;
-  find_symbol("tag", 3, name);
-  tag->symbol = alloc_symbol(sk_class_or_struct, name, null_source_position);
-  tag->symbol->type = tag;
-  enter_type_into_scope(tag, scopes.decl_scope_index, {2, 1});
-  EXPECT_EQ(name->symbols, tag->symbol);
-  EXPECT_STREQ(tag->name, "tag");
-  EXPECT_EQ(local_scope_of(tag), block);
-  EXPECT_EQ(block->types.last, tag);
   pop_scope();
   close_function();
 

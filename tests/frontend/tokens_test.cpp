@@ -172,9 +172,12 @@ TEST_F(Tokens, LookAheadAndCaches) {
   EXPECT_EQ(token_cache_text(cache), "( b, ( c ) ) \"s\" 1");
   EXPECT_EQ(lex.curr_token, tok_semicolon);
   terminate_token_cache(cache);
-  rescan_reusable_cache(cache);
-  EXPECT_EQ(lex.curr_token, tok_lparen);
-  EXPECT_EQ(kinds(), "( b , ( c ) ) \"s\" 1 ; d ");
+  for (int pass = 0; pass < 2; ++pass) {
+    token_replay replay(cache);
+    EXPECT_EQ(lex.curr_token, tok_lparen);
+    EXPECT_EQ(kinds(), "( b , ( c ) ) \"s\" 1 ");
+  }
+  EXPECT_EQ(kinds(), "; d ");
   rescan_cached_tokens(cache);
   EXPECT_EQ(lex.curr_token, tok_lparen);
 }
@@ -226,13 +229,6 @@ TEST_F(Tokens, ReservedWordsAreNamed) {
     diag.min_reported_severity = sev_remark;
   });
   EXPECT_NE(messages.find("remark: \"namespace\" is reserved"), std::string::npos) << messages;
-}
-
-TEST(TokenNames, MayStandInUnderscores) {
-  EXPECT_TRUE(names_match_with_underscores("packed", "packed"));
-  EXPECT_TRUE(names_match_with_underscores("packed", "__packed__"));
-  for (const char* other : {"__packed", "packed__", "pack", ""})
-    EXPECT_FALSE(names_match_with_underscores("packed", other));
 }
 
 TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {

@@ -28,17 +28,8 @@ KEPT = {
     r"BarrierDetect|ByteStore|printNumber": "what LLVM makes of the target's tables names it",
 }
 
-# Nobody needs these but unit tests of their own, and some not even those: they can go, with the tests.
-USELESS = """
-    codeGenName is_same_file_name close_and_remove_temporary_file open_temporary_file is_parenthesized
-    kr_parameter decl_default_function free_template_arg_list clear_function_shareable_constants
-    enter_type_into_scope add_destruction_to_lifetime enclosing_routine_of_entity realloc_with_check
-    includer_directory names_match_with_underscores rescan_reusable_cache fp_value_to_hex_text int64_value_bits
-    integer_constant_to_string kDefaultObjectAddressSpaces uintmax_int_kind is_char_array_type is_object_type
-    is_pointer_or_array_of_character is_scalar_element_type rebuild_type_with_callback
-    type_has_vla_bound_with_side_effects createZORFenceInfoAnalysisPass IsContiguousBitMask64
-    createOpenCLIRTransformPass createSPIRLoader translateConstant
-""".split()
+# Nobody needs these: they can go.
+USELESS = "codeGenName createZORFenceInfoAnalysisPass IsContiguousBitMask64".split()
 
 
 def is_kept(file, name):
