@@ -62,7 +62,3 @@ bool hasFastFma32(const ChipInfo& chip) {
     if (!strcmp(chip.chip, fast)) return true;
   return false;
 }
-
-std::string codeGenName(const TargetInfo& target) {
-  return isValidTarget(target) ? chipInfoOf(target).codeGen : std::string();
-}

@@ -36,7 +36,6 @@ inline uint32_t chipRevision(const TargetInfo& t) { return chipInfoOf(t).revisio
 inline uint32_t chipHardwareFamily(const TargetInfo& t) { return chipInfoOf(t).hwFamily; }
 inline uint32_t chipTargetFamily(const TargetInfo& t) { return chipInfoOf(t).targetFamilyId; }
 inline uint64_t chipFeatures(const TargetInfo& t) { return chipInfoOf(t).features; }
-std::string codeGenName(const TargetInfo& target);
 bool hasFastFma32(const ChipInfo& chip);  // fused multiply-adds of floats cost no more than multiplications
 
 inline bool isX86Target(const TargetInfo& t) { return t.arch == VTC_ARCH_X86 || t.arch == VTC_ARCH_X86_64; }

@@ -68,7 +68,6 @@ const struct {
 
 char ZORFenceInfoAnalysis::ID = 0;
 INITIALIZE_PASS(ZORFenceInfoAnalysis, "zor-fence-info", "ZOR Fence Info Analysis", false, true)
-ModulePass* createZORFenceInfoAnalysisPass() { return new ZORFenceInfoAnalysis; }
 
 ZORFenceInfoAnalysis::ZORFenceInfoAnalysis() : ModulePass(ID) {
   initializeZORFenceInfoAnalysisPass(*PassRegistry::getPassRegistry());

@@ -37,7 +37,6 @@ llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned max
 llvm::FunctionPass* createShortMemoryDependencePass();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();
-llvm::ModulePass* createZORFenceInfoAnalysisPass();
 llvm::ModulePass* createZORGlobalOptimizerPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::Pass* createZORInlineCheapPass(int threshold);

@@ -16,12 +16,5 @@ void initializeZORX86AdapterPass(PassRegistry&);          // zor-opencl-x86-adap
 
 void initializeSpirPasses(llvm::PassRegistry&);  // all of them
 
-// The library's names become those by which SPIR calls its functions: __zor_sadw_4u32 is _Z8zor_sadwDv4_jS_S_.
-llvm::ModulePass* createZORTAVToIA64TranslatorPass(bool setsConventions);
-
-// Built-in functions that take pointers with address spaces get a body, which calls the one without:
-// _Z6vload4mPU3AS1f calls _Z6vload4mPf.
-llvm::ModulePass* createZORX86AdapterPass();
-
 // On hosts all memory is one: to_global(p) is p. Every compile for hosts runs it.
 llvm::FunctionPass* createZORX86AddrSpaceCastPass();

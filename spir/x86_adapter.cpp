@@ -91,7 +91,6 @@ class ZORX86AddrSpaceCast : public FunctionPass {
 
 char ZORX86Adapter::ID = 0;
 INITIALIZE_PASS(ZORX86Adapter, "zor-opencl-x86-adapter", " Fix name mangling for x86 builtins", false, false)
-ModulePass* createZORX86AdapterPass() { return new ZORX86Adapter; }
 
 bool ZORX86Adapter::runOnModule(Module& module) {
   SmallVector<Function*, 64> functions;

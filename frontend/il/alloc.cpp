@@ -291,13 +291,6 @@ il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc) {
   return scope;
 }
 
-il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number) {
-  auto* header = make<il_scope_orphaned_list_header>(iek_scope_orphaned_list_header, FILE_SCOPE);
-  header->routine = routine;
-  header->scope_number = scope_number;
-  return header;
-}
-
 // Lifetimes are reused within a function: the scope that owns them keeps the free ones.
 il_object_lifetime* alloc_object_lifetime(object_lifetime_kind kind) {
   bool in_file_scope = il.curr_il_region == il.file_scope_region_number;

@@ -36,7 +36,6 @@ il_object_lifetime* alloc_object_lifetime(object_lifetime_kind kind);
 il_namespace* alloc_namespace(bool is_alias);
 il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc);
 il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope);
-il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number);
 
 void set_type_kind(il_type* type, type_kind kind);
 void set_constant_kind(il_constant* constant, constant_kind kind);

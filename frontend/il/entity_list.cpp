@@ -232,18 +232,6 @@ void add_to_orphaned_list(void* entry, il_entry_kind kind) {
   list.last = entry;
 }
 
-static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
-  if (scope->types || scope->variables || scope->namespaces) {
-    il_scope_orphaned_list_header* header = alloc_scope_orphaned_list_header(routine, scope->number);
-    header->types = scope->types;
-    header->variables = scope->variables;
-    header->namespaces = scope->namespaces;
-    il.header.orphaned_list_headers.append(header);
-  }
-  for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
-    create_orphaned_list_headers(nested, routine);
-}
-
 void turn_class_definition_into_declaration(il_type* class_type) {
   if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", class_type, iek_type))
     fprintf(diag.debug_output_file, "Removing definition of %s\n", type_to_diagnostic_string(class_type).c_str());

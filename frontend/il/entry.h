@@ -96,7 +96,6 @@ struct il_header_record {
   il_scope* primary_scope = nullptr;              // the file scope: everything hangs from it
   il_routine* main_routine = nullptr;
   const char* il_version = nullptr;               // "4.4"
-  il_list<il_scope_orphaned_list_header> orphaned_list_headers = {};
   il_list<il_type> types = {};                    // types that no scope owns
   il_list<il_seq_number_lookup_entry> seq_number_lookup_entries = {}; // ascending
   uint32_t seq_number_lookup_count = 0;

@@ -142,16 +142,6 @@ struct il_local_scope_ref {
   il_entry_kind entity_kind;
 };
 
-// The file-scope entities (static locals, types) that a function's scope lists, kept when its body is freed.
-struct il_scope_orphaned_list_header {
-  il_scope_orphaned_list_header* next;
-  il_routine* routine;
-  int32_t scope_number;
-  il_type* types;
-  il_variable* variables;
-  il_namespace* namespaces;
-};
-
 struct il_label : source_corresp {   // outlives its function: static variables can hold its address
   il_label* next;
   bool is_defined : 1;

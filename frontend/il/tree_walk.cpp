@@ -80,7 +80,6 @@ void append_pointers_of(il_header_record& header, std::vector<il_pointer>& point
   add.list(header.source_files);
   add.ref(header.main_routine);
   add.text(header.il_version);
-  add.list(header.orphaned_list_headers);
   for (int kind = iek_none + 1; kind < iek_last; ++kind)
     if (void*& first = il.orphaned_file_scope_il_entries[kind].first)
       pointers.push_back({&first, il_entry_kind(kind), il_pointer::LIST,

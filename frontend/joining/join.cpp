@@ -566,7 +566,6 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   take_scope(scope, into);
   join_static_objects(scope, into);
   append(il.header.types, other.header.types);
-  append(il.header.orphaned_list_headers, other.header.orphaned_list_headers);
   append_orphans(other);
   il.header.universal_char_names_used |= other.header.universal_char_names_used;
   il.header.vla_used |= other.header.vla_used;

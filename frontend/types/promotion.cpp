@@ -67,11 +67,6 @@ il_type* base_type_of_derived(il_type* type) {
 
 il_type* skip_typerefs_base_type(const il_type* type) { return base_type_of_derived(skip_typerefs(type)); }
 
-il_type* this_parameter_type(il_type* routine_type) {
-  const il_routine_type_supplement* supplement = skip_typerefs(routine_type)->routine_supplement;
-  return make_pointer_type(make_qualified_type(supplement->this_class, supplement->this_qualifiers));
-}
-
 // What both point to: each level has the qualifiers of both. `gains`: one of them has fewer.
 static il_type* composite_pointee(il_type* a, il_type* b, bool& gains) {
   type_qualifier_set both = own_qualifiers(a) | own_qualifiers(b);

@@ -233,13 +233,6 @@ bool ProducesUnsignedBits(const SCInst* inst, uint32_t n) { return UnsignedBits(
 bool ProducesSignedBits(const SCInst* inst, uint32_t n) { return SignedBits(inst, kSteps) <= n; }
 bool IsIntegralFloat(const SCInst* inst, uint32_t i) { return IsIntegral(inst, i, kSteps); }
 
-bool IsContiguousBitMask64(uint64_t value, uint32_t* first, uint32_t* width) {
-  if (!value) return false;
-  *first = __builtin_ctzll(value);
-  *width = __builtin_popcountll(value);
-  return value >> *first == ~uint64_t(0) >> (64 - *width);
-}
-
 bool HasNoVectorSources(const SCInst* inst) {
   if (inst->IsScalar()) return false;
   for (const SCSource& source : inst->srcs())

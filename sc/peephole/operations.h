@@ -36,7 +36,6 @@ inline bool FitsSignedBits(const PeepholePlace& a, uint32_t n) { return FitsSign
 bool ProducesUnsignedBits(const SCInst* inst, uint32_t n);   // the same of a result
 bool ProducesSignedBits(const SCInst* inst, uint32_t n);
 bool IsIntegralFloat(const SCInst* inst, uint32_t i);        // a whole number of 32 bits
-bool IsContiguousBitMask64(uint64_t value, uint32_t* first, uint32_t* width);   // one run of ones
 // What a float may be besides a plain positive number.
 constexpr uint32_t FloatSignaling = 1;       // a NaN that becomes another one as soon as somebody computes with it
 constexpr uint32_t FloatQuiet = 2, FloatNaN = 3;

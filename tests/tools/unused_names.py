@@ -28,9 +28,6 @@ KEPT = {
     r"BarrierDetect|ByteStore|printNumber": "what LLVM makes of the target's tables names it",
 }
 
-# Nobody needs these: they can go.
-USELESS = "codeGenName createZORFenceInfoAnalysisPass IsContiguousBitMask64".split()
-
 
 def is_kept(file, name):
     return any(re.fullmatch(kept, pathlib.Path(file).with_suffix("").as_posix()) or re.fullmatch(kept, name)
@@ -72,7 +69,7 @@ def names_that_stand_alone():
 
 def main():
     found = sorted((file, name) for file, name in names_that_stand_alone()
-                   if name not in USELESS and not is_kept(file, name))
+                   if not is_kept(file, name))
     for file, name in found:
         print(f"{file}: nothing uses {name}")
     sys.exit(bool(found))
