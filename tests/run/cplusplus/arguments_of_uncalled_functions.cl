@@ -20,10 +20,11 @@ template <class U> int of_template(U u) {
   return take(c) + h.size();
 }
 inline int uncalled_inline() { return of_template(3.5f); }
+template <class T> int of_pointer(T t) { return t.size() * 8 / sizeof(void *); }   // 8, on all hosts
 extern "C" void test(int *o) {
   const int c = 3;
   const float f = 3;
-  int all[] = {take(c), H<int>().size(), H<const int>().size(), H<int *>().size(), H<const int[2]>().size(), take(f),
-               H<const float *>().size()};
+  int all[] = {take(c), H<int>().size(), H<const int>().size(), of_pointer(H<int *>()), H<const int[2]>().size(),
+               take(f), of_pointer(H<const float *>())};
   for (int i = 0; i < 7; ++i) o[i] = all[i];
 }

@@ -1,6 +1,6 @@
 // What large libraries of templates do.
 // RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[35]:0 | FileCheck %s
-// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,8,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7
+// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,1,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7
 
 // Templates beside those that "using" brought; a class's own hide them.
 template <class T, class V> int put(T *, long, const V &) { return 1; }
@@ -101,7 +101,7 @@ extern "C" void test(int *o) {
   Call call; Own own; char two[2];
   o[n++] = sizeof(call(&two, b)); o[n++] = sizeof(own(3)); o[n++] = sizeof(call(&two, d)); o[n++] = sizeof(call(3, 4));
   Wrap<Allocator> w; const Wrap<Allocator> *cw = 0; const void *nothing = 0;
-  o[n++] = sizeof(w.allocate(o, 3)); o[n++] = sizeof(w.allocate(1ul, nothing));
+  o[n++] = sizeof(w.allocate(o, 3)); o[n++] = sizeof(w.allocate(1ul, nothing)) == sizeof(int *);
   o[n++] = sizeof(cw->allocate(1ul, nothing)); o[n++] = sizeof(w.allocate(b, 1));
   G g[4];
   ended = 0; g[0].~E(); o[n++] = ended;
