@@ -23,7 +23,8 @@ class Names:
     rows = re.findall(r"^SC_OPCODE\( *(\d+), *(\w+), *(\w+),.*? s\((.*?)\)", read("core/opcodes.def"), re.M)
     opcodes = {name: int(number) for number, name, *_ in rows}
     classes = {name: kind for _, name, kind, _ in rows}
-    source_sizes = {name: re.findall(r"\d+", sizes) for *_, name, _, sizes in rows}
+    source_sizes = {name: re.findall(r"\w+", sizes) for *_, name, _, sizes in rows}
+    arithmetic = set(re.findall(r"^SC_INST_KIND\( *\d+, *(\w+),.*\b(?:Scalar|Vector)Alu\b", read("core/inst_kinds.def"), re.M))
     kinds = {name: int(number) for name, number in re.findall(r"^  (\w+) = (\d+),", read("core/operand.h"), re.M)}
     fields = [(kind, name, int(bit))
               for kind, name, bit in re.findall(r"^SC_INST_FIELD\((\w+), *(\w+), *(-?\d+)\)", read("core/inst_fields.def"), re.M)]
@@ -134,6 +135,7 @@ class Rule:
         self.insts = {"s": [], "t": []}
         self.clauses = {"when": [], "inexact if": [], "then": []}
         self.constants = []   # of targets
+        self.optional = set()   # letters of operands that may be missing
 
     def resolve(self, text, line, declarations):
         """That C++ text, in which the rule's own names are variables; it stays as long as it is."""
@@ -256,10 +258,24 @@ class Rule:
         inst = {"opcodes": names, "exact": False, "free": 0, "sources": 0, "flags": 0, "fields": [], "uses": None, "same": set()}
         for note in re.findall(r"\w+\([^)]*\)|\S+", notes or ""):
             self.note(inst, note)
+        sources = split(sources)
+        self.check_count(names, sources)
         inst["operands"] = [self.operand(text, side, (int(at), place)).replace("EXACT", str(int(place in inst["same"])))
-                            for place, text in enumerate(split(sources))]
+                            for place, text in enumerate(sources)]
         inst["results"] = [] if none else [self.result(text) for text in destinations.split(",")]
         self.insts[side].append(inst)
+
+    def check_count(self, names, sources):
+        """Opcodes read what their rows have sizes for. Resources and states of memory may stand behind that, but in no
+        arithmetic. Rules that are never applied may have instructions that don't exist."""
+        self.optional |= {re.split("[:?]", text)[0] for text in sources if text.endswith(("?", "?^"))}
+        needed = sum(re.split("[:?]", text)[0] not in self.optional for text in sources)
+        for name in names if "never" not in self.options else []:
+            reads = len(Names.source_sizes[name])
+            if len(sources) < reads:
+                fail(f"too few operands: {name} reads {reads}, not {len(sources)}")
+            if needed > reads and Names.classes[name] in Names.arithmetic:
+                fail(f"too many operands: {name} reads {reads}, not {needed}")
 
     def result(self, text):
         match = re.fullmatch(r"(?: d\d)?(>s(\d+)(?:\.d(\d))?)?(?::(\w+))?(?:\[(\d+)\])?(\??)", text)

@@ -183,7 +183,9 @@ void PatternCndmask01PkCvtPkMulToCndmaskPack(const Match& match) {
     select->SetSrcFull(1, half.opnd, half.subloc, 2, 1);
     select->FoldSrcModifiersIntoImmediate(1);
   }
-  match.GetReplacementInst(1)->dstByte = match.GetReplacementInst(1)->dstWidth = 2;
+  SCInst* upper = match.GetReplacementInst(1);
+  upper->dstByte = upper->dstWidth = 2;
+  upper->SetSrc(upper->GetTiedSrcIndex(), match.GetReplacementInst(0)->GetDst());
 }
 
 // A product has the sign that the sum gives it.

@@ -50,6 +50,7 @@ def state(file):
     files = [file]
     if "$(dirname" in text:
         files += [file.parent, *sorted(tests.rglob("*.py")), *sorted(tests.rglob("*.sh"))]
+        files += filter(pathlib.Path.exists, (file.parent / name for name in re.findall(r"\(dirname %s\)/([\w./]+)", text)))
     return passed.state(files, tools or [build / "fe", build / "run"])
 
 
