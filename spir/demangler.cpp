@@ -12,15 +12,12 @@
 #include <llvm/Support/SaveAndRestore.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <limits>
 
 using namespace llvm;
 
 namespace {
-
-enum Status { Done = 0, OutOfMemory = -1, Invalid = -2, WrongArguments = -3, Unsupported = 1 };
 
 constexpr unsigned kMaxDepth = 1000;        // of nested types and of the text's parts
 constexpr size_t kMaxText = 1 << 20;        // substitutions of substitutions double the text each time
@@ -133,7 +130,7 @@ class Printer {
   void print(Node* n) { printFirst(n), printSecond(n); }
 
   SmallString<256> text;
-  Status status = Done;
+  bool failed = false;                      // the text would be too long, or the name makes no sense
 
  private:
   bool enter(Node* n);
@@ -143,7 +140,7 @@ class Printer {
   void printList(const Node* list);
   void printPack(Node& expansion);
   void add(StringRef s) {
-    if (text.size() + s.size() > kMaxText) status = OutOfMemory;
+    if (text.size() + s.size() > kMaxText) failed = true;
     else text += s;
   }
   bool endsIn(char c) const { return !text.empty() && text.back() == c; }
@@ -155,11 +152,10 @@ class Printer {
 
 // Counts, and finds the template's argument that a node was too early to know.
 bool Printer::enter(Node* n) {
-  if (!n || status) return false;
-  if (++steps > kMaxSteps) return status = OutOfMemory, false;
-  if (depth > kMaxDepth) return status = Invalid, false;
+  if (!n || failed) return false;
+  if (++steps > kMaxSteps || depth > kMaxDepth) return failed = true, false;
   if (n->kind == Kind::Substitution && !n->left) {
-    if (n->bits >= arguments.size()) return status = Invalid, false;
+    if (n->bits >= arguments.size()) return failed = true, false;
     n->left = arguments[n->bits];
   }
   return true;
@@ -190,7 +186,7 @@ void Printer::printForm(const char* form, const Node& n) {
 // What prints nothing gets no comma.
 void Printer::printList(const Node* list) {
   bool isFirst = true;
-  for (; list && !status; list = list->right) {
+  for (; list && !failed; list = list->right) {
     const size_t before = text.size();
     if (!isFirst) add(", ");
     const size_t start = text.size();
@@ -209,7 +205,7 @@ void Printer::printPack(Node& expansion) {
   if (place && !enter(place)) return;
   Node* pack = place ? place->left : nullptr;
   if (!pack || pack->kind != Kind::List || !pack->right) return print(expansion.left);
-  for (Node* element = pack; element && !status; element = element->right) {
+  for (Node* element = pack; element && !failed; element = element->right) {
     if (element != pack) add(", ");
     holder->left = element->left;
     print(expansion.left);
@@ -336,7 +332,6 @@ class Parser {
   explicit Parser(StringRef name) : rest(name), capacity(2 * name.size()) { nodes.reserve(capacity); }
   Node* parseName();
 
-  Status status = Invalid;
   SmallVector<Node*, 8> arguments;  // of the outermost template
 
  private:
@@ -349,7 +344,7 @@ class Parser {
   };
 
   Node* make(Kind kind, StringRef text = {}, Node* left = nullptr, Node* right = nullptr, Node* third = nullptr) {
-    if (nodes.size() == capacity) return status = OutOfMemory, nullptr;
+    if (nodes.size() == capacity) return nullptr;
     nodes.push_back({kind, 0, text, left, right, third});
     return &nodes.back();
   }
@@ -361,7 +356,6 @@ class Parser {
     if (n) known.push_back(n);
     return n;
   }
-  Node* unsupported() { return status = Unsupported, nullptr; }
   bool next(char c) const { return !rest.empty() && rest[0] == c; }
   bool take(StringRef code) { return rest.consume_front(code); }
   StringRef takeDigits() {
@@ -426,9 +420,7 @@ Node* Parser::parseName() {
   const bool isFunction = take("_Z");
   Node* root = isFunction ? encoding() : type();
   if (root && isFunction && next('.')) root = make(Kind::DotSuffix, std::exchange(rest, {}), root);
-  if (!root || !rest.empty()) return nullptr;
-  status = Done;
-  return root;
+  return rest.empty() ? root : nullptr;
 }
 
 // --- Names
@@ -572,7 +564,7 @@ Node* Parser::localName() {
   if (take("s")) {
     entity = make(Kind::Text, "string literal");
   } else if (next('d')) {
-    return unsupported();
+    return nullptr;
   } else {
     entity = name();
   }
@@ -926,7 +918,7 @@ Node* Parser::expression() {
   if (!level || rest.empty()) return nullptr;
   if (next('L')) return literal();
   if (next('T')) return templateParameter();
-  if (rest.startswith("fp") || rest.startswith("fL")) return unsupported();
+  if (rest.startswith("fp") || rest.startswith("fL")) return nullptr;
   if (next('s') && rest.startswith("sr")) return unresolvedName();
   if (isDigit(rest[0]) || rest.startswith("on") || rest.startswith("dn")) return unresolvedName();
 
@@ -945,7 +937,7 @@ Node* Parser::expression() {
     return n ? make(Kind::Prefixed, "::", n) : nullptr;
   }
   if (take("sZ")) {
-    if (!next('T')) return unsupported();
+    if (!next('T')) return nullptr;
     Node* pack = templateParameter();
     return pack ? make(Kind::Unary, "sizeof...", pack) : nullptr;
   }
@@ -1005,11 +997,11 @@ Node* Parser::literal() {
   if (next('f') || next('d')) {
     const size_t size = next('f') ? 8 : 16;
     const StringRef digits = rest.substr(1, size);
-    if (digits.size() != size || !all_of(digits, isHexDigit)) return unsupported();
+    if (digits.size() != size || !all_of(digits, isHexDigit)) return nullptr;
     rest = rest.drop_front(1 + size);
     return ended(make(Kind::FloatLiteral, digits));
   }
-  if (next('b') || next('e')) return unsupported();
+  if (next('b') || next('e')) return nullptr;
   const auto number = [&] {
     const char* start = rest.data();
     take("n");
@@ -1019,48 +1011,21 @@ Node* Parser::literal() {
     if (next(row.code)) {
       rest = rest.drop_front();
       const StringRef digits = number();
-      if (digits.empty()) return unsupported();
+      if (digits.empty()) return nullptr;
       return ended(withBits(make(Kind::Literal, digits), &row - kLiterals));
     }
   Node* of = type();
   const StringRef digits = of ? number() : StringRef();
-  return digits.empty() ? unsupported() : ended(make(Kind::CastLiteral, digits, of));
-}
-
-Status demangle(StringRef name, SmallVectorImpl<char>& text) {
-  if (name.empty()) return Invalid;
-  Parser parser(name);
-  Node* root = parser.parseName();
-  if (!root) return parser.status;
-  Printer printer(parser.arguments);
-  printer.print(root);
-  text.assign(printer.text.begin(), printer.text.end());
-  return printer.status;
+  return digits.empty() ? nullptr : ended(make(Kind::CastLiteral, digits, of));
 }
 
 }  // namespace
 
-char* spirDemangle(const char* mangled, char* buffer, size_t* length, int* status) {
-  const auto failed = [&](Status reason) -> char* {
-    if (status) *status = reason;
-    return nullptr;
-  };
-  if (!mangled || (buffer && !length)) return failed(WrongArguments);
-  SmallString<256> text;
-  if (const Status problem = demangle(mangled, text)) return failed(problem);
-  const size_t size = text.size() + 1;
-  if (!buffer || *length < size) {
-    auto* grown = static_cast<char*>(realloc(buffer, size));
-    if (!grown) return failed(OutOfMemory);
-    buffer = grown;
-    if (length) *length = size;
-  }
-  memcpy(buffer, text.c_str(), size);
-  if (status) *status = Done;
-  return buffer;
-}
-
 std::string spirDemangle(StringRef name) {
-  SmallString<256> text;
-  return demangle(name, text) == Done ? text.str().str() : std::string();
+  Parser parser(name);
+  Node* root = name.empty() ? nullptr : parser.parseName();
+  if (!root) return {};
+  Printer printer(parser.arguments);
+  printer.print(root);
+  return printer.failed ? std::string() : printer.text.str().str();
 }

@@ -5,16 +5,8 @@
 // of a parameter passes over items that contain both "*" and "AS".
 #pragma once
 
-#include <cstddef>
 #include <string>
 
 #include "llvm/ADT/StringRef.h"
 
-// The interface of C++'s own __cxa_demangle. Null: `status` says why.
-//
-//     0 done   -1 out of memory, or too large   -2 not a mangled name   -3 wrong arguments   1 can't be told in words
-//
-// Who calls it releases the text with free(). `buffer`, when given, comes from malloc(), and *length tells its size.
-char* spirDemangle(const char* mangled, char* buffer, size_t* length, int* status);
-
-std::string spirDemangle(llvm::StringRef name);  // empty: not a mangled name
+std::string spirDemangle(llvm::StringRef name);  // empty: not a mangled name, or one that words can't tell

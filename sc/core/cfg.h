@@ -53,7 +53,6 @@ struct SCWellKnownValues {
   uint32_t groupSize;            // 4: … of so many; 0: unknown
   uint32_t userElementCount;     // 5: user data that the layout wrote
   uint32_t extUserElementCount;  // 6
-  SCInst* flatScratchSetup;      // 7
   SCInst* fromHardware[38];      // by SCHwValue
 };
 

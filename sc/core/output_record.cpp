@@ -70,7 +70,6 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->firstUserSgpr = compiler->targetInfo->GetMergedStageOffset();
 
   uint32_t scratch = (compiler->cfg->GetScratchDwords() + 3) & ~3u;
-  if (compiler->IsSwitchOn(Switch::FlatScratchWorkaround) && known.flatScratchSetup) scratch += 4;
   record->ScratchSize = stats->MemSizePerThread = scratch;
   record->LDSByteSize = ldsByteSize;
   record->ScratchWaveOffsetReg = scratch ? scratchWaveOffsetSgpr : -1;

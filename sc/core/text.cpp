@@ -47,7 +47,6 @@ constexpr KnownName kKnownNames[] = {
     {"scratchOffset", &SCWellKnownValues::scratchOffset},
     {"ldsSpillAddress", &SCWellKnownValues::ldsSpillAddress},
     {"flatThreadId", &SCWellKnownValues::flatThreadId},
-    {"flatScratchSetup", &SCWellKnownValues::flatScratchSetup},
 };
 
 const char* const kRegionNames[] = {"region", "if", "break", "loop", "func"};   // by CFRegion::Kind

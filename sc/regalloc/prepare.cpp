@@ -279,8 +279,7 @@ void SCRegisterAllocator::CopyInputs(Class& c) {
 
 // Before private memory is set up, no value can go there. Copies behind that can, when a call wants all registers.
 void SCRegisterAllocator::CopyEarlyValues() {
-  const SCWellKnownValues& known = cfg_->known;
-  SCInst* setUp = known.flatScratchSetup ? known.flatScratchSetup : known.scratchResource;
+  SCInst* setUp = cfg_->known.scratchResource;
   Vector<uint8_t> isEarly(workArena());  // by instruction
   Vector<SCOperand*> values(workArena());
   isEarly.Resize(compiler_->nextInstId);

@@ -102,42 +102,23 @@ bool SCTargetInfo::EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode 
   return wrote;
 }
 
-// ---- Private memory: a buffer with a part for each wave, or, on the Hestel family, a range of flat addresses
-
-bool SCTargetInfo::UsesFlatScratch() const {
-  return family() == chip::Hestel && compiler_->IsSwitchOn(Switch::ObjectScratch) &&
-         HasHardwareOpcode(op::SCRATCH_LOAD_DWORD, false);
-}
+// ---- Private memory: a buffer with a part for each wave
 
 uint32_t SCTargetInfo::GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const {
-  bool flat = UsesFlatScratch();
   switch (dataKind) {
-    case 1:
-      if (flat) return isSigned ? op::SCRATCH_LOAD_SBYTE : op::SCRATCH_LOAD_UBYTE;
-      return isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
-    case 2:
-      if (flat) return isSigned ? op::SCRATCH_LOAD_SSHORT : op::SCRATCH_LOAD_USHORT;
-      return isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
+    case 1: return isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
+    case 2: return isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
   }
-  return flat ? op::SCRATCH_LOAD_DWORD : op::BUFFER_LOAD_DWORD;
+  return op::BUFFER_LOAD_DWORD;
 }
 
 uint32_t SCTargetInfo::GetScratchStoreOpcode(uint32_t dataKind) const {
-  bool flat = UsesFlatScratch();
-  switch (dataKind) {
-    case 1: return flat ? op::SCRATCH_STORE_BYTE : op::BUFFER_STORE_BYTE;
-    case 2: return flat ? op::SCRATCH_STORE_SHORT : op::BUFFER_STORE_SHORT;
-  }
-  return flat ? op::SCRATCH_STORE_DWORD : op::BUFFER_STORE_DWORD;
+  return dataKind == 1 ? op::BUFFER_STORE_BYTE : dataKind == 2 ? op::BUFFER_STORE_SHORT : op::BUFFER_STORE_DWORD;
 }
 
 // An access whose address stands in source 0 gets the rest of what it needs.
 void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
   SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
-  if (!buffer) {
-    access->SetSrc(0, CreateScratchSetup()->GetDst(0));
-    return;
-  }
   buffer->addTid = 1;
   buffer->idxen = 0;
   const SCOperand* address = buffer->GetSrc(0);
@@ -148,53 +129,6 @@ void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
   if (compiler_->IsSwitchOn(Switch::ByteStoreWorkaround) &&
       (access->opcode == op::BUFFER_STORE_BYTE || access->opcode == op::BUFFER_STORE_SHORT))
     buffer->glc = 1;
-}
-
-// base = 48 bits of the buffer's descriptor + the wave's offset
-SCInst* SCTargetInfo::CreateScratchSetup() {
-  SCWellKnownValues& known = compiler_->cfg->known;
-  if (known.flatScratchSetup) return known.flatScratchSetup;
-
-  SCInst* last = known.scratchResource;   // both must be defined
-  for (SCInst* inst = last; inst; inst = inst->GetNextInst())
-    if (inst == known.scratchOffset) last = inst;
-  auto insert = [&](uint32_t opcode, uint32_t size) {
-    SCInst* inst = SCInst::Create(compiler_, opcode);
-    inst->SetDstRegSized(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp), size);
-    last->block->InsertAfter(last, inst);
-    return last = inst;
-  };
-  SCInst* halves[2];
-  for (uint32_t i = 0; i < 2; ++i) {
-    halves[i] = insert(op::DESCRIPTOR_BFE, 4);
-    halves[i]->SetSrc(0, known.scratchResource->GetDst(0));
-    SCInstDescriptorInfo* info = halves[i]->As<SCInstDescriptorInfo>();
-    info->descriptorSize = 16;
-    info->dwordIndex = i;
-    info->bitWidth = i == 0 ? 32 : 16;
-  }
-  SCInst* base = insert(op::MERGE, 8);
-  base->SetSrc(0, halves[0]->GetDst(0));
-  base->SetSrc(1, halves[1]->GetDst(0));
-  SCInst* offset = insert(op::MERGE, 8);
-  offset->SetSrc(0, known.scratchOffset->GetDst(0));
-  offset->SetSrcImm(1, 0);
-  SCInst* sum = insert(op::S_ADD_U64, 8);
-  sum->SetDstRegSized(0, kind::SpecialSgprs, 0, 8);
-  sum->SetSrc(0, base->GetDst(0));
-  sum->SetSrc(1, offset->GetDst(0));
-  return known.flatScratchSetup = sum;
-}
-
-void SCTargetInfo::PrepareScratchSetup() {
-  if (UsesFlatScratch()) CreateScratchSetup();
-}
-
-void SCTargetInfo::FinishScratchSetup() {
-  if (!UsesFlatScratch()) return;
-  SCInst* keep = SCInst::Create(compiler_, op::KEEP_ALIVE);
-  keep->SetSrc(0, CreateScratchSetup()->GetDst(0));
-  compiler_->cfg->GetMainExitBlock()->Append(keep);
 }
 
 }  // namespace sc

@@ -38,7 +38,6 @@ uint32_t SCTargetInfo::GetSgprBudget() const {
 }
 
 uint32_t SCTargetInfo::GetReservedSgprCount() const {
-  if (IsGeneration2OrLater() && compiler_->cfg->known.flatScratchSetup) return family() >= chip::Orbeck ? 6 : 4;
   return GetExtraRegisterLevel() && compiler_->IsSwitchOn(Switch::Xnack) ? 4 : 2;
 }
 

@@ -241,10 +241,6 @@ class SCTargetInfo : public SCTargetConstants {
   SCInst* GetRingDescriptorInst(SCBlock* block);
 
   // ---- Access to private memory
-  bool UsesFlatScratch() const;
-  void PrepareScratchSetup();
-  void FinishScratchSetup();
-  SCInst* CreateScratchSetup();   // the program's base address, made once
   void SetupScratchLoad(SCInst* load) { SetupScratchAccess(load, 2); }
   void SetupScratchStore(SCInst* store) { SetupScratchAccess(store, 3); }
   uint32_t GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const;   // 1 byte, 2 half, else dword

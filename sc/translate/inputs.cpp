@@ -219,7 +219,6 @@ void IRTranslator::DefineScratch() {
   cfg->known.scratchResource = interface->LoadGlobalDescriptor(kScratchDescriptor, entry);
   if (mayStoreValues_)  // register allocation will read them
     for (SCInst* value : {cfg->known.scratchOffset, cfg->known.scratchResource}) value->flags |= SCFlagKeep;
-  compiler->targetInfo->PrepareScratchSetup();
 }
 
 // Vector registers 0, 1 and 2, as far as anybody asks for them.
@@ -282,9 +281,7 @@ void IRTranslator::NumberLiveIns() {
   if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
   if (stage != SCStageCS && stage != SCStagePS)
     info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
-  if (!needsScratch_) return;
-  info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
-  compiler->targetInfo->FinishScratchSetup();
+  if (needsScratch_) info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
 }
 
 void IRTranslator::Input(IRInst* inst) {

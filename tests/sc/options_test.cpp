@@ -35,7 +35,6 @@ const std::set<std::string> kAboutResults = {
 };
 // What has a say beside others: options or switches.
 const std::map<std::string, std::vector<std::string>> kBeside = {
-    {"SCOption_FENNIC_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895", {"ObjectScratch"}},
     {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE", {"FETCH4_USE_DX9_RULE"}},
     {"SCOption_GALVOR_UNSAFE_CONVERT_TO_F16", {"HESTEL_EXPERIMENTAL_USE_MORE_D16"}},
     {"SCOption_GRA_COALESCE_REG_WAVE_LIMIT", {"C1", "SparseInterference"}},

@@ -353,44 +353,26 @@ TEST(Target, FloatModeChange) {
 }
 
 TEST(Target, ScratchAccess) {
-  for (uint32_t family : {6, 7}) {
-    Target target(family);
-    target.compiler.switches.SetSwitch(Switch::ObjectScratch);
-    std::string error;
-    ASSERT_TRUE(ReadCFG(&target.compiler,
-                        "func main b0 b0\n"
-                        "b0 in main:\n"
-                        "  s0:16 = INPUT_REGISTER\n"
-                        "  s1 = INPUT_REGISTER\n"
-                        "  v0 = BUFFER_LOAD_DWORD 8, 0, 0\n"
-                        "  S_ENDPGM\n"
-                        "known scratchResource = s0\n"
-                        "known scratchOffset = s1\n",
-                        &error))
-        << error;
-    bool flat = target->UsesFlatScratch();
-    EXPECT_EQ(flat ? op::SCRATCH_LOAD_SSHORT : op::BUFFER_LOAD_SSHORT, target->GetScratchLoadOpcode(2, true));
-    EXPECT_EQ(flat ? op::SCRATCH_STORE_BYTE : op::BUFFER_STORE_BYTE, target->GetScratchStoreOpcode(1));
-    SCBlock* block = target.compiler.cfg->GetMainEntryBlock();
-    SCInst* load = nullptr;
-    for (SCInst* inst : block->insts)
-      if (inst->opcode == op::BUFFER_LOAD_DWORD) load = inst;
-    if (!flat) {
-      target->SetupScratchLoad(load);
-      EXPECT_EQ("v0 = BUFFER_LOAD_DWORD 8, s1, s0 {addTid=1}", PrintInst(load));
+  Target target(7);
+  std::string error;
+  ASSERT_TRUE(ReadCFG(&target.compiler,
+                      "func main b0 b0\n"
+                      "b0 in main:\n"
+                      "  s0:16 = INPUT_REGISTER\n"
+                      "  s1 = INPUT_REGISTER\n"
+                      "  v0 = BUFFER_LOAD_DWORD 8, 0, 0\n"
+                      "  S_ENDPGM\n"
+                      "known scratchResource = s0\n"
+                      "known scratchOffset = s1\n",
+                      &error))
+      << error;
+  EXPECT_EQ(op::BUFFER_LOAD_SSHORT, target->GetScratchLoadOpcode(2, true));
+  EXPECT_EQ(op::BUFFER_STORE_BYTE, target->GetScratchStoreOpcode(1));
+  for (SCInst* inst : target.compiler.cfg->GetMainEntryBlock()->insts)
+    if (inst->opcode == op::BUFFER_LOAD_DWORD) {
+      target->SetupScratchLoad(inst);
+      EXPECT_EQ("v0 = BUFFER_LOAD_DWORD 8, s1, s0 {addTid=1}", PrintInst(inst));
     }
-    target->PrepareScratchSetup();
-    target->FinishScratchSetup();
-    std::string code = PrintCFG(target.compiler.cfg);
-    const char* setup =
-        "  s2 = DESCRIPTOR_BFE s0 {descriptorSize=16 bitWidth=32}\n"
-        "  s3 = DESCRIPTOR_BFE s0 {descriptorSize=16 dwordIndex=1 bitWidth=16}\n"
-        "  s4:8 = MERGE s2, s3\n"
-        "  s5:8 = MERGE s1, 0\n"
-        "  %7.0 = S_ADD_U64 s4, s5\n";
-    EXPECT_EQ(flat, code.find(setup) != std::string::npos) << code;
-    EXPECT_EQ(flat, code.find("  KEEP_ALIVE %7.0") != std::string::npos) << code;
-  }
 }
 
 TEST(Target, ComputeInputs) {

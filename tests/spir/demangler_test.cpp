@@ -3,22 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <cstring>
-#include <memory>
-
 namespace {
-
-struct Release {
-  void operator()(char* text) const { free(text); }
-};
-using Text = std::unique_ptr<char, Release>;
 
 TEST(Demangler, Names) {
   const struct {
     const char* name;
-    const char* text;  // null: a status tells why there is none
-    int status = 0;
+    const char* text;  // empty: there is none
   } cases[] = {
       {"_Z1fv", "f()"},
       {"_Z1fiPc", "f(int, char*)"},
@@ -28,8 +18,8 @@ TEST(Demangler, Names) {
       {"_Z1fu2v4fu2v2i", "f(float4, int2)"},
       {"_Z1fu3v16h", "f(uchar16)"},
       {"_Z1fu2v4Dh", "f(half4)"},
-      {"_Z1fu2v5f", nullptr, -2},
-      {"_Z1fu2v4z", nullptr, -2},
+      {"_Z1fu2v5f", ""},
+      {"_Z1fu2v4z", ""},
       {"_Z1fu3i1bi", "f(image1d_buffer_t, int)"},
       {"_Z1fu3i2a", "f(i2a)"},
       {"_Z1fU1Ru3i2d", "f(image2d_t read_only)"},
@@ -57,36 +47,15 @@ TEST(Demangler, Names) {
       {"_Z1fILf3f800000EEvv", "void f<0x1p+0f>()"},
       {"_Z1fIXgtLi3ELi4EEEvv", "void f<((3) > (4))>()"},
       {"_Z1fIXaaLb1EntLb0EEEvv", "void f<(true) && (!(false))>()"},
-      {"_Z1fIiEDTfp_ET_", nullptr, 1},
-      {"_ZZ1fvEd_1x", nullptr, 1},
-      {"Dp", nullptr, -2},
-      {"_Z1fT_", nullptr, -2},
-      {"", nullptr, -2},
-      {"_Z", nullptr, -2},
-      {"_Z9f", nullptr, -2},
-      {nullptr, nullptr, -3},
+      {"_Z1fIiEDTfp_ET_", ""},
+      {"_ZZ1fvEd_1x", ""},
+      {"Dp", ""},
+      {"_Z1fT_", ""},
+      {"", ""},
+      {"_Z", ""},
+      {"_Z9f", ""},
   };
-  for (const auto& c : cases) {
-    int status = 5;
-    const Text text(spirDemangle(c.name, nullptr, nullptr, &status));
-    EXPECT_EQ(status, c.status) << c.name;
-    EXPECT_STREQ(text.get(), c.text) << c.name;
-  }
-}
-
-TEST(Demangler, BuffersOfCallers) {
-  size_t length = 4;
-  int status;
-  Text buffer(static_cast<char*>(malloc(length)));
-  char* const first = buffer.get();
-  EXPECT_EQ(spirDemangle("_Z1fv", first, &length, nullptr), first);
-  EXPECT_STREQ(first, "f()");
-  EXPECT_EQ(length, 4u);
-  buffer.reset(spirDemangle("_Z1fi", buffer.release(), &length, &status));
-  EXPECT_STREQ(buffer.get(), "f(int)");
-  EXPECT_EQ(length, 7u);
-  EXPECT_EQ(spirDemangle("_Z1fv", buffer.get(), nullptr, &status), nullptr);
-  EXPECT_EQ(status, -3);
+  for (const auto& c : cases) EXPECT_EQ(spirDemangle(c.name), c.text) << c.name;
 }
 
 // Names from outside can nest without end, or stand for texts that no memory holds.

@@ -52,8 +52,7 @@ class Reuse {
   void NoteNamed() {
     const SCWellKnownValues& known = cfg_->known;
     auto note = [this](const SCInst* inst) { if (inst && inst->IsLive()) isNamed_->SetBit(inst->id); };
-    for (const SCInst* inst : {known.scratchResource, known.scratchOffset, known.ldsSpillAddress, known.flatThreadId,
-                               known.flatScratchSetup})
+    for (const SCInst* inst : {known.scratchResource, known.scratchOffset, known.ldsSpillAddress, known.flatThreadId})
       note(inst);
     for (const SCInst* inst : known.fromHardware) note(inst);
   }
