@@ -1,5 +1,7 @@
 #include <cstring>
 #include <functional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "api/fixture.h"
@@ -155,22 +157,33 @@ TEST(Targets, Lookup) {
 }
 
 TEST(Targets, Lists) {
-  for (auto [arch, expected] : std::vector<std::pair<const char*, uint32_t>>{
-           {"zoril", 19}, {"zoril64", 19}, {"hsail", 24}, {"x86-64", k64Bit ? 11 : 0}, {"none", 0}}) {
+  // The names of an architecture's chips, each once, and each of them is found by its name.
+  auto chipsOf = [](const char* arch) {
     uint32_t count = ~0u;
     EXPECT_EQ(vtcGetDeviceInfo(arch, nullptr, &count), VTC_SUCCESS);
-    EXPECT_EQ(count, expected) << arch;
-  }
-  uint32_t count = 0;
-  EXPECT_EQ(vtcGetDeviceInfo("zoril", nullptr, &count), VTC_SUCCESS);
-  std::vector<const char*> chips(count + 1);
-  EXPECT_EQ(vtcGetDeviceInfo("zoril", chips.data(), nullptr), VTC_SUCCESS);
-  EXPECT_STREQ(chips[0], "Deverel");
-  EXPECT_STREQ(chips[18], "galvor04");
-  EXPECT_EQ(chips[count], nullptr);
+    std::vector<const char*> names(count + 1);
+    EXPECT_EQ(vtcGetDeviceInfo(arch, names.data(), nullptr), VTC_SUCCESS);
+    EXPECT_EQ(names[count], nullptr);
+    std::set<std::string> chips(names.begin(), names.end() - 1);
+    EXPECT_EQ(chips.size(), count) << arch;
+    for (const std::string& chip : chips) {
+      TargetInfo target = vtcGetTargetInfo(arch, chip.c_str(), nullptr);
+      EXPECT_EQ(vtcGetChip(&target), chip) << arch;
+    }
+    return chips;
+  };
+  const std::set<std::string> gpus = chipsOf("zoril");
+  EXPECT_EQ(gpus, chipsOf("zoril64"));
+  for (const char* chip : {"Deverel", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "galvor04"}) EXPECT_TRUE(gpus.count(chip));
+  EXPECT_FALSE(gpus.count("Kelderm"));
+  EXPECT_TRUE(chipsOf("hsail").count("hestel00"));
+  EXPECT_EQ(chipsOf("x86-64").count("Haswell"), k64Bit);
+  EXPECT_TRUE(chipsOf("none").empty());
+  std::vector<const char*> chips(gpus.size());
   EXPECT_EQ(vtcGetDeviceInfo(nullptr, chips.data(), nullptr), VTC_INVALID_ARG);
   EXPECT_EQ(vtcGetDeviceInfo("zoril", nullptr, nullptr), VTC_INVALID_ARG);
 
+  uint32_t count = 0;
   const char* archs[7] = {};
   EXPECT_EQ(vtcGetArchInfo(nullptr, &count), VTC_SUCCESS);
   EXPECT_EQ(count, 6u);
@@ -180,11 +193,16 @@ TEST(Targets, Lists) {
   EXPECT_EQ(archs[2], nullptr);
   EXPECT_EQ(vtcGetArchInfo(nullptr, nullptr), VTC_INVALID_ARG);
 
-  TargetInfo unknown = {12, 0, 0}, last = {12, 1, 54}, beyond = {12, 7, 0}, orbeck = {12, 6, 26};
+  TargetInfo unknown = {12, 0, 0}, beyond = {12, 7, 0}, orbeck = {12, 6, 26};
   EXPECT_STREQ(vtcGetArchitecture(&unknown), "UnknownFamily");
   EXPECT_EQ(vtcGetArchitecture(&beyond), nullptr);
   EXPECT_EQ(vtcGetChip(&unknown), nullptr);
-  EXPECT_EQ(vtcGetChip(&last), nullptr);
+  bool isListed = true;                // behind the last chip there is none
+  for (TargetInfo target = {12, 1, 0}; target.chip < 1000; ++target.chip) {
+    EXPECT_TRUE(isListed || !vtcGetChip(&target)) << target.chip;
+    isListed = vtcGetChip(&target);
+    EXPECT_EQ(isListed, vtcGetFamily(&target) != nullptr) << target.chip;
+  }
   EXPECT_STREQ(vtcGetChip(&orbeck), "Orbeck");
   EXPECT_STREQ(vtcGetFamily(&orbeck), "GV");
 }

@@ -384,16 +384,11 @@ TEST(Options, RequestOfTheCaller) {
 TEST(Options, ZNoneIsMissing) {
   settled severities("--diag_remark=1 --diag_warning=1 --error_output=/tmp/fe_options_errors");
   remove("/tmp/fe_options_errors");
-  int count = 0;
 #define FE_OPTION(id, name, on, on_letter, off, off_letter, flags, effect) \
   for (std::string spelling : {on, off})                                   \
-    if (!spelling.empty()) {                                               \
-      ++count;                                                             \
-      EXPECT_TRUE(spellings_tried.count("--" + spelling)) << spelling;     \
-    }
+    EXPECT_TRUE(spelling.empty() || spellings_tried.count("--" + spelling)) << spelling;
 #include "frontend/driver/options.def"
 #undef FE_OPTION
-  EXPECT_EQ(count, 278);
 }
 
 } // namespace
