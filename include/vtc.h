@@ -1,4 +1,4 @@
-/* The compiler library's public interface: 49 C functions over flat records.
+/* The compiler library's public interface: C functions over flat records.
  *
  * A host program creates a compiler and a program binary, puts source or IR into the binary,
  * compiles from one kind of content to another, and reads the result back:

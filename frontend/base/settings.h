@@ -10,11 +10,12 @@
 namespace fe {
 
 enum dialect : uint32_t { dialect_c, dialect_old_c, dialect_cplusplus };
+enum opencl_version : uint32_t { no_opencl, opencl_1_0, opencl_1_1, opencl_1_2, opencl_2_0 };
 
 struct settings {
   // Language.
   dialect source_dialect = dialect_c;
-  uint32_t opencl_level = 3;           // 0 no OpenCL, 1: 1.0, 2: 1.1, 3: 1.2, 4: 2.0
+  uint32_t opencl_level = opencl_1_2;  // an opencl_version
   bool c99_mode = true;
   bool cplusplus11_mode = false;
   bool strict_mode = false;

@@ -49,7 +49,6 @@ bool has_global_functions(allocation_kind kind) {
 
 // A program may have such a function itself.
 void declare_global_function(allocation_kind kind, const global_allocation& row) {
-  constexpr int32_t kFileScope = 0;
   int32_t region;
   switch_to_file_scope_il_region(region);
   il_type* type = type_of_global_function(kind, row);
@@ -58,7 +57,7 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
   symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
   if (!known || !function_with_params(known, type)) {
     symbol* s =
-        known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, kFileScope, true);
+        known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, file_scope_index, true);
     il_routine* routine = s->routine = alloc_routine();
     routine->type = type;
     routine->storage_class = sc_extern;
@@ -66,7 +65,7 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
     set_routine_special_kind(routine, sfk_operator);
     routine->operator_kind = kind;
     link_entity_to_symbol(routine, s);
-    add_to_routine_list(routine, kFileScope);
+    add_to_routine_list(routine, file_scope_index);
     const bool allocates = kind == alk_new || kind == alk_new_array;
     if (opt.opencl_level) set_routine_link_name(allocates ? row.allocates : row.frees, routine);
   }

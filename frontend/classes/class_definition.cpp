@@ -52,14 +52,13 @@
 #include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
-
-constexpr uint64_t kCharBits = 8;
 
 bool is_bitwise_class(const il_type* type) { // nothing to do when it's made, copied or destroyed
   const class_symbol_supplement& marks = *type->symbol->class_supplement;
@@ -521,7 +520,7 @@ class member_scanner {
     bool is_valid = !is_error_type(type);
     type_qualifier_set qualifiers = type_qualifiers(type, false);
     if (!is_valid) type = integer_type(ik_int);
-    uint64_t limit = skip_typerefs(type)->size * kCharBits, bits = kCharBits, written = 0;
+    uint64_t limit = skip_typerefs(type)->size * target.bits_per_char, bits = target.bits_per_char, written = 0;
     if (width.kind != ck_integer) {
       is_valid = false;
     } else {

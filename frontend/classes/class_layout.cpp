@@ -17,8 +17,6 @@
 namespace fe {
 namespace {
 
-constexpr uint64_t kCharBits = 8;
-
 struct place {
   uint64_t offset = 0;                 // bytes
   uint64_t bit_offset = 0;             // 0 to 7, in the byte there
@@ -81,17 +79,17 @@ class layout {
 
   void advance(uint64_t bytes, uint64_t bits = 0) {
     uint64_t total_bits = next_.bit_offset + bits;
-    uint64_t more = bytes + total_bits / kCharBits;
+    uint64_t more = bytes + total_bits / target.bits_per_char;
     if (more > target.largest_object || next_.offset > target.largest_object - more) {
       if (!too_large_) error_here(is_cplusplus() ? msg_class_too_large : msg_struct_or_union_too_large);
       too_large_ = true;
       return;
     }
-    next_ = {next_.offset + more, total_bits % kCharBits};
+    next_ = {next_.offset + more, total_bits % target.bits_per_char};
   }
 
   void align(uint32_t alignment) {
-    if (next_.bit_offset) advance(0, kCharBits - next_.bit_offset);
+    if (next_.bit_offset) advance(0, target.bits_per_char - next_.bit_offset);
     if (uint64_t beyond = next_.offset % alignment) advance(alignment - beyond);
   }
 
@@ -309,7 +307,7 @@ class layout {
       close_unit();
       align(alignment);
       unit_type_ = type;
-      unit_bits_left_ = kCharBits * type->size;
+      unit_bits_left_ = target.bits_per_char * type->size;
     }
     if (!is_union_) raise_alignment(alignment);
   }

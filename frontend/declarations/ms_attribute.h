@@ -9,8 +9,8 @@
 namespace fe {
 
 enum ms_attribute_target : uint16_t {
-  mst_standalone = 1, mst_class = 2, mst_struct = 4, mst_union = 8, mst_interface = 16, mst_member_function = 32,
-  mst_parameter = 64, mst_variable = 128, mst_function = 256, mst_enum = 512, mst_typedef = 1024, mst_anywhere = 2048
+  mst_standalone = 1, mst_class = 2, mst_struct = 4, mst_union = 8, mst_interface = 16,
+  mst_variable = 128, mst_function = 256, mst_enum = 512, mst_typedef = 1024, mst_anywhere = 2048
 };
 
 il_ms_attribute* scan_ms_attributes();                   // at "["

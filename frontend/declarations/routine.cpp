@@ -40,8 +40,6 @@
 namespace fe {
 namespace {
 
-constexpr uint32_t kOpenCL12 = 3;
-
 bool is_main(const decl_parse_state& state, const locator& name) {
   if (name.is_error || state.is_kernel || strcmp(name.header->name, "main")) return false;
   if (is_cplusplus()) return !name.is_qualified && !scopes.stack[scopes.namespace_scope_index].assoc_namespace;
@@ -83,7 +81,7 @@ void check_main_declaration(decl_parse_state& state, const locator& name) {
 
 void settle_storage_class(decl_parse_state& state, const locator& name, bool is_definition) {
   storage_class& storage = state.effective_storage_class;
-  const bool has_static = opt.opencl_level >= kOpenCL12 || opt.relax;
+  const bool has_static = opt.opencl_level >= opencl_1_2 || opt.relax;
   if (opt.opencl_level && storage == sc_static && (!has_static || state.is_kernel)) {   // the host calls kernels
     warning_at(msg_opencl_sema_storageclass_rout, name.position);
     storage = sc_unspecified;

@@ -37,8 +37,6 @@
 namespace fe {
 namespace {
 
-constexpr uint32_t kOpenCL12 = 3;
-
 bool in_file_scope() { return is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind); }
 
 // C lets a later declaration complete `int a[];`. C++ doesn't, but in Microsoft's dialect.
@@ -58,7 +56,7 @@ void settle_storage_class(decl_parse_state& state, locator& name) {
     storage = sc_unspecified;
   }
   if (opt.opencl_level && !opt.relax && storage != sc_unspecified) {
-    bool allowed = opt.opencl_level >= kOpenCL12 && in_file_scope() && (storage == sc_static || storage == sc_extern);
+    bool allowed = opt.opencl_level >= opencl_1_2 && in_file_scope() && (storage == sc_static || storage == sc_extern);
     if (!allowed) {
       error_at(msg_opencl_sema_storageclass_var, name.position);
       storage = sc_unspecified;

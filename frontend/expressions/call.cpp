@@ -229,8 +229,7 @@ bool check_gnu_argument(const il_routine* routine, arg_operand* first, const sou
 }
 
 bool may_write_3d_images() {
-  constexpr uint32_t kOpenCL20 = 4;
-  return opt.opencl_level >= kOpenCL20 || extension_is_enabled(ext_cl_khr_3d_image_writes);
+  return opt.opencl_level >= opencl_2_0 || extension_is_enabled(ext_cl_khr_3d_image_writes);
 }
 
 // An image that is only read can't be written, and the other way round.

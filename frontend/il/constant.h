@@ -21,7 +21,7 @@ il_constant* shareable_constant(const il_constant* constant);
 // Equal by value, for types that are compatible.
 enum constant_compare_flags : uint32_t {
   ccf_sharing = 1,                     // exactly the same type and marks
-  ccf_no_template_params = 2, ccf_strict_types = 4, ccf_any_template_param = 8
+  ccf_strict_types = 2
 };
 bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flags);
 inline bool constants_are_equal(const il_constant* a, const il_constant* b) { return compare_constants(a, b, 0); }

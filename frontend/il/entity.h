@@ -163,7 +163,7 @@ struct il_template : source_corresp {
 
 
 
-enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template, tak_placeholder };
+enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template };
 
 struct il_template_arg {
   il_template_arg* next;             // also in the free list

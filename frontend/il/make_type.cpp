@@ -275,9 +275,8 @@ il_type* make_qualified_type(il_type* type, type_qualifier_set requested) {
       add_to_based_type_list(result, dk_qualified_array, type); // messages write it as the typedef it came from
     }
   }
-  constexpr uint32_t kOpenCL12 = 3;
   type_qualifier_set all = own_qualifiers(result);
-  if (opt.opencl_level <= kOpenCL12 || !(all & tq_pipe) || (all & (tq_read_only | tq_write_only))) return result;
+  if (opt.opencl_level <= opencl_1_2 || !(all & tq_pipe) || (all & (tq_read_only | tq_write_only))) return result;
   // "pipe int p": work-items get a pointer to the pipe
   return make_pointer_type(make_qualified_type(result, address_space_qualifier(as_global) | tq_pipe | tq_read_only));
 }

@@ -74,7 +74,7 @@ struct il_type : source_corresp {
       il_type* pointed_type;
       il_variable* based_variable;   // of "__based"
       enum pointer_modifier pointer_modifier;
-      bool is_reference : 1;         // tracking reference when is_handle too
+      bool is_reference : 1;
       bool is_rvalue_reference : 1;
       bool was_reference : 1;        // lowered; the source has a reference
     };
@@ -237,8 +237,7 @@ struct il_template_param_type_supplement {
 // How a based type is derived from its base. dk_qualified_array goes the other way: an array of qualified
 // elements names the array that it was made from.
 enum derivation_kind : uint8_t {
-  dk_qualified, dk_rvalue_reference, dk_reference, dk_ptr_to_member, dk_qualified_array, dk_handle,
-  dk_tracking_reference, dk_interior_ptr, dk_pin_ptr, dk_pointer
+  dk_qualified, dk_rvalue_reference, dk_reference, dk_ptr_to_member, dk_qualified_array, dk_pointer
 };
 
 struct il_based_type_list_member {

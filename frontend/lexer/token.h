@@ -20,8 +20,7 @@ inline bool opens_bracket(token_kind kind) { return kind == tok_lparen || kind =
 inline bool closes_bracket(token_kind kind) { return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace; }
 
 enum cached_token_variant : uint8_t {
-  ctv_none, ctv_identifier, ctv_constant, ctv_pragma, ctv_pp_token, ctv_extracted_body, ctv_asm_string,
-  ctv_rescan_sentinel
+  ctv_none, ctv_identifier, ctv_constant, ctv_pragma, ctv_pp_token, ctv_asm_string
 };
 
 struct cached_constant { il_constant constant; cached_constant* next_free; };

@@ -94,9 +94,6 @@ const opencl_builtin_row* opencl_builtin_row_of_number(uint32_t number) {
 
 namespace {
 
-constexpr int32_t kFileScope = 0;
-constexpr uint8_t kWidths[] = {1, 2, 3, 4, 8, 16};
-
 void trace_declaration(int32_t level, const char* what, const char* name) {
   if (trace.debug_level >= level) fprintf(diag.debug_output_file, "%s%s\n", what, name);
 }
@@ -119,14 +116,14 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
     return enter_opencl_builtin_routine(name, type, kind);
   }
   symbol* s = existing ? add_overload_of(sk_routine, where, existing, overloaded)
-                       : enter_symbol(sk_routine, where, kFileScope, true);
+                       : enter_symbol(sk_routine, where, file_scope_index, true);
   il_routine* routine = alloc_routine();
   routine->type = type;
   routine->storage_class = sc_extern;
   routine->builtin_function_kind = kind;
   s->routine = routine;
   link_entity_to_symbol(routine, s);
-  add_to_routine_list(routine, kFileScope);
+  add_to_routine_list(routine, file_scope_index);
   return s;
 }
 

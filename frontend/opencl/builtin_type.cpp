@@ -89,7 +89,7 @@ il_type* pointer_to(il_type* type, char space, type_qualifier_set qualifiers) {
 
 void add_set(const type_set& set, std::vector<il_type*>& out) {
   // OpenCL 1.0 has no volatile in the signatures of its atomics.
-  const type_qualifier_set qualifiers = opt.opencl_level >= 2 ? set.qualifiers : set.qualifiers & ~tq_volatile;
+  const type_qualifier_set qualifiers = opt.opencl_level >= opencl_1_1 ? set.qualifiers : set.qualifiers & ~tq_volatile;
   for (int bit = 0; bit < 11; ++bit) {
     if (!(set.scalars >> bit & 1)) continue;
     for (int i = set.first_width; i <= set.last_width; ++i) {

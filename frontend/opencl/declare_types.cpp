@@ -7,6 +7,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
@@ -16,13 +17,12 @@
 namespace fe {
 namespace {
 
-constexpr int32_t kFileScope = 0;
 
 symbol* enter_tag(symbol_kind kind, const char* tag, il_type* type) {
-  symbol* s = full_enter_symbol(tag, strlen(tag), kind, kFileScope);
+  symbol* s = full_enter_symbol(tag, strlen(tag), kind, file_scope_index);
   s->type = type;
   link_entity_to_symbol(type, s);
-  add_to_type_list(type, kFileScope);
+  add_to_type_list(type, file_scope_index);
   return s;
 }
 
@@ -45,7 +45,7 @@ il_type* enumeration(const char* tag, int64_t value, std::initializer_list<const
     il_constant* constant = alloc_file_scope_constant(ck_integer);
     constant->type = integer_type(ik_int);
     constant->integer_value = value++;
-    symbol* s = full_enter_symbol(name, strlen(name), sk_constant, kFileScope);
+    symbol* s = full_enter_symbol(name, strlen(name), sk_constant, file_scope_index);
     s->constant = constant;
     link_entity_to_symbol(constant, s);
     *link = constant;
@@ -86,7 +86,7 @@ il_type* make_opencl_typedef(const char* name, il_type* type) {
 void declare_opencl_vector_typedefs_for(il_type* scalar) {
   const char* name = opencl_scalar_type_name(scalar);
   for (uint32_t width : {2, 4, 8, 16, 3})
-    if (width != 3 || opt.opencl_level >= 2)
+    if (width != 3 || opt.opencl_level >= opencl_1_1)
       make_opencl_typedef((name + std::to_string(width)).c_str(), opencl_vector_type(scalar, width));
 }
 

@@ -139,7 +139,7 @@ void opencl_environment_init() {
   const opencl_level_row& level = opencl_levels[opt.opencl_level];
   define("__ENDIAN_LITTLE__", "1");
   define("__OPENCL_VERSION__", level.macro_value);
-  if (opt.opencl_level >= 3) define("__OPENCL_C_VERSION__", level.macro_value);
+  if (opt.opencl_level >= opencl_1_2) define("__OPENCL_C_VERSION__", level.macro_value);
   define(level.macro, level.macro_value);
   if (opt.target_kind == 6) define("__hsail64__", "1");
   if (opt.target_kind == 5) define("__hsail__", "1");
@@ -158,14 +158,14 @@ void opencl_record_supported_extension() {
 
 void opencl_pragma_enable_default() {
   traced t(1, "opencl_pragma_enable_default");
-  if (opt.opencl_level < 2) return;
+  if (opt.opencl_level < opencl_1_1) return;
   for (int e = 0; e < ext_count; ++e) {
     uint32_t level = kExtensions[e].default_level;
     if (!level || level > opt.opencl_level) continue;
     extensions.rows[e].supported = true;
     enable_opencl_extension(opencl_extension(e));
   }
-  if (opt.opencl_level >= 3) enable_opencl_extension(ext_cl_khr_fp64);
+  if (opt.opencl_level >= opencl_1_2) enable_opencl_extension(ext_cl_khr_fp64);
 }
 
 void enable_opencl_extension(opencl_extension e) {

@@ -17,7 +17,7 @@ void set_sizes(uint64_t (&sizes)[3], uint64_t x, uint64_t y, uint64_t z) { sizes
 } // namespace
 
 // On hosts, functions of OpenCL 2.0 exchange values through the first bytes of the group's memory.
-static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= 4; }
+static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= opencl_2_0; }
 
 void give_kernel_its_name(il_routine* kernel, const symbol* s) {
   if (!is_cplusplus() || kernel->linkage == lk_c || kernel->has_external_name) return;

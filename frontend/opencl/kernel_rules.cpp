@@ -25,8 +25,6 @@
 namespace fe {
 namespace {
 
-constexpr uint32_t kOpenCL20 = 4;
-
 address_space_code space_of(const il_type* type) { return address_space_of(type_qualifiers(type, false)); }
 
 // --- Signatures ---
@@ -69,7 +67,7 @@ class kernel_param_check {
 
   // Before OpenCL 2.0 only shared virtual memory makes addresses inside buffers useful.
   static bool may_hold_pointer_to(const il_type* pointee) {
-    return space_of(pointee) == as_global && (opt.opencl_level >= kOpenCL20 || extension_is_enabled(ext_cl_zor_svm));
+    return space_of(pointee) == as_global && (opt.opencl_level >= opencl_2_0 || extension_is_enabled(ext_cl_zor_svm));
   }
 
   bool pointer(const il_type* type, int severity) {

@@ -120,7 +120,7 @@ std::string format_opencl_pointer_type_code(const il_type* type) {
     type = plain->pointed_type;
   }
   if (has_kind(type, tk_float) && skip_typerefs(type)->float_kind == fk_half) return text + "f16";
-  if (is_class_type(type) && opt.opencl_level >= 4) return text + "struct";
+  if (is_class_type(type) && opt.opencl_level >= opencl_2_0) return text + "struct";
   return text + format_opencl_type_code(type);
 }
 

@@ -63,8 +63,8 @@ bool address_space_converts(const il_type* source, const il_type* destination) {
     return code == as_private ? as_none : code;
   };
   address_space_code s = space_of(source), d = space_of(destination);
-  constexpr uint32_t kOpenCL20 = 4;    // there, no address space means any but constant memory
-  if (opt.opencl_level >= kOpenCL20 && d == as_none && (s == as_global || s == as_local)) return true;
+  // In OpenCL 2.0, no address space means any but constant memory.
+  if (opt.opencl_level >= opencl_2_0 && d == as_none && (s == as_global || s == as_local)) return true;
   return s == d || address_space_included_in(address_space_qualifier(d), address_space_qualifier(s));
 }
 

@@ -58,6 +58,8 @@ inline bool is_namespace_kind(scope_kind kind) {         // what stands in it li
   return kind == sck_file || kind == sck_namespace || kind == sck_namespace_extension;
 }
 
+inline constexpr int32_t file_scope_index = 0;
+
 struct scope_stack_state {           // of a translation unit
   std::deque<scope_stack_entry> stack;
   int32_t scope_depth = -1;                  // index of the top entry

@@ -23,7 +23,7 @@ symbol* declare_predeclared_typedef(il_type* type, const char* name) {
   find_symbol(name, strlen(name), where.header);
   symbol* s = enter_typedef_symbol(named, where, 0);
   link_entity_to_symbol(named, s);
-  add_to_type_list(named, 0);
+  add_to_type_list(named, file_scope_index);
   return s;
 }
 
@@ -35,10 +35,10 @@ il_type* declare_predeclared_class(type_kind kind, const char* name) {
   switch_to_il_region(saved);
   locator where = null_locator;
   find_symbol(name, strlen(name), where.header);
-  symbol* s = enter_symbol(sk_class_or_struct, where, 0);
+  symbol* s = enter_symbol(sk_class_or_struct, where, file_scope_index);
   s->type = type;
   link_entity_to_symbol(type, s);
-  add_to_type_list(type, 0);
+  add_to_type_list(type, file_scope_index);
   return type;
 }
 

@@ -8,7 +8,7 @@ namespace fe {
 
 enum symbol_use : uint32_t {
   su_declaration = 0x1, su_definition = 0x2, su_keep_position = 0x200, // declarations
-  su_reference = 0x4, su_value = 0x8, su_modified = 0x10, su_address = 0x20, su_undefined = 0x40, su_implicit = 0x80,
+  su_reference = 0x4, su_value = 0x8, su_modified = 0x10, su_address = 0x20, su_undefined = 0x40,
   su_rvalue_bound = 0x2000, su_unevaluated = 0x4000, su_folded = 0x10000
 };
 

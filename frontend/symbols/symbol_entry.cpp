@@ -277,7 +277,7 @@ symbol* enter_keyword(const char* text, token_kind token) {
 }
 
 symbol* enter_named_address_space(const char* text, uint8_t code) {
-  symbol* s = full_enter_symbol(text, strlen(text), sk_named_address_space, 0);
+  symbol* s = full_enter_symbol(text, strlen(text), sk_named_address_space, file_scope_index);
   s->address_space_code = code;
   return s;
 }

@@ -12,16 +12,14 @@
 namespace fe {
 
 enum identity_flags : uint32_t {
-  idf_ignore_pointer_marks = 1, idf_member_matches_nonmember = 2, idf_merge_tags = 4, idf_any_template_param = 8,
-  idf_full_template_param = 16, idf_ignore_qualifiers = 32, idf_same_template_param = 64,
-  idf_collapse_reference = 128, idf_compare_typeof = 0x100, idf_template_param_position = 0x200
+  idf_ignore_pointer_marks = 1, idf_member_matches_nonmember = 2, idf_ignore_qualifiers = 4, idf_compare_typeof = 8
 };
 
 enum compatibility_flags : uint32_t {
   cf_accept_error = 1, cf_ignore_qualifiers = 2, cf_typeof_and_bounds = 4, cf_ignore_conventions = 8, cf_linkage = 16,
   cf_param_qualifiers = 32, cf_ignore_ptm_class = 64, cf_ignore_object_qualifiers = 128, cf_strict_enum = 0x100,
-  cf_no_param_promotion = 0x200, cf_unqualified_return = 0x400, cf_collapse_reference = 0x800,
-  cf_compare_typeof = 0x1000, cf_class_template = 0x2000, cf_record_conventions = 0x4000
+  cf_no_param_promotion = 0x200, cf_unqualified_return = 0x400, cf_compare_typeof = 0x800,
+  cf_record_conventions = 0x1000
 };
 
 struct routine_type_pair { il_type *a, *b; };

@@ -7,8 +7,8 @@ namespace fe {
 
 enum type_walk_flags : uint32_t {
   twf_return = 1, twf_params = 2, twf_this_class = 4, twf_template_args = 8, twf_skip_typerefs = 16,
-  twf_skip_unqualified = 32, twf_exceptions = 64, twf_not_into_named = 128, twf_no_nontype_args = 256,
-  twf_enclosing_class = 512, twf_typeof = 1024, twf_generic = 2048
+  twf_skip_unqualified = 32, twf_exceptions = 64, twf_not_into_named = 128, twf_enclosing_class = 256,
+  twf_typeof = 512
 };
 
 // Answers true for "found", which ends the walk; `stop` keeps it from going below this type.

@@ -81,8 +81,8 @@ void FloatModeNeeds::Apply(const SCInstVectorAlu* inst, Mode& mode) const {
   else if (kResults[wanted]) Put(mode.low, classes.dst, kKeepResults, kResults[wanted] == 2);
   if (const SCInstVectorOp3Mix* mix = honours ? inst->As<SCInstVectorOp3Mix>() : nullptr)
     for (uint32_t i = 0; i < 3; ++i)
-      if (uint32_t source = mix->srcDenormMode[i]; source == 8 || source == 9)
-        Put(mode.low, mix->src(i).size == 2 ? 2 : 1, kKeepInputs, source == 9);
+      if (uint32_t source = mix->srcDenormMode[i]; source == DenormSourcesFlushed || source == DenormSourcesKept)
+        Put(mode.low, mix->src(i).size == 2 ? 2 : 1, kKeepInputs, source == DenormSourcesKept);
 
   if (inst->UsesF16Mode() && inst->highHalfMode)
     mode.high = inst->highHalfMode == 1 ? mode.high | kOverflowBit : mode.high & ~kOverflowBit;

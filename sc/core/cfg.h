@@ -72,7 +72,6 @@ class SCCFG {
     SavesSgprs = 1 << 4,
     Ssa = 1 << 5,
     WantsNewOrder = 1 << 6,             // register allocation asks for another schedule
-    NeedsScratch = 1 << 7,              // even if nothing is spilled
   };
   uint8_t pipelineFlags = 0;
   bool hasDominators = false;           // the blocks' dom links hold: no edge has changed since
@@ -97,7 +96,7 @@ class SCCFG {
   Vector<ObjectDescriptor*> objectDescriptors;   // by index
   ScratchGlobalObjectDescriptor* scratch;        // the program's private memory: object 0
   Vector<ScratchGlobalObjectDescriptor*> scratchGlobals;   // areas placed inside it
-  uint32_t waveRegisters = 0;           // the first so many FixedVectors are the program's own
+  uint32_t waveRegisters = 0;           // the first so many of kind FixedVector are the program's own
 
   // ---- Blocks
   SCBlock* NewBlock();                  // at the layout's end

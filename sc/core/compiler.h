@@ -10,6 +10,7 @@
 #include "sc/core/arena.h"
 #include "sc/core/operand.h"
 #include "sc/core/switches.h"
+#include "sc/interface/chip_ids.h"
 #include "sc/interface/export_table.h"
 
 namespace sc {
@@ -129,7 +130,7 @@ class Compiler {
   SCShaderDescription* description() const { return GetStageInput()->description; }
 
   // ---- What is being compiled, and how
-  uint32_t family;                               // 1 Deverel … 7 Hestel; 0: an unknown chip
+  uint32_t family;                               // chip::Deverel …; 0: an unknown chip
   CompilerSwitches switches;
   bool IsSwitchOn(Switch s) const { return switches.IsSwitchOn(s); }
   uint32_t stage() const { return switches.currentStage; }       // SCStage

@@ -488,11 +488,11 @@ bool SCInst::IsSrcLaneMask(uint32_t i) const {
     case SCInstKind::InternalMisc: return IsKill() && i == 0;
     case SCInstKind::InternalMessage: {
       uint32_t mode = As<SCInstInternalMessage>()->mode;
-      return i == 2 && (mode == 2 || mode == 4);
+      return i == 2 && (mode == msg::Emit || mode == msg::EmitThenCut);
     }
     case SCInstKind::ScalarOppMisc: {
       uint32_t mode = As<SCInstScalarOppMisc>()->mode;
-      return i == 2 && opcode == op::S_SENDMSG && (mode == 2 || mode == 4);
+      return i == 2 && opcode == op::S_SENDMSG && (mode == msg::Emit || mode == msg::EmitThenCut);
     }
     default: return i < GetNumSrcOperands() && row().srcType == SCTypeMask;
   }
@@ -863,7 +863,9 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
       default: return 1;
     }
   };
-  constexpr uint8_t kModes[] = {4, 3, 7, 2, 1, 6, 9, 8, 5};
+  constexpr uint8_t kModes[] = {DenormKeepAll,     DenormFlushSources,   DenormResultKept,
+                                DenormFlushResult, DenormFlushAll,       DenormResultFlushed,
+                                DenormSourcesKept, DenormSourcesFlushed, DenormAny};
   denormMode =
       kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
 
@@ -878,9 +880,18 @@ bool SCInst::UsesF16Mode() const {
 
 namespace {
 // A denormal mode as the set of plain modes, 1 to 4, that it stands for; 0 stands for itself.
-constexpr uint8_t kModeSets[10] = {1 << 0,          1 << 1,         1 << 2,          1 << 3,
-                                   1 << 4,          0x1E,           1 << 1 | 1 << 2, 1 << 3 | 1 << 4,
-                                   1 << 1 | 1 << 3, 1 << 2 | 1 << 4};
+template <class... Modes>
+constexpr uint8_t SetOf(Modes... modes) { return ((1 << modes) | ...); }
+constexpr uint8_t kModeSets[] = {SetOf(DenormNone),
+                                 SetOf(DenormFlushAll),
+                                 SetOf(DenormFlushResult),
+                                 SetOf(DenormFlushSources),
+                                 SetOf(DenormKeepAll),
+                                 SetOf(DenormFlushAll, DenormFlushResult, DenormFlushSources, DenormKeepAll),
+                                 SetOf(DenormFlushAll, DenormFlushResult),
+                                 SetOf(DenormFlushSources, DenormKeepAll),
+                                 SetOf(DenormFlushAll, DenormFlushSources),
+                                 SetOf(DenormFlushResult, DenormKeepAll)};
 }  // namespace
 
 bool DenormModeAllows(uint32_t wanted, uint32_t actual) {

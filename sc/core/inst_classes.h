@@ -4,11 +4,12 @@
 // of them; those that are also listed in inst_fields.def are printed, read and compared with rules.
 #pragma once
 
+#include "sc/core/codes.h"
 #include "sc/core/inst.h"
 
 namespace sc {
 
-// Conditions of compares. For floats, those up to LessEqual and LessGreater are false on a NaN, the others true.
+// Conditions of compares. Of floats, those with a Not in their names hold if one is a NaN, the others don't.
 enum SCCondition : uint32_t {
   CondNone, CondEqual, CondNotEqual, CondGreater, CondGreaterEqual, CondLess, CondLessEqual,
   CondLessGreater, CondNotGreater, CondNotGreaterEqual, CondNotLess, CondNotLessEqual, CondNotLessGreater,
@@ -33,7 +34,7 @@ class SCInstVectorAlu : public SCInst {
   uint8_t precise = 0;          // no rewriting that changes a bit of the result
   int8_t resultExtend = 0;      // +n zero-extends, -n sign-extends the low n bits of the result
   int8_t outputModifier = 0;    // -1 halves, 1 doubles, 2 quadruples
-  uint8_t denormMode;           // 1 to 9; from the stage's switches
+  uint8_t denormMode;           // SCDenormMode; from the stage's switches
   uint8_t roundMode = 1;        // 1 nearest even, 2 up, 3 down, 4 toward zero
   uint8_t ieeeMode = 0;         // of minimum and maximum
   uint8_t highHalfMode;         // 16-bit results, on chips with that mode bit: 1 overflow is clamped, 2 not
@@ -43,8 +44,11 @@ class SCInstVectorAlu : public SCInst {
   uint8_t srcZeroExtend = 0;
 };
 
-// Denormal modes: 0 none, 1 flush inputs and output, 2 output only, 3 inputs only, 4 keep all. 5 to 9 stand
-// for several of these: 5 any, 6 output flushed, 7 output kept, 8 inputs flushed, 9 inputs kept.
+// Which denormals are flushed to zero. From DenormAny on, a mode stands for several of those before it.
+enum SCDenormMode : uint8_t {
+  DenormNone, DenormFlushAll, DenormFlushResult, DenormFlushSources, DenormKeepAll,
+  DenormAny, DenormResultFlushed, DenormResultKept, DenormSourcesFlushed, DenormSourcesKept,
+};
 bool DenormModeAllows(uint32_t wanted, uint32_t actual);   // an instruction of one may stand for the other
 
 #define SC_PLAIN_CLASS(name, base) \
@@ -141,7 +145,7 @@ class SCInstScalarOpc : public SCInst {
 class SCInstScalarOppMisc : public SCInstScalarOpp {
  public:
   using SCInstScalarOpp::SCInstScalarOpp;
-  uint32_t mode = 0;            // of S_SENDMSG: 1 done, 2 emit, 3 cut, 4 emit then cut, 5 to 8 others
+  uint32_t mode = 0;            // of S_SENDMSG: msg::…
   uint32_t stream = 0;
 };
 
@@ -157,15 +161,13 @@ SC_PLAIN_CLASS(SCInstScalarMemOther, SCInstScalarMem);
 class SCInstScalarMemAtomic : public SCInstScalarMem {
  public:
   using SCInstScalarMem::SCInstScalarMem;
-  uint32_t atomicKind = 0;
+  uint32_t atomicKind = 0;      // atomic::…
   uint32_t memoryOrder = 0;     // as in SCInstHsaMem
   uint32_t memoryScope = 0;
 };
 
 // ---- Memory with order and scope ----------------------------------------------------------------------
 
-// Kinds of atomics: 0 what the opcode says, 1 max, 2 min, 3 add, 4 decrement, 5 increment,
-// 6 reverse subtract, 7 subtract, 8 swap, 9 and, 10 or, 11 xor.
 class SCInstHsaMem : public SCInst {
  public:
   using SCInst::SCInst;
@@ -177,7 +179,7 @@ class SCInstHsaMem : public SCInst {
 class SCInstDataShare : public SCInstHsaMem {
  public:
   using SCInstHsaMem::SCInstHsaMem;
-  uint32_t atomicKind = 0;
+  uint32_t atomicKind = 0;      // atomic::…
   uint32_t offset0 = 0;         // bytes; or the first of two offsets, in elements; or the swizzle pattern
   uint32_t offset1 = 0;         // in elements
   uint8_t gds = 0;              // the global data share
@@ -203,7 +205,7 @@ class SCInstDataShareGlobalWaveSync : public SCInstDataShare {
 class SCInstMemBuf : public SCInstHsaMem {
  public:
   using SCInstHsaMem::SCInstHsaMem;
-  uint32_t atomicKind = 0;
+  uint32_t atomicKind = 0;      // atomic::…
   uint32_t immOffset = 0;       // bytes, 0 to 4095
   uint32_t knownStride = 0;     // bytes of an element; 0: known at run time only
   uint8_t idxen = 0;            // source 0 holds an index …
@@ -240,7 +242,7 @@ SC_PLAIN_CLASS(SCInstTbufStore, SCInstTbuf);
 class SCInstFlatBase : public SCInstHsaMem {
  public:
   using SCInstHsaMem::SCInstHsaMem;
-  uint32_t atomicKind = 0;
+  uint32_t atomicKind = 0;      // atomic::…
   int32_t immOffset = 0;        // bytes
   uint8_t glc = 0;
   uint8_t slc = 0;
@@ -285,7 +287,7 @@ class SCInstImage : public SCInst {
 
   uint8_t channels[4] = {};     // enables of x, y, z, w
   uint32_t dimension = 0;       // 1 1D, 2 2D, 4 cube, 8 and 9 arrays, 10, 13 cube array
-  uint32_t atomicKind = 0;
+  uint32_t atomicKind = 0;      // atomic::…
   uint32_t samplerWord3Code = 0;
   uint16_t addressCount = 0;    // samples: address registers beyond the first, sources 2, 3, …
   uint8_t imageFlags = 0;
@@ -328,7 +330,8 @@ class SCInstExportBase : public SCInst {
 class SCInstExport : public SCInstExportBase {
  public:
   using SCInstExportBase::SCInstExportBase;
-  uint32_t format = 10;         // colour: 0 to 9; 10: the client decides later
+  static constexpr uint32_t kLaterFormat = 10;
+  uint32_t format = kLaterFormat;   // colour: 0 to 9, or the client decides later
   uint32_t numericKind = 0;     // of 16-bit channels: 0 float, 1 unsigned, 2 signed
   uint8_t src16 = 0;            // the channels have 16 bits
   uint8_t packedPair = 0;       // two outputs in one parameter
@@ -347,10 +350,12 @@ class SCInstInternalExport : public SCInstExportBase {
 
 // ---- Operations that the compiler replaces ------------------------------------------------------------
 
-// Definitions of inputs and markers. INPUT_VALUE and INPUT_REGISTER say which input by kind and value.
+// Definitions of inputs and markers. INPUT_VALUE and INPUT_REGISTER say which input by kind and value. User data have
+// kinds by what they hold (SCElementCode).
 class SCInstInternalOp0 : public SCInst {
  public:
   using SCInst::SCInst;
+  enum Kind : uint32_t { PixelInput = 38, MadeByChip = 39, Attribute = 40, Fetched = 47 };
   uint32_t markerKind = 0;
   uint32_t markerValue = 0;
 };

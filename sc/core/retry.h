@@ -10,8 +10,7 @@ class CompileRetryState {
   enum Flag : uint32_t {
     InlineCalls = 0,        // subroutine calls are expanded in place
     OldIrRoute = 1,         // IL goes through the old IR rather than straight to machine code
-    AllocationRetry = 2,    // register allocation has asked once
-    ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
+    ScratchPrepared = 2,    // spilling needs scratch memory, which earlier passes must set up
   };
 
   // Two steps that want a flag each their way would restart for ever.

@@ -225,8 +225,8 @@ void SCShaderInfoPS::ClearInputUsage(uint32_t slot) {
 bool SCShaderInfo::AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
 
 bool SCShaderInfo::IsDispatchDrawVertexShader() const {
-  return compiler->family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS &&
-         !IsExportVertexShader() && GetHwStageMode() != 0;
+  return compiler->family > chip::Deverel && compiler->IsSwitchOn(Switch::BatchOfVertices) &&
+         compiler->stage() == SCStageVS && !IsExportVertexShader() && GetHwStageMode() != 0;
 }
 
 }  // namespace sc

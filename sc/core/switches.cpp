@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include "sc/core/switch_list.h"
+#include "sc/interface/chip_ids.h"
 #include "sc/interface/export_table.h"
 
 namespace sc {
@@ -68,7 +69,7 @@ CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), f
   for (uint32_t level = 0; level < 3; ++level) {
     for (uint32_t n = 0; n < kSwitchCount; ++n)
       if (kSwitches[n].level <= level) atLevel_[level].Set(Switch(n));
-    if (family == 1) atLevel_[level].Clear(BufferOpsForRaw);   // Deverel has them for who asks
+    if (family == chip::Deverel) atLevel_[level].Clear(BufferOpsForRaw);   // Deverel has them for who asks
   }
   for (SwitchSet& set : stage_) {
     set.Set(KeepF64Denorms);
@@ -78,7 +79,7 @@ CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), f
 
 void CompilerSwitches::SetupDefaultSwitches() {
   enabled_ = SwitchSet();
-  if (family_ < 1 || family_ > 7) return;
+  if (family_ < chip::Deverel || family_ > chip::Hestel) return;
   for (uint32_t n = 0; n < kSwitchCount; ++n)
     if (kSwitches[n].families[family_ - 1] != '-') enabled_.Set(Switch(n));
 }

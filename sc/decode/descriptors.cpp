@@ -140,11 +140,10 @@ void ExpansionInfo::ExpandBufferInfo() {
   VRegInfo *count = NewTemp(), *stride = NewTemp();
   const IRSource records(count, kSwizzleX), size(stride, kSwizzleX);
   Emit(IrMovFloat, count, kWriteX, {descriptor[2]});
-  constexpr uint32_t kOrbeck = 4, kGalvor1 = 6;
   const Vector<ILResource>& declared = isUav ? cfg->uavs : cfg->images;
   const bool isRaw =
       !byRegister && id < declared.size() && (isUav ? declared[id].kind : declared[id].mode) == ILResource::Raw;
-  if (compiler->family >= kOrbeck && compiler->family <= kGalvor1 && !isRaw) {
+  if (compiler->family >= chip::Orbeck && compiler->family <= chip::Galvor1 && !isRaw) {
     Emit(IrLshrInt, stride, kWriteX, {descriptor[1], IRSource::Int(16)});
     Emit(IrAndInt, stride, kWriteX, {size, IRSource::Int(0x3FFF)});
     Emit(IrMaxUInt, stride, kWriteX, {size, IRSource::Int(1)});  // without a stride, bytes are the elements
@@ -230,7 +229,7 @@ void ExpansionInfo::ExpandSamplePosition() {
                                                           : IRSource::Int(id);
     if (!ofTarget && compiler->limits->UsesFixedInternalBuffers()) {
       // There is no such table. The descriptor has a number, and positions for each number have as much room.
-      const bool isHestel = compiler->family == 7;
+      const bool isHestel = compiler->family == chip::Hestel;
       const IRSource half = DescriptorDwords(ResourceDescriptor, 1, id, byRegister ? &choice : nullptr);
       const IRSource y(place, kSwizzleY);
       Emit(IrLshrInt, place, kWriteY, {half[isHestel ? 2 : 0], IRSource::Int(isHestel ? 0 : 27)});

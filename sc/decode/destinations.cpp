@@ -39,9 +39,9 @@ bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
     case IrMadU64U32: case IrMadI64I32: case IrAddUint16: case IrSubUint16: case IrMulLowU16: case IrMulLowI16:
     case IrMadU16: case IrMadI16: case IrAddInt16: case IrSubInt16: case IrAddInt8: case IrSubInt8: case IrMulLowI8:
     case IrAddUInt8: case IrSubUInt8: case IrMulLowU8:
-      return family >= 4;
+      return family >= chip::Orbeck;
     case IrMadU32U4UInt: case IrMadU32U8UInt: case IrMadU32U16UInt: case IrMadI32I4Int: case IrMadI32I8Int:
-    case IrMadI32I16Int: return family >= 7;
+    case IrMadI32I16Int: return family >= chip::Hestel;
   }
   return !info->GivesInteger();
 }

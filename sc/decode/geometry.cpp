@@ -21,12 +21,11 @@ namespace {
 constexpr uint32_t kStreams = 4;
 constexpr uint32_t kMostVertices = 1024, kMostInstances = 127;
 constexpr uint32_t kFirstPatch = 5;              // of one point, among the kinds of primitives; then of two, …
-enum Message : uint32_t { Emitted = 2, Cut = 3, EmittedAndCut = 4 };
 
-Message MessageOf(uint32_t opcode) {
-  return opcode == IL_emit || opcode == IL_emit_stream ? Emitted
-         : opcode == IL_cut || opcode == IL_cut_stream ? Cut
-                                                       : EmittedAndCut;
+uint32_t MessageOf(uint32_t opcode) {
+  return opcode == IL_emit || opcode == IL_emit_stream ? msg::Emit
+         : opcode == IL_cut || opcode == IL_cut_stream ? msg::Cut
+                                                       : msg::EmitThenCut;
 }
 bool HasStream(uint32_t opcode) {
   return opcode == IL_emit_stream || opcode == IL_cut_stream || opcode == IL_emit_cut_sream;
@@ -176,10 +175,10 @@ bool ExpansionInfo::ExpandEmit() {
   if (compiler->stage() != SCStageGS) compiler->FatalError(SCFatalProgram);
   const uint32_t stream = HasStream(inst.opcode) ? inst.control() : 0;
   if (!WantsStream(stream)) return true;
-  const Message message = MessageOf(inst.opcode);
+  const uint32_t kind = MessageOf(inst.opcode);
   VRegInfo* isInside = NewTemp();
   Emit(IrMovFloat, isInside, kWriteX, {IRSource::Int(~0u)});
-  if (message != Cut) {
+  if (kind != msg::Cut) {
     const IRSource count(emitted_[stream], kSwizzleX), inside(isInside, kSwizzleX);
     VRegInfo *all = NewTemp(), *place = NewTemp();
     Emit(IrMovFloat, all, kWriteX, {count});
@@ -195,7 +194,7 @@ bool ExpansionInfo::ExpandEmit() {
     Emit(IrLshlInt, place, kWriteX, {count, IRSource::Int(2)});
     Emit(IrCndEInt, place, kWriteX, {inside, IRSource::Int(kOutsideRing), IRSource(place, kSwizzleX)});
     // The last family doesn't drop stores that lie outside.
-    const bool isGuarded = compiler->family == 7 && !compiler->limits->KeepsRingsOnChip();
+    const bool isGuarded = compiler->family == chip::Hestel && !compiler->limits->KeepsRingsOnChip();
     if (isGuarded) OpenIf(inside, false);
     for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
       if (cfg->outputs[i].stream != stream) continue;
@@ -209,7 +208,7 @@ bool ExpansionInfo::ExpandEmit() {
     Emit(IrAddInt, emitted_[stream], kWriteX, {count, IRSource::Int(1)});
   }
   IRInst* sent = Export(ExportTo::Message, stream, isInside, 1);
-  sent->opData[4] = message;
+  sent->opData[4] = kind;
   EmitInst(sent);
   return true;
 }

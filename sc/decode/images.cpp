@@ -240,7 +240,7 @@ bool ExpansionInfo::ExpandImageAccess() {
     Emit(IrMulAddFloat, place, kWriteXY, {IRSource(place), IRSource(size), IRSource::Float(0.5f)});
     opcode = byRegister ? IrGather4_L_EXT : IrGather4_L;
     coordinates = 2;
-  } else if (op->flags & Gather && compiler->family != 7) {
+  } else if (op->flags & Gather && compiler->family != chip::Hestel) {
     ShiftIntegerGather(place, id, image, coordinates, byRegister ? &resource : nullptr);
   }
 

@@ -68,7 +68,8 @@ class StepMachine {
       case StepCondition::Same: return GivesOneValue(sources_[step.argument]);
       case StepCondition::Writes: return inst.dst[0].writeCode(step.argument);
       case StepCondition::MulLit: return info.compiler->family < chip::Orbeck;
-      case StepCondition::Nrm16: return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->family == 7;
+      case StepCondition::Nrm16:
+        return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->family == chip::Hestel;
     }
     return false;
   }

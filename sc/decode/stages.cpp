@@ -189,8 +189,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
 }
 
 void ExpansionInfo::NeedHalves() {
-  constexpr uint32_t kOrbeck = 4;
-  if (compiler->family < kOrbeck && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
+  if (compiler->family < chip::Orbeck && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
 }
 
 void ExpansionInfo::ReadPositionBits() {
@@ -591,7 +590,8 @@ void ExpansionInfo::ExportOutputs() {
   const uint32_t stage = compiler->stage();
   const HwLimits* limits = compiler->limits;
   // Others on the same hardware stage reject triangles, and export their results themselves.
-  const bool rejects = compiler->family == 7 && (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
+  const bool rejects = compiler->family == chip::Hestel &&
+                       (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
              feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
   if (!rejects && !feedsGeometry && !compiler->copied) HandOnPrimitive();
   if (stage == SCStageGS) FinishGeometry();
@@ -709,8 +709,8 @@ void ExpansionInfo::ExportVertex() {
     if (output.type == reg::oEdgeFlag) put(1);
     else if (output.usage == Usage::PointSize) put(0);
     else if (output.usage == Usage::TargetIndex) put(2), hasLayer = true;
-    else if (output.usage == Usage::ViewportIndex && compiler->family != 7) put(3);
-    else if (output.usage == Usage::ObjectId && compiler->family == 7) put(3);
+    else if (output.usage == Usage::ViewportIndex && compiler->family != chip::Hestel) put(3);
+    else if (output.usage == Usage::ObjectId && compiler->family == chip::Hestel) put(3);
     else if (output.usage == Usage::ObjectId) continue;
     else if (output.usage == Usage::ViewportIndex) Emit(IrMovFloat, viewport = NewTemp(), kWriteX, {first});
   }

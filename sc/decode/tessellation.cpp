@@ -373,7 +373,7 @@ void ExpansionInfo::FinishHull() {
   if (marks) hull.markRegister = hull.constantRegisters++;
   constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
   const uint32_t mode = compiler->limits->GetStageModeBits();
-  const bool hasHeader = mode != Never && compiler->family != 7;
+  const bool hasHeader = mode != Never && compiler->family != chip::Hestel;
   const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX), point(cfg->LoadInput(ControlPoint), kSwizzleX);
   VRegInfo *first = NewTemp(), *sum = NewTemp(), *place = NewTemp(), *header = NewTemp(),
            *memory = GetILRegister(regtype::LDS, 0);
@@ -422,8 +422,7 @@ void ExpansionInfo::FinishHull() {
     Emit(IrRoundNearestEven, sum, kWriteX, {all});
     Emit(IrF2UInt, sum, kWriteX, {all});
     IRInst* add = BuildInst(IrLDSAtomicU32, memory, kWriteAll, {atPlace, all, IRSource(memory)});
-    constexpr uint32_t kAdd = 3;
-    add->opData[0] = kAdd;
+    add->opData[0] = atomic::Add;
     EmitInst(add);
   }
   CloseIf();

@@ -62,9 +62,9 @@ Access AccessOf(uint32_t opcode) {
   return {};
 }
 
-constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13, kReverseSubtract = 6;
+constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13;
 
-// 1 maximum … 11 exclusive or
+// atomic::…
 uint32_t OperationOf(uint32_t flags) { return flags / (IrUavOperation & -IrUavOperation) % 16; }
 
 bool HasUavAtomic(uint32_t family, uint32_t opcode, uint32_t flags) {
@@ -73,7 +73,7 @@ bool HasUavAtomic(uint32_t family, uint32_t opcode, uint32_t flags) {
     case IrUavFmin:
     case IrUavFmax: return has(hw::buffer_atomic_fmin);
     case IrUavFcmpSt: return has(hw::buffer_atomic_fcmpswap);
-    case IrUavAtomic: return OperationOf(flags) != kReverseSubtract || has(hw::buffer_atomic_rsub);
+    case IrUavAtomic: return OperationOf(flags) != atomic::RevSub || has(hw::buffer_atomic_rsub);
   }
   return true;
 }
@@ -237,8 +237,8 @@ bool ExpansionInfo::ExpandUavCounter() {
   const bool isChosen = inst.token & kIndexed;
   const uint32_t number = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
   const uint32_t id = isChosen ? 0 : number;
-  constexpr uint32_t kAdd = 3, kSubtract = 7;
-  const uint32_t flags = IrUavCounter | (consumes ? kSubtract : kAdd) << 22 | (isChosen ? uint32_t(IrUavIndexed) : 0);
+  const uint32_t operation = consumes ? atomic::Sub : atomic::Add,
+                 flags = IrUavCounter | operation << 22 | (isChosen ? uint32_t(IrUavIndexed) : 0);
 
   PrepareILDestination(inst.dst[0], 0);
   if (isChosen) {

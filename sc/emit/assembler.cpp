@@ -5,6 +5,7 @@
 #include "sc/emit/debug_object.h"
 #include "sc/emit/merged_halves.h"
 #include "sc/emit/waits.h"
+#include "sc/target/shader_interface.h"
 
 namespace sc {
 
@@ -56,7 +57,6 @@ void SCAssembler::MakeDebugObject() {
 // A vertex shader may have its vertices fetched by the client's own code: it is called first, by the address that user
 // data delivers, and finds its buffers in the table behind it.
 void SCAssembler::CallFetchShader() {
-  constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
   if (compiler->stage() != SCStageVS || info->GetBatchSize() || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
     return;
   if (!info->inputCount && !static_cast<SCShaderInfoVS*>(info)->fetchesNumbers) return;   // steps have found no need
@@ -64,8 +64,8 @@ void SCAssembler::CallFetchShader() {
   SCInst *address = nullptr, *buffers = nullptr;
   for (SCInst* inst : entry->insts)
     if (const SCInstInternalOp0* input = inst->opcode == INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr) {
-      if (input->markerKind == kFetchShader) address = inst;
-      if (input->markerKind == kVertexBuffers) buffers = inst;
+      if (input->markerKind == FetchShaderCode) address = inst;
+      if (input->markerKind == VertexBufferTableCode) buffers = inst;
     }
   Check(address && buffers);
   if (!address || !buffers) return;

@@ -95,12 +95,13 @@ uint32_t SCEmitter::GetSendMsgImmediate(const SCInstScalarOppMisc* message) cons
            HwPut(family(), fld::MESSAGE_stream, message->stream);
   };
   switch (message->mode) {
-    case 1: return 3;
-    case 2: return toStream(2);
-    case 3: return toStream(1);
-    case 4: return toStream(3);
-    case 5: return 1;
-    case 6: case 7: case 8: return family() == 7 ? message->mode + 1 : 0;
+    case msg::GeometryDone: return 3;
+    case msg::Emit: return toStream(2);
+    case msg::Cut: return toStream(1);
+    case msg::EmitThenCut: return toStream(3);
+    case msg::Interrupt: return 1;
+    case msg::OrderedDone: case msg::GroupCounts: case msg::GroupRoom:
+      return family() == chip::Hestel ? message->mode + 1 : 0;
   }
   return 0;
 }

@@ -8,8 +8,6 @@
 namespace sc {
 namespace {
 
-constexpr uint32_t kLiteral = 255;   // the constant stands in the next word
-
 uint32_t Dwords(const SCOperand* operand) { return (operand->size + 3) / 4; }
 
 }  // namespace
@@ -53,12 +51,12 @@ uint32_t SCAssembler::EncodeScalarSrc(const SCInst* inst, uint32_t i, uint32_t d
   switch (source.size) {
     case 2: {
       uint32_t code = target->InlineConstantCode16(operand->immLow & 0xFFFF);
-      return code == kLiteral ? Literal(operand->immLow & 0xFFFF) : code;
+      return code == HwLiteralFollows ? Literal(operand->immLow & 0xFFFF) : code;
     }
     case 4: return EncodeImm32(operand->immLow);
     case 8: {
       uint32_t code = target->InlineConstantCode64(operand->immLow, operand->immHigh);
-      if (code != kLiteral) return code;
+      if (code != HwLiteralFollows) return code;
       uint32_t type = inst->IsCompare() ? inst->row().srcType : inst->row().dstType;
       uint32_t literal = target->GetLiteral32Of64(type, operand->immLow, operand->immHigh);
       return literal ? Literal(literal) : Fail();
@@ -69,21 +67,21 @@ uint32_t SCAssembler::EncodeScalarSrc(const SCInst* inst, uint32_t i, uint32_t d
 
 uint32_t SCAssembler::EncodeImm32(uint32_t value) {
   uint32_t code = target->InlineConstantCode32(value);
-  return code == kLiteral ? Literal(value) : code;
+  return code == HwLiteralFollows ? Literal(value) : code;
 }
 
 // There is room for one word behind an instruction.
 uint32_t SCAssembler::Literal(uint32_t value) {
   Check(!emitter_->IsLiteralPending() || emitter_->literal() == value);
   emitter_->SetLiteral(value);
-  return kLiteral;
+  return HwLiteralFollows;
 }
 
 // The constant as a short one, shifted to the left.
 SCAssembler::ShiftedConstant SCAssembler::EncodeImm64Shifted(uint64_t value) const {
   auto code = [this](uint64_t v) { return target->InlineConstantCode64(uint32_t(v), uint32_t(v >> 32)); };
-  if (code(value) != kLiteral) return {code(value), 0};
-  if (uint32_t high = code(int64_t(value) >> 32); !uint32_t(value) && high != kLiteral) return {high, 32};
+  if (code(value) != HwLiteralFollows) return {code(value), 0};
+  if (uint32_t high = code(int64_t(value) >> 32); !uint32_t(value) && high != HwLiteralFollows) return {high, 32};
   uint32_t shift = __builtin_ctzll(value);             // 0 has a code
   return {code(int64_t(value) >> shift), shift};
 }

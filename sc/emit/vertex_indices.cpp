@@ -7,6 +7,7 @@
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/emit/merged_halves.h"
+#include "sc/target/shader_interface.h"
 
 namespace sc {
 
@@ -14,11 +15,11 @@ void ReadVertexIndices(Compiler* compiler) {
   if (compiler->stage() != SCStageVS || !compiler->shaderInfo->UsesMergedStage()) return;
   if (!compiler->description()->mergedEnable) return;
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
-  enum Element : uint32_t { Base = 44, First = 45, Log2Size = 46 };
   SCInst* elements[3] = {};
   for (SCInst* inst : entry->insts)
     if (const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr)
-      if (input->markerKind >= Base && input->markerKind <= Log2Size) elements[input->markerKind - Base] = inst;
+      if (input->markerKind >= IndexBufferBaseCode && input->markerKind <= IndexBufferLog2SizeCode)
+        elements[input->markerKind - IndexBufferBaseCode] = inst;
   for (SCInst* element : elements)
     if (element) element->TakeOut();
 

@@ -17,7 +17,7 @@ using namespace op;
 
 namespace {
 
-constexpr uint32_t kLaterFormat = 10, kNoTarget = 9, kNone = 0xFFFFFFFF;
+constexpr uint32_t kNoTarget = 9, kNone = 0xFFFFFFFF;
 
 enum Channels : uint8_t { X = 1, Y = 2, Z = 4, W = 8, All = 15 };
 
@@ -85,7 +85,7 @@ void SCAssembler::VisitExport(SCInstExport* inst) {
 
   if (color || depth) exports_.lastIsColor = color;
   if (color) exports_.lastColor = to;
-  if (color && inst->format == kLaterFormat) {
+  if (color && inst->format == SCInstExport::kLaterFormat) {
     EncodeExportBlock(inst, 4, exits && pixels);
     if (!pixels) return;
     exports_.colorAt[to] = at;

@@ -180,8 +180,8 @@ void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
   Check(dataClass != kUnknown);
   if (inst->markerKind == 0 && place && place->kind == kind::Vgpr) NoteHardwareInput(place);
   if (dataClass < 0 || compiler->cfg->userDataIsRecorded || !place || place->kind != kind::Sgpr) return;
-  constexpr uint32_t kFloatConstant = 6;
-  uint32_t id = inst->markerKind == kFloatConstant ? (inst->markerValue & 0x3FFFF) * 4 : inst->markerValue & 0xFFFFFF;
+  const bool isConstant = inst->markerKind == FloatConstantCode;
+  uint32_t id = isConstant ? (inst->markerValue & 0x3FFFF) * 4 : inst->markerValue & 0xFFFFFF;
   uint32_t first = place->reg - target->GetMergedStageOffset(), count = (place->size + 3) / 4;
   Check(first + count <= target->GetUserDataLimit());
   EncodeScalarDst(inst);                         // records the use

@@ -211,11 +211,10 @@ void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
         .Put(fld::FLAT_tfe, inst->tfe);
   } else {
     // The base may stand in scalar registers; then the vector register holds an offset, for global memory.
-    constexpr uint32_t kNoBase = 127;
     uint32_t base = inst->IsGlobal() ? 0 : 1;
     bool scalar = inst->GetSrc(base) && inst->GetSrc(base)->IsScalarRegister();
     code.Put(fld::FLAT_offset13, inst->immOffset)
-        .Put(fld::FLAT_saddr, scalar ? EncodeScalarTuple(inst, base, 1) : kNoBase);
+        .Put(fld::FLAT_saddr, scalar ? EncodeScalarTuple(inst, base, 1) : HwNoBase);
     if (!scalar) code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, base));
     else if (inst->IsGlobal()) code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, 1));
   }

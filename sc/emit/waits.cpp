@@ -324,9 +324,8 @@ void WaitPass::CollectWaits(const SCInst* inst) {
       if (IsPending(OrderedCount)) WaitForAll(ScalarAndLds);
       break;
     case op::S_SENDMSG: {
-      constexpr uint32_t kGeometryDone = 1, kOrderedDone = 6;   // others go on with what was stored
-      const uint32_t message = inst->As<SCInstScalarOppMisc>()->mode;
-      if (message == kGeometryDone || message == kOrderedDone) WaitForAll(VectorMemory);
+      const uint32_t mode = inst->As<SCInstScalarOppMisc>()->mode;   // others go on with what was stored
+      if (mode == msg::GeometryDone || mode == msg::OrderedDone) WaitForAll(VectorMemory);
       break;
     }
     case op::EXPORT:

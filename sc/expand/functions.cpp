@@ -10,8 +10,8 @@ using namespace op;
 
 namespace {
 
-constexpr float kPi = 3.14159265f, kHalfPi = kPi / 2, kQuarterPi = kPi / 4, kLog2E = 1.44269504f;
-constexpr uint32_t kSign = 0x80000000, kNaN = 0x7FC00000, kLowest = 0xFF7FFFFF, kHighest = 0x7F7FFFFF;
+constexpr float kPi = 3.14159265f, kHalfPi = kPi / 2, kLog2E = 1.44269504f;
+constexpr uint32_t kSign = 0x80000000, kLowest = 0xFF7FFFFF, kHighest = 0x7F7FFFFF;
 
 // Classes of numbers, as class compares take them.
 enum : uint32_t {

@@ -53,8 +53,7 @@ void ExpandPermute(Expander& e, SCInst* inst) {
 
 // A message for the lanes of source 0.
 void ExpandMessage(Expander& e, SCInst* inst) {
-  constexpr uint32_t kForLanes = 7;
-  if (inst->As<SCInstScalarOppMisc>()->mode != kForLanes) return;
+  if (inst->As<SCInstScalarOppMisc>()->mode != msg::GroupCounts) return;
   SCInst* running = e.list.Append(op::S_MOV_B64, ScalarTemp(2), e.RunningLanes());
   SCInst* lanes = e.list.Append(op::S_MOV_B64, Exec(), SrcOf(inst, 0));
   inst->SetSrc(0, lanes->GetDst());

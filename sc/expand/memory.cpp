@@ -110,7 +110,7 @@ void ExpandAppend(Expander& e, SCInst* inst) {
 
   SCInst* atomic = inst->CloneWithNewRegisters(inst->arena);
   atomic->SetOpcode(BUFFER_ATOMIC_U32);
-  atomic->As<SCInstMemBuf>()->atomicKind = consumes ? 7 : 3;                                        // subtract, add
+  atomic->As<SCInstMemBuf>()->atomicKind = consumes ? atomic::Sub : atomic::Add;
   atomic->SetSrc(2, all->GetDst());
   once->entry->GetSuccessor(0)->Append(atomic);
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {        // its memory state, seen from either side
@@ -172,7 +172,7 @@ void ExpandHardwareId(Expander& e, SCInst* inst) {
   struct Field {
     uint8_t offset, width;
   };
-  const uint8_t engine = e.compiler->family == 1 ? 1 : 2;
+  const uint8_t engine = e.compiler->family == chip::Deverel ? 1 : 2;
   const Field wave = {0, 4}, simd = {4, 2}, unit = {8, 4}, array = {12, 1}, shader = {13, engine}, group = {16, 4},
               queue = {24, 3}, state = {27, 3};
   Vector<Field> fields(e.compiler->passArena());

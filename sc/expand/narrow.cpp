@@ -152,7 +152,7 @@ class Narrow : public Steps {
       wide->SetSrc(i, sources[i]->GetDst());
       wide->SetSrcNeg(i, old->GetSrcNeg(i)), wide->SetSrcAbs(i, old->GetSrcAbs(i));
     }
-    if (wide->row().dstType == SCTypeFloat) CopyModes(old, wide), wide->denormMode = 4;
+    if (wide->row().dstType == SCTypeFloat) CopyModes(old, wide), wide->denormMode = DenormKeepAll;
     if (inst_->opcode == V_FREXP_EXP_I16_F16) wide = Select(IsInfinite(sources[0], true), 0, wide)->AsVectorAlu();
     if (inst_->opcode == V_FREXP_MANT_F16) {
       SCInstVectorAlu* itself = Do(V_MUL_F32, sources[0], 1.0f)->AsVectorAlu();

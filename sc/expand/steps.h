@@ -15,7 +15,9 @@
 
 namespace sc {
 
-constexpr FieldValue<SCInstVectorAlu, uint8_t, int> KeepDenorms() { return {&SCInstVectorAlu::denormMode, 4}; }
+constexpr FieldValue<SCInstVectorAlu, uint8_t, int> KeepDenorms() {
+  return {&SCInstVectorAlu::denormMode, DenormKeepAll};
+}
 
 class Steps {
  public:

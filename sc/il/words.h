@@ -42,7 +42,7 @@ struct Word {
   uint32_t    hash;
 };
 
-// Hash of a word, letter by letter: `hashStart(mode)`, then a step for each lower-case letter, and for
+// Hash of a word, letter by letter: HashStart(mode), then a step for each lower-case letter, and for
 // "(" when it belongs to the word.
 constexpr uint32_t HashStart(Mode mode) { return 2166136261u ^ uint32_t(mode) << 24; }
 constexpr uint32_t HashStep(uint32_t hash, char c) { return (hash ^ uint8_t(c)) * 16777619u; }

@@ -5,7 +5,12 @@
 
 namespace sc {
 
-// Chip id 11 to 17 → family 1 Deverel, 2 Ilkmar, 3 Jandrel, 4 Orbeck, 5 Pellow, 6 Galvor1, 7 Hestel; else 0.
+// The chip families.
+namespace chip {
+enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel };
+}
+
+// Chip id 11 to 17 → their families, in this order; else 0.
 uint32_t mapChipIdToFamily(uint32_t chipId);
 
 // Family → generation 1 to 5, or 0. From 4 on, two stages run merged in one hardware stage.

@@ -8,10 +8,9 @@ namespace sc {
 
 namespace {
 
-constexpr uint32_t kVcc = 106, kM0 = 124, kFirstVector = 256;
 constexpr uint32_t kPreamble = 0xB0800000, kFiller = 0xBF9F0000, kFillers = 5;
 
-bool IsFennic(const tk4_language& tk) { return tk.context.asic->family == 2; }
+bool IsFennic(const tk4_language& tk) { return tk.context.asic->family == chip::Ilkmar; }
 
 }  // namespace
 
@@ -176,7 +175,7 @@ void tk4_assembler::AcceptNoModifiers() {
 }
 
 void tk4_assembler::RefuseModifier(const tk4_node& modifier, const char* format) {
-  const bool named = family_ >= 4 && *format;           // the older chips' messages don't say the format
+  const bool named = family_ >= chip::Orbeck && *format;           // the older chips' messages don't say the format
   tk4_error(tk_, "BADMOD", "%s%sInstruction '%s' does not accept modifier '%s'.", named ? format : "", named ? " " : "",
             inst_.name, modifier.text());
 }
@@ -268,9 +267,9 @@ void tk4_assembler::ScalarMemory() {
     Put(fld::SMEM_soffset, Source(next, 1, 0));
   } else if (!IsNumber(next)) {
     const uint32_t reg = Scalar(next, 1);
-    if (inst_.store && !newest && reg != kM0) Refuse("BADSPC", next, "must be M0.");
+    if (inst_.store && !newest && reg != HwM0) Refuse("BADSPC", next, "must be M0.");
     Put(fld::SMEM_offset, reg);
-  } else if (const tk4_item number = OperandAt(next)->Get(0); family_ < 4 && (number.a > 255 || number.b)) {
+  } else if (const tk4_item number = OperandAt(next)->Get(0); family_ < chip::Orbeck && (number.a > 255 || number.b)) {
     Put(fld::SMEM_offset, AlwaysLiteral(next));         // the oldest chips have little room
   } else {
     Put(fld::SMEM_imm, 1);
@@ -307,7 +306,7 @@ void tk4_assembler::VectorInst() {
 }
 
 void tk4_assembler::Interpolation() {
-  if (family_ >= 4 && NeedsLongForm()) return LongVector();
+  if (family_ >= chip::Orbeck && NeedsLongForm()) return LongVector();
   Begin(HwFormat::VINTRP);
   AcceptNoModifiers();
   InOrder();
@@ -322,10 +321,10 @@ void tk4_assembler::CheckBroadcast() {
     const tk4_node* value = OperandAt(i);
     uint64_t its = kNothing;
     if (IsNumber(i) && value->count) {
-      if (ConstantCode(value) == 255) its = kLiteral | value->items()[0].a;
+      if (ConstantCode(value) == HwLiteralFollows) its = kLiteral | value->items()[0].a;
     } else if (const tk4_node* reg = RegisterAt(i)) {
       const tk4_reg first(reg->items()[0].a);
-      const bool special = first.itsClass() == tk4_reg::Named && first.number() != kM0 &&
+      const bool special = first.itsClass() == tk4_reg::Named && first.number() != HwM0 &&
                            HwName(family_, HwNameKind::Register, first.number());
       if (special || first.itsClass() == tk4_reg::Scalar || first.itsClass() == tk4_reg::Role)
         its = kRegister | first.itsClass() << 10 | first.number();
@@ -343,14 +342,14 @@ bool tk4_assembler::NeedsLongForm() {
   bool impossible = inst_.noLongForm, needed = false, clamps = false, scales = false;
   for (uint32_t i = 0; i < modifiers_.count; ++i) {
     const tk4_node& modifier = ModifierAt(i);
-    if (family_ >= 4 && IsOneOf(kPartModifiers, modifier.text())) secondKind_ = Parts;
-    if (family_ >= 4 && IsOneOf(kLaneModifiers, modifier.text()) && !secondKind_) secondKind_ = Lanes;
+    if (family_ >= chip::Orbeck && IsOneOf(kPartModifiers, modifier.text())) secondKind_ = Parts;
+    if (family_ >= chip::Orbeck && IsOneOf(kLaneModifiers, modifier.text()) && !secondKind_) secondKind_ = Lanes;
     if (Matches(modifier, "vop3")) needed |= Flag(modifier, "vop3");
-    if (family_ >= 4 && Matches(modifier, "high")) needed |= Flag(modifier, "high");
+    if (family_ >= chip::Orbeck && Matches(modifier, "high")) needed |= Flag(modifier, "high");
     if (Matches(modifier, "clamp")) clamps |= Flag(modifier, "clamp");
     if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) scales |= Scale(modifier) != 0;
   }
-  const bool newest = family_ == 7;
+  const bool newest = family_ == chip::Hestel;
   const bool clampsParts = secondKind_ == Parts && !(newest && inst_.format == HwFormat::VOPC);
   needed |= (clamps && !clampsParts) || (scales && !(newest && secondKind_ == Parts));
 
@@ -373,7 +372,7 @@ bool tk4_assembler::NeedsLongForm() {
 
 void tk4_assembler::ShortVector() {
   Begin(inst_.format == HwFormat::VOP3 ? HwFormat::VOP2 : inst_.format);
-  const bool compares = format_ == HwFormat::VOPC, newest = family_ == 7;
+  const bool compares = format_ == HwFormat::VOPC, newest = family_ == chip::Hestel;
   if (secondKind_ == Parts) {
     constexpr uint32_t kWhole = 6;
     if (!compares || !newest) PutSecond(fld::SDWA_dst_sel, kWhole);
@@ -402,7 +401,7 @@ void tk4_assembler::ShortVector() {
     if (!scalars && IsNumber(next)) Number(next, registers, 0);       // a literal has no room
     if (!scalars) return Vector(next++, registers, more);
     const uint32_t code = Source(next++, registers, more | Vectors);
-    PutSecond(isScalar, code < kFirstVector);
+    PutSecond(isScalar, code < HwFirstVector);
     return code & 255;
   };
   const uint32_t first = inst_.sources[0];
@@ -441,12 +440,12 @@ void tk4_assembler::ShortVector() {
 
 void tk4_assembler::ReadSecondWord() {
   const char* format = kHwFormats[uint32_t(format_)].name;
-  const bool compares = format_ == HwFormat::VOPC, newest = family_ == 7;
+  const bool compares = format_ == HwFormat::VOPC, newest = family_ == chip::Hestel;
   for (uint32_t i = 0; i < modifiers_.count; ++i) {
     const tk4_node& modifier = ModifierAt(i);
     const char* name = modifier.text();
     const bool results = !compares || !newest;
-    if (family_ < 4) RefuseModifier(modifier);
+    if (family_ < chip::Orbeck) RefuseModifier(modifier);
     if (!strcmp(name, "dst_sel") && results) PutSecond(fld::SDWA_dst_sel, Int(modifier, 0, 6));
     else if (!strcmp(name, "dst_unused") && results) PutSecond(fld::SDWA_dst_unused, Int(modifier, 0, 2));
     else if (!strcmp(name, "src0_sel")) PutSecond(fld::SDWA_src0_sel, Int(modifier, 0, 6));
@@ -470,7 +469,8 @@ bool tk4_assembler::LaneModifier(const tk4_node& modifier) {
   };
   if (!strcmp(name, "bank_mask")) return put(fld::DPP_bank_mask, Int(modifier, 0, 15));
   if (!strcmp(name, "row_mask")) return put(fld::DPP_row_mask, Int(modifier, 0, 15));
-  if (!strcmp(name, "bound_ctrl")) return put(fld::DPP_bound_ctrl, family_ < 7 || Flag(modifier, "bound_ctrl"));
+  if (!strcmp(name, "bound_ctrl"))
+    return put(fld::DPP_bound_ctrl, family_ < chip::Hestel || Flag(modifier, "bound_ctrl"));
   auto control = [&](uint32_t value) { return put(fld::DPP_dpp_ctrl, value); };
   if (!strcmp(name, "quad_perm")) return control(List(modifier, 4, 3, 2));
   if (!strcmp(name, "row_shl")) return control(0x100 + Int(modifier, 1, 15));
@@ -506,7 +506,7 @@ void tk4_assembler::LongVector() {
         tk4_error(tk_, "BADMOD", "Instruction '%s' modifier '%s' not allowed for instructions in the SDST encoding.",
                   inst_.name, modifier.text());
       Put(fld::VOP3_clamp, Flag(modifier, "clamp"));
-    } else if (Matches(modifier, "high") && family_ >= 4) {
+    } else if (Matches(modifier, "high") && family_ >= chip::Orbeck) {
       high = Flag(modifier, "high");
     } else {
       RefuseModifier(modifier, "VOP3");
@@ -665,7 +665,6 @@ void tk4_assembler::Export() {
 
 // Memory by address; for global and scratch memory with a base in scalar registers, or `off`.
 void tk4_assembler::Flat() {
-  constexpr uint32_t kNoBase = 127;
   const bool scratch = inst_.format == HwFormat::SCRATCH, global = inst_.format == HwFormat::GLOBAL;
   Begin(inst_.format);
   const char* format = kHwFormats[uint32_t(inst_.format)].name;
@@ -686,7 +685,7 @@ void tk4_assembler::Flat() {
   if (scratch && IsOfClass(next, tk4_reg::Off)) ++next;
   else Put(fld::FLAT_addr, Vector(next++, scratch || based ? 1 : 2));
   if (inst_.sources[0]) Put(fld::FLAT_data, Vector(next++, inst_.sources[0]));
-  Put(fld::FLAT_saddr, based ? Scalar(next, scratch ? 1 : 2, NoExecM0) : kNoBase);
+  Put(fld::FLAT_saddr, based ? Scalar(next, scratch ? 1 : 2, NoExecM0) : HwNoBase);
 }
 
 }  // namespace sc

@@ -47,7 +47,7 @@ class tk4_assembler {
   bool IsOfClass(uint32_t i, tk4_reg::Class itsClass) const;
   bool IsNumber(uint32_t i) const;
   bool IsVcc(uint32_t i);
-  uint32_t ConstantCode(const tk4_node* number) const;   // 255: it needs a word of its own
+  uint32_t ConstantCode(const tk4_node* number) const;   // HwLiteralFollows: it needs a word of its own
   uint32_t Number(uint32_t i, uint32_t registers, uint32_t allowed);
   uint32_t TakeLiteral(uint32_t i, uint32_t registers, uint32_t allowed);
   uint32_t Registers(uint32_t i, tk4_reg::Class itsClass, uint32_t registers, uint32_t allowed);

@@ -49,9 +49,9 @@ class Disassembler {
   std::string ListOne(uint32_t offset) {
     if (DecodeHwInst(family_, code_[offset]).format != HwFormat::Count) {
       PrintLine(offset);
-    } else if (family_ > 1) {
+    } else if (family_ > chip::Deverel) {
       out_ << "  invalid_" << hex{code_[offset], 8} << ' ';
-      EndLine(offset, family_ < 4 ? 2 : 1);
+      EndLine(offset, family_ < chip::Orbeck ? 2 : 1);
     } else {
       tk4_out message;
       message << "No encoding found for instruction pattern 0x" << hex{code_[offset], 8};
@@ -93,7 +93,7 @@ class Disassembler {
       while (IsInside(at) && !starts_[at]) {
         const HwDecoded code = DecodeHwInst(family_, code_[at]);
         if (code.format == HwFormat::Count) {
-          if (family_ != 2) break;
+          if (family_ != chip::Ilkmar) break;
           ++at;                  // this generation's code may have other words between
           continue;
         }
@@ -107,7 +107,7 @@ class Disassembler {
 
   bool EndsWalk(const HwDecoded& code) const {
     // On the oldest chips, code goes on behind a jump to a register: it is how functions are called there.
-    if (family_ == 1 && (code.inst == hw::s_setpc_b64 || code.inst == hw::s_swappc_b64)) return false;
+    if (family_ == chip::Deverel && (code.inst == hw::s_setpc_b64 || code.inst == hw::s_swappc_b64)) return false;
     return kHwInsts[code.inst].endsWalk;
   }
 
@@ -143,7 +143,7 @@ class Disassembler {
   void EndLine(uint32_t offset, uint32_t words) {
     if (!(flags_ & tk4_no_words)) {
       const uint64_t address = 4 * (code_.base + offset);
-      if (family_ == 1) out_.Pad(60) << "// " << HEX{uint32_t(address), 8};
+      if (family_ == chip::Deverel) out_.Pad(60) << "// " << HEX{uint32_t(address), 8};
       else out_.Pad(56) << "// " << HEX{address, 12};
       out_ << ": " << HEX{code_[offset], 8};
       if (words > 1) out_ << ' ' << HEX{code_[offset + 1], 8};

@@ -12,9 +12,6 @@ namespace sc {
 
 namespace {
 
-constexpr uint32_t kNeedsLiteral = 255, kLdsDirect = 254, kFirstVector = 256;
-constexpr uint32_t kVcc = 106, kM0 = 124, kExec = 126;
-
 const char* NameOf(tk4_reg::Class itsClass) { return itsClass == tk4_reg::Vector ? "vgpr" : "sgpr"; }
 
 }  // namespace
@@ -51,12 +48,12 @@ uint32_t tk4_assembler::Source(uint32_t i, uint32_t registers, uint32_t allowed)
   const tk4_node* value = RegisterAt(i);
   if (!value) return Scalar(i, registers, allowed);
   if (allowed & Vectors && IsOfClass(i, tk4_reg::Vector))
-    return kFirstVector + Registers(i, tk4_reg::Vector, registers, allowed);
+    return HwFirstVector + Registers(i, tk4_reg::Vector, registers, allowed);
   const uint32_t word = value->items()[0].a, code = tk4_reg(word).number();
   const char* constant = IsOfClass(i, tk4_reg::Named) ? HwName(family_, HwNameKind::Constant, code) : nullptr;
   if (!constant) return Scalar(i, registers, allowed);
   Named(i, value, registers);
-  if (code == kNeedsLiteral || (code == kLdsDirect && !(allowed & LdsDirect)))
+  if (code == HwLiteralFollows || (code == HwLdsDirect && !(allowed & LdsDirect)))
     Refuse("BADSPC", i, "cannot be %s.", constant);
   TakeModifiers(i, word, allowed);
   return code;
@@ -64,14 +61,14 @@ uint32_t tk4_assembler::Source(uint32_t i, uint32_t registers, uint32_t allowed)
 
 uint32_t tk4_assembler::ConstantCode(const tk4_node* number) const {
   const tk4_item& item = number->items()[0];
-  return number->kind == tk4::Integer && item.b ? kNeedsLiteral : HwConstantCode(family_, item.a);
+  return number->kind == tk4::Integer && item.b ? HwLiteralFollows : HwConstantCode(family_, item.a);
 }
 
 uint32_t tk4_assembler::Number(uint32_t i, uint32_t registers, uint32_t allowed) {
   const tk4_node* value = OperandAt(i);
   if (value->count != 1) Refuse("NOTNUM", i, "not a constant.");
   const uint32_t code = ConstantCode(value);
-  return code != kNeedsLiteral ? code : TakeLiteral(i, registers, allowed);
+  return code != HwLiteralFollows ? code : TakeLiteral(i, registers, allowed);
 }
 
 // There is room for one.
@@ -81,10 +78,10 @@ uint32_t tk4_assembler::TakeLiteral(uint32_t i, uint32_t registers, uint32_t all
     Refuse("LITENC", i, "must be specified as a literal constant, however this encoding cannot accommodate a literal.");
   if (hasLiteral_ && value != literal_)
     Refuse("TWOLIT", i, "is the second distinct literal constant, however this encoding can only accept one literal.");
-  if (hasLiteral_ && registers > 1 && family_ >= 4) Refuse("BADLIT", i, "must be 32 bits");
+  if (hasLiteral_ && registers > 1 && family_ >= chip::Orbeck) Refuse("BADLIT", i, "must be 32 bits");
   hasLiteral_ = true;
   literal_ = value;
-  return kNeedsLiteral;
+  return HwLiteralFollows;
 }
 
 uint32_t tk4_assembler::AlwaysLiteral(uint32_t i) {
@@ -100,8 +97,9 @@ uint32_t tk4_assembler::Scalar(uint32_t i, uint32_t registers, uint32_t allowed)
   if (!IsOfClass(i, tk4_reg::Named) || !HwName(family_, HwNameKind::Register, code))
     return Registers(i, tk4_reg::Scalar, registers, allowed);
   Named(i, value, registers);
-  if (allowed & NoExecM0 && (code == kM0 || code >= kExec)) Refuse("BADSPC", i, "cannot be { exec_hi, exec_lo, m0 }.");
-  if (allowed & NoVcc && (code == kVcc || code == kVcc + 1)) Refuse("BADSPC", i, "cannot be { vcc_hi, vcc_lo }.");
+  if (allowed & NoExecM0 && (code == HwM0 || code >= HwExec))
+    Refuse("BADSPC", i, "cannot be { exec_hi, exec_lo, m0 }.");
+  if (allowed & NoVcc && (code == HwVcc || code == HwVcc + 1)) Refuse("BADSPC", i, "cannot be { vcc_hi, vcc_lo }.");
   TakeModifiers(i, word, allowed);
   return code;
 }
@@ -115,8 +113,9 @@ uint32_t tk4_assembler::Named(uint32_t i, const tk4_node* value, uint32_t regist
   const uint32_t code = tk4_reg(value->items()[0].a).number(), count = value->count;
   const bool isRegister = code < 128;
   if (registers && count != 1 && count != registers) Refuse("BADVEC", i, "contains too many components.");
-  const bool pairs = !isRegister || (code % 2 == 0 && code != kM0);
-  const bool groups = !isRegister || code == 112 || code == 116 || code == 120 || (code == 108 && family_ == 7);
+  const bool pairs = !isRegister || (code % 2 == 0 && code != HwM0);
+  const bool groups =
+      !isRegister || code == 112 || code == 116 || code == 120 || (code == 108 && family_ == chip::Hestel);
   if ((registers == 2 && !pairs) || (registers == 4 && !groups)) Refuse("BADVEC", i, "is not aligned properly.");
   for (uint32_t k = 1; k < count; ++k) {
     const tk4_reg next(value->items()[k].a);
@@ -135,7 +134,7 @@ uint32_t tk4_assembler::Registers(uint32_t i, tk4_reg::Class itsClass, uint32_t 
   if (!value || first.itsClass() != itsClass) Refuse("NOTGPR", i, "not a %s source.", name);
   if (first.component() != tk4_reg::Whole) Refuse("NOTSWZ", i, "is a %s and cannot accept a swizzle.", name);
 
-  const uint32_t number = first.number(), scalars = family_ < 4 ? 104 : 102;
+  const uint32_t number = first.number(), scalars = family_ < chip::Orbeck ? 104 : 102;
   if (itsClass == tk4_reg::Scalar) {
     if (number % registers && number % 4)
       Refuse("BADALI", i, "is a %s and must be aligned to a multiple of %u.", name, std::min(registers, 4u));
@@ -220,7 +219,7 @@ uint32_t tk4_assembler::ResolveRole(uint32_t i, uint32_t role) {
     }
     case 17: return want(s.wave_cnt_en, "requires wave count be enabled."), s.s_wave_cnt;
     case 18:
-      if (family_ < 4) break;
+      if (family_ < chip::Orbeck) break;
       return want(s.dispatch_draw_en, "only available in VS shaders."), s.s_global_wave_id;
   }
   Refuse("GPRNAM", i, "not a named GPR.");
@@ -228,12 +227,12 @@ uint32_t tk4_assembler::ResolveRole(uint32_t i, uint32_t role) {
 
 bool tk4_assembler::IsVcc(uint32_t i) {
   const tk4_node* value = RegisterAt(i);
-  return IsOfClass(i, tk4_reg::Named) && tk4_reg(value->items()[0].a).number() == kVcc && Named(i, value, 2) == kVcc;
+  return IsOfClass(i, tk4_reg::Named) && tk4_reg(value->items()[0].a).number() == HwVcc && Named(i, value, 2) == HwVcc;
 }
 
 uint32_t tk4_assembler::Vcc(uint32_t i) {
   if (!IsVcc(i)) Refuse("NOTVCC", i, "must be vcc.");
-  return kVcc;
+  return HwVcc;
 }
 
 // ---- Others

@@ -8,9 +8,7 @@ namespace sc {
 
 namespace {
 
-constexpr uint32_t kVcc = 106;          // where the short forms have a lane mask
-constexpr uint32_t kFirstVector = 256;  // in the field of a source
-constexpr uint32_t kLiteral = 255;
+constexpr const char* kScales[] = {"", " mul:2", " mul:4", " div:2"};
 
 }  // namespace
 
@@ -69,7 +67,7 @@ HwInstRow tk4_inst_printer::UnknownInst() const {
 
 const char* tk4_inst_printer::FormatName() const {
   switch (code_.format) {
-    case HwFormat::SMEM: return family_ < 4 ? "SMRD" : "SMEM";
+    case HwFormat::SMEM: return family_ < chip::Orbeck ? "SMRD" : "SMEM";
     case HwFormat::GLOBAL: case HwFormat::SCRATCH: return "FLAT";
     default: return kHwFormats[uint32_t(code_.format)].name;
   }
@@ -86,7 +84,8 @@ void tk4_inst_printer::Operand(HwFieldKind kind, uint32_t value, uint32_t what, 
   switch (what) {
     case HwLiteral: {
       // Newer listings show a literal as wide as its instruction calculates.
-      bool half = family_ >= 7 && inst_->opcode != op::NONE && SCOpcodeTable::Get(inst_->opcode).dstSize == 2;
+      const bool half = family_ >= chip::Hestel && inst_->opcode != op::NONE &&
+                        SCOpcodeTable::Get(inst_->opcode).dstSize == 2;
       out_ << "0x" << hex{literal_, half ? 4u : 8u};
       return;
     }
@@ -95,7 +94,7 @@ void tk4_inst_printer::Operand(HwFieldKind kind, uint32_t value, uint32_t what, 
     case HwRegisterPart: return RegisterPart(value);
     case HwLabel: {
       uint32_t target = next_ + int16_t(value);
-      out_ << "label_" << HEX{family_ == 1 ? target : target & 0xFFFF, 4};
+      out_ << "label_" << HEX{family_ == chip::Deverel ? target : target & 0xFFFF, 4};
       return;
     }
     case HwWaits: return Waits(value);
@@ -119,7 +118,7 @@ void tk4_inst_printer::Operand(HwFieldKind kind, uint32_t value, uint32_t what, 
     case HwLaneMask: return Scalar(value, 2);
   }
   switch (kind) {
-    case HwFieldKind::vgpr: return Source(kFirstVector + value, what, modifiers);
+    case HwFieldKind::vgpr: return Source(HwFirstVector + value, what, modifiers);
     case HwFieldKind::src: case HwFieldKind::ssrc: return Source(value, what, modifiers);
     case HwFieldKind::sdst: return Scalar(value, what);
     case HwFieldKind::pair: return Scalar(2 * value, what);
@@ -164,9 +163,9 @@ void tk4_inst_printer::Source(uint32_t code, uint32_t count, SourceModifiers mod
   if (modifiers.signExtend) out_ << "sext(";
   if (modifiers.negate) out_ << '-';
   if (modifiers.absolute) out_ << "abs(";
-  if (code >= kFirstVector) {
-    Registers('v', code - kFirstVector, count);
-  } else if (code == kLiteral) {
+  if (code >= HwFirstVector) {
+    Registers('v', code - HwFirstVector, count);
+  } else if (code == HwLiteralFollows) {
     out_ << "0x" << hex{literal_, 8};
   } else {
     ScalarOrConstant(code, count);
@@ -279,7 +278,7 @@ void tk4_inst_printer::ScalarMemory() {
     Separate();
     if (both) ScalarOrConstant(Get(fld::SMEM_soffset), 1);
     else if (immediate) out_ << "0x" << hex{offset, 2};
-    else if (family_ < 4 && offset == kLiteral) out_ << "0x" << hex{literal_, 8};
+    else if (family_ < chip::Orbeck && offset == HwLiteralFollows) out_ << "0x" << hex{literal_, 8};
     else Scalar(offset, 1);
   }
   Flags({{fld::SMEM_glc, " glc"}, {fld::SMEM_nv, " nv"}});
@@ -292,9 +291,9 @@ void tk4_inst_printer::ScalarMemory() {
 void tk4_inst_printer::ShortVector() {
   constexpr uint32_t kParts = 249, kLanes = 250;
   const uint32_t source = Get(HwFieldAt(code_.format, S0));
-  const bool parts = family_ >= 4 && source == kParts, lanes = family_ >= 4 && source == kLanes;
+  const bool parts = family_ >= chip::Orbeck && source == kParts, lanes = family_ >= chip::Orbeck && source == kLanes;
 
-  uint32_t first = source, lanesTo = kVcc;
+  uint32_t first = source, lanesTo = HwVcc;
   HwFieldKind firstKind = HwFieldKind::src, secondKind = HwFieldKind::vgpr;
   SourceModifiers firstModifiers, secondModifiers;
   if (parts) {
@@ -313,11 +312,11 @@ void tk4_inst_printer::ShortVector() {
 
   if (inst_->result == HwLaneMask) Operand(HwFieldKind::sdst, lanesTo, HwLaneMask);
   else if (inst_->result) Result(HwFieldAt(code_.format, D0));
-  if (inst_->carryOut) Operand(HwFieldKind::sdst, kVcc, HwLaneMask);
+  if (inst_->carryOut) Operand(HwFieldKind::sdst, HwVcc, HwLaneMask);
   if (inst_->sources[0]) Operand(firstKind, first, inst_->sources[0], firstModifiers);
   for (uint32_t i = 1; i < 3; ++i)   // with a literal there are three, and two share the field
     if (inst_->sources[i]) Operand(secondKind, Get(HwFieldAt(code_.format, S1)), inst_->sources[i], secondModifiers);
-  if (inst_->carryIn) Operand(HwFieldKind::sdst, kVcc, HwLaneMask);
+  if (inst_->carryIn) Operand(HwFieldKind::sdst, HwVcc, HwLaneMask);
 
   if (parts) PartsOfRegisters();
   if (lanes) OtherLanes();
@@ -326,13 +325,12 @@ void tk4_inst_printer::ShortVector() {
 void tk4_inst_printer::PartsOfRegisters() {
   constexpr const char* kParts[] = {"BYTE_0", "BYTE_1", "BYTE_2", "BYTE_3", "WORD_0", "WORD_1"};
   constexpr const char* kRest[] = {"", "UNUSED_SEXT", "UNUSED_PRESERVE"};
-  constexpr const char* kScales[] = {"", " mul:2", " mul:4", " div:2"};
   const bool compares = code_.format == HwFormat::VOPC;
-  const char* colon = family_ >= 6 && code_.format != HwFormat::VOP2 ? ": " : ":";
+  const char* colon = family_ >= chip::Galvor1 && code_.format != HwFormat::VOP2 ? ": " : ":";
   auto part = [&](const char* name, uint32_t selector) {
     if (selector < 6) out_ << name << colon << kParts[selector];
   };
-  if (family_ < 7 || !compares) {
+  if (family_ < chip::Hestel || !compares) {
     if (GetSecond(fld::SDWA_clamp)) out_ << " clamp";
     out_ << kScales[GetSecond(fld::SDWA_omod)];
     part(" dst_sel", GetSecond(fld::SDWA_dst_sel));
@@ -365,7 +363,7 @@ void tk4_inst_printer::OtherLanes() {
   const uint32_t banks = GetSecond(fld::DPP_bank_mask), rows = GetSecond(fld::DPP_row_mask);
   if (banks != 15) out_ << " bank_mask:0x" << hex{banks, 1};
   if (rows != 15) out_ << " row_mask:0x" << hex{rows, 1};
-  if (GetSecond(fld::DPP_bound_ctrl)) out_ << (family_ < 7 ? " bound_ctrl:0" : " bound_ctrl:1");
+  if (GetSecond(fld::DPP_bound_ctrl)) out_ << (family_ < chip::Hestel ? " bound_ctrl:0" : " bound_ctrl:1");
 }
 
 // Short instructions can also be written in the long format. A line says so, unless something in it shows that the
@@ -380,7 +378,7 @@ void tk4_inst_printer::LongVector() {
   bool needed = code_.ownFormat == HwFormat::VOP3;
   auto mask = [&](fld::Field field) {
     Operand(field, HwLaneMask);
-    if (Get(field) != kVcc) needed = true;
+    if (Get(field) != HwVcc) needed = true;
   };
 
   if (inst_->result == HwLaneMask) mask(fld::VOP3_vdst);
@@ -400,17 +398,16 @@ void tk4_inst_printer::LongVector() {
   }
   if (inst_->carryIn) mask(kSources[count++]);
 
-  const uint32_t shown = family_ < 4 ? (1u << count) - 1 : 7;
+  const uint32_t shown = family_ < chip::Orbeck ? (1u << count) - 1 : 7;
   if (negate & shown || absolute) needed = true;
   if (const uint32_t halves = inst_->carryOut ? 0 : Get(fld::VOP3_op_sel)) {
     if (count < 3) List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 3);
     else List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 2 & 1, halves >> 3);
   }
   if (upperHalf) out_ << " high", needed = true;
-  constexpr const char* kScales[] = {"", " mul:2", " mul:4", " div:2"};
   if (const uint32_t scale = Get(fld::VOP3_omod)) out_ << kScales[scale], needed = true;
   if (!inst_->carryOut && Get(fld::VOP3_clamp)) out_ << " clamp", needed = true;
-  for (uint32_t i = count; i < 3 && family_ >= 4; ++i) {
+  for (uint32_t i = count; i < 3 && family_ >= chip::Orbeck; ++i) {
     if (negate >> i & 1) out_ << " neg" << i;
     if (absolute >> i & 1) out_ << " abs" << i;
   }
@@ -511,10 +508,9 @@ void tk4_inst_printer::Export() {
 // Memory by address. The newest chips can add a base in scalar registers, for global and for scratch memory, and a
 // constant.
 void tk4_inst_printer::Flat() {
-  constexpr uint32_t kNoBase = 127;
   const bool scratch = code_.format == HwFormat::SCRATCH, global = code_.format == HwFormat::GLOBAL;
   const uint32_t base = Get(fld::FLAT_saddr);
-  const bool based = (scratch || global) && base != kNoBase;
+  const bool based = (scratch || global) && base != HwNoBase;
   auto off = [&] { Separate(), out_ << "off"; };
 
   if (Get(fld::FLAT_segment) == 3) {

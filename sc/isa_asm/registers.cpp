@@ -9,7 +9,6 @@ namespace sc {
 namespace {
 
 enum Type : uint32_t { PS, VS, GS, ES, HS, LS, CS, Types };
-constexpr uint32_t kHestel = 7;
 
 // ---- Registers by shader type
 
@@ -21,8 +20,8 @@ struct ProgramRegisters {
 constexpr ProgramRegisters kPrograms[Types] = {{0x2C08, 0x2C0A}, {0x2C48, 0x2C4A}, {0x2C88, 0x2C8A}, {0x2CC8, 0x2CCA},
                                                {0x2D08, 0x2D0A}, {0x2D48, 0x2D4A}, {0x2E0C, 0x2E12}};
 ProgramRegisters ProgramOf(uint32_t family, uint32_t type) {
-  if (family == kHestel && type == ES) return {0x2C84, kNoRegister};
-  if (family == kHestel && type == LS) return {kNoRegister, kNoRegister};
+  if (family == chip::Hestel && type == ES) return {0x2C84, kNoRegister};
+  if (family == chip::Hestel && type == LS) return {kNoRegister, kNoRegister};
   return kPrograms[type];
 }
 
@@ -76,10 +75,10 @@ struct LocalMemory {
 };
 constexpr LocalMemory kLocalMemory[Types] = {{8, 8}, {}, {}, {}, {}, {7, 9}, {15, 9}};
 
-uint32_t ReservedScalars(uint32_t family) { return family < 4 ? 2 : 6; }
+uint32_t ReservedScalars(uint32_t family) { return family < chip::Orbeck ? 2 : 6; }
 
 void CheckExports(tk4_language& tk, uint32_t type, const tk4_shader& s) {
-  const bool newest = tk.context.asic->family == kHestel;
+  const bool newest = tk.context.asic->family == chip::Hestel;
   if (type != PS && (s.z_export_en || s.stencil_test_export_en || s.stencil_op_export_en || s.mask_export_en ||
                      s.covmask_export_en || s.mrt_export_count))
     tk4_error(tk, "EXTYPE", "non-PS shaders don't support Z/color exports");
@@ -99,7 +98,7 @@ uint32_t PackCounts(tk4_language& tk, const tk4_shader& s) {
 }
 
 uint32_t PackSettings(tk4_language& tk, uint32_t type, tk4_shader& s) {
-  const uint32_t family = tk.context.asic->family, mostUser = family == kHestel ? 31 : 16;
+  const uint32_t family = tk.context.asic->family, mostUser = family == chip::Hestel ? 31 : 16;
   if (s.user_sgpr_count > mostUser)
     tk4_error(tk, "SPIINP", "shader requests %u user SGPRs, too many for SPI to load", s.user_sgpr_count);
   uint32_t word = s.user_sgpr_count << kFirstUserBit;
@@ -115,7 +114,7 @@ uint32_t PackSettings(tk4_language& tk, uint32_t type, tk4_shader& s) {
   const uint64_t blocks = (uint64_t(s.alloc_lds) + 63) / 64;
   if (!local.width) tk4_error(tk, "SPIINP", "non-{PS,LS,CS} shaders cannot set lds_size");
   if (blocks >> local.width) tk4_error(tk, "SPIINP", "shader alloc_lds cannot be %u", s.alloc_lds);
-  return family == kHestel && type == LS ? word : word | uint32_t(blocks) << local.bit;
+  return family == chip::Hestel && type == LS ? word : word | uint32_t(blocks) << local.bit;
 }
 
 }  // namespace
@@ -124,7 +123,7 @@ uint32_t PackSettings(tk4_language& tk, uint32_t type, tk4_shader& s) {
 void tk4_update_sgpr_names(tk4_context& context) {
   tk4_shader& s = context.shader;
   const uint32_t type = s.type;
-  const bool newest = context.asic->family == kHestel, off = s.oc_lds_en;
+  const bool newest = context.asic->family == chip::Hestel, off = s.oc_lds_en;
   constexpr uint32_t kBehindAll = 256;                  // no register has this number, nor those behind it
   uint32_t next = std::min(s.user_sgpr_count, kBehindAll);
   auto take = [&next](uint32_t registers) { return next += registers, next - registers; };
@@ -184,7 +183,7 @@ void tk4_pack_reg_stream(tk4_language& tk, uint32_t type, tk4_finished_shader& s
     return;
   }
 
-  const bool newest = tk.context.asic->family == kHestel;
+  const bool newest = tk.context.asic->family == chip::Hestel;
   CheckExports(tk, type, s);
   const ProgramRegisters program = ProgramOf(tk.context.asic->family, type);
   if (program.address) write(program.address, 0), write(program.address + 1, 0);
@@ -233,9 +232,9 @@ void tk4_unpack_reg_stream(tk4_context& context, const std::vector<tk4_register_
         if (family >= field.first && family <= field.last && field.bit[type] < 32)
           field.of(s) = value >> field.bit[type] & (field.most > 1 ? 3 : 1);
       const LocalMemory local = kLocalMemory[type];
-      if (local.width && !(family == kHestel && type == LS))
+      if (local.width && !(family == chip::Hestel && type == LS))
         s.alloc_lds = (value >> local.bit & ((1u << local.width) - 1)) * 64;
-    } else if (family == kHestel && type == CS && address == kCodeChecksum) {
+    } else if (family == chip::Hestel && type == CS && address == kCodeChecksum) {
       s.code_checksum = value;
     }
   }

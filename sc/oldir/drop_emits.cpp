@@ -23,15 +23,15 @@ class EmitCounter {
   }
 
  private:
-  static constexpr uint32_t kEmitted = 2, kCut = 3, kEmittedAndCut = 4, kDeep = 500;
+  static constexpr uint32_t kDeep = 500;
 
   void Visit(IRInst* inst) {
     const ExportTo to = ExportTo(inst->opData[5]);
     if (to == ExportTo::Ring && inst->srcCount > 1 && IsOutside(inst, 2, 0)) return inst->Remove();
     uint32_t& message = inst->opData[4];
-    if (to != ExportTo::Message || message == kCut || !IsOutside(inst, 1, 0)) return;
-    if (message == kEmitted) inst->Remove();
-    else if (message == kEmittedAndCut) message = kCut;
+    if (to != ExportTo::Message || message == msg::Cut || !IsOutside(inst, 1, 0)) return;
+    if (message == msg::Emit) inst->Remove();
+    else if (message == msg::EmitThenCut) message = msg::Cut;
   }
 
   // Whether the source's channel says that there is no room: as a place, or as an answer.

@@ -11,6 +11,7 @@
 // register's previous value (IrFlagPrevValue), always the last.
 #pragma once
 
+#include "sc/core/codes.h"
 #include "sc/core/dlist.h"
 #include "sc/core/inline_vector.h"
 #include "sc/oldir/channels.h"

@@ -223,9 +223,8 @@ uint32_t SourceKinds(const SCInst* inst, uint32_t i, uint32_t steps) {
 
 uint32_t FloatKinds(const SCInst* inst, uint32_t i) { return SourceKinds(inst, i, kSteps); }
 uint32_t FlushedKinds(const SCInst* inst) {
-  constexpr uint32_t kKeepAll = 4;
   const bool hasMode = inst->compiler()->targetInfo->IsSpecialFlagOpcode(inst->opcode);
-  return hasMode && DenormModeAllows(kKeepAll, inst->AsVectorAlu()->denormMode) ? 0 : FloatDenormal;
+  return hasMode && DenormModeAllows(DenormKeepAll, inst->AsVectorAlu()->denormMode) ? 0 : FloatDenormal;
 }
 bool FitsUnsignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return UnsignedSourceBits(inst, i, kSteps) <= n; }
 bool FitsSignedBits(const SCInst* inst, uint32_t i, uint32_t n) { return SignedSourceBits(inst, i, kSteps) <= n; }

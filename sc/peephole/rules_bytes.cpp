@@ -128,8 +128,7 @@ class ByteTracer {
       }
       // Two halves, side by side.
       case V_PACK_B32_F16: case V_CVT_PK_U16_U32: case V_PK_ADD_U16: {
-        constexpr uint32_t kKeepDenormals = 4;
-        if (inst->opcode == V_PACK_B32_F16 && !DenormModeAllows(kKeepDenormals, inst->AsVectorAlu()->denormMode)) break;
+        if (inst->opcode == V_PACK_B32_F16 && !DenormModeAllows(DenormKeepAll, inst->AsVectorAlu()->denormMode)) break;
         const auto isZero = [inst](uint32_t i) { return inst->GetSrc(i)->IsImm() && !inst->GetSrc(i)->imm; };
         if (inst->opcode == V_PK_ADD_U16 && !(isZero(2) && isZero(3))) break;
         for (uint32_t half = 0; half < 2; ++half) {
@@ -184,11 +183,10 @@ bool PatternPermPartialReadToPerm(const Match& match) {
 // 1 for a negated source, 2 for a magnitude, 3 for both; one way for all halves that have any.
 static uint32_t ModifierOf(const SCInst* pack, uint32_t i) { return pack->GetSrcNeg(i) | pack->GetSrcAbs(i) << 1; }
 bool PatternPackToBitwise(const Match& match) {
-  constexpr uint32_t kKeepDenormals = 4;
   const SCInst* pack = match.GetMatchedInst(0);
   const uint32_t low = ModifierOf(pack, 0), high = ModifierOf(pack, 1);
   return (low | high) && (!low || !high || low == high) && IsUpperHalfOfSameValue(pack, 0, pack, 1) &&
-         DenormModeAllows(kKeepDenormals, pack->AsVectorAlu()->denormMode);
+         DenormModeAllows(DenormKeepAll, pack->AsVectorAlu()->denormMode);
 }
 
 constexpr uint32_t kAllInOrder = 0x03020100;

@@ -18,8 +18,6 @@ namespace {
 
 using Match = PeepholeMatchContext;
 
-constexpr uint32_t kFlushAll = 1;
-
 // k of ±2^k, if an output modifier can say it.
 bool FindPower(uint32_t value, int32_t* k) {
   *k = int32_t(value >> 23 & 0xFF) - 127;
@@ -36,7 +34,7 @@ bool FlushesDenormals(const Match& match) {
   const PeepholeInst& fused = match.pattern->target(0);
   const uint32_t opcode = kPeepholeOpcodes[fused.opcodes + (fused.opcodeCount > 1 ? match.alternative : 0)];
   return match.compiler->targetInfo->HasHardwareOpcode(opcode, false) &&
-         (!match.denormMode || DenormModeAllows(kFlushAll, match.denormMode)) &&
+         (!match.denormMode || DenormModeAllows(DenormFlushAll, match.denormMode)) &&
          !(match.GetMatchedInst(match.pattern->sourceCount - 1)->flags & SCFlagExactRulesOnly);
 }
 // A NaN among the factors doesn't change its sign with the other one.
@@ -66,10 +64,9 @@ int32_t OutputShift(const SCInst* inst) { return inst->AsVectorAlu()->outputModi
 // Whether it can give 2^k times that, too. A scaled result can't be a denormal, and chips don't scale in IEEE mode.
 bool CanScale(const SCInst* inst, int32_t k) {
   constexpr uint32_t kIeeeMode = 1 << 9;
-  constexpr uint32_t kFlushResults = 6;
   k += OutputShift(inst);
   return k >= -1 && k <= 2 && !(inst->compiler()->shaderInfo->floatMode & kIeeeMode) &&
-         DenormModeMeet(inst->AsVectorAlu()->denormMode, kFlushResults) >= 0;
+         DenormModeMeet(inst->AsVectorAlu()->denormMode, DenormResultFlushed) >= 0;
 }
 
 bool PatternMulToOutputModifier(const Match& match) {
@@ -172,7 +169,7 @@ void TakeProductModifiers(const Match& match) {
 }
 void FlushLikeSum(const Match& match) {
   const bool hasMode = match.compiler->targetInfo->IsSpecialFlagOpcode(match.GetMatchedInst(0)->opcode);
-  if (!hasMode) match.GetReplacementInst(0)->AsVectorAlu()->denormMode = kFlushAll;
+  if (!hasMode) match.GetReplacementInst(0)->AsVectorAlu()->denormMode = DenormFlushAll;
 }
 // No rule takes them apart again.
 void StayPrecise(const Match& match) {
@@ -190,11 +187,10 @@ void ReadMagnitude(const Match& match) {
 // ---- Scaled results
 
 void Scale(SCInst* inst, int32_t k) {
-  constexpr uint32_t kFlushResults = 6;
   SCInstVectorAlu* alu = inst->AsVectorAlu();
   alu->outputModifier = k;
   if (!inst->compiler()->targetInfo->IsSpecialFlagOpcode(alu->opcode) || !k) return;
-  alu->denormMode = std::max(DenormModeMeet(alu->denormMode, kFlushResults), 0);
+  alu->denormMode = std::max(DenormModeMeet(alu->denormMode, DenormResultFlushed), 0);
 }
 void PatternMulToOutputModifier(const Match& match) {
   int32_t k;
@@ -212,12 +208,11 @@ void PatternMadEncConstPlusConstToAddWMod(const Match& match) {
 }
 
 void PushModifiers(const Match& match) {
-  constexpr uint32_t kFlushResults = 6;
   const SCInstVectorAlu* old = match.GetMatchedInst(0)->AsVectorAlu();
   SCInstVectorAlu *alu = old->GetSrcDefInst(0)->AsVectorAlu(), *move = match.GetReplacementInst(0)->AsVectorAlu();
   alu->clamp |= old->clamp;
   alu->outputModifier += old->outputModifier;
-  if (old->outputModifier) alu->denormMode = DenormModeMeet(alu->denormMode, kFlushResults);
+  if (old->outputModifier) alu->denormMode = DenormModeMeet(alu->denormMode, DenormResultFlushed);
   move->clamp = move->outputModifier = 0;
 }
 void PatternPushDownExtend(const Match& match) {

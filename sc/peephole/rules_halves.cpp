@@ -19,7 +19,6 @@ namespace check {
 
 // On the way nothing is lost: widening may keep denormals, and so may what makes halves again.
 bool ComesBack(const Match& match) {
-  constexpr uint32_t kKeepSources = 9, kKeepResults = 7;
   const SCTargetInfo* target = match.compiler->targetInfo;
   bool selects = false;   // whole registers, whose lower halves count
   for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) selects |= match.GetMatchedInst(k)->opcode == V_CNDMASK_B32;
@@ -29,7 +28,7 @@ bool ComesBack(const Match& match) {
     if (widens && selects && (inst->src(0).subloc % 4 || inst->GetSrcNeg(0) || inst->GetSrcAbs(0))) return false;
     if ((!widens && inst != Root(match)) || inst->IsCompare() || !target->IsSpecialFlagOpcode(inst->opcode)) continue;
     const uint32_t mode = inst->AsVectorAlu()->denormMode;
-    if (DenormModeMeet(widens ? kKeepSources : kKeepResults, mode) < 0) return false;
+    if (DenormModeMeet(widens ? DenormSourcesKept : DenormResultKept, mode) < 0) return false;
   }
   return true;
 }
@@ -47,15 +46,12 @@ bool PatternCvtpkrtzf16f32Cvtf32f16Cvtf32f16ToPerm(const Match& match) {
 // Two operations on halves of the same words.
 bool WorksOnBothHalves(const Match& match) {
   const SCInst *low = match.GetMatchedInst(0), *high = match.GetMatchedInst(1);
-  constexpr uint32_t kKeepDenormals = 4;
   const bool flushes = Root(match)->opcode == V_PACK_B32_F16 &&
-                       !DenormModeAllows(kKeepDenormals, Root(match)->AsVectorAlu()->denormMode);
+                       !DenormModeAllows(DenormKeepAll, Root(match)->AsVectorAlu()->denormMode);
   return !flushes && IsUpperHalfOfSameValue(low, 0, high, 0) && IsUpperHalfOfSameValue(low, 1, high, 1);
 }
 
 // ---- Products and sums that widen halves by themselves. They flush denormals, of halves, too.
-
-constexpr uint32_t kFlushAll = 1, kFlushSources = 8;
 
 static bool AllowsMode(const Match& match, uint32_t k, uint32_t mode) {
   const SCInst* inst = match.GetMatchedInst(k);
@@ -64,14 +60,14 @@ static bool AllowsMode(const Match& match, uint32_t k, uint32_t mode) {
          DenormModeMeet(mode, inst->AsVectorAlu()->denormMode) >= 0;
 }
 bool MixesHalf(const Match& match) {
-  return !match.GetMatchedSrc(0, 0).opnd->IsImm() && AllowsMode(match, 0, kFlushSources) &&
-         AllowsMode(match, 1, kFlushAll);
+  return !match.GetMatchedSrc(0, 0).opnd->IsImm() && AllowsMode(match, 0, DenormSourcesFlushed) &&
+         AllowsMode(match, 1, DenormFlushAll);
 }
 bool MixesHalves(const Match& match) {
   const SCInst* halves = match.GetMatchedInst(0);
   for (uint32_t i = 0; i < halves->GetNumSrcOperands(); ++i)
     if (halves->GetSrc(i)->IsImm()) return false;
-  return AllowsMode(match, 0, kFlushSources);
+  return AllowsMode(match, 0, DenormSourcesFlushed);
 }
 // What looks for the face of a cube doesn't need all bits.
 bool MixesForCube(const Match& match) {
@@ -80,7 +76,8 @@ bool MixesForCube(const Match& match) {
   return MixesHalves(match);
 }
 bool MixesTwoResults(const Match& match) {
-  return AllowsMode(match, 0, kFlushAll) && AllowsMode(match, 1, kFlushAll) && AllowsMode(match, 2, kFlushAll);
+  return AllowsMode(match, 0, DenormFlushAll) && AllowsMode(match, 1, DenormFlushAll) &&
+         AllowsMode(match, 2, DenormFlushAll);
 }
 
 // Halves that come together from the same words on both ways.

@@ -150,12 +150,10 @@ bool HasLevelZero(const Match& match) {
 
 // ---- Messages: a vertex, and the end of its strip, at once
 
-constexpr uint32_t kEmit = 2, kEmitThenCut = 4;
-
 bool PatternEmitCutToEmitThenCut(const Match& match) {
   const SCInst *cut = match.GetMatchedInst(0), *emit = cut->GetPrevInst();
   return emit && emit->opcode == S_SENDMSG && emit->GetSrc(0) == cut->GetSrc(0) && !emit->HasReaders() &&
-         emit->As<SCInstScalarOppMisc>()->mode == kEmit &&
+         emit->As<SCInstScalarOppMisc>()->mode == msg::Emit &&
          emit->As<SCInstScalarOppMisc>()->stream == cut->As<SCInstScalarOppMisc>()->stream;
 }
 
@@ -164,14 +162,13 @@ bool PatternEmitCutToEmitThenCut(const Match& match) {
 // A store converts halves by itself, and what they hold arrives the same. Whether the image holds integers, whose bits
 // count, the program must have said.
 bool StoresHalves(const Match& match) {
-  constexpr uint32_t kKeepSources = 9;
   const SCInstImage* store = Access(match)->As<SCInstImage>();
   const SCInst* data = match.GetMatchedInst(4);
   if (store->imageFlags & (SCInstImage::A16 | SCInstImage::D16) || store->signedTexels || store->unsignedTexels)
     return false;
   for (uint32_t k = 0; k < 4; ++k)
     if (data->src(k).size != 4 || match.GetMatchedSrc(k, 0).opnd->IsImm() ||
-        DenormModeMeet(kKeepSources, match.GetMatchedInst(k)->AsVectorAlu()->denormMode) < 0)
+        DenormModeMeet(DenormSourcesKept, match.GetMatchedInst(k)->AsVectorAlu()->denormMode) < 0)
       return false;
   return match.compiler->targetInfo->HasD16ImageStore();
 }
@@ -240,7 +237,7 @@ void DropLevel(const Match& match) {
 
 void PatternEmitCutToEmitThenCut(const Match& match) {
   SCInst* both = match.GetReplacementInst(0);
-  both->As<SCInstScalarOppMisc>()->mode = check::kEmitThenCut;
+  both->As<SCInstScalarOppMisc>()->mode = msg::EmitThenCut;
   both->GetPrevInst()->Remove();
 }
 

@@ -53,10 +53,9 @@ bool SelectsScalars(const Match& match) {
 
 // Halves that a mode could flush are none of the scalar unit's business.
 bool PacksHalves(const SCInst* pack, uint32_t first, uint32_t second) {
-  constexpr uint32_t kKeepDenormals = 4;
   return HasNoVectorSources(pack) && !pack->ModifiesResult() && !pack->GetSrc(0)->IsImm() &&
          !pack->GetSrc(1)->IsImm() && pack->src(0).subloc % 4 == first && pack->src(1).subloc % 4 == second &&
-         DenormModeAllows(kKeepDenormals, pack->AsVectorAlu()->denormMode);
+         DenormModeAllows(DenormKeepAll, pack->AsVectorAlu()->denormMode);
 }
 
 // Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the

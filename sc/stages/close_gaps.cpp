@@ -15,10 +15,10 @@
 namespace sc {
 namespace {
 
-enum MarkerKind : uint32_t { kFixedInput = 38, kMadeByChip = 39, kAttribute = 40 };
+using Input = SCInstInternalOp0;
 
-SCInstInternalOp0* AsInput(SCInst* inst, uint32_t markerKind) {
-  SCInstInternalOp0* input = inst->opcode == op::INPUT_REGISTER ? inst->As<SCInstInternalOp0>() : nullptr;
+Input* AsInput(SCInst* inst, uint32_t markerKind) {
+  Input* input = inst->opcode == op::INPUT_REGISTER ? inst->As<Input>() : nullptr;
   return input && input->markerKind == markerKind ? input : nullptr;
 }
 
@@ -57,11 +57,12 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
   if (entry->flags & SCBlockLostAttribute && !info->UsesParamSlots()) {
     uint32_t masks[32] = {};
     for (SCInst* inst : entry->insts)
-      if (const SCInstInternalOp0* input = AsInput(inst, kAttribute)) masks[input->GetDst()->reg / 4 % 32] |= 1u << input->GetDst()->reg % 4;
+      if (const Input* input = AsInput(inst, Input::Attribute))
+        masks[input->GetDst()->reg / 4 % 32] |= 1u << input->GetDst()->reg % 4;
     uint32_t numbers[32], next = 0;
     for (uint32_t i = 0; i < 32; ++i) numbers[i] = masks[i] ? next++ : 0;
     for (SCInst* inst : entry->insts)
-      if (SCInstInternalOp0* input = AsInput(inst, kAttribute)) {
+      if (Input* input = AsInput(inst, Input::Attribute)) {
         SCOperand* place = input->GetDst();
         place->reg = 4 * numbers[place->reg / 4 % 32] + place->reg % 4;
       }
@@ -79,8 +80,8 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
   const int32_t behind = info->UsesParamSlots() ? std::min(info->maxInputIndex + 1, 1) : info->maxInputIndex + 1;
   info->paramGen = 0;
   for (SCInst* inst : entry->insts) {
-    if (SCInstInternalOp0* input = AsInput(inst, kFixedInput)) input->GetDst()->reg = registers[input->markerValue];
-    if (SCInstInternalOp0* input = AsInput(inst, kMadeByChip))
+    if (Input* input = AsInput(inst, Input::PixelInput)) input->GetDst()->reg = registers[input->markerValue];
+    if (Input* input = AsInput(inst, Input::MadeByChip))
       input->GetDst()->reg = 4 * behind + input->markerValue, info->paramGen = 1;
   }
   entry->flags &= ~(SCBlockLostAttribute | SCBlockLostInput);
@@ -92,17 +93,16 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
 // data are those of the others in its batch, in the same order.
 void CloseGapsInRegisters(Compiler* compiler) {
   if (compiler->stage() != SCStageVS) return;
-  constexpr uint32_t kFetched = 47;
   const uint32_t front = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
   const uint32_t batch = info->GetBatchSize();
-  Vector<SCInstInternalOp0*> fetched(compiler->passArena());
+  Vector<Input*> fetched(compiler->passArena());
   bool isRead[32] = {}, readsNumbers = !batch;
   auto placeOf = [front](uint32_t reg) { return (reg - front) / 4 % 32; };
   for (SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts) {
-    SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
+    Input* input = inst->opcode == op::INPUT_VALUE ? inst->As<Input>() : nullptr;
     if (!input || inst->GetDst()->kind != kind::Vgpr) continue;
-    if (input->markerKind == kFetched) fetched.PushBack(input), isRead[placeOf(inst->GetDst()->reg)] = true;
+    if (input->markerKind == Input::Fetched) fetched.PushBack(input), isRead[placeOf(inst->GetDst()->reg)] = true;
     else readsNumbers = true;
   }
   const uint32_t first = readsNumbers ? std::max(front, batch + 1) : 0;
@@ -116,7 +116,7 @@ void CloseGapsInRegisters(Compiler* compiler) {
   });
   const uint32_t all = (next - first) * std::max(batch, 1u);
   if (first + all > compiler->targetInfo->GetVgprBudget()) compiler->FatalError(SCFatalRegisters);
-  for (SCInstInternalOp0* input : fetched) {
+  for (Input* input : fetched) {
     SCOperand* data = input->GetDst();
     data->reg = registers[placeOf(data->reg)] + input->markerValue * (next - first);
   }

@@ -268,12 +268,11 @@ void SCMergedStageSetup::RejectTriangles() {
   IfThenElse* each = Begin(Emit(op::V_CMP_U32, MaskTemp(), lane_, triangleCount_, CondLess));
   SCInst* streams = FindStreams();
   IfThenElse* kept = Begin(Emit(op::V_CMP_U32, MaskTemp(), streams, 0, CondNotEqual));
-  constexpr uint32_t kOr = 10;
   for (uint32_t i = 0; i < 3; ++i) {
     SCInst* corner = Corner(i);
     SCInst* address = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::V_LSHR_B32, VectorTemp(), corner, 5), 2);
     Emit(op::DS_ATOMIC_U32, Register{kind::LdsState, 4, 0}, address, Emit(op::V_LSHL_B32, VectorTemp(), 1, corner),
-         state_, Set(&SCInstDataShare::offset0, lds_ + Masks), Set(&SCInstDataShare::atomicKind, kOr));
+         state_, Set(&SCInstDataShare::offset0, lds_ + Masks), Set(&SCInstDataShare::atomicKind, atomic::Or));
   }
   End(kept);
   End(each);
@@ -326,11 +325,12 @@ void SCMergedStageSetup::CountWhatIsLeft() {
 
 // The first wave counts for the group: in the order of groups, whichever of them runs first.
 void SCMergedStageSetup::ReserveRoom() {
-  constexpr uint32_t kCounts = 7, kRoom = 8, kRelease = 13, kDone = 15;
+  constexpr uint32_t kRelease = 13, kDone = 15;
   IfThenElse* first = BeginFirstWave();
   auto toM0 = [this](SCInst* value) { return Emit(op::S_MOV_B32, Register{kind::M0Temp}, value); };
   if (TakesRoom())
-    Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, toM0(room_), Set(&SCInstScalarOppMisc::mode, kRoom));
+    Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, toM0(room_),
+         Set(&SCInstScalarOppMisc::mode, msg::GroupRoom));
 
   SCInst* place = cfg_->known.fromHardware[HwRingDescriptor];
   SCInst* further = Emit(op::S_LSHL_B32, ScalarTemp(), Emit(op::S_BFE_U32, ScalarTemp(), place, 25 | 3 << 16), 13);
@@ -359,7 +359,7 @@ void SCMergedStageSetup::ReserveRoom() {
     SCInst* shifted = Emit(op::S_LSHL_B64, ScalarTemp(2), message, 12);
     message = Emit(op::S_OR_B64, ScalarTemp(2), Emit(op::MERGE, ScalarTemp(2), triangles_[j], 0), shifted);
   }
-  Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, message, Set(&SCInstScalarOppMisc::mode, kCounts));
+  Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, message, Set(&SCInstScalarOppMisc::mode, msg::GroupCounts));
   End(first);
 }
 
@@ -580,14 +580,14 @@ void SCMergedStageSetup::StoreParameters() {
 }
 
 void SCMergedStageSetup::WriteCounts() {
-  constexpr uint32_t kOr = 10, kPlace = 14 | 10 << 16;
+  constexpr uint32_t kPlace = 14 | 10 << 16;
   IfThenElse* first = BeginFirstWave();
   SCInst* place = Emit(op::S_BFE_U32, ScalarTemp(), cfg_->known.fromHardware[HwRingDescriptor], kPlace);
   for (uint32_t j = 0; j < streams_; ++j) {
     SCInst* counts = Emit(op::S_OR_B32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), triangles_[j], 11), room_);
     counts = Emit(op::S_OR_B32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), counts, 1), 1);
     Emit(op::S_BUFFER_ATOMIC_U32, Register{kind::BufferState, 4, 0}, cfg_->known.fromHardware[HwGroupCounts],
-         Word(3703) * j, place, counts, Set(&SCInstScalarMemAtomic::atomicKind, kOr));
+         Word(3703) * j, place, counts, Set(&SCInstScalarMemAtomic::atomicKind, atomic::Or));
   }
   End(first);
 }

@@ -99,10 +99,9 @@ class SampleSinker {
     };
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        constexpr uint32_t kPixelInput = 38;
         const SCInstInternalOp0* input = inst->opcode == op::INPUT_REGISTER ? inst->As<SCInstInternalOp0>() : nullptr;
         if (inst->IsSample() || inst->IsGather4()) mark(inst, FromSample);
-        if (input && input->markerKind == kPixelInput) mark(inst, FromInput);
+        if (input && input->markerKind == SCInstInternalOp0::PixelInput) mark(inst, FromInput);
       }
     while (!queue.empty()) {
       const SCInst* inst = queue.PopBack();

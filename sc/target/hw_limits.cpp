@@ -24,8 +24,8 @@ void HwLimits::ResetForCompile() {
 }
 
 bool HwLimits::IsTransformStage() const {
-  return family > 1 && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS && !RunsOnExportStage() &&
-         GetHwStageMode() != 0;
+  return family > chip::Deverel && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
+         !RunsOnExportStage() && GetHwStageMode() != 0;
 }
 
 }  // namespace sc

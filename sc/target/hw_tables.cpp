@@ -236,7 +236,7 @@ hw::Inst SelectHwInst(uint32_t opcode, uint32_t itsForm) {
 }
 
 uint32_t HwLongNumber(uint32_t family, HwFormat format, uint32_t number) {
-  return LongNumber(family >= 4, format, number);
+  return LongNumber(HwIsNewer(family), format, number);
 }
 
 bool HasShortVop2(uint32_t family, hw::Inst inst) {
@@ -255,13 +255,13 @@ struct FormatIndex {
   uint8_t first[8][512] = {};
 
   constexpr FormatIndex() {
-    for (uint32_t family = 1; family < 8; ++family)
+    for (uint32_t family = 1; family <= chip::Hestel; ++family)
       for (uint32_t top = 0; top < 512; ++top) {
         uint8_t& format = first[family][top];
         for (; format < uint32_t(HwFormat::Count); ++format) {
           const HwFormatRow& row = kHwFormats[format];
           if (family >= row.firstFamily &&
-              !(((top << kShift ^ row.match[family >= 4]) & row.mask[family >= 4]) >> kShift))
+              !(((top << kShift ^ row.match[HwIsNewer(family)]) & row.mask[HwIsNewer(family)]) >> kShift))
             break;
         }
       }
@@ -275,7 +275,7 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   HwDecoded code;
   for (uint32_t i = kFormats.first[family][word >> FormatIndex::kShift]; i < uint32_t(HwFormat::Count); ++i) {
     const HwFormatRow& row = kHwFormats[i];
-    if (family < row.firstFamily || (word & row.mask[family >= 4]) != row.match[family >= 4]) continue;
+    if (family < row.firstFamily || (word & row.mask[HwIsNewer(family)]) != row.match[HwIsNewer(family)]) continue;
     code.format = code.ownFormat = HwFormat(i);
     break;
   }
@@ -284,15 +284,16 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   if (fld::Field number = HwFieldAt(code.format, Op); number != fld::Count) code.number = HwGet(family, number, word);
   if (code.format == HwFormat::MIMG) code.number |= HwGet(family, fld::MIMG_op_hi, word) << 7;
   if (code.format == HwFormat::VOP3) {
-    uint32_t number = code.number, firstVop1 = family >= 4 ? 320 : 384, endVop1 = family >= 4 ? 448 : 512;
+    const uint32_t number = code.number, firstVop1 = LongNumber(HwIsNewer(family), HwFormat::VOP1, 0),
+                   endVop1 = firstVop1 + 128;
     auto is = [&](HwFormat format, uint32_t first) { code.ownFormat = format, code.number = number - first; };
     if (number < 256) is(HwFormat::VOPC, 0);
     else if (number < 320) is(HwFormat::VOP2, 256);
     else if (number >= firstVop1 && number < endVop1) is(HwFormat::VOP1, firstVop1);
-    else if (family >= 4 && number >= 624 && number < 628) is(HwFormat::VINTRP, 624);
+    else if (HwIsNewer(family) && number >= 624 && number < 628) is(HwFormat::VINTRP, 624);
   }
   code.inst = hw::Inst(IsVector(code.ownFormat)
-                           ? kNumbers.vector[kColumn[family]][LongNumber(family >= 4, code.ownFormat, code.number)]
+                           ? kNumbers.vector[kColumn[family]][HwLongNumber(family, code.ownFormat, code.number)]
                            : kNumbers.other[kColumn[family]][uint32_t(code.format)][code.number]);
   // Numbers from 128 on would mean instructions of the long form alone.
   if (code.format == HwFormat::VOP1 && code.number >= 128) code.inst = hw::none;
@@ -305,8 +306,8 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
     if (field == fld::Count) continue;
     uint32_t source = HwGet(family, field, word);
     HwFieldKind kind = kHwFields[field].kind;
-    if ((kind == HwFieldKind::ssrc || kind == HwFieldKind::src) && source == 255) code.words = 2;
-    if (kind == HwFieldKind::src && family >= 4 && (source == 249 || source == 250)) code.words = 2;
+    if ((kind == HwFieldKind::ssrc || kind == HwFieldKind::src) && source == HwLiteralFollows) code.words = 2;
+    if (kind == HwFieldKind::src && HwIsNewer(family) && (source == 249 || source == 250)) code.words = 2;
   }
   if (code.format == HwFormat::SMEM && !HwGet(family, fld::SMEM_imm, word) &&
       HwGet(family, fld::SMEM_offset, word) == 255)

@@ -11,7 +11,9 @@
 //     uint32_t source = HwGet(family, fld::VOPC_src0, word);
 #pragma once
 
+#include "sc/core/codes.h"
 #include "sc/core/opcode_table.h"
+#include "sc/interface/chip_ids.h"
 
 namespace sc {
 
@@ -40,13 +42,18 @@ enum class HwFormat : uint8_t {
 struct HwFormatRow {
   const char* name;
   uint8_t firstFamily;
-  uint8_t bytes[2];            // on families 1 to 3, and from 4 on
+  uint8_t bytes[2];            // before Orbeck, and from there on
   uint32_t match[2], mask[2];
 };
 extern const HwFormatRow kHwFormats[uint32_t(HwFormat::Count)];
 
-inline uint32_t HwMatch(uint32_t family, HwFormat format) { return kHwFormats[uint32_t(format)].match[family >= 4]; }
-inline uint32_t HwBytes(uint32_t family, HwFormat format) { return kHwFormats[uint32_t(format)].bytes[family >= 4]; }
+constexpr bool HwIsNewer(uint32_t family) { return family >= chip::Orbeck; }   // the second of each
+inline uint32_t HwMatch(uint32_t family, HwFormat format) {
+  return kHwFormats[uint32_t(format)].match[HwIsNewer(family)];
+}
+inline uint32_t HwBytes(uint32_t family, HwFormat format) {
+  return kHwFormats[uint32_t(format)].bytes[HwIsNewer(family)];
+}
 
 // The fields, by format and name: fld::VOP3_src0.
 namespace fld {
@@ -68,7 +75,7 @@ struct HwFieldRow {
 };
 extern const HwFieldRow kHwFields[fld::Count];
 
-inline uint32_t HwGeneration(uint32_t family) { return family < 4 ? 0 : family < 7 ? 1 : 2; }
+inline uint32_t HwGeneration(uint32_t family) { return family < chip::Orbeck ? 0 : family < chip::Hestel ? 1 : 2; }
 
 // Puts the low bits of a value at the field's place; nothing on chips without the field.
 inline uint64_t HwPut(uint32_t family, fld::Field field, uint32_t value) {
@@ -94,13 +101,13 @@ fld::Field HwFieldAt(HwFormat format, HwPlace place);
 
 // What tells apart the instructions that one opcode can become.
 namespace form {
+using namespace atomic;
 enum : uint8_t {
   Plain = 0,
   // Compares: the outcomes that make them true
   Never = 0, Less = 1, Equal = 2, Greater = 4, Unordered = 8, Ordered = Less | Equal | Greater, Always = 15, Class = 16,
   ShortConstant = 32,          // scalar: the last source is a 16-bit constant
-  // Atomics: SCInstMemBuf::atomicKind
-  Max = 1, Min, Add, Dec, Inc, RevSub, Sub, Swap, And, Or, Xor,
+  // Atomics: atomic::…
   Returns = 32,                // data share: the old value is returned
   // Image samples
   Offsets = 1, Bias = 2, Compare = 4, Clamp = 8, HighBank = 16,
@@ -114,6 +121,15 @@ enum HwOperandKind : uint8_t {
   HwLiteral = 32, HwConstant4, HwConstant16, HwRegisterPart, HwLabel, HwWaits, HwMessage, HwAttribute, HwParameter,
   HwScalar,                    // a scalar register or constant in a vector instruction's field
   HwLaneMask,
+};
+
+// What an operand's field holds besides numbers of registers, where code must know it; hw_names.def has all the names.
+enum HwOperandCode : uint32_t {
+  HwVcc = 106, HwM0 = 124, HwExec = 126,
+  HwNoBase = 127,              // an address has no part in scalar registers
+  HwLdsDirect = 254,
+  HwLiteralFollows = 255,      // in the next word
+  HwFirstVector = 256,         // v0
 };
 
 struct HwInstRow {

@@ -43,7 +43,6 @@ constexpr bool IsPointerCode(uint32_t code) {
   return (code >= 11 && code <= 19) || (code >= 29 && code <= 32) || code == 36;
 }
 constexpr bool IsIndirectCode(uint32_t code) { return code >= 30 && code <= 32; }
-constexpr uint32_t kConstantResource = 43;     // a buffer's words, in place of its descriptor
 
 const SCElementKindRow& RowOf(SCElementKind kind) { return kElementKinds[uint32_t(kind)]; }
 
@@ -101,8 +100,7 @@ void SCInterface::Import(const UserDataElement& element) {
                             ? kMostTableDwords
                             : compiler->targetInfo->GetMergedStageOffset() + compiler->targetInfo->GetUserDataLimit();
   if (element.count() > room || element.start > room - element.count()) compiler->FatalError(SCFatalUserDataLayout);
-  constexpr uint32_t kFloatConstant = 6;
-  if (known.code == kFloatConstant) {
+  if (known.code == FloatConstantCode) {
     const uint32_t buffer = element.id >> 20, first = element.id & 0xFFFFF;
     for (uint32_t i = 0; i < element.count(); ++i) {
       SCInterfaceOffsetDescriptor* constant = GetOrCreateOffsetDescriptor(known.kind, buffer, first + i);
@@ -117,7 +115,7 @@ void SCInterface::Import(const UserDataElement& element) {
   const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
   // A range of descriptors has a number of its own.
   const uint32_t slot = element.id & 0xFFFFFF, stride = element.id >> 24 & 127 ? (element.id >> 24 & 127) + 1 : 0;
-  const bool isRange = stride && !table && known.code != kConstantResource && HasRanges();
+  const bool isRange = stride && !table && known.code != ConstantResourceCode && HasRanges();
   const uint32_t id = isRange ? element.rangeId : slot;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
   if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
@@ -133,7 +131,6 @@ void SCInterface::Import(const UserDataElement& element) {
 // A vertex program that the kernel calls has its user data from the kernel. Both leave them in their registers, all but
 // the address of the code that fetches vertices, which calls replace by their own.
 void SCInterface::ShareWithCalledProgram() {
-  constexpr uint32_t kFetchShader = 16;
   if (compiler->shaderInfo->GetBatchSize()) sharedRegisters_ = ~uint64_t(0);
   if (compiler->stage() != SCStageCS || !compiler->IsSwitchOn(Switch::BatchOfVertices)) return;
   const SCTransformShaderDesc& program = compiler->description()->transform;
@@ -141,7 +138,7 @@ void SCInterface::ShareWithCalledProgram() {
     const UserDataElement& element = program.userElements.ptr[i];
     if (element.table()) continue;
     Import(element);
-    if (element.dataClass != kFetchShader) sharedRegisters_ |= uint64_t(1) << element.start;
+    if (element.dataClass != kFetchShaderClass) sharedRegisters_ |= uint64_t(1) << element.start;
   }
 }
 
@@ -413,7 +410,7 @@ SCInst* SCInterface::LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* bloc
 
 const SCInterfaceIdDescriptor* SCInterface::ConstantsOf(uint32_t resource) const {
   const SCInterfaceIdDescriptor* element = GetIdDescriptor(SCElementKind::Resource, resource);
-  return element && element->laidOut && element->elementCode == kConstantResource ? element : nullptr;
+  return element && element->laidOut && element->elementCode == ConstantResourceCode ? element : nullptr;
 }
 
 // Of an element in a table.
@@ -495,7 +492,7 @@ const uint32_t* SCInterface::FindKnown(const SCInterfaceIdDescriptor* range) con
 SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first,
                               uint32_t dwords, uint32_t stride, SCBlock* block) {
   auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
-  if (range->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
+  if (range->elementCode == ConstantResourceCode) compiler->FatalError(SCFatalUserDataElement);
   const uint32_t size = range->size, place = which.reg ? 0 : which.number - range->first;
   const bool isAddress = size == 2 && RowOf(SCElementKind(range->kind->key)).dwords >= 4;
   const uint32_t* known = !which.reg && place < range->count ? FindKnown(range) : nullptr;

@@ -73,8 +73,18 @@ class SCInterfaceIdDescriptor : public SCInterfaceBase {
   Vector<SCInterfaceOffsetDescriptor*> offsets;
 };
 
+// What an input of the program is, when user data give it: an element itself, or a pointer to a table of its kind.
+enum SCElementCode : uint32_t {
+#define SC_INTERFACE_KIND(number, name, immediate, table, ...) name##Code = immediate, name##TableCode = table,
+#include "sc/target/interface_kinds.def"
+#undef SC_INTERFACE_KIND
+  FloatConstantCode = 6,         // one constant of a buffer
+  ConstantResourceCode = 43,     // a buffer's words, in place of its descriptor
+};
+
 // The client's number for what an elementCode names; -1: that is no user data, -2: nothing.
 int32_t UserDataClass(uint32_t elementCode);
+constexpr uint32_t kFetchShaderClass = 16;
 
 class SCInterface {
  public:

@@ -1,4 +1,4 @@
-// What a chip is like, as machine-level passes see it. No pass tests the family itself: it asks here.
+// What a chip is like, as machine-level passes see it: they ask here, and seldom for the family itself.
 //
 // Answers that are a value alone stand in target_constants.def, one row a question. What takes arguments or
 // looks at the stage being compiled is an operation of SCTargetInfo:
@@ -16,11 +16,6 @@
 #include "sc/core/shader_info.h"
 
 namespace sc {
-
-// The chip families, by their numbers.
-namespace chip {
-enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel };
-}
 
 class InstList;
 class SCAssembler;

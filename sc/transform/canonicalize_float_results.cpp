@@ -31,7 +31,7 @@ void CanonicalizeFloatResults(Compiler* compiler) {
   for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       if (!GivesSourceAsItIs(inst->opcode) || target->HonoursDenormMode(inst->opcode) ||
-          inst->AsVectorAlu()->denormMode != 1)
+          inst->AsVectorAlu()->denormMode != DenormFlushAll)
         continue;
       bool noticed = false;
       for (const SCUse& use : inst->GetDst()->uses) noticed |= !FlushesSources(target, use.inst);

@@ -198,7 +198,6 @@ SCOperand* SCLegalizer::ConstMaskToVector(uint64_t mask, SCBlock* block) {
 // While the client may still choose a colour's format, the block of words that it puts in its place needs registers of
 // its own: for a channel that is converted, and for the pairs that some formats make. Halves may go on sharing a register.
 void SCLegalizer::VisitExport(SCInstExport* inst) {
-  constexpr uint32_t kLaterFormat = 10;
   bool pairs[2] = {};
   uint32_t channels = 0;
   const bool hasPairs = inst->format >= 4 && inst->format <= 8;
@@ -209,7 +208,7 @@ void SCLegalizer::VisitExport(SCInstExport* inst) {
     for (uint32_t half : {0, 1}) inst->SetSrcFull(c + half, pair->GetDst(), 2 * half, 2);
   }
   const SCOperand* to = inst->GetDst();
-  const bool isLater = inst->format == kLaterFormat && to && to->kind == kind::ColorTarget,
+  const bool isLater = inst->format == SCInstExport::kLaterFormat && to && to->kind == kind::ColorTarget,
              mayShare = isLater && inst->src16 && target->ExportsSharedHalves();
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->channels[c]) continue;

@@ -513,7 +513,7 @@ bool SCLegalizer::LowerMoveModifiers(SCInstVectorAlu* move) {
     const uint32_t maximum = half ? V_MAX_F16 : wide ? V_MAX_F64 : V_MAX_F32;
     SCInstVectorAlu* alu = Build(compiler, maximum, To(move), SrcOf(move, 0), SrcOf(move, 0))->AsVectorAlu();
     alu->clamp = move->clamp, alu->outputModifier = move->outputModifier, alu->highHalfMode = move->highHalfMode;
-    alu->ieeeMode = 1, alu->denormMode = move->outputModifier ? 6 : 5;
+    alu->ieeeMode = 1, alu->denormMode = move->outputModifier ? DenormResultFlushed : DenormAny;
     ReplaceInPlace(move, alu);
   } else if (neg || abs) {
     const SCSource source = move->src(0);

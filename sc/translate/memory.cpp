@@ -322,13 +322,13 @@ void IRTranslator::UavStore(IRInst* inst) {
       break;
     case IrUavCmpSt: opcode = op::BUFFER_ATOMIC_CMPSWAP + wide; break;
     case IrUavFcmpSt: opcode = op::BUFFER_ATOMIC_FCMPSWAP + wide; break;
-    case IrUavReadXchg: opcode = op::BUFFER_ATOMIC_U32 + wide, atomicKind = 8; break;
-    case IrUavFmin: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = 2; break;
-    case IrUavFmax: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = 1; break;
+    case IrUavReadXchg: opcode = op::BUFFER_ATOMIC_U32 + wide, atomicKind = atomic::Swap; break;
+    case IrUavFmin: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = atomic::Min; break;
+    case IrUavFmax: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = atomic::Max; break;
     case IrUavAtomic:
       opcode = (flags & IrUavSigned ? op::BUFFER_ATOMIC_I32 : op::BUFFER_ATOMIC_U32) + wide;
       atomicKind = flags / (IrUavOperation & -IrUavOperation) & 15;
-      if (flags & IrUavCounter) opcode = atomicKind == 3 ? op::BUFFER_APPEND : op::BUFFER_CONSUME;
+      if (flags & IrUavCounter) opcode = atomicKind == atomic::Add ? op::BUFFER_APPEND : op::BUFFER_CONSUME;
       break;
     default: compiler->Unsupported(inst->opInfo->name());
   }
@@ -429,7 +429,7 @@ void IRTranslator::CountLocally(IRInst* inst) {
   SCInst* lanes = Emit(op::ACTIVE_LANE_COUNT, ScalarTemp());
   SCInst* made = New(op::DS_ATOMIC_U32, inst);
   SCInstDataShareAtomic* atomic = made->As<SCInstDataShareAtomic>();
-  atomic->atomicKind = inst->opcode() == IrLdsConsume ? 7 : 3;   // subtract, add
+  atomic->atomicKind = inst->opcode() == IrLdsConsume ? atomic::Sub : atomic::Add;
   atomic->singleLane = 1;
   build::Add(made, place), build::Add(made, lanes);
   for (uint32_t i = 2; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
@@ -451,7 +451,8 @@ void IRTranslator::DataShare(IRInst* inst) {
   SCInst* made = New(info->machineOpcode(), inst);
   SCInstDataShare* access = made->As<SCInstDataShare>();
   access->gds = info->isGds();
-  access->atomicKind = returnsWhole ? 8 : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
+  access->atomicKind =
+      returnsWhole ? uint32_t(atomic::Swap) : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   if (opcode == IrLDSRead) NotePatchRead(inst);

@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 16;
 
-bool IsHestel(const Compiler* compiler) { return compiler->family == 7; }
+bool IsHestel(const Compiler* compiler) { return compiler->family == chip::Hestel; }
 
 }  // namespace
 

@@ -95,7 +95,6 @@ SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t marker
 
 void IRTranslator::VertexInput(IRInst* inst) {
   if (compiler->copied) return CopyVertex(inst);
-  constexpr uint32_t kFetched = 47;
   const uint32_t first = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
   const sc::StageInput& input = ir->inputs[inst->opData[0]];
   SCShaderInfo* info = compiler->shaderInfo;
@@ -105,7 +104,7 @@ void IRTranslator::VertexInput(IRInst* inst) {
     number = info->inputCount;
   }
   // Vertices of a batch get registers of their own when gaps are closed.
-  SetResults(inst, VectorInput(first + 4 * (number - 1), 4, kFetched, inst->opData[1])->GetDst());
+  SetResults(inst, VectorInput(first + 4 * (number - 1), 4, SCInstInternalOp0::Fetched, inst->opData[1])->GetDst());
 }
 
 // Numbers of the vertex, or what the hardware knows of a pixel.
@@ -204,8 +203,7 @@ SCOperand* IRTranslator::CentroidOrCenter(SCOperand* centroid, SCOperand* center
 
 // Its register is known when all are.
 SCOperand* IRTranslator::PixelValue(uint32_t slot, uint32_t dwords) {
-  constexpr uint32_t kSlot = 38;
-  if (!slots_[slot]) slots_[slot] = VectorInput(0, dwords, kSlot, slot);
+  if (!slots_[slot]) slots_[slot] = VectorInput(0, dwords, SCInstInternalOp0::PixelInput, slot);
   return slots_[slot]->GetDst();
 }
 
@@ -240,7 +238,6 @@ void IRTranslator::PairInputs() {
 }
 
 SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
-  constexpr uint32_t kMadeByChip = 39, kAttribute = 40;
   const uint32_t pair = pairs_.At(place);
   if (pair) place = std::min(place, pair - 1);
   const sc::StageInput& input = ir->inputs[place];
@@ -249,7 +246,8 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
     SCInst*& attribute = attributes_.At(4 * place + channel);
     if (attribute) return attribute;
     attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, int32_t(channel)},
-                      Set(&SCInstInternalOp0::markerKind, kMadeByChip), Set(&SCInstInternalOp0::markerValue, channel));
+                      Set(&SCInstInternalOp0::markerKind, SCInstInternalOp0::MadeByChip),
+                      Set(&SCInstInternalOp0::markerValue, channel));
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
     return attribute;
   }
@@ -265,12 +263,12 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   }
   info->inputs[number - 1].mask |= 1u << channel;
   // Only the place of those in memory is an attribute. Most chips have one place for all.
-  const bool inMemory = info->UsesParamSlots(), isShared = inMemory && compiler->family != 7;
+  const bool inMemory = info->UsesParamSlots(), isShared = inMemory && compiler->family != chip::Hestel;
   const int32_t reg = isShared ? 0 : 4 * (number - 1) + (inMemory ? 0 : channel);
   SCInst*& attribute = attributes_.At(isShared ? 0 : 4 * place + (inMemory ? 0 : channel));
   if (!attribute) {
     attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, reg},
-                      Set(&SCInstInternalOp0::markerKind, kAttribute),
+                      Set(&SCInstInternalOp0::markerKind, SCInstInternalOp0::Attribute),
                       Set(&SCInstInternalOp0::markerValue, 4 * input.index + channel));
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
   }
@@ -442,9 +440,8 @@ void IRTranslator::AwaitTurn() {
 }
 
 void IRTranslator::EndTurn() {
-  constexpr uint32_t kOrderedDone = 6;
   SCInst* message = Emit(op::S_SENDMSG, Register{kind::BufferState, 4, 0}, Parameters());
-  message->As<SCInstScalarOppMisc>()->mode = kOrderedDone;
+  message->As<SCInstScalarOppMisc>()->mode = msg::OrderedDone;
 }
 
 // Registers are numbered when all are known.
@@ -563,7 +560,7 @@ void IRTranslator::DescribeOutputs() {
     info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
     info->writesViewportIndex |= output.usage == Usage::ViewportIndex;
-    info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->family == 7;
+    info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->family == chip::Hestel;
     if (!(output.clips | output.culls)) continue;
     info->clipDistanceMask |= uint32_t(output.clips) << distances;
     info->cullDistanceMask |= uint32_t(output.culls) << distances;
@@ -591,7 +588,8 @@ void IRTranslator::NeedGroup() {
   // Nobody reads them yet; where the client's indices lie, only the assembler.
   for (SCInst* inst : entry->insts)
     if (const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr)
-      if (input->markerKind >= 44 && input->markerKind <= 46) inst->flags |= SCFlagKeep;
+      if (input->markerKind >= IndexBufferBaseCode && input->markerKind <= IndexBufferLog2SizeCode)
+        inst->flags |= SCFlagKeep;
   for (uint32_t which : std::initializer_list<uint32_t>{HwMergedWaveInfo, HwRingDescriptor, HwSecondHalf,
                                                         HwGroupPositions, HwGroupTriangles, HwGroupCounts})
     cfg->known.fromHardware[which]->flags |= SCFlagKeep;
@@ -600,9 +598,8 @@ void IRTranslator::NeedGroup() {
 // When all is translated, the hardware's inputs are known.
 void IRTranslator::FinishStage() {
   if (compiler->stage() == SCStageGS) {
-    constexpr uint32_t kDone = 1;
     block = cfg->GetMainExitBlock();
-    return SendMessage(kDone, 0);
+    return SendMessage(msg::GeometryDone, 0);
   }
   if (compiler->targetInfo->GetHalf() == SCTargetInfo::Half::First) {
     SCInst* next = cfg->known.fromHardware[HwSecondHalf] =
@@ -621,7 +618,7 @@ void IRTranslator::FinishStage() {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
     block = cfg->GetMainExitBlock();
     if (parameterPlace_) {                               // behind all stores
-      SCInst* place = compiler->family == 7 ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
+      SCInst* place = compiler->family == chip::Hestel ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
       SCInst* made = Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, place, place, place, place);
       for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = 1;
       return;

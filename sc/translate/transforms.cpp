@@ -21,7 +21,7 @@ namespace sc {
 // ---- The kernel
 
 void IRTranslator::TransformVertices(IRInst* inst) {
-  constexpr uint32_t kFetchShader = 16, kNone = 0xFFFF, kChannels = 4;
+  constexpr uint32_t kNone = 0xFFFF, kChannels = 4;
   const SCTransformShaderDesc& program = compiler->description()->transform;
   const uint32_t count = inst->srcCount - 1, given = program.dataInCount;
   if (program.dataOutCount < kChannels) compiler->FatalError(SCFatalProgram);   // the client doesn't tell of any
@@ -44,7 +44,7 @@ void IRTranslator::TransformVertices(IRInst* inst) {
   SCInst* address = Emit(op::MERGE, ScalarTemp(2), ScalarSource(inst, count + 1, 0), ScalarSource(inst, count + 1, 1));
   if (given) {
     const UserDataElement *element = program.userElements, *end = element + program.userElementCount;
-    while (element != end && element->dataClass != kFetchShader) ++element;
+    while (element != end && element->dataClass != kFetchShaderClass) ++element;
     if (element == end) compiler->FatalError(SCFatalUserDataElement);
     frame->returnAddress = take(SCCallValue::InScalar, element->start, 2);
     call->SetSrc(0, interface->GetKindDescriptor(SCElementKind::FetchShader)->value->GetDst());

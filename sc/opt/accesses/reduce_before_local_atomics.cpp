@@ -24,12 +24,12 @@ uint32_t ReductionOf(uint32_t opcode) {
 
 int32_t WaveOperationOf(uint32_t atomicKind) {
   switch (atomicKind) {
-    case 1: return 1;   // maximum
-    case 2: return 0;   // minimum
-    case 3: return 2;   // sum
-    case 9: return 4;   // and
-    case 10: return 5;  // or
-    case 11: return 6;  // exclusive or
+    case atomic::Max: return 1;
+    case atomic::Min: return 0;
+    case atomic::Add: return 2;
+    case atomic::And: return 4;
+    case atomic::Or: return 5;
+    case atomic::Xor: return 6;
   }
   return -1;
 }

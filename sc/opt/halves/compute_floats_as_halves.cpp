@@ -155,7 +155,7 @@ class HalfDemotion {
     SCInstVectorAlu* to = half->AsVectorAlu();
     to->clamp = from->clamp, to->precise = from->precise, to->ieeeMode = from->ieeeMode,
     to->roundMode = from->roundMode;
-    to->denormMode = 4;
+    to->denormMode = DenormKeepAll;
     if (half->row().keepsHalf) {  // what it leaves as it is must be clear
       half->dstWidth = 2;
       half->SetSrcImm(count, 0);
@@ -172,7 +172,7 @@ class HalfDemotion {
   void DemoteCompare(SCInst* old) {
     SCInst* compare = Build(compiler_, V_CMP_F16, To(old), SCCondition(old->GetCondition()));
     for (uint32_t i : {0, 1}) AddHalf(compare, old, i);
-    compare->AsVectorAlu()->denormMode = 4;
+    compare->AsVectorAlu()->denormMode = DenormKeepAll;
     compare->origin = old->origin;
     old->block->InsertBefore(old, compare);
     old->Remove();
@@ -182,7 +182,7 @@ class HalfDemotion {
   void DemoteConversion(SCInst* old) {
     SCInst* pack = Build(compiler_, V_PACK_B32_F16, To(old));
     for (uint32_t i : {0, 1}) AddHalf(pack, old, i);
-    pack->AsVectorAlu()->denormMode = 4;
+    pack->AsVectorAlu()->denormMode = DenormKeepAll;
     pack->origin = old->origin;
     old->block->InsertBefore(old, pack);
     old->Remove();

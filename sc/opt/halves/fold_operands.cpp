@@ -191,7 +191,7 @@ class SCOperandFolding {
     }
     SCInst* product = Build(compiler_, op::V_MUL_F32, VectorTemp(), SrcOf(first, 0), SrcOf(first, 1));
     // The multiply-add flushes denormals; the others do so only where the program lets them.
-    if (sums.size() < kEnough || product->AsVectorAlu()->denormMode != 1) return;
+    if (sums.size() < kEnough || product->AsVectorAlu()->denormMode != DenormFlushAll) return;
     first->block->InsertBefore(first, product);
     for (SCInst* mad : sums) {
       SCInst* sum = Build(compiler_, op::V_ADD_F32, To(mad), product, SrcOf(mad, 2));

@@ -139,7 +139,7 @@ class SCD16Memory {
         half = Build(compiler_, V_MAX_F16, To(old), value, value);
         const SCInstVectorAlu* from = old->AsVectorAlu();
         SCInstVectorAlu* to = half->AsVectorAlu();
-        to->clamp = from->clamp, to->denormMode = 4, to->ieeeMode = 1;
+        to->clamp = from->clamp, to->denormMode = DenormKeepAll, to->ieeeMode = 1;
         for (uint32_t i : {0, 1}) {
           to->SetSrcNeg(i, from->GetSrcNeg(0)), to->SetSrcAbs(i, from->GetSrcAbs(0));
           if (bit) to->SetSrcExtend(i, 1);

@@ -166,9 +166,9 @@ void SCOpPacking::JoinOperands(SCInst* packed) {
       SCInst* join;
       if (packed->row().srcType == SCTypeFloat) {
         join = Build(compiler_, V_PACK_B32_F16, VectorTemp(), Part(low), Part(high));
-        constexpr uint32_t kKeepAll = 4, kAny = 5, kKeepInputs = 9;  // what the reader flushes may be flushed before
-        const bool keeps = DenormModeAllows(packed->AsVectorAlu()->denormMode, kKeepInputs);
-        join->AsVectorAlu()->denormMode = keeps ? kKeepAll : kAny;
+        // What the reader flushes may be flushed before.
+        const bool keeps = DenormModeAllows(packed->AsVectorAlu()->denormMode, DenormSourcesKept);
+        join->AsVectorAlu()->denormMode = keeps ? DenormKeepAll : DenormAny;
       } else {
         const uint32_t selector = (low.subloc & 2 ? 0x0302 : 0x0100) | (high.subloc & 2 ? 0x0706 : 0x0504) << 16;
         join = Build(compiler_, V_PERM_B32, VectorTemp(), Part(high.opnd, high.subloc & ~3u, 4),
@@ -185,9 +185,8 @@ void SCOpPacking::JoinOperands(SCInst* packed) {
 
 bool KeepsHalves(const SCInst* pack) {
   const SCInstVectorAlu* alu = pack->AsVectorAlu();
-  constexpr uint32_t kKeepAll = 4;
   return !(alu->srcNeg | alu->srcAbs) && !alu->clamp && !alu->resultExtend && pack->dstWidth == 4 &&
-         (pack->opcode != V_PACK_B32_F16 || DenormModeAllows(kKeepAll, alu->denormMode));
+         (pack->opcode != V_PACK_B32_F16 || DenormModeAllows(DenormKeepAll, alu->denormMode));
 }
 
 bool RemoveHalfCombiner(SCInst* inst) {

@@ -11,6 +11,7 @@
 #include "sc/eval/constant_evaluator.h"
 #include "sc/opt/loops/loops.h"
 #include "sc/opt/loops/passes.h"
+#include "sc/target/shader_interface.h"
 
 namespace sc {
 namespace {
@@ -78,10 +79,9 @@ class Test : public SCKnownValues {
   void AskForBound() const {
     const SCInst *load = bound_.opnd->def, *buffer = load->GetSrcDefInst(0);
     if (!buffer) return;
-    constexpr uint32_t kConstantBuffer = 3;
     const SCInstInternalOp0* input = buffer->As<SCInstInternalOp0>();
     uint32_t id;
-    if (input && input->markerKind == kConstantBuffer) id = input->markerValue;
+    if (input && input->markerKind == ConstBufferCode) id = input->markerValue;
     else if (buffer->opcode == op::S_LOAD_DWORD && buffer->GetSrc(1)->IsImm()) id = buffer->GetSrc(1)->immLow / 16;
     else return;
     Compiler* compiler = load->compiler();

@@ -74,10 +74,10 @@ class Cleanup {
   void RemovedInput(const SCInstInternalOp0* input) {
     if (cfg_->compiler->stage() != SCStagePS || !cfg_->compiler->shaderInfo) return;
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(cfg_->compiler->shaderInfo);
-    if (input->markerKind == 38) {
+    if (input->markerKind == SCInstInternalOp0::PixelInput) {
       info->ClearInputUsage(input->markerValue);
       cfg_->GetMainEntryBlock()->flags |= SCBlockLostInput;
-    } else if (input->markerKind == 40) {
+    } else if (input->markerKind == SCInstInternalOp0::Attribute) {
       cfg_->GetMainEntryBlock()->flags |= SCBlockLostAttribute;
     }
   }

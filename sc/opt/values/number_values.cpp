@@ -406,7 +406,8 @@ class Simplifier {
   // x * 1.0 + y is x + y to the last bit, where both forms treat denormals alike.
   bool AddProductOfOne(SCInst* inst) {
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    if (inst->opcode == V_MAD_F32 && (alu->denormMode != 1 || compiler_->IsSwitchOn(Switch::KeepF32Denorms)))
+    if (inst->opcode == V_MAD_F32 &&
+        (alu->denormMode != DenormFlushAll || compiler_->IsSwitchOn(Switch::KeepF32Denorms)))
       return false;
     for (uint32_t i : {0, 1}) {
       const SCOperand* one = inst->GetSrc(i);
