@@ -7,10 +7,10 @@ namespace sc {
 
 class CompileRetryState {
  public:
-  enum Flag : uint32_t {
+  enum Flag : uint32_t {    // the client is told the numbers
     InlineCalls = 0,        // subroutine calls are expanded in place
     OldIrRoute = 1,         // IL goes through the old IR rather than straight to machine code
-    ScratchPrepared = 2,    // spilling needs scratch memory, which earlier passes must set up
+    ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
   };
 
   // Two steps that want a flag each their way would restart for ever.
