@@ -207,5 +207,7 @@ extern thread_local settings& opt;
 inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
 inline bool declarations_mix_with_statements() { return opt.c99_mode || is_cplusplus(); }
 inline bool is_gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
+// C++ as it was in its first years: much that is an error today was just said, or not even that.
+inline bool in_cfront_mode() { return opt.cfront_2_1_mode || opt.cfront_3_0_mode; }
 
 } // namespace fe

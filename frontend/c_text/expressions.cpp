@@ -7,6 +7,7 @@
 #include "frontend/c_text/state.h"
 #include "frontend/il/operation.h"
 #include "frontend/nesting.h"
+#include "frontend/operands/check.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -54,11 +55,6 @@ const char* prefix_symbol(expr_operator_kind op) {
 bool is_unwritten(const il_expr_node* node) {
   return node->kind == enk_operation && (node->op == eok_parens || node->op == eok_lvalue ||
                                          node->op == eok_class_rvalue_adjust || node->op == eok_array_to_pointer);
-}
-
-bool selects_bit_field(const il_expr_node* node) {
-  return node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
-         node->operands->next->field->is_bit_field;
 }
 
 } // namespace
@@ -165,7 +161,7 @@ bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
     return n && n->kind == enk_operation && n->op == eok_comma && n->is_lvalue && !n->is_value_discarded;
   };
   const il_expr_node* first = node->operands;
-  if (is_object(first) && selects_bit_field(first->operands->next)) {
+  if (is_object(first) && is_bit_field_selection(first->operands->next)) {
     il_expr_node object = *first->operands->next, change = *node;
     object.next = first->next;
     change.operands = &object;
@@ -174,7 +170,7 @@ bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
     put_expression(&change, true);
     return true;
   }
-  if (!is_object(node) || selects_bit_field(first->next)) return false;
+  if (!is_object(node) || is_bit_field_selection(first->next)) return false;
   put_str("*(");
   put_expression(first, true);
   put_str(", &");
@@ -312,7 +308,7 @@ void c_gen_state::put_field_access(const il_expr_node* node) {
 
 // An object seen as one of another type.
 void c_gen_state::put_lvalue_cast(const il_expr_node* node) {
-  if (selects_bit_field(node->operands)) {
+  if (is_bit_field_selection(node->operands)) {
     put_str(cast_text(node->type));
   } else {
     put_str("*" + pointer_cast_text(node->type) + "&");

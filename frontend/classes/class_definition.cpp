@@ -70,7 +70,7 @@ bool is_bitwise_class(const il_type* type) { // nothing to do when it's made, co
 // functions of their own.
 void check_anonymous_members(const il_type* type) {
   bool has_nonpublic = false, has_function = false;
-  const bool allows_types = opt.microsoft_mode || takes_oldest_programs();
+  const bool allows_types = opt.microsoft_mode || in_cfront_mode();
   const auto refuse_type = [&](const source_position& at) {
     if (!allows_types) diag_at(strict_or(sev_warning), msg_type_in_anonymous_union, at);
   };
@@ -243,7 +243,7 @@ class member_scanner {
       return;
     }
     if (name.is_class_qualified && name.qualifier_class == class_) {
-      if (!takes_oldest_programs() && !opt.microsoft_bugs)
+      if (!in_cfront_mode() && !opt.microsoft_bugs)
         diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, name.position);
       name.is_qualified = name.is_class_qualified = false;
       name.symbol = nullptr;

@@ -69,11 +69,6 @@ symbol* function_with_params(symbol* s, il_type* type) {
 
 namespace {
 
-bool is_function_symbol(const symbol* s) {
-  symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
-  return kind == sk_member_function || kind == sk_overloaded_function || kind == sk_function_template;
-}
-
 symbol* add_member(symbol_kind kind, locator& name, symbol* known) {
   symbol* set;
   return add_overload_of(kind, name, known, set);
@@ -98,7 +93,8 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   if (!known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
   message_id m = msg_bad_member_redecl;
   symbol* same = nullptr;
-  if (!is_function_symbol(known)) {
+  const bool is_function = is_function_kind(underlying_symbol(known)->kind);
+  if (!is_function) {
     error_at(msg_id_already_declared, name.position, name.header->name);
   } else if ((same = redeclared_function(known, type)) && same->kind == sk_projection) {
     remove_from_overload_set(same, known);
@@ -106,9 +102,9 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
     same = nullptr;
   }
   if (same) error_at(m, name.position, same);
-  else if (is_function_symbol(known) && parameters_are_known(type) && !overload_distinguishable(known, type, false, m))
+  else if (is_function && parameters_are_known(type) && !overload_distinguishable(known, type, false, m))
     error_at(m, name.position);
-  else if (is_function_symbol(known)) return add_member(sk_member_function, name, known);
+  else if (is_function) return add_member(sk_member_function, name, known);
   name = error_locator();
   return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
 }

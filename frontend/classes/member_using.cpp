@@ -20,10 +20,6 @@
 namespace fe {
 namespace {
 
-bool is_function(const symbol* s) {
-  return s->kind == sk_member_function || s->kind == sk_overloaded_function || s->kind == sk_function_template;
-}
-
 class using_scanner {
  public:
   explicit using_scanner(open_class& in) : in_(in), class_(in.class_type) {}
@@ -84,7 +80,7 @@ class using_scanner {
   static bool may_stand_beside(const symbol* known, const symbol* target) {
     if (!known) return true;
     const symbol* other = underlying_symbol(const_cast<symbol*>(known));
-    return other == target || (is_function(other) && is_function(target)) ||
+    return other == target || (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
            is_type_name_kind(other->kind) != is_type_name_kind(target->kind);
   }
 
@@ -92,7 +88,7 @@ class using_scanner {
   void add(symbol* named, symbol* target, symbol*& known) {
     check_member_access(named, nullptr, name_.position);
     if ((is_repeated_ = is_repeated(target))) return;
-    symbol* same = target->kind == sk_member_function && known && is_function(underlying_symbol(known))
+    symbol* same = target->kind == sk_member_function && known && is_function_kind(underlying_symbol(known)->kind)
                        ? function_with_params(known, target->routine->type) : nullptr;
     if (same && same->kind == sk_projection)
       return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
@@ -108,7 +104,7 @@ class using_scanner {
     s->projection_access = in_.access;
     s->projection->projected = target;
     s->projection->base = base_of(target);
-    if (is_function(target) && known) {
+    if (is_function_kind(target->kind) && known) {
       s->scope_number = known->scope_number;
       known = add_to_overload_set(s, known);
     } else {

@@ -358,7 +358,6 @@ void set_weak(attribute_use& use) {
   else use.variable->is_weak = true;
 }
 
-
 void set_deprecated(attribute_use& use) {
   if (use.kind == iek_type && !use.in_tag() && !use.type->name)
     return refuse(sev_warning, msg_wrong_entity_for_attribute, use);

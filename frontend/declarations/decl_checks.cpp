@@ -20,7 +20,7 @@ namespace fe {
 
 static bool takes_implicit_int() {     // C++ before its standard
   constexpr uint32_t kFirstWithout = 1400;
-  const bool is_old = takes_oldest_programs() || (opt.microsoft_mode && opt.microsoft_version < kFirstWithout);
+  const bool is_old = in_cfront_mode() || (opt.microsoft_mode && opt.microsoft_version < kFirstWithout);
   return is_old && !opt.auto_type;
 }
 
@@ -38,7 +38,7 @@ void report_missing_type_specifier(const source_position& position, const il_typ
   } else if (is_cplusplus()) {
     if (context.is_main) remark_at(m, position);
     else if (context.is_function || context.has_specifier)
-      diag_at(context.is_function && takes_oldest_programs() ? sev_remark : sev_warning, msg_nonstd_implicit_int, position);
+      diag_at(context.is_function && in_cfront_mode() ? sev_remark : sev_warning, msg_nonstd_implicit_int, position);
     else soft_error_at(m, position);
   } else if (!context.is_function) {
     bool lenient = context.has_specifier || opt.microsoft_mode || opt.gnu_c_mode;

@@ -10,9 +10,6 @@ namespace fe {
 inline int strict_or(int otherwise) { return opt.strict_mode ? diag.strict_mode_discretionary_severity : otherwise; }
 inline int strict_error_or(int otherwise) { return opt.strict_mode ? diag.strict_mode_severity : otherwise; }
 
-// C++ as it was in its first years: much that is an error today was just said, or not even that.
-inline bool takes_oldest_programs() { return opt.cfront_2_1_mode || opt.cfront_3_0_mode; }
-
 inline locator error_locator() {       // of an entity that is declared wrongly: nobody finds it
   locator name = null_locator;
   name.header = error_symbol_header();
@@ -45,7 +42,6 @@ void check_parameter_not_abstract(il_type* type, const source_position& position
 
 // Attributes in front of a declaration that declares nothing.
 void check_unattached_attributes(const il_attribute* list);
-
 
 // [[align(8)]] stands on the definition, too. Asked before the declaration's attributes are attached.
 void check_alignment_attribute(const decl_parse_state& state, const il_variable& variable, bool was_defined,

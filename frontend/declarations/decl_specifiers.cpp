@@ -403,7 +403,7 @@ class specifier_scanner {
       if (opt.opencl_level) error_here(msg_nonstd_long_long);
       else if (opt.strict_mode && !opt.long_long) diag_here(strict_or(sev_warning), msg_nonstd_long_long);
     } else if (token == tok_short && length_ == len_short) {
-      takes_oldest_programs() ? warning_here(msg_dupl_decl_specifier) : fail(msg_dupl_decl_specifier);
+      in_cfront_mode() ? warning_here(msg_dupl_decl_specifier) : fail(msg_dupl_decl_specifier);
     } else {
       surplus_type();
     }
@@ -411,7 +411,7 @@ class specifier_scanner {
 
   bool may_repeat_sign() const {
     const uint32_t first_without = state_.written_storage_class == sc_typedef ? 40000 : 30300;
-    return takes_oldest_programs() || opt.microsoft_mode || (opt.gnu_c_mode && opt.gnu_version < first_without);
+    return in_cfront_mode() || opt.microsoft_mode || (opt.gnu_c_mode && opt.gnu_version < first_without);
   }
 
   void scan_sign(token_kind token) {

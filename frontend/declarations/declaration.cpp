@@ -177,7 +177,7 @@ void check_lone_specifiers(decl_parse_state& state) {
   } else {
     if (!declares_tag) diag_at(strict_error_or(sev_warning), msg_useless_decl, state.start);
     if (state.written_storage_class != sc_unspecified)
-      diag_at(is_class_type(state.specifier_type) && !takes_oldest_programs() && !opt.microsoft_mode ? sev_soft_error
+      diag_at(is_class_type(state.specifier_type) && !in_cfront_mode() && !opt.microsoft_mode ? sev_soft_error
                                                                                                     : sev_warning,
               msg_storage_class_requires_function_or_variable, state.storage_class_position);
     if (state.qualifiers)

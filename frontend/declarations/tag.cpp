@@ -261,7 +261,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     tag.name = error_locator();
     return nullptr;
   }
-  const bool is_tolerated = takes_oldest_programs() && kind != sk_enum && found->kind != sk_enum;
+  const bool is_tolerated = in_cfront_mode() && kind != sk_enum && found->kind != sk_enum;
   diag_at(is_tolerated ? sev_warning : sev_error, msg_tag_kind_incompatible_with_declaration, tag.name.position,
           symbol_kind_name(kind), found);
   if (is_tolerated) return found;

@@ -41,8 +41,6 @@ bool microsoft_was_given() {
          given(option_microsoft_bugs);
 }
 
-bool in_cfront_mode() { return opt.cfront_2_1_mode || opt.cfront_3_0_mode; }
-
 void drop_cfront_modes(message_id message) {
   drop(opt.cfront_2_1_mode, option_cfront_2_1, message);
   drop(opt.cfront_3_0_mode, option_cfront_3_0, message);

@@ -54,7 +54,7 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
       if (!expand_packs()) break;
       scan_assignment_expr(argument);
       append_arg_operand(argument, arguments)->is_independent = scopes.names_of_instance == names;
-    } while (match_token(tok_comma) && !(takes_oldest_programs() && lex.curr_token == tok_rparen));        // f(1, 2,)
+    } while (match_token(tok_comma) && !(in_cfront_mode() && lex.curr_token == tok_rparen));        // f(1, 2,)
   }
   --stop_count(tok_comma);
   --stop_count(tok_rparen);

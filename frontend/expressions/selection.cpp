@@ -26,13 +26,6 @@
 namespace fe {
 namespace {
 
-// The node takes the operand's place and keeps its references: changing v.x changes v.
-void replace_operand(operand& op, il_expr_node* node) {
-  operand saved = op;
-  make_operand_from_expr_with_lvalueness(node, op);
-  copy_operand_attributes(op, saved);
-}
-
 // --- v.xyz ---
 
 void make_vector_projection(operand& op, const vector_selector& selector) {
@@ -42,7 +35,7 @@ void make_vector_projection(operand& op, const vector_selector& selector) {
   if (is_object) type = type_with_qualifiers_of(type, op.type); // a component of a const vector is const
   il_expr_node* node = make_vector_projection_operation(make_node_from_operand(op), type, selector.text.c_str());
   node->is_lvalue = is_object;
-  replace_operand(op, node);
+  replace_by_node(op, node);
 }
 
 void scan_vector_component_selection(operand& op, const source_position& start, const source_position& at) {
@@ -92,7 +85,7 @@ void build_vector_subscript(operand& op, operand& index) {
   il_expr_node* node =
       make_vector_subscript_operation(make_node_from_operand(op), element, make_node_from_operand(index));
   node->is_lvalue = is_object;
-  replace_operand(op, node);
+  replace_by_node(op, node);
   mark_runtime_value(op);
 }
 
@@ -131,7 +124,7 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
     node->is_lvalue = false;
     if (!is_reference_type(node->type)) node->type = rvalue_type_of(node->type);
   }
-  replace_operand(op, node);
+  replace_by_node(op, node);
   if (is_reference_type(op.type)) dereference_reference_operand(op, true);
   else op.is_xvalue = is_xvalue;
 }
@@ -177,7 +170,7 @@ il_type* class_of_object(const operand& op, bool through_pointer) {
 
 void convert_to_base(operand& op, const il_base_class* base, bool through_pointer) {
   if (!through_pointer && op.state != os_lvalue) materialize_class_rvalue(op);
-  replace_operand(op, make_base_class_cast(make_node_from_operand(op), base));
+  replace_by_node(op, make_base_class_cast(make_node_from_operand(op), base));
 }
 
 // To the class that the name was found in, and on to the one that declares the member. C1::x of a C2 need not go by way
@@ -320,7 +313,7 @@ static il_type* scan_destroyed_type(il_type* object) {
 }
 
 static void make_vacuous_destructor_call(operand& op, bool through_pointer) {
-  replace_operand(
+  replace_by_node(
       op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
                          void_type(), make_node_from_operand(op)));
 }
@@ -382,7 +375,7 @@ static void adopt_owner_of_field(operand& op, bool& through_pointer, const sourc
   warning_at(through_pointer ? msg_pointed_type_lacks_field : msg_left_operand_lacks_field, at);
   il_expr_node* pointer = make_node_from_operand(op);
   if (!through_pointer) pointer = make_address_of_operation(pointer);
-  replace_operand(op, make_cast_operation(pointer, make_pointer_type(field->parent_class)));
+  replace_by_node(op, make_cast_operation(pointer, make_pointer_type(field->parent_class)));
   through_pointer = true;
 }
 

@@ -9,9 +9,6 @@
 namespace fe {
 namespace {
 
-uint32_t width_of(const il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_count : 1; }
-il_type* element_of(il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_type : type; }
-
 // Both values get one type, as wide as the condition. False: they don't fit, which is reported.
 bool make_values_alike(const operand& condition, operand& second, operand& third) {
   bool third_decides = is_vector_type(third.type) && !is_vector_type(second.type);

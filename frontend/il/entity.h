@@ -161,8 +161,6 @@ struct il_template : source_corresp {
   il_template* definition;
 };
 
-
-
 enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template };
 
 struct il_template_arg {
@@ -179,8 +177,6 @@ struct il_template_arg {
     uint64_t array_bound;
   };
 };
-
-
 
 struct il_entity_list_entry { il_entity_list_entry* next; il_entry_kind kind; void* entity; };
 struct il_class_list_entry { il_class_list_entry* next; il_type* class_type; };

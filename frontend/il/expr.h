@@ -89,6 +89,7 @@ enum expr_operator_kind : uint8_t {
 #undef FE_OPERATOR
   eok_last                           // not set yet
 };
+inline bool is_call_operator(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
 
 enum builtin_operation_kind : uint8_t {
 #define FE_BUILTIN_OPERATION(value, name, text) bok_##name = value,

@@ -397,7 +397,6 @@ bool is_cast_operation(const il_expr_node* expr) {
 
 static bool is_assignment(expr_operator_kind op) { return op >= eok_assign && op <= eok_bassign; }
 static bool is_increment(expr_operator_kind op) { return op >= eok_post_incr && op <= eok_pre_decr; }
-static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
 
 il_type* lvalue_object_type(const il_expr_node* expr) {
   switch (expr->kind) {
@@ -466,7 +465,8 @@ bool is_floating_operation(const il_expr_node* node) {
 
 bool operation_has_side_effects(const il_expr_node* node) {
   expr_operator_kind op = node->op;
-  if (is_increment(op) || is_assignment(op) || is_call(op) || (op >= eok_va_start && op <= eok_va_copy)) return true;
+  if (is_increment(op) || is_assignment(op) || is_call_operator(op)) return true;
+  if (op >= eok_va_start && op <= eok_va_copy) return true;
   if (op == eok_box || op == eok_handle_to_box || op == eok_unbox || op == eok_unbox_lvalue) return true;
   return opt.c99_mode && is_floating_operation(node) &&
          (il.new_entries_are_lowered || il.curr_fenv_access_state != stdc_off);

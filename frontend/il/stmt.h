@@ -54,7 +54,6 @@ struct il_for_loop {
   int32_t unroll_factor;             // -1: none given
 };
 
-
 struct il_switch_stmt_descr {
   il_switch_case_entry* default_case;
 };

@@ -484,12 +484,10 @@ static void operands_to_text(const il_expr_node* operand, text_output_control& o
   out.text += ')';
 }
 
-static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
-
 // f(x), a[i], s.m, p->m, v.xy: they bind tighter than anything around them.
 static bool postfix_operation_to_text(const il_expr_node* expr, text_output_control& out) {
   const il_expr_node* first = expr->operands;
-  if (is_call(expr->op)) {
+  if (is_call_operator(expr->op)) {
     expr_to_text(first, out);
     operands_to_text(first->next, out);
     return true;
@@ -517,7 +515,7 @@ static bool postfix_operation_to_text(const il_expr_node* expr, text_output_cont
 
 static bool is_infix_operation(const il_expr_node* expr) {
   return expr->kind == enk_operation && expr->operands && expr->operands->next && !expr->operands->next->next &&
-         !is_call(expr->op) && expr->op != eok_subscript && expr->op != eok_vector_subscript &&
+         !is_call_operator(expr->op) && expr->op != eok_subscript && expr->op != eok_vector_subscript &&
          expr->op != eok_dot_field && expr->op != eok_points_to_field;
 }
 

@@ -199,10 +199,6 @@ void scan_using_directive() {          // at "namespace"
   get_token();
 }
 
-bool is_function(const symbol* s) {
-  return s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
-}
-
 symbol* make_projection(locator name, symbol* of) {
   symbol* s = make_symbol_from_locator(sk_namespace_projection, name);
   s->projected_symbol = underlying_symbol(of);
@@ -237,7 +233,7 @@ void bring_in(const locator& name, symbol* named) {
   symbol* target = underlying_symbol(named);
   symbol* known = declared_here(name);
   if (known && is_same_entity(known, target)) return;
-  if (is_function(target) && (!known || is_function(underlying_symbol(known)))) {
+  if (is_function_kind(target->kind) && (!known || is_function_kind(underlying_symbol(known)->kind))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);
     for (symbol* s = target->overloads; s; s = s->next_in_scope) add_function(name, s, known);
     return;

@@ -76,9 +76,6 @@ constexpr type_set kSets[] = {
     {bt::word_any,             s_int | s_uint | s_float,          0, 5, "",     0},
 };
 
-uint32_t width_of(const il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_count : 1; }
-il_type* element_of(il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_type : type; }
-
 il_type* pointer_to(il_type* type, char space, type_qualifier_set qualifiers) {
   constexpr const char* kLetters = "pgclr";
   int code = 0;

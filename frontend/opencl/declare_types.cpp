@@ -17,7 +17,6 @@
 namespace fe {
 namespace {
 
-
 symbol* enter_tag(symbol_kind kind, const char* tag, il_type* type) {
   symbol* s = full_enter_symbol(tag, strlen(tag), kind, file_scope_index);
   s->type = type;

@@ -18,7 +18,6 @@
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
-
 namespace fe {
 
 // --- Kinds of types ---

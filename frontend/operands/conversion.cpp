@@ -90,12 +90,6 @@ static void replace_by_constant(operand& op, const il_constant& constant) {
   copy_operand_attributes(op, saved);
 }
 
-static void replace_by_node(operand& op, il_expr_node* node) {
-  operand saved = op;
-  make_operand_from_expr_with_lvalueness(node, op);
-  copy_operand_attributes(op, saved);
-}
-
 void convert_array_to_pointer(operand& op, bool in_any_dialect) {
   if (op.state != os_lvalue && !in_any_dialect &&
       !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode))

@@ -215,7 +215,11 @@ void copy_operand_attributes(operand& to, const operand& from) {
   to.start_position = from.start_position;
   to.end_position = from.end_position;
 }
-
+void replace_by_node(operand& op, il_expr_node* node) {
+  operand saved = op;
+  make_operand_from_expr_with_lvalueness(node, op);
+  copy_operand_attributes(op, saved);
+}
 
 il_expr_node* make_node_from_operand(operand& op) {
   if (op.kind == ok_expression) return op.expr;

@@ -95,6 +95,7 @@ void convert_operand_to_error(operand& op);              // positions stay, refe
 void set_operand_positions(operand& op, const source_position& start, const source_position& end,
                            const source_position* operator_position = nullptr); // and of its node
 void copy_operand_attributes(operand& to, const operand& from); // what a conversion leaves as it was
+void replace_by_node(operand& op, il_expr_node* node);   // likewise: changing v.x changes v
 inline void mark_not_ice(operand& op) { op.is_not_ice = true; }
 inline void mark_runtime_value(operand& op) { op.is_not_ice = op.is_runtime_value = true; }
 inline void merge_value_marks(operand& op, const operand& from) {

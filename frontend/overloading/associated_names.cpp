@@ -15,10 +15,6 @@
 namespace fe {
 namespace {
 
-bool is_function_symbol(const symbol* s) {
-  return s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
-}
-
 class associated_namespaces {
  public:
   void add_type(il_type* type) {
@@ -75,7 +71,7 @@ class associated_namespaces {
 
 void add_function(symbol* s, std::vector<symbol*>& found) {
   if (s) s = underlying_symbol(s);
-  if (s && is_function_symbol(s) && !s->is_class_member && std::find(found.begin(), found.end(), s) == found.end())
+  if (s && is_function_kind(s->kind) && !s->is_class_member && std::find(found.begin(), found.end(), s) == found.end())
     found.push_back(s);
 }
 

@@ -29,6 +29,10 @@ const char* symbol_kind_name(symbol_kind kind);          // "static data member"
 // Two symbols of one name and scope conflict when their kinds are in the same name space: in C, tags,
 // fields, labels and macros each have their own.
 uint8_t symbol_kind_name_space(symbol_kind kind);
+inline bool is_function_kind(symbol_kind kind) {
+  return kind == sk_routine || kind == sk_member_function || kind == sk_overloaded_function ||
+         kind == sk_function_template;
+}
 inline bool is_tag_kind(symbol_kind kind) { return kind == sk_class_or_struct || kind == sk_union || kind == sk_enum; }
 inline bool is_type_name_kind(symbol_kind kind) { return kind == sk_type || (is_cplusplus() && is_tag_kind(kind)); }
 

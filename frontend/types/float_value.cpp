@@ -17,7 +17,7 @@
 namespace fe {
 namespace {
 
-bool accepts_infinity() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; } // where others report a range error
+bool accepts_infinity() { return is_gnu_mode(); } // where others report a range error
 
 template <class Bits, class Value> Bits bits_of(Value value) {
   static_assert(sizeof(Bits) == sizeof(Value));

@@ -1,6 +1,5 @@
 #include "frontend/types/int_value.h"
 
-
 #include "frontend/base/settings.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"

@@ -42,11 +42,9 @@ bool vectors_match(il_type* a, il_type* b) {
          f_identical_types(a->element_type, b->element_type);
 }
 
-bool gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
-
 // Types that are alike but were declared with different alignments.
 bool alignments_differ(const il_type* a, const il_type* b) {
-  return gnu_mode() && a->kind != tk_array && a->kind != tk_routine && a->alignment != b->alignment &&
+  return is_gnu_mode() && a->kind != tk_array && a->kind != tk_routine && a->alignment != b->alignment &&
          !a->is_incomplete && !b->is_incomplete;
 }
 
@@ -74,7 +72,7 @@ calling_convention effective_convention(const il_type* routine_type) {
 } // namespace
 
 bool routine_conventions_equivalent(const il_type* a, const il_type* b) {
-  return !(opt.microsoft_mode || gnu_mode()) || effective_convention(a) == effective_convention(b);
+  return !(opt.microsoft_mode || is_gnu_mode()) || effective_convention(a) == effective_convention(b);
 }
 
 namespace {

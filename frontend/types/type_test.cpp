@@ -55,7 +55,7 @@ bool is_char_type(const il_type* t) {
   return t && is_narrow_kind(kind_of(t)) && !has_character_mark(t) && !is_bool_type(t);
 }
 
-bool is_arithmetic_or_pointer_type(const il_type* t) { return is_arithmetic_type(t) || is_pointer_or_handle_type(t); }
+bool is_arithmetic_or_pointer_type(const il_type* t) { return is_arithmetic_type(t) || is_pointer_type(t); }
 
 bool is_class_enum_or_template_param_type(const il_type* t) {
   t = skip_typerefs(t);

@@ -43,6 +43,8 @@ inline bool is_complex_type(const il_type* t) { return has_kind(t, tk_complex); 
 inline bool is_function_type(const il_type* t) { return has_kind(t, tk_routine); }
 inline bool is_array_type(const il_type* t) { return has_kind(t, tk_array); }
 inline bool is_vector_type(const il_type* t) { return has_kind(t, tk_vector); }
+inline uint32_t width_of(const il_type* t) { return is_vector_type(t) ? skip_typerefs(t)->element_count : 1; }
+inline il_type* element_of(il_type* t) { return is_vector_type(t) ? skip_typerefs(t)->element_type : t; }
 inline int32_t vector_type_element_count(const il_type* t) {
   return is_vector_type(t) ? int32_t(skip_typerefs(t)->element_count) : -1;
 }
@@ -94,10 +96,6 @@ bool is_class_enum_or_template_param_type(const il_type* t);
 
 inline bool is_ptr_or_ref_type(const il_type* t) { return has_kind(t, tk_pointer); }
 inline bool is_pointer_type(const il_type* t) {
-  t = skip_typerefs(t);
-  return t->kind == tk_pointer && !t->is_reference;
-}
-inline bool is_pointer_or_handle_type(const il_type* t) {
   t = skip_typerefs(t);
   return t->kind == tk_pointer && !t->is_reference;
 }

@@ -5,10 +5,6 @@
 namespace sc {
 namespace {
 
-bool IsValue(const SCOperand* operand) {
-  return operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp;
-}
-
 // Whether what the source reads is a lane mask, of which each lane has its own bit, and no number.
 bool ReadsAsMask(const SCInst* inst, uint32_t i) {
   if (inst->IsPhi() || inst->IsControlFlow()) return true;
@@ -69,6 +65,14 @@ bool ReachesOtherLanes(const SCInst* inst) {
   return inst->IsDpp();
 }
 
+bool IsSccNeeded(const SCInst* inst) {
+  for (; inst; inst = inst->GetNextInst()) {
+    if (inst->ReadsScc()) return true;
+    if (inst->row().setsScc) return false;
+  }
+  return false;
+}
+
 bool HasLoops(const SCCFG* cfg) {
   for (const SCBlock* block : cfg->blocks)
     if (block->IsLoopHeader()) return true;
@@ -106,10 +110,10 @@ bool IsUnique(const SCInst* inst) {
   if (inst->IsControlFlow() || (inst->IsImage() && inst->IsAtomic())) return true;
   const SCOperand* result = inst->GetDst();
   const bool isFree = inst->IsInterp() || inst->IsKill() || IsCountedStore(inst);
-  if (!isFree && !(result && IsValue(result))) return true;
+  if (!isFree && !(result && result->IsTemp())) return true;
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
     const SCOperand* source = inst->GetSrc(i);
-    if (!source || source->IsConstant() || IsValue(source)) continue;
+    if (!source || source->IsConstant() || source->IsTemp()) continue;
     const uint32_t definedBy = source->def ? source->def->opcode : uint32_t(op::NONE);
     const bool isInput = definedBy == op::INPUT_REGISTER || definedBy == op::INPUT_VALUE;
     if (!isInput && !isFree && !(inst->IsBuffer() && inst->IsLoad())) return true;

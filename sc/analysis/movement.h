@@ -12,6 +12,10 @@ bool DependsOnActiveLanes(const SCInst* inst);
 // Whether it reads or writes vector registers of lanes that don't run: source 0 is what another lane holds.
 bool ReachesOtherLanes(const SCInst* inst);
 
+// Whether somebody reads the scalar condition that holds in front of the instruction, so that nothing which gives another
+// one can stand there. Null: the block's end.
+bool IsSccNeeded(const SCInst* inst);
+
 // Without loops, most programs have nothing to move.
 bool HasLoops(const SCCFG* cfg);
 

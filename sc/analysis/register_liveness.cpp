@@ -96,7 +96,7 @@ SCLiveRange SCRegisterLiveness::GetSrcRange(const SCInst* inst, uint32_t i) cons
   if (!range.valid) return range;
   const SCSource& source = inst->src(i);
   range.first += source.subloc / 4;
-  range.count = (source.subloc % 4 + source.size + 3) / 4;
+  range.count = source.RegistersRead();
   return range;
 }
 

@@ -60,7 +60,7 @@ class SCRegisterLiveness {
   bool IsPhysical(const SCOperand* operand) const {
     return !physicalAsVirtual && (operand->kind == kind::Vgpr || operand->kind == kind::Sgpr);
   }
-  static uint32_t Dwords(const SCOperand* operand) { return (operand->size + 3u) / 4; }
+  static uint32_t Dwords(const SCOperand* operand) { return operand->Dwords(); }
   SCLiveRange RangeOf(const SCOperand* operand) const;
   void NumberRegisters();
   void FindTouched();

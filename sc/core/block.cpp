@@ -111,6 +111,17 @@ void SCBlock::RemoveExtraEdge(SCBlock* to) {
   Drop(to->extraPreds, this);
 }
 
+void SCBlock::RemoveAllEdges() {
+  while (!preds.empty()) preds[0]->RemoveEdge(this);
+  while (!succs.empty()) {
+    SCBlock* succ = succs[0];
+    succ->RemovePhiSources(succ->GetPredIndex(this));
+    RemoveEdge(succ);
+  }
+  while (!extraPreds.empty()) extraPreds[0]->RemoveExtraEdge(this);
+  while (!extraSuccs.empty()) RemoveExtraEdge(extraSuccs[0]);
+}
+
 void SCBlock::ReplacePred(SCBlock* old, SCBlock* now) {
   Replace(preds, old, now);
   cfg->hasDominators = false;
@@ -227,11 +238,7 @@ FuncRegion* SCBlock::GetFuncRegion() const {
   return static_cast<FuncRegion*>(r);
 }
 
-WhileLoop* SCBlock::GetInnermostLoop() const {
-  CFRegion* r = region;
-  while (r && !r->IsWhileLoop()) r = r->parent;
-  return static_cast<WhileLoop*>(r);
-}
+WhileLoop* SCBlock::GetInnermostLoop() const { return InnermostLoop(region); }
 
 bool SCBlock::IsBehindLoopOf(const SCBlock* other) const {
   const WhileLoop* loop = other == this ? nullptr : other->GetInnermostLoop();

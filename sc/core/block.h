@@ -93,6 +93,7 @@ class SCBlock : public DListNode {   // in the graph's layout
   void AddExtraEdge(SCBlock* to);
   void RemoveEdge(SCBlock* to);
   void RemoveExtraEdge(SCBlock* to);
+  void RemoveAllEdges();               // and what phis behind it read
   void ReplacePred(SCBlock* old, SCBlock* now);        // one end only, in place
   void ReplaceSucc(SCBlock* old, SCBlock* now);
   void ReplaceExtraPred(SCBlock* old, SCBlock* now);

@@ -79,7 +79,7 @@ SCShaderOutput* Compiler::GetStageOutputRecord() const {
     case SCStageHS: return stageOutputs[HwHull];
   }
   const uint32_t mode = description()->hwStageMode;
-  if (mode == 2 || mode == 7) return stageOutputs[HwExport];
+  if (description()->RunsOnExportStage()) return stageOutputs[HwExport];
   if (mode == 0 && stage() == SCStageVS) return stageOutputs[HwLocal];
   return stageOutputs[HwVertex];
 }

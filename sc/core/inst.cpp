@@ -695,13 +695,11 @@ uint32_t SCInst::GetCondition() const {
 
 uint32_t InvertCompareCondition(const SCInst* compare) {
   const uint32_t condition = compare->GetCondition();
-  constexpr uint8_t kInteger[] = {CondNone, CondNotEqual,     CondEqual,  CondLessEqual,
-                                  CondLess, CondGreaterEqual, CondGreater};
   constexpr uint8_t kFloat[] = {CondNone,    CondNotEqual,     CondEqual,          CondNotGreater, CondNotGreaterEqual,
                                 CondNotLess, CondNotLessEqual, CondNotLessGreater, CondGreater,    CondGreaterEqual,
                                 CondLess,    CondLessEqual,    CondLessGreater};
   if (compare->row().srcType == SCTypeFloat) return condition < std::size(kFloat) ? kFloat[condition] : condition;
-  return condition < std::size(kInteger) ? kInteger[condition] : condition;
+  return InvertCondition(condition);
 }
 
 uint32_t SCInst::GetLatency() const {

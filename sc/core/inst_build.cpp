@@ -14,7 +14,7 @@ void SCInst::PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t m
     return inst;
   };
   const SCSource whole = srcs_[k];
-  const uint32_t dwords = (whole.size + 3) / 4;
+  const uint32_t dwords = whole.Dwords();
   SCSource dword = {whole.opnd, 4, uint16_t(whole.subloc + 4 * d)};
   auto change = [&](uint32_t newOpcode, SCOperand* by, uint32_t constant) {
     SCInst* inst = place(newOpcode, 4);

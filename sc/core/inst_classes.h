@@ -17,6 +17,11 @@ enum SCCondition : uint32_t {
 };
 
 uint32_t InvertCompareCondition(const SCInst* compare);   // of the opposite; right for NaNs, too
+constexpr uint32_t InvertCondition(uint32_t condition) {  // of integers
+  constexpr uint8_t kInverted[] = {CondNone, CondNotEqual,     CondEqual,  CondLessEqual,
+                                   CondLess, CondGreaterEqual, CondGreater};
+  return condition <= CondLessEqual ? kInverted[condition] : condition;
+}
 constexpr uint32_t MirrorCondition(uint32_t condition) {  // for exchanged sources
   constexpr uint8_t kMirrored[] = {
       CondNone, CondEqual, CondNotEqual, CondLess, CondLessEqual, CondGreater, CondGreaterEqual,

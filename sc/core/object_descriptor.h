@@ -12,7 +12,6 @@ namespace sc {
 class SCCFG;
 class ObjectDescriptor;
 
-
 class ObjectDescriptor {
  public:
   ObjectDescriptor(Arena* arena, uint32_t index) : id(index), children(arena) {}

@@ -147,6 +147,7 @@ struct SCOperand {
   bool IsScalarRegister() const {
     return kind == kind::Sgpr || kind == kind::SpecialSgprs || kind == kind::ScalarTemp || kind == kind::MaskTemp;
   }
+  bool IsTemp() const { return kind == kind::VectorTemp || kind == kind::ScalarTemp || kind == kind::MaskTemp; }
   bool IsSpecialRegKind() const {
     return (kind >= kind::StateFirst && kind <= kind::StateLast) || kind == kind::WaveState;
   }
@@ -154,6 +155,7 @@ struct SCOperand {
     return (kind >= kind::Vgpr && kind <= kind::SpecialSgprs) || kind == kind::Mask64 ||
            (kind >= kind::FirstTargetSource && kind <= kind::LastTargetSource);
   }
+  int32_t Dwords() const { return (size + 3) / 4; }
   // Whether more than n sources read some byte of [offset, offset + length).
   bool HasMoreOverlappingUsesThan(uint32_t offset, uint32_t length, uint32_t n) const;
 };
@@ -165,6 +167,9 @@ struct __attribute__((packed, aligned(4))) SCSource {
   uint16_t size;      // bytes read
   uint16_t subloc;    // first byte
   uint32_t place;     // among the operand's uses, while the instruction stands in a block
+
+  int32_t Dwords() const { return (size + 3) / 4; }
+  uint32_t RegistersRead() const { return (subloc % 4 + size + 3) / 4; }   // a part may reach into one more
 };
 
 }  // namespace sc

@@ -4,10 +4,14 @@
 
 namespace sc {
 
+WhileLoop* InnermostLoop(const CFRegion* region) {
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return static_cast<WhileLoop*>(const_cast<CFRegion*>(region));
+}
+
 uint32_t CFRegion::GetLoopValue() const {
-  for (const CFRegion* r = this; r; r = r->parent)
-    if (r->IsWhileLoop()) return static_cast<const WhileLoop*>(r)->depth;
-  return 0;
+  const WhileLoop* loop = InnermostLoop(this);
+  return loop ? loop->depth : 0;
 }
 
 bool CFRegion::IsAncestorOf(const CFRegion* r) const {

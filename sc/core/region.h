@@ -76,8 +76,9 @@ class WhileLoop : public SESERegion {
   SCBlock* latch;                     // its edge goes back to the header
   uint32_t depth = 0;                 // 1: no loop around
   int32_t unrollSetting = -1;         // the factor that is asked for; 1: not to be unrolled; 0 and -1: none
-
 };
+
+WhileLoop* InnermostLoop(const CFRegion* region);   // the region itself, or one around it; null: there is none
 
 class FuncRegion : public SESERegion {
  public:

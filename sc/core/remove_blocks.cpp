@@ -49,14 +49,7 @@ bool SCCFG::RemoveUnreachableBlocks(const BitVector* reachable) {
     if (isReachable(block)) continue;
 
     changed = true;
-    while (!block->preds.empty()) block->preds[0]->RemoveEdge(block);
-    while (!block->succs.empty()) {
-      SCBlock* succ = block->succs[0];
-      succ->RemovePhiSources(succ->GetPredIndex(block));
-      block->RemoveEdge(succ);
-    }
-    while (!block->extraPreds.empty()) block->extraPreds[0]->RemoveExtraEdge(block);
-    while (!block->extraSuccs.empty()) block->RemoveExtraEdge(block->extraSuccs[0]);
+    block->RemoveAllEdges();
     block->ClearCalleeRegion();
     for (SCInst* inst : block->insts) inst->Remove();
     // Regions that still run keep their ends.

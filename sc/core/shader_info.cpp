@@ -3,6 +3,7 @@
 #include "sc/core/inst_classes.h"
 #include "sc/core/retry.h"
 #include "sc/core/switch_list.h"
+#include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -225,8 +226,7 @@ void SCShaderInfoPS::ClearInputUsage(uint32_t slot) {
 bool SCShaderInfo::AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
 
 bool SCShaderInfo::IsDispatchDrawVertexShader() const {
-  return compiler->family > chip::Deverel && compiler->IsSwitchOn(Switch::BatchOfVertices) &&
-         compiler->stage() == SCStageVS && !IsExportVertexShader() && GetHwStageMode() != 0;
+  return HwLimits(compiler, compiler->family).IsTransformStage();
 }
 
 }  // namespace sc

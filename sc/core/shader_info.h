@@ -141,14 +141,14 @@ class SCShaderInfo {
   // ---- The stage's description
   const SCShaderDescription* description() const { return compiler->description(); }
   uint32_t GetHwStageMode() const { return description()->hwStageMode; }
-  bool IsExportVertexShader() const { return compiler->stage() == SCStageVS && RunsOnExportStage(); }
-  bool IsExportDomainShader() const { return compiler->stage() == SCStageDS && RunsOnExportStage(); }
+  bool IsExportVertexShader() const { return compiler->stage() == SCStageVS && description()->RunsOnExportStage(); }
+  bool IsExportDomainShader() const { return compiler->stage() == SCStageDS && description()->RunsOnExportStage(); }
   bool IsLocalVertexShader() const { return compiler->stage() == SCStageVS && GetHwStageMode() == 0; }
   bool IsVertexOrDomainStage() const {
     return compiler->stage() == SCStageVS || compiler->stage() == SCStageDS;
   }
   bool IsHardwareVertexStage() const {
-    return IsVertexOrDomainStage() && !RunsOnExportStage() && !IsLocalVertexShader();
+    return IsVertexOrDomainStage() && !description()->RunsOnExportStage() && !IsLocalVertexShader();
   }
   // A vertex program that kernels call: for so many vertices; others: 0.
   uint32_t GetBatchSize() const {
@@ -162,9 +162,6 @@ class SCShaderInfo {
   bool UsesMergedStage() const;
   bool GetMinVgprStrategyBit(uint32_t n) const { return description()->minVgprStrategy >> n & 1; }
   bool GetMiscFlag(uint32_t n) const { return description()->miscFlags >> n & 1; }
-
- private:
-  bool RunsOnExportStage() const { return GetHwStageMode() == 2 || GetHwStageMode() == 7; }
 };
 
 class SCShaderInfoVS : public SCShaderInfo {

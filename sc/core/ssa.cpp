@@ -140,7 +140,7 @@ SCOperand* SCSSABuilder::UndefinedValue(SCOperand* operand, SCBlock* entry) {
       if (dst && dst->kind == operand->kind && dst->reg == operand->reg && dst->size == operand->size)
         return dst;
     }
-  uint32_t dwords = (operand->size + 3) / 4;
+  uint32_t dwords = operand->Dwords();
   bool isVector = operand->IsVectorRegister();
   SCInst* inst;
   if (compiler_->IsSwitchOn(Switch::UndefinedIsZero) && (isVector || operand->IsScalarRegister()) &&

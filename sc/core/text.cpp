@@ -10,6 +10,7 @@
 
 #include "sc/core/inst_fields.h"
 #include "sc/core/object_descriptor.h"
+#include "sc/core/text_reader.h"
 
 namespace sc {
 
@@ -240,14 +241,9 @@ class Printer {
 
 // ---- Reading ------------------------------------------------------------------------------------------
 
-// Thrown by the reader's innermost functions, caught in ReadCFG.
-struct TextError {
-  std::string message;
-};
-
-class Reader {
+class Reader : TextReader {
  public:
-  Reader(Compiler* compiler, const std::string& text) : compiler_(compiler), at_(text.c_str()) {
+  Reader(Compiler* compiler, const std::string& text) : TextReader(text), compiler_(compiler) {
     cfg_ = new (compiler->compileArena()) SCCFG(compiler);
     compiler->cfg = cfg_;
   }
@@ -281,13 +277,6 @@ class Reader {
   // Graphs and the tables beside them are as long as the highest number in them.
   static constexpr int64_t kMostBlocks = 1 << 20, kMostRegisters = 1 << 24;
 
-  [[noreturn]] void Fail(const std::string& message) { throw TextError{message}; }
-
-  // ---- Characters
-  void SkipBlanks() {
-    while (*at_ == ' ' || *at_ == '\t' || *at_ == '\r') ++at_;
-    if (*at_ == ';') while (*at_ && *at_ != '\n') ++at_;
-  }
   bool NextLine() {   // the next one that holds something
     for (;;) {
       if (!started_) started_ = true;
@@ -297,34 +286,6 @@ class Reader {
       if (!*at_) return false;
       if (*at_ != '\n') return true;
     }
-  }
-  bool AtEnd() { return SkipBlanks(), !*at_ || *at_ == '\n'; }
-  bool Take(const char* token) {
-    SkipBlanks();
-    size_t length = strlen(token);
-    if (strncmp(at_, token, length)) return false;
-    auto isWord = [](char c) { return isalnum((unsigned char)c) || c == '_'; };
-    if (isWord(token[length - 1]) && isWord(at_[length])) return false;
-    at_ += length;
-    return true;
-  }
-  void Expect(const char* token) {
-    if (!Take(token)) Fail(std::string("expected \"") + token + "\"");
-  }
-  std::string Word() {
-    SkipBlanks();
-    const char* start = at_;
-    while (isalnum((unsigned char)*at_) || *at_ == '_') ++at_;
-    if (at_ == start) Fail("expected a name");
-    return std::string(start, at_);
-  }
-  long long Integer() {
-    SkipBlanks();
-    char* end;
-    long long value = *at_ == '-' ? strtoll(at_, &end, 0) : (long long)strtoull(at_, &end, 0);
-    if (end == at_) Fail("expected a number");
-    at_ = end;
-    return value;
   }
 
   // ---- Lines
@@ -687,7 +648,6 @@ class Reader {
 
   Compiler* compiler_;
   SCCFG* cfg_;
-  const char* at_;
   bool started_ = false;
   SCBlock* block_ = nullptr;
   uint32_t order_ = 0;

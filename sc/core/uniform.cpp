@@ -35,7 +35,7 @@ SCInst* CreateWithTemp(Compiler* compiler, uint32_t opcode, uint32_t regKind, ui
 
 SCInst* SCCFG::MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before, InstList* made) {
   const SCSource source = inst->src(i);
-  const uint32_t dwords = (source.size + 3) / 4;
+  const uint32_t dwords = source.Dwords();
   const Placer placer = {block, before};
   if (made) made->Clear();
   SCInst* merge = dwords > 1 ? CreateWithTemp(compiler, op::MERGE, kind::ScalarTemp, 4 * dwords) : nullptr;
@@ -121,7 +121,7 @@ bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool wi
     inst->flags |= SCFlagCrossLane;
   }
 
-  SCInst* mask = EmitLaneMatchMask(scalar, vector, (vector.size + 3) / 4, body, nullptr);
+  SCInst* mask = EmitLaneMatchMask(scalar, vector, vector.Dwords(), body, nullptr);
   SCInst* branch = SCInst::Create(compiler, op::IF_TRUE);
   branch->SetSrc(0, mask->GetDst());
   match->entry->Append(branch);

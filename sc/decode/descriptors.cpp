@@ -170,16 +170,16 @@ IRSource ExpansionInfo::SampleCount(uint32_t id, const Choice* choice) {
 namespace {
 
 constexpr uint32_t kRasterizer = 1 << 24, kUint = 1 << 25;
-bool HasSamples(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
 
 }  // namespace
 
 // The image that `sampleinfo` and `samplepos` ask about has no samples, or isn't there: the answer is 0.
 bool ExpansionInfo::AsksNoSamples(uint32_t id) const {
   if (inst.token & kRasterizer) return false;
-  if (inst.token & kIndexedSampleInfo) return !HasSamples(inst.words.resourceType ? *inst.words.resourceType & 63 : 0);
+  if (inst.token & kIndexedSampleInfo)
+    return !IsMultisampled(inst.words.resourceType ? *inst.words.resourceType & 63 : 0);
   const Vector<ILResource>& declared = inst.extended() >> 4 & 1 ? cfg->uavs : cfg->images;
-  return id >= declared.size() || !declared[id].kind || !HasSamples(declared[id].dimension);
+  return id >= declared.size() || !declared[id].kind || !IsMultisampled(declared[id].dimension);
 }
 
 void ExpansionInfo::ExpandSampleInfo() {

@@ -51,7 +51,7 @@ void SCHazards::DropClosed() {
 
 void SCHazards::Write(Hazard hazard, const SCOperand* result) {
   if (!result || !Concerns(hazard, result)) return;
-  if (IsNumbered(result)) Open(hazard, result->reg, (result->size + 3) / 4);
+  if (IsNumbered(result)) Open(hazard, result->reg, result->Dwords());
   else Open(hazard, 0, 1);
 }
 

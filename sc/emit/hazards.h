@@ -37,7 +37,7 @@ class SCHazards {
 
   // The kinds of operands that a hazard is about are the only ones that count.
   void Write(Hazard hazard, const SCOperand* result);
-  void Store(const SCSource& data) { Open(Hazard::StoreData, data.opnd->reg + data.subloc / 4, (data.size + 3) / 4); }
+  void Store(const SCSource& data) { Open(Hazard::StoreData, data.opnd->reg + data.subloc / 4, data.Dwords()); }
   void WriteM0() { Open(Hazard::M0, 0, 1); }
   void WriteVcc() { Open(Hazard::Vcc, 0, 1); }
   uint32_t Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size);

@@ -6,11 +6,6 @@
 #include "sc/emit/assembler.h"
 
 namespace sc {
-namespace {
-
-uint32_t Dwords(const SCOperand* operand) { return (operand->size + 3) / 4; }
-
-}  // namespace
 
 uint32_t SCAssembler::EncodeSrc(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrc(i);
@@ -91,7 +86,7 @@ uint32_t SCAssembler::EncodeScalarDst(const SCInst* inst, uint32_t i, uint32_t d
   if (!operand) return Fail();
   switch (operand->kind) {
     case kind::Sgpr:
-      if (info->IsDispatchDrawVertexShader()) info->MarkModifiedRegisters(operand->reg, Dwords(operand), true);
+      if (info->IsDispatchDrawVertexShader()) info->MarkModifiedRegisters(operand->reg, operand->Dwords(), true);
       return operand->reg + dword < uint32_t(target->GetMaxSgprs()) ? operand->reg + dword : Fail();
     case kind::M0: return target->GetM0Code();
     case kind::Exec: return target->GetExecLoCode() + dword;
@@ -109,8 +104,8 @@ uint32_t SCAssembler::EncodeCarryDst(const SCInst* inst, int32_t i) {
 
 uint32_t SCAssembler::EncodeVectorDst(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetDst(i);
-  if (!operand || operand->kind != kind::Vgpr || operand->reg + Dwords(operand) > 256) return Fail();
-  if (info->IsDispatchDrawVertexShader()) info->MarkModifiedRegisters(operand->reg, Dwords(operand), false);
+  if (!operand || operand->kind != kind::Vgpr || operand->reg + operand->Dwords() > 256) return Fail();
+  if (info->IsDispatchDrawVertexShader()) info->MarkModifiedRegisters(operand->reg, operand->Dwords(), false);
   return operand->reg;
 }
 

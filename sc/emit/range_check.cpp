@@ -56,7 +56,7 @@ void CheckRanges(SCBlock* block) {
     if (inst->IsLoad()) {
       end = SkipWhere(CondLess, last, inst);
       for (SCInst* load = inst;; load = load->GetNextInst()) {
-        const uint32_t dwords = load->GetDst() ? (load->GetDst()->size + 3) / 4 : 0;
+        const uint32_t dwords = load->GetDst() ? load->GetDst()->Dwords() : 0;
         for (uint32_t i = 0; i < dwords; ++i) {
           SCInst* zero = SCInst::Create(inst->compiler(), op::V_MOV_B32);
           zero->SetDstRegSized(0, kind::Vgpr, load->GetDst()->reg + i, 4);

@@ -162,7 +162,7 @@ void SCAssembler::EncodeLaneIndex(const SCInst* inst, uint32_t lowMask, uint32_t
 
 // The hardware fills vector registers up to the last one that a stage asks for.
 void SCAssembler::NoteHardwareInput(const SCOperand* place) {
-  const uint32_t last = place->reg + (place->size + 3) / 4 - 1;
+  const uint32_t last = place->reg + place->Dwords() - 1;
   if (last >= target->GetInputVgprCount()) return;
   if (compiler->stage() == SCStageGS) {
     uint32_t& count = static_cast<SCShaderInfoGS*>(info)->gsVgprCompCnt;
@@ -182,7 +182,7 @@ void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
   if (dataClass < 0 || compiler->cfg->userDataIsRecorded || !place || place->kind != kind::Sgpr) return;
   const bool isConstant = inst->markerKind == FloatConstantCode;
   uint32_t id = isConstant ? (inst->markerValue & 0x3FFFF) * 4 : inst->markerValue & 0xFFFFFF;
-  uint32_t first = place->reg - target->GetMergedStageOffset(), count = (place->size + 3) / 4;
+  uint32_t first = place->reg - target->GetMergedStageOffset(), count = place->Dwords();
   Check(first + count <= target->GetUserDataLimit());
   EncodeScalarDst(inst);                         // records the use
   info->AddUserElement({uint32_t(dataClass), id, first, count, 0}, true, true);

@@ -10,7 +10,6 @@ using namespace op;
 namespace {
 
 bool IsVgpr(const SCOperand* operand) { return operand && operand->kind == kind::Vgpr; }
-uint32_t Dwords(const SCSource& source) { return (source.size + 3) / 4; }
 
 }  // namespace
 
@@ -72,7 +71,7 @@ bool SCAssembler::WritesPastCache(const SCInst* inst, bool glc) const {
 void SCAssembler::FinishMemory(const SCInst* inst) {
   if ((inst->IsStore() || inst->IsAtomic()) && !inst->IsDataShare()) {
     bool soon = inst->Is<SCInstUbufAtomic>() || inst->Is<SCInstFlatAtomic>();
-    if (IsVgpr(inst->GetSrc(2)) && Dwords(inst->src(2)) > (soon ? 1 : 2)) hazards_.Store(inst->src(2));
+    if (IsVgpr(inst->GetSrc(2)) && inst->src(2).Dwords() > (soon ? 1 : 2)) hazards_.Store(inst->src(2));
   }
   CountAccess(inst);
 }

@@ -32,8 +32,8 @@ void SCAssembler::VisitScalarOp2(SCInstScalarOp2* inst) {
     const SCInst* before = inst->GetPrevNonPhiInCfg();
     const SCOperand* written = before && before->IsScalarAlu() ? before->GetDst() : nullptr;
     int32_t first = second.opnd->reg + second.subloc / 4;
-    if (written && written->kind == kind::Sgpr && first < written->reg + (written->size + 3) / 4 &&
-        written->reg < first + (second.size + 3) / 4)
+    if (written && written->kind == kind::Sgpr && first < written->reg + written->Dwords() &&
+        written->reg < first + second.Dwords())
       Pause(1);
   }
   switch (inst->opcode) {
@@ -201,13 +201,13 @@ void SCAssembler::EncodeScalarMemory(const SCInstScalarMem* inst, hw::Inst hwIns
 }
 
 void SCAssembler::VisitScalarMemLoad(SCInstScalarMemLoad* inst) {
-  uint32_t dwords = inst->GetDst() ? (inst->GetDst()->size + 3) / 4 : 0;
+  uint32_t dwords = inst->GetDst() ? inst->GetDst()->Dwords() : 0;
   EncodeScalarMemory(inst, Select(inst, dwords), EncodeScalarDst(inst), inst->glc);
   if (info->stats) ++info->stats->uNumGlobalLoads;
 }
 
 void SCAssembler::VisitScalarMemStore(SCInstScalarMemStore* inst) {
-  uint32_t dwords = inst->GetSrc(3) ? (inst->src(3).size + 3) / 4 : 0;
+  uint32_t dwords = inst->GetSrc(3) ? inst->src(3).Dwords() : 0;
   EncodeScalarMemory(inst, Select(inst, dwords), EncodeScalarTuple(inst, 3, 1), false);
   if (info->stats) ++info->stats->uNumGlobalStores;
 }

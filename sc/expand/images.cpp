@@ -20,7 +20,7 @@ Part Dwords(SCOperand* operand, uint32_t first, uint32_t count = 1) { return Par
 void ConvertData(Expander& e, SCInst* inst, bool status) {
   SCInst* whole = Build(e.compiler, MERGE);
   if (inst->IsLoad()) {
-    const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
+    const uint32_t dwords = inst->GetDst()->Dwords();
     build::Add(whole, To(inst));
     SCOperand* data = inst->SetDstRegSized(0, kind::VectorTemp, e.compiler->NewRegister(kind::VectorTemp), 4 * dwords);
     for (uint32_t i = 0; i < dwords; ++i) {
@@ -33,7 +33,7 @@ void ConvertData(Expander& e, SCInst* inst, bool status) {
   }
   constexpr uint32_t kData = 2;
   const SCSource data = inst->src(kData);
-  const uint32_t dwords = (data.size + 3) / 4;
+  const uint32_t dwords = data.Dwords();
   build::Add(whole, VectorTemp(dwords));
   for (uint32_t i = 0; i < dwords; ++i)
     build::Add(whole, e.list.Append(V_CVT_F32_F16, VectorTemp(), Part(data.opnd, data.subloc + 4 * i, 2)));
@@ -50,7 +50,7 @@ void RequireConversions(Expander& e) {
 void ReadHalves(Expander& e, SCInst* inst) {
   SCInstImage* image = inst->As<SCInstImage>();
   if (!e.target->IsOpcodeAvailable(V_MAD_MIX_F32)) return;
-  const uint32_t count = (inst->GetDst()->size + 3) / 4;
+  const uint32_t count = inst->GetDst()->Dwords();
   SCInst* whole = Build(e.compiler, MERGE, To(inst));
   SCOperand* halves = inst->SetDstRegSized(0, kind::VectorTemp, e.compiler->NewRegister(kind::VectorTemp), 4 * ((count + 1) / 2));
   image->imageFlags |= SCInstImage::D16;
@@ -91,7 +91,7 @@ class FlatImage {
     uint8_t* channels = image_->channels;
     const bool drops = isArray_ ? channels[2] : channels[1];
     if (drops) {
-      const uint32_t left = (inst_->GetDst()->size + 3) / 4 - 1;
+      const uint32_t left = inst_->GetDst()->Dwords() - 1;
       if (left) {
         SCInst* whole = Build(e.compiler, MERGE, To(inst_));
         SCOperand* sizes = inst_->SetDstRegSized(0, kind::VectorTemp, e.compiler->NewRegister(kind::VectorTemp), 4 * left);
@@ -114,7 +114,7 @@ class FlatImage {
   // What stands in front of the coordinates, in `address_` at `at_`.
   void Begin(SCInst* address) {
     const SCSource& old = inst_->src(0);
-    address_ = old.opnd, at_ = old.subloc / 4, end_ = at_ + (old.size + 3) / 4;
+    address_ = old.opnd, at_ = old.subloc / 4, end_ = at_ + old.Dwords();
     if (image_->hasOffsets)                                  // none along the new dimension
       build::Add(address, e.list.Append(V_AND_B32, VectorTemp(), Dwords(address_, at_++), 0xFFFFC0FF));
     for (uint32_t i = image_->extraDword1 + image_->extraDword2; i; --i) build::Add(address, Dwords(address_, at_++));
@@ -136,7 +136,7 @@ class FlatImage {
     build::Add(address, Dwords(address_, at_++));
     build::Add(address, CountsTexels() ? 0 : 0x3F000000);    // the texels' middle: 0.5
     if (at_ < end_) build::Add(address, Dwords(address_, at_, end_ - at_));
-    build::Add(address, VectorTemp((inst_->src(0).size + 3) / 4 + 1 + (HasGradients() ? 2 : 0)));
+    build::Add(address, VectorTemp(inst_->src(0).Dwords() + 1 + (HasGradients() ? 2 : 0)));
     Finish(address);
   }
 
@@ -271,7 +271,7 @@ void ExpandImage(Expander& e, SCInst* inst) {
 void LoadDescriptor(Expander& e, SCInst* inst, int32_t i, int32_t table, uint32_t bytes) {
   if (i < 0 || uint32_t(i) >= inst->GetSrcCount()) return;
   SCCFG* cfg = e.compiler->cfg;
-  const uint32_t dwords = (inst->src(i).size + 3) / 4;
+  const uint32_t dwords = inst->src(i).Dwords();
   if (cfg->CreateWaterfallLoop(inst, inst, i, false)) e.changedGraph = true;
   cfg->LoadSourceToScalar(inst, i, table, dwords == 1 ? 3 : dwords == 2 ? 2 : 1, bytes);
 }

@@ -82,7 +82,7 @@ void ExpandScalarLoad(Expander& e, SCInst* inst) {
   if (inst->opcode != S_LOAD_DWORD && e.target->UsesByteRecordCount() &&
       e.compiler->IsSwitchOn(Switch::ScalarMemRangeCheck))
     inst->PatchSourceDword(0, 1, 16, 0x3FFF0000, 0, nullptr);
-  if (!inst->GetDst() || (inst->GetDst()->size + 3) / 4 != 3) return;
+  if (!inst->GetDst() || inst->GetDst()->Dwords() != 3) return;
   SplitLoad(e, inst, inst->opcode, inst->opcode, kind::ScalarTemp);
   constexpr uint32_t kOffset = 1;
   if (inst->GetSrc(kOffset)->IsImm()) inst->SetSrcImm(kOffset, inst->GetSrc(kOffset)->immLow + 8);

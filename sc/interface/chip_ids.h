@@ -10,7 +10,7 @@ namespace chip {
 enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel };
 }
 
-// Chip id 11 to 17 → their families, in this order; else 0.
+// Chip ids 11 to 17 → Deverel to Pellow, Hestel, Galvor1; others → 0.
 uint32_t mapChipIdToFamily(uint32_t chipId);
 
 // Family → generation 1 to 5, or 0. From 4 on, two stages run merged in one hardware stage.

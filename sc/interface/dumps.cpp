@@ -20,7 +20,6 @@ constexpr const char* kOptionNames[] = {
 constexpr const char* kScheduleStrategies[] = {"default",   "identical", "group", "latency1", "latency2",
                                                "wavebased", "list1",     "list2", "list3",    "list4",
                                                "list5",     "list6",     "list7", "listuser"};
-constexpr uint32_t kListUser = 13;
 
 constexpr const char* kStages[] = {"VS", "PS", "GS"};
 
@@ -53,12 +52,12 @@ void DumpRegisterMask(const ClientPrinter& print, const char* name, const uint32
 void DumpScheduling(const ClientPrinter& print, const SCShaderDescription& d) {
   const uint32_t strategy = d.scheduleStrategy;
   const auto& w = d.scheduleWindows;
-  if (strategy == kListUser)
+  if (strategy == SCScheduleListUser)
     print("ScheduleStrategy = %d(%s), vmem=(%d,%d), smem=(%d,%d), lds=(%d,%d)\n", strategy,
           kScheduleStrategies[strategy], w[0][0], w[1][0], w[0][1], w[1][1], w[0][2], w[1][2]);
   else if (strategy)
     print("ScheduleStrategy: %d(%s)\n", strategy,
-          strategy < kListUser ? kScheduleStrategies[strategy] : "unknown");
+          strategy < SCScheduleListUser ? kScheduleStrategies[strategy] : "unknown");
   if (d.minVgprStrategy) print("MinVGPR strategy = 0x%x\n", d.minVgprStrategy);
 }
 

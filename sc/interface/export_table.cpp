@@ -159,8 +159,8 @@ namespace sc {
 
 uint32_t mapChipIdToFamily(uint32_t chipId) {
   switch (chipId) {
-    case 16: return 7;
-    case 17: return 6;
+    case 16: return chip::Hestel;
+    case 17: return chip::Galvor1;
     default: return chipId >= 11 && chipId <= 15 ? chipId - 10 : 0;
   }
 }

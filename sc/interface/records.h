@@ -156,6 +156,12 @@ enum SCStageFlag : uint32_t {
   SCStageFlagGsRingDescriptors = 1u << 13,
 };
 
+enum SCScheduleStrategy : uint32_t {      // sc/interface/dumps.cpp names them all
+  SCScheduleWaveBased = 5,
+  SCScheduleList1 = 6,
+  SCScheduleListUser = 13,
+};
+
 struct SCShaderDescription {
   uint32_t waveSize;                // 0   lanes a wave
   uint32_t setupValue;              // 1   shader engines or output streams, by chip
@@ -172,7 +178,7 @@ struct SCShaderDescription {
   uint32_t scheduleSgprLimit;       // 12
   uint32_t word13[2];               // 13
   uint32_t waitMode;                // 15  2: every wait is for all results
-  uint32_t scheduleStrategy;        // 16  0 default, 1 to 12 a named one, 13 the six windows below
+  uint32_t scheduleStrategy;        // 16  0 default, or an SCScheduleStrategy; the user's has the six windows below
   uint32_t regAllocStrategy;        // 17
   uint32_t minVgprStrategy;         // 18  one bit a measure, bits 0 to 8
   uint32_t loadPolicy;              // 19  loads go past the first-level cache: 4-5 buffers, 6-7 images
@@ -224,6 +230,7 @@ struct SCShaderDescription {
   uint32_t patchConstantBytes;      // 3735  how far the constants of patches are apart, if the client knows that
 
   // Rarely used words go by number in the passes that read them.
+  bool RunsOnExportStage() const { return hwStageMode == 2 || hwStageMode == 7; }
   uint32_t word(uint32_t n) const { return reinterpret_cast<const uint32_t*>(this)[n]; }
   uint32_t& word(uint32_t n) { return reinterpret_cast<uint32_t*>(this)[n]; }
 };

@@ -17,6 +17,8 @@ enum ImageDimension : uint32_t {
   Dim2DMsaaArray = 10, DimCubePlusW = 12, DimCubeArray = 13,
 };
 
+inline bool IsMultisampled(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
+
 enum ImageFormat : uint32_t { FormatSint = 3, FormatUint = 4 };  // of what images and typed buffers hold
 
 // Descriptors are read like constants: rows of these buffers. The last ones give halves of a descriptor, four dwords

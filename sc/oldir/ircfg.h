@@ -161,7 +161,6 @@ class IRCFG {
   void CleanUpBlocks();
   void BuildDominators();
 
-
   // Loads of what the hardware puts into registers before the program starts, by register.
   IRInst* inputLoads[20] = {};
   VRegInfo* LoadInput(uint32_t slot);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "sc/core/text.h"
+#include "sc/core/text_reader.h"
 
 namespace sc {
 namespace {
@@ -197,14 +198,9 @@ class Printer {
 
 // ---- Reading ------------------------------------------------------------------------------------------
 
-// Thrown by the reader's innermost functions, caught in ReadOldIr.
-struct TextError {
-  std::string message;
-};
-
-class Reader {
+class Reader : TextReader {
  public:
-  Reader(IRCFG* cfg, const std::string& text) : cfg_(cfg), at_(text.c_str()) {}
+  Reader(IRCFG* cfg, const std::string& text) : TextReader(text), cfg_(cfg) {}
 
   // Blocks first, since lines name blocks that come later; then what they hold.
   void Read() {
@@ -242,44 +238,9 @@ class Reader {
     int line;
   };
 
-  [[noreturn]] static void Fail(const std::string& message) { throw TextError{message}; }
-
-  // ---- Characters
-  void SkipBlanks() {
-    while (*at_ == ' ' || *at_ == '\t' || *at_ == '\r') ++at_;
-    if (*at_ == ';') while (*at_ && *at_ != '\n') ++at_;
-  }
   void NextLine() {
     while (*at_ && *at_ != '\n') ++at_;
     if (*at_) ++at_, ++line;
-  }
-  bool AtEnd() { return SkipBlanks(), !*at_ || *at_ == '\n'; }
-  static bool IsWordCharacter(char c) { return isalnum((unsigned char)c) || c == '_'; }
-  bool Take(const char* token) {
-    SkipBlanks();
-    const size_t length = strlen(token);
-    if (strncmp(at_, token, length)) return false;
-    if (IsWordCharacter(token[length - 1]) && IsWordCharacter(at_[length])) return false;
-    at_ += length;
-    return true;
-  }
-  void Expect(const char* token) {
-    if (!Take(token)) Fail(std::string("expected \"") + token + "\"");
-  }
-  std::string Word() {
-    SkipBlanks();
-    const char* start = at_;
-    while (IsWordCharacter(*at_)) ++at_;
-    if (at_ == start) Fail("expected a name");
-    return std::string(start, at_);
-  }
-  long long Integer() {
-    SkipBlanks();
-    char* end;
-    const long long value = strtoll(at_, &end, 0);
-    if (end == at_) Fail("expected a number");
-    at_ = end;
-    return value;
   }
 
   // ---- Blocks
@@ -502,7 +463,6 @@ class Reader {
   }
 
   IRCFG* cfg_;
-  const char* at_;
   Block* block_ = nullptr;
   std::map<uint32_t, Block*> blocks_;
   std::map<uint32_t, IRInst*> values_;

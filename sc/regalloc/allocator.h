@@ -136,8 +136,8 @@ class SCRegisterAllocator {
     if (!operand) return nullptr;
     return operand->kind == kind::VectorTemp ? &vector_ : operand->kind == kind::ScalarTemp ? &scalar_ : nullptr;
   }
-  static uint32_t Dwords(const SCOperand* operand) { return (operand->size + 3) / 4; }
-  static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
+  static uint32_t Dwords(const SCOperand* operand) { return operand->Dwords(); }
+  static uint32_t Dwords(const SCSource& source) { return source.RegistersRead(); }
 
   // ---- Before (prepare.cpp)
   void Prepare();

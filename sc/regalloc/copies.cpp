@@ -8,6 +8,7 @@
 // We emit every move whose target nobody still reads. What remains are cycles: each is opened with a spare register;
 // without one, two registers change places by an instruction that swaps them, or by three exclusive-ors. Those of
 // scalar registers overwrite the condition SCC; while it is needed, a lane of a vector register helps out.
+#include "sc/analysis/movement.h"
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
@@ -18,15 +19,6 @@ namespace sc {
 using namespace op;
 
 namespace {
-
-// The scalar condition is read before it is written again.
-bool NeedsScc(const SCInst* inst) {
-  for (; inst; inst = inst->GetNextInst()) {
-    if (inst->ReadsScc()) return true;
-    if (inst->row().setsScc) return false;
-  }
-  return false;
-}
 
 bool SameRegister(const SCOperand& a, const SCOperand* b, uint32_t dword) {
   return b->kind == a.kind && b->reg + int32_t(dword) == a.reg;
@@ -156,7 +148,7 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
     if (!move.done && SameRegister(first.to, move.from, move.dword)) reader = &move;
   const Part b(reader->from, 4 * reader->dword, 4);
   SCInst* last;
-  if (!vector && NeedsScc(before)) {  // nothing that computes: the way leads through a lane
+  if (!vector && IsSccNeeded(before)) {  // nothing that computes: the way leads through a lane
     const int32_t lanes = TakeSpare(vector_);
     if (lanes < 0) Fail();
     SCInst* kept =

@@ -14,15 +14,6 @@ using namespace op;
 
 // ---- How much room there is, and when values are read next
 
-namespace {
-
-const WhileLoop* InnermostLoop(const CFRegion* region) {
-  while (region && !region->IsWhileLoop()) region = region->parent;
-  return static_cast<const WhileLoop*>(region);
-}
-
-}  // namespace
-
 // Counts them for each register, then writes them down.
 void SCRegisterAllocator::Spiller::FindReads() {
   const Vector<SCBlock*>& order = allocator_->function_->order;

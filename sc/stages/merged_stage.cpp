@@ -51,7 +51,7 @@ void SCMergedStageSetup::CheckDescription() const {
   const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && hasRoom &&
                        countsApart && Word(3699) < 1 << 16 && Word(3700) < 1 << 16 &&
                        Word(3699) + Word(3700) < 1 << 16;
-  const bool runsThere = info_->GetHwStageMode() == 2 || info_->GetHwStageMode() == 7;
+  const bool runsThere = info_->description()->RunsOnExportStage();
   if (!isRight || !runsThere || !info_->IsVertexOrDomainStage() || info_->HasStreamOut())
     compiler_->FatalError(SCFatalProgram);
   if (Word(3696) && (Word(3689) > 1 || compiler_->stage() != SCStageVS)) compiler_->FatalError(SCFatalProgram);

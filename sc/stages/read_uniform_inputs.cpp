@@ -85,20 +85,12 @@ class UniformReads {
       next = inst->GetNextInst();
       if (!IsRead(inst, place)) continue;
       if (!hasGroup || !JoinGroup(inst)) {
-        hasGroup = !NeedsScc(inst);                      // else no branch can stand here
+        hasGroup = !IsSccNeeded(inst);                      // else no branch can stand here
         if (!hasGroup) continue;
         groups_.PushBack(loads_.size());
       }
       loads_.PushBack(inst);
     }
-  }
-
-  static bool NeedsScc(const SCInst* inst) {
-    for (; inst; inst = inst->GetNextInst()) {
-      if (inst->ReadsScc()) return true;
-      if (inst->row().setsScc) return false;
-    }
-    return false;
   }
 
   // False: it needs what can't stand in front of the others, such as the result of one of them.

@@ -50,9 +50,9 @@ class HwLimits {
 
   // ---- How the stage runs
   uint32_t GetHwStageMode() const { return desc()->hwStageMode; }
-  bool IsExportVertexStage() const { return stage() == SCStageVS && RunsOnExportStage(); }
+  bool IsExportVertexStage() const { return stage() == SCStageVS && desc()->RunsOnExportStage(); }
   bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }
-  bool IsExportDomainStage() const { return stage() == SCStageDS && RunsOnExportStage(); }
+  bool IsExportDomainStage() const { return stage() == SCStageDS && desc()->RunsOnExportStage(); }
   // A vertex program that kernels call. The first chips have none.
   bool IsTransformStage() const;
   // Where a hull shader's outputs go: 0 local memory, 1 and 2 memory off the chip, too.
@@ -93,7 +93,6 @@ class HwLimits {
   const SCShaderDescription* desc() const { return compiler->description(); }
   uint32_t word(uint32_t n) const { return desc()->word(n); }
   uint32_t stage() const { return compiler->stage(); }
-  bool RunsOnExportStage() const { return GetHwStageMode() == 2 || GetHwStageMode() == 7; }
 };
 
 }  // namespace sc

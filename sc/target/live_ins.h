@@ -28,7 +28,7 @@ class SCLiveInList {
   void Append(SCInst* definition) {
     SCOperand* value = definition->GetDst();
     value->reg = next;
-    next += (value->size + 3) / 4;
+    next += value->Dwords();
   }
   void Skip(uint32_t count) { next += count; }   // filled, but not used
 

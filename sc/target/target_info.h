@@ -252,7 +252,7 @@ class SCTargetInfo : public SCTargetConstants {
   const SCShaderDescription* desc() const { return compiler_->description(); }
   uint32_t stage() const { return compiler_->stage(); }
   uint32_t mode() const { return desc()->hwStageMode; }
-  bool RunsOnExportStage() const { return mode() == 2 || mode() == 7; }
+  bool RunsOnExportStage() const { return desc()->RunsOnExportStage(); }
 
   static uint32_t EncodeHwField(uint32_t id, uint32_t size, uint32_t offset) {
     return ((size - 1) & 31) << 11 | (offset & 31) << 6 | id;

@@ -33,7 +33,7 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
             use.inst->SetSrc(use.srcIndex, inst->GetSrc(state));
           }
         } else {
-          const uint32_t dwords = (result->size + 3) / 4;
+          const uint32_t dwords = result->Dwords();
           SCInst* zero = SCInst::Create(compiler, dwords == 1 ? op::V_MOV_B32 : op::MERGE);
           zero->SetDst(0, result);
           for (uint32_t i = 0; i < dwords; ++i) zero->SetSrcImm(i, 0);

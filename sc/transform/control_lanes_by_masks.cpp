@@ -49,11 +49,7 @@ CFRegion* RegionAround(const SCBlock* block) {
   return region->exit == block && region->parent ? region->parent : region;
 }
 
-WhileLoop* LoopAround(const SCBlock* block) {
-  CFRegion* region = RegionAround(block);
-  while (region && !region->IsWhileLoop()) region = region->parent;
-  return static_cast<WhileLoop*>(region);
-}
+WhileLoop* LoopAround(const SCBlock* block) { return InnermostLoop(RegionAround(block)); }
 
 // ---- Values that leave loops
 
@@ -125,7 +121,7 @@ class LoopResults {
   }
 
   SCOperand* CopyToVector(SCInst* definition, SCOperand* value) {
-    const uint32_t dwords = (value->size + 3) / 4;
+    const uint32_t dwords = value->Dwords();
     if (dwords == 1) return Place(definition, Build(compiler_, op::V_MOV_B32, VectorTemp(), value));
     SCInst* merge = Build(compiler_, op::MERGE, VectorTemp(dwords));
     Place(definition, merge);
@@ -299,7 +295,7 @@ class LaneControl {
         KeepForLanes(restore, result);
         result->kind = kind::FixedVector;
         result->reg = registers;
-        registers += (result->size + 3) / 4;
+        registers += result->Dwords();
       }
     SCInst* fill = Build(compiler_, op::S_WQM_B64, Exec(), saved);
     block->InsertAfterPhis(fill);
@@ -312,7 +308,7 @@ class LaneControl {
     for (const SCUse& use : value->uses)
       if (use.inst->block != restore->block) readers.PushBack(use);
     if (readers.empty()) return;
-    SCInst* copy = Build(compiler_, op::MERGE, VectorTemp((value->size + 3) / 4), value);
+    SCInst* copy = Build(compiler_, op::MERGE, VectorTemp(value->Dwords()), value);
     restore->block->InsertAfter(restore, copy);
     for (const SCUse& use : readers) use.inst->ReplaceSrcOperand(use.srcIndex, copy->GetDst());
   }
@@ -339,7 +335,7 @@ class LaneControl {
     block->InsertAfter(inst, restore);
     if (inst->IsLoad() && inst->GetDst()) {
       // The other lanes read zeros, and have what the load leaves of its register.
-      const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
+      const uint32_t dwords = inst->GetDst()->Dwords();
       SCInst* result = Build(compiler_, op::MERGE, To(inst));
       build::Add(inst, VectorTemp(dwords));
       block->InsertAfter(restore, result);

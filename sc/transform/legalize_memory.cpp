@@ -231,7 +231,7 @@ void SCLegalizer::VisitScalarOp1(SCInstScalarOp1* inst) {
 }
 
 void SCLegalizer::VisitScalarMemLoad(SCInstScalarMemLoad* inst) {
-  const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
+  const uint32_t dwords = inst->GetDst()->Dwords();
   if (dwords == 3) inst->SplitThreeDwordScalarLoad();
   else
     illegal_ |=
@@ -240,13 +240,13 @@ void SCLegalizer::VisitScalarMemLoad(SCInstScalarMemLoad* inst) {
 }
 
 void SCLegalizer::VisitScalarMemStore(SCInstScalarMemStore* inst) {
-  const uint32_t dwords = (inst->src(3).size + 3) / 4;
+  const uint32_t dwords = inst->src(3).Dwords();
   illegal_ |= dwords == 3 || dwords > 4;
   VisitScalarMem(inst);
 }
 
 void SCLegalizer::VisitScalarMemAtomic(SCInstScalarMemAtomic* inst) {
-  illegal_ |= (inst->src(3).size + 3) / 4 > 2;
+  illegal_ |= inst->src(3).Dwords() > 2;
   VisitScalarMem(inst);
 }
 

@@ -43,7 +43,6 @@ uint32_t CoordinateCount(uint32_t dimension) {     // layers and faces are coord
 uint32_t GradientCount(uint32_t dimension) {
   return dimension == Dim1D || dimension == Dim1DArray ? 1 : dimension == Dim3D ? 3 : 2;
 }
-bool IsMultisampled(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
 
 }  // namespace
 

@@ -747,7 +747,6 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
 
 // ---- The vector unit
 
-
 // The unit takes turns, and not too many.
 double Angle(double turns) {
   if (fabs(turns) > 256) throw std::string("more than 256 turns");

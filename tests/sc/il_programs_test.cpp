@@ -45,7 +45,6 @@ Result Execute(const std::vector<uint32_t>& words, int level = -1, uint32_t fami
   return result;
 }
 
-
 using sctest::Channels;
 using Dwords = std::vector<uint32_t>;
 struct Arithmetic {

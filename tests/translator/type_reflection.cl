@@ -18,7 +18,6 @@ kernel void none() {}
 kernel void again(global struct node *list, long3 v, int n, local uchar *l) { n = sizeof v; }
 #endif
 
-
 // CHECK: {{^}}1 node$G*: pointer of 3, 64 bits aligned to 64
 // CHECK: {{^}}3 node$G: typedef of [[#NODE:]] $G, 128 bits aligned to 32
 // CHECK: {{^}}9 place$c: typedef of 2 $c, 128 bits aligned to 128

@@ -55,7 +55,7 @@ bool IsWorthwhile(const If& it) {
   for (SCInst* phi : it.join->insts) {
     if (!phi->IsPhi()) break;
     if (phi->GetDst()->kind != kind::VectorTemp) return false;
-    uint32_t dwords = (phi->GetDst()->size + 3) / 4;
+    uint32_t dwords = phi->GetDst()->Dwords();
     selectCost += dwords * SCTargetInfo::GetOpcodeLatency(op::V_CNDMASK_B32);
     for (const SCSource& source : phi->srcs())
       if (source.opnd->IsImm()) moveCost += dwords * SCTargetInfo::GetOpcodeLatency(op::V_MOV_B32);
@@ -125,7 +125,7 @@ void PhisToSelects(const If& it, Definer* definer) {
   for (SCInst* phi : it.join->insts) {
     if (!phi->IsPhi()) break;
     SCOperand* result = phi->GetDst();
-    const uint32_t dwords = (result->size + 3) / 4;
+    const uint32_t dwords = result->Dwords();
     const SCSource sources[2] = {phi->src(1 - holds), phi->src(holds)};
     SCInst* merge = dwords > 1 ? SCInst::Create(compiler, op::MERGE) : nullptr;
     if (merge) merge->SetDst(0, result);

@@ -290,8 +290,7 @@ Vector<Sizes> MeasureLoops(SCCFG* cfg) {
   }
   while (!loops.empty()) {
     const WhileLoop* loop = loops.PopBack();
-    const CFRegion* around = loop->parent;
-    while (around && !around->IsWhileLoop()) around = around->parent;
+    const WhileLoop* around = InnermostLoop(loop->parent);
     if (!around) continue;
     Sizes &outer = sizes[around->entry->id], inner = sizes[loop->entry->id];
     outer.insts += inner.insts, outer.vectorAlu += inner.vectorAlu;

@@ -26,11 +26,6 @@ namespace {
 
 constexpr uint32_t kWaves = 5;
 
-const WhileLoop* LoopAround(const CFRegion* region) {
-  while (region && !region->IsWhileLoop()) region = region->parent;
-  return static_cast<const WhileLoop*>(region);
-}
-
 class SCLoopInvariant {
  public:
   explicit SCLoopInvariant(SCCFG* cfg)
@@ -95,7 +90,7 @@ class SCLoopInvariant {
 
   static const WhileLoop* OutermostLoop(const CFRegion* region) {
     const WhileLoop* outermost = nullptr;
-    for (const WhileLoop* loop = LoopAround(region); loop; loop = LoopAround(loop->parent)) outermost = loop;
+    for (const WhileLoop* loop = InnermostLoop(region); loop; loop = InnermostLoop(loop->parent)) outermost = loop;
     return outermost;
   }
 
@@ -147,10 +142,10 @@ class SCLoopInvariant {
       if (!source->def || source->kind == kind::MaskTemp) return false;
       readsValues = true;
       const WhileLoop *own = source->def->block->GetInnermostLoop(), *common = loop;
-      while (own && own->depth > common->depth) own = LoopAround(own->parent);
+      while (own && own->depth > common->depth) own = InnermostLoop(own->parent);
       while (common && own && common != own) {
-        if (common->depth > own->depth) common = LoopAround(common->parent);
-        else own = LoopAround(own->parent);
+        if (common->depth > own->depth) common = InnermostLoop(common->parent);
+        else own = InnermostLoop(own->parent);
       }
       if (own && common && common->depth > depth) depth = common->depth;
       return true;
@@ -164,7 +159,7 @@ class SCLoopInvariant {
     if (isLocalLoad ? StandsWhereLanesLack(inst, dominators_) : IsPinned(inst, dominators_)) return nullptr;
     const bool mayRunInVain = !isLoad || MayRunInVain(inst);
     const WhileLoop* target = nullptr;
-    for (; loop && loop->depth > depth; target = loop, loop = LoopAround(loop->parent)) {
+    for (; loop && loop->depth > depth; target = loop, loop = InnermostLoop(loop->parent)) {
       if (!mayRunInVain && !dominators_.IsDfsAncestor(inst->block, loop->exit)) break;
       if (isLocalLoad && ChangesLocalMemory(loop)) break;
       const SCBlock* entry = loop->entry->preds[0];
@@ -175,11 +170,11 @@ class SCLoopInvariant {
 
   void Hoist(SCInst* inst, const WhileLoop* target) {
     const bool scalar = inst->GetDst()->kind == kind::ScalarTemp;
-    int32_t added = (inst->GetDst()->size + 3) / 4;
+    int32_t added = inst->GetDst()->Dwords();
     for (const SCSource& source : inst->srcs())  // what nobody else reads needn't wait any more
       if (source.opnd && !source.opnd->IsConstant() && source.opnd->uses.size() == 1 &&
           (scalar ? source.opnd->kind == kind::ScalarTemp : source.opnd->kind == kind::VectorTemp))
-        added -= (source.opnd->size + 3) / 4;
+        added -= source.opnd->Dwords();
     if (added > 0 && !compiler_->IsSwitchOn(Switch::HoistAggressively)) {
       if (room_[scalar].empty()) MeasureRoom(scalar);  // few programs ask for it
       int32_t& room = room_[scalar][OutermostLoop(target)->entry->id];

@@ -167,12 +167,7 @@ void SCUnroller::RemoveDead(const Body& body) {
     const CFRegion* region = block->region;
     const bool isEnd = region->exit == block || block->IsLoopLatch();
     if (isEnd && cfg_->IsVisited(region->entry)) continue;  // of a loop that goes round once
-    while (!block->preds.empty()) block->preds[0]->RemoveEdge(block);
-    while (!block->succs.empty()) {
-      SCBlock* succ = block->succs[0];
-      succ->RemovePhiSources(succ->GetPredIndex(block));
-      block->RemoveEdge(succ);
-    }
+    block->RemoveAllEdges();
     if (block->callee) block->ClearCalleeRegion();
     for (SCInst* inst : block->insts) inst->Remove();
     block->Unlink();

@@ -17,14 +17,13 @@
 namespace sc {
 namespace {
 
-uint32_t DwordsOf(const SCOperand* operand) { return (operand->size + 3) / 4; }
 
 uint32_t Granule(double cycles) { return (uint32_t(cycles) + 3) & ~3u; }
 
 // Of a copy between registers of one file.
 uint32_t CopiedDwords(const SCInst* inst) {
   const SCOperand* from = inst->GetSrc(0);
-  return from && !from->IsConstant() ? (inst->src(0).size + 3) / 4 : 0;
+  return from && !from->IsConstant() ? inst->src(0).Dwords() : 0;
 }
 
 // Operations that want different modes take a change of it between them.
@@ -50,7 +49,7 @@ void CountPhiMoves(const SCBlock* block, SCScheduleStats* stats) {
     for (const SCInst* phi = next->GetFirstInst(); phi && phi->IsPhi(); phi = phi->GetNextInst()) {
       const SCOperand *to = phi->GetDst(), *from = phi->GetSrc(way);
       if (to->IsSpecialRegKind()) continue;
-      const uint32_t dwords = DwordsOf(to);
+      const uint32_t dwords = to->Dwords();
       (to->IsVectorRegister() ? stats->vectorAluCycles : stats->scalarAluCycles) += dwords;
       if (from && to->IsVectorRegister() == from->IsVectorRegister() && !from->IsConstant())
         (to->IsVectorRegister() ? stats->vectorCopyDwords : stats->scalarCopyDwords) += dwords;
@@ -94,7 +93,7 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
       if (inst->IsMemory() && inst->IsLoad() && inst->GetDst()) {
         uint32_t readers = 0;
         for (const SCDAGEdge& edge : node->succs) readers += edge.kind == SCDAGEdgeKind::Data;
-        stats.scalarLoadFanout += readers > 1 ? DwordsOf(inst->GetDst()) * (readers - 1) : 0;
+        stats.scalarLoadFanout += readers > 1 ? inst->GetDst()->Dwords() * (readers - 1) : 0;
       }
     } else if (inst->IsControlFlow()) {
       stats.branchCycles += 8;
@@ -104,7 +103,7 @@ SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
       mark = node->issueCycle;
     } else if (inst->opcode == op::MERGE && inst->GetDst()) {
       (inst->GetDst()->IsVectorRegister() ? stats.vectorCopyDwords : stats.scalarCopyDwords) +=
-          DwordsOf(inst->GetDst());
+          inst->GetDst()->Dwords();
     }
     imageBefore = inst->IsImage() && inst->IsLoad() ? inst : nullptr;
   }

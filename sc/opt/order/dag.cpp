@@ -476,7 +476,7 @@ uint32_t GetEdgeLatency(const SCInst* from, const SCInst* to, uint32_t operandKi
       }
       case ToMemory: return base + target->GetMemoryLatencyExtra();
       case ToExport: return base + target->GetExportLatencyExtra();
-      case ScalarLoad: return std::max((from->GetDst()->size + 3) / 4 - 4, 0) + 20;
+      case ScalarLoad: return std::max(from->GetDst()->Dwords() - 4, 0) + 20;
       default:
         if (e >= 0) return base + e;
     }

@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kMostMembers = 32, kMostImages = 8, kMostImageDwords = 24, kMostReaders = 16;
 
-uint32_t DwordsOf(const SCInst* inst) { return inst->GetDst() ? (inst->GetDst()->size + 3) / 4 : 0; }
+uint32_t DwordsOf(const SCInst* inst) { return inst->GetDst() ? inst->GetDst()->Dwords() : 0; }
 bool IsImageLoad(const SCInst* inst) { return inst->IsImage() && inst->IsLoad(); }
 
 struct Need {
@@ -38,7 +38,7 @@ void ComputeRegisterNeed(SCBlockDAGInfo* dag, SCInstDAGNode* node) {
   uint32_t count = 0;
   for (const SCSource& source : node->inst->srcs()) {
     if (!source.opnd || source.opnd->IsConstant() || count == kMostSources) continue;
-    const uint32_t dwords = (source.size + 3) / 4;
+    const uint32_t dwords = source.Dwords();
     Need need = {source.opnd->IsVectorRegister() ? dwords : 0, source.opnd->IsScalarRegister() ? dwords : 0, 0, 0};
     need.vectorKept = need.vector, need.scalarKept = need.scalar;
     if (const SCInst* definition = source.opnd->GetDefInst())

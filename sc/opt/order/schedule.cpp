@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "sc/analysis/movement.h"
 #include "sc/analysis/private_arrays.h"
 #include "sc/core/region.h"
 #include "sc/core/switch_list.h"
@@ -118,38 +119,28 @@ class BlockOrders {
 
 void BlockOrders::ChooseStrategies() {
   const uint32_t wanted = compiler_->description()->scheduleStrategy;
-  constexpr uint32_t kListUser = 13, kWaveBased = 5, kList1 = 6;
   auto add = [this](std::initializer_list<uint32_t> some) {
     for (uint32_t strategy : some) strategies_[strategyCount_++] = strategy;
   };
   const bool byLiveness = compiler_->IsSwitchOn(Switch::ScheduleByLiveness);
-  if (wanted == 0 || wanted > kListUser || byLiveness) {
+  if (wanted == 0 || wanted > SCScheduleListUser || byLiveness) {
     add({Identical});
     if (byLiveness) add({Iterative});
     if (compiler_->shaderInfo->GetMinVgprStrategyBit(1)) add({Group});
     add({Latency1});
     for (uint32_t list = List1; list <= List7; ++list) add({list});
-  } else if (wanted == kWaveBased) {
+  } else if (wanted == SCScheduleWaveBased) {
     add({Identical, Iterative});
-  } else if (wanted < kWaveBased) {
+  } else if (wanted < SCScheduleWaveBased) {
     constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
     add({kNamed[wanted]});
   } else {
-    add({wanted == kListUser ? uint32_t(List1) : List1 + wanted - kList1});
+    add({wanted == SCScheduleListUser ? uint32_t(List1) : List1 + wanted - SCScheduleList1});
   }
-  if (wanted != kListUser || byLiveness) return;
+  if (wanted != SCScheduleListUser || byLiveness) return;
   overridden_ = true;
   for (const auto& windows : compiler_->description()->scheduleWindows)
     for (uint32_t window : windows) overridden_ &= window != 0;
-}
-
-// Whether somebody reads the scalar condition that holds there.
-static bool ReadsSccBefore(const SCInst* inst) {
-  for (; inst; inst = inst->GetNextInst()) {
-    if (inst->ReadsScc()) return true;
-    if (inst->row().setsScc) return false;
-  }
-  return false;
 }
 
 void BlockOrders::CutLongBlocks() {
@@ -160,7 +151,7 @@ void BlockOrders::CutLongBlocks() {
     for (SCInst* inst : block->insts) {
       const bool isBehindKill = inst->GetPrevInst() && inst->GetPrevInst()->IsKill();   // others may end there
       if (left && left-- && !isBehindKill) continue;
-      if (inst->IsPhiOrMarker() || ReadsSccBefore(inst)) continue;
+      if (inst->IsPhiOrMarker() || IsSccNeeded(inst)) continue;
       if (!inst->IsTerminatorLike()) compiler_->cfg->SplitBlockAt(block, inst);   // the rest has its turn next
       break;
     }
@@ -176,7 +167,7 @@ void BlockOrders::FindLoads() {
                          : inst->IsScalar()  ? SCScheduleParams::Smem
                                              : SCScheduleParams::Vmem];
     ++loads.count;
-    loads.dwords += inst->GetDst() ? (inst->GetDst()->size + 3) / 4 : 0;
+    loads.dwords += inst->GetDst() ? inst->GetDst()->Dwords() : 0;
   }
 }
 

@@ -150,7 +150,7 @@ class ListStrategy {
     sinceVmemLoad_ = GetSchedClass(node->inst) == VectorLoads ? 0 : sinceVmemLoad_ + 1;
     for (const SCInstDAGNode* loaded : t_.pressure->consumed())
       if (int32_t* count = InFlight(loaded); count && *count) --*count;
-    if (int32_t* count = InFlight(node)) *count += (node->inst->GetDst()->size + 3) / 4;
+    if (int32_t* count = InFlight(node)) *count += node->inst->GetDst()->Dwords();
   }
   int32_t* InFlight(const SCInstDAGNode* node) {
     const uint32_t list = GetSchedClass(node->inst);

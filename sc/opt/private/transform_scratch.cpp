@@ -218,7 +218,7 @@ class SCTransformScratch {
         if (inst->GetDst(i)) WaitFor(inst->GetDst(i), 0, inst->GetDst(i)->size);
       now += SCTargetInfo::GetOpcodeLatency(inst->opcode);
       if (!inst->IsVectorMemory() || !inst->IsLoad() || !inst->GetDst() || inst->GetDst()->kind != kind::Vgpr) return;
-      for (uint32_t r = inst->GetDst()->reg, end = r + (inst->GetDst()->size + 3) / 4; r < end && r < kVectors; ++r)
+      for (uint32_t r = inst->GetDst()->reg, end = r + inst->GetDst()->Dwords(); r < end && r < kVectors; ++r)
         pending[r] = {now + kLoadCycles, element};
     }
     void End() {  // somebody behind the block will wait
@@ -400,7 +400,7 @@ class SCTransformScratch {
     if (!def || def->block != store->block || !MayWriteElsewhere(def)) return;
     if (def->IsMemory() && compiler_->IsSwitchOn(Switch::Xnack)) return;  // what its group reads must stay
     SCOperand* value = def->GetDst();
-    const uint32_t count = (value->size + 3) / 4;
+    const uint32_t count = value->Dwords();
     const int32_t first = store->GetDst()->reg - store->src(0).subloc / 4;
     if (uint32_t(value->reg) >= indexVgpr_ || count > kWidest) return;
     SCInst* parts[kWidest] = {};  // the moves of all dwords

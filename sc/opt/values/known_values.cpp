@@ -13,13 +13,7 @@ using Value = SC_CurrentValue;
 
 constexpr uint32_t kWays = 31;
 
-bool IsTracked(const SCOperand* operand) {
-  return operand &&
-         (operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp);
-}
-
-// The smallest mask with all bits that a number up to this one can have.
-uint32_t BitsUpTo(uint32_t most) { return most ? ~0u >> __builtin_clz(most) : 0; }
+bool IsTracked(const SCOperand* operand) { return operand && operand->IsTemp(); }
 
 Value Join(const Value& a, const Value& b) {
   if (a.state == Value::NotYet) return b;
@@ -108,7 +102,6 @@ void SCValueFacts::OpenWays(SCBlock* block) {
 }
 
 SCValueFacts::Test SCValueFacts::TestOf(const SCBlock* block) {
-  constexpr uint8_t kOpposite[] = {0, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater};
   const SCInst* branch = block->GetBranchInst();
   if (!branch || block->succs.size() != 2 || block->succs[0] == block->succs[1]) return {};
   switch (branch->opcode) {
@@ -120,7 +113,8 @@ SCValueFacts::Test SCValueFacts::TestOf(const SCBlock* block) {
       if (!compare || (compare->opcode != V_CMP_U32 && compare->opcode != V_CMP_I32)) return {};
       const uint32_t condition = compare->GetCondition();
       if (compare->GetDst() != branch->GetSrc(0) || !condition || condition > CondLessEqual) return {};
-      return {compare, branch->opcode == IF_TRUE ? condition : kOpposite[condition], compare->opcode == V_CMP_I32};
+      return {compare, branch->opcode == IF_TRUE ? condition : InvertCondition(condition),
+              compare->opcode == V_CMP_I32};
     }
   }
   return {};

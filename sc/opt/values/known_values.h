@@ -18,6 +18,9 @@
 
 namespace sc {
 
+// The smallest mask with all bits that a number up to this one can have.
+inline uint32_t BitsUpTo(uint32_t most) { return most ? ~0u >> __builtin_clz(most) : 0; }
+
 struct SC_CurrentValue {
   enum State : uint8_t { NotYet, Constant, Range, Anything } state = NotYet;
   uint8_t changes = 0;

@@ -54,7 +54,7 @@ class CodeMotion {
 
   void Move(SCInst* inst) {
     SCBlock* target = nullptr;
-    const int32_t dwords = (inst->GetDst()->size + 3) / 4;
+    const int32_t dwords = inst->GetDst()->Dwords();
     for (const WhileLoop* loop = inst->block->GetInnermostLoop(); loop; loop = target->GetInnermostLoop()) {
       SCBlock* before = loop->entry->dom.parent;
       if (!before || before->IsInRegion(loop) || taken_[loop->entry->id] + dwords > room_) break;

@@ -39,8 +39,6 @@ using Value = SC_CurrentValue;
 
 constexpr uint32_t kTop = 0x7FFFFFFF;
 
-uint32_t BitsUpTo(uint32_t most) { return most ? ~0u >> __builtin_clz(most) : 0; }
-
 // One of two numbers in each lane.
 struct Choice {
   SCOperand* mask = nullptr;                     // null: it isn't known to be
@@ -127,9 +125,7 @@ class Simplifier {
     if (block->preds.size() != 1 || block->IsFuncEntry()) return;
     const SCValueFacts::Test test = SCValueFacts::TestOf(block->preds[0]);
     if (!test.inst) return;
-    constexpr uint8_t kOpposite[] = {0,        CondNotEqual,     CondEqual,  CondLessEqual,
-                                     CondLess, CondGreaterEqual, CondGreater};
-    const uint32_t condition = block->preds[0]->succs[0] == block ? test.condition : kOpposite[test.condition];
+    const uint32_t condition = block->preds[0]->succs[0] == block ? test.condition : InvertCondition(test.condition);
     const Value a = facts_.RangeOf(test.inst, 0), b = facts_.RangeOf(test.inst, 1);
     Learn(test, 0, a, condition, b);
     Learn(test, 1, b, MirrorCondition(condition), a);

@@ -67,7 +67,6 @@ class SCRegisterTracking {
     if (operand->kind == kind::M0) return kM0;
     return operand->kind == kind::Sgpr && reg < kScalars ? int32_t(kVectors + reg) : -1;
   }
-  static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
 
   RegisterSlot& At(uint32_t i) {
     RegisterSlot& slot = slots_[i];
@@ -80,7 +79,8 @@ class SCRegisterTracking {
 
   void Read(const SCInst* inst, uint32_t i) {
     const int32_t slot = SlotOf(inst->GetSrc(i), inst->src(i).subloc);
-    for (uint32_t d = 0; slot >= 0 && d < Dwords(inst->src(i)) && slot + d < kSlots; ++d) At(slot + d).unread = nullptr;
+    for (uint32_t d = 0; slot >= 0 && d < inst->src(i).RegistersRead() && slot + d < kSlots; ++d)
+      At(slot + d).unread = nullptr;
   }
   void Write(uint32_t slot) {
     if (SCInst* needless = At(slot).unread) needless->Remove();

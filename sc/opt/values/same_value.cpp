@@ -24,10 +24,6 @@ bool HasSameFields(const SCInst* a, const SCInst* b) {
   return true;
 }
 
-bool IsValue(const SCOperand* operand) {
-  return operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp;
-}
-
 // Other waves may have changed the memory since.
 bool ReadsAnew(const SCInst* load) {
   if (const SCInstMemBuf* buffer = load->As<SCInstMemBuf>()) return buffer->glc;
@@ -88,7 +84,7 @@ bool IsReusable(const SCInst* inst) {
   if (inst->IsStore() || inst->IsAtomic() || inst->IsImage() || inst->IsDataShare()) return false;
   if (inst->IsMemory() ? !inst->IsLoad() || ReadsAnew(inst) : !inst->IsAluOrCopy()) return false;
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-    if (const SCOperand* dst = inst->GetDst(i); dst && !IsValue(dst) && !dst->uses.empty()) return false;
+    if (const SCOperand* dst = inst->GetDst(i); dst && !dst->IsTemp() && !dst->uses.empty()) return false;
   return !ReachesOtherLanes(inst) && !IsUnique(inst);
 }
 

@@ -78,7 +78,6 @@ class SCSinkIntoSuccessor {
     return target->GetLoopValue() > inst->block->GetLoopValue() ? nullptr : target;
   }
 
-  static int32_t Dwords(const SCOperand* operand) { return (operand->size + 3) / 4; }
 
   void Choose(SCInst* inst) {
     isChosen_->SetBit(inst->id);
@@ -106,7 +105,7 @@ class SCSinkIntoSuccessor {
     for (SCInst* inst : chosen_) {
       bool isResult = false;
       for (const SCUse& use : inst->GetDst()->uses) isResult |= use.inst->block == target;
-      if (isResult) results += Dwords(inst->GetDst());
+      if (isResult) results += inst->GetDst()->Dwords();
       for (uint32_t s = 0; s < inst->GetSrcCount(); ++s) {
         SCInst* def = inst->GetSrcDefInst(s);
         if (!def || inst->GetSrc(s)->kind != kind::VectorTemp || isChosen_->TestBit(def->id) ||
@@ -114,7 +113,7 @@ class SCSinkIntoSuccessor {
           continue;
         isCounted_->SetBit(def->id);
         counted.PushBack(def);
-        inputs += Dwords(inst->GetSrc(s));
+        inputs += inst->GetSrc(s)->Dwords();
       }
     }
     if (inputs < results)

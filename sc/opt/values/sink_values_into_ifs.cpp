@@ -112,10 +112,9 @@ class SinkIntoIfs {
   void Count(const SCInst* inst, const SCBlock* block) {
     SCBlock* to = goesTo_[inst->id];
     Group& group = GroupOf(to);
-    const auto dwords = [](const SCOperand* value) { return (value->size + 3) / 4; };
     bool isResult = false;
     for (const SCUse& use : inst->GetDst()->uses) isResult |= use.inst->block != block || use.inst->IsPhi();
-    if (isResult) group.results += dwords(inst->GetDst());
+    if (isResult) group.results += inst->GetDst()->Dwords();
     for (const SCSource& source : inst->srcs()) {
       const SCInst* definition = source.opnd ? source.opnd->GetDefInst() : nullptr;
       if (!definition || source.opnd->kind != kind::VectorTemp || isCounted_[definition->id] == to) continue;
@@ -123,7 +122,7 @@ class SinkIntoIfs {
       isCounted_[definition->id] = to;
       bool waitsAnyway = !definition->block->IsInRegion(block->GetInnermostLoop());
       for (const SCUse& use : source.opnd->uses) waitsAnyway |= use.inst->block != block || use.inst->IsPhi();
-      if (!waitsAnyway) group.inputs += dwords(source.opnd);
+      if (!waitsAnyway) group.inputs += source.opnd->Dwords();
     }
   }
 
