@@ -25,6 +25,7 @@
 #include "sc/compile_il.h"
 #include "sc/core/pipeline.h"
 #include "sc/core/switch_list.h"
+#include "sc/families.h"
 #include "sc/judge.h"
 #include "shader_compiler.h"
 #include "tools/gpu_module.h"
@@ -168,7 +169,6 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
 // The time of a wave alone in the best column, and how many times as long it takes in each. IL programs written by hand
 // have pointers of 32 bits.
 void compareChips(const char* options) {
-  constexpr const char* kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
   printf("%-22s %9s", "a wave alone", "best");
   std::string compiled[2][std::size(kFamilies)];
   for (bool wide : {false, true}) {

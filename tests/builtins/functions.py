@@ -21,6 +21,7 @@ import sys
 import tempfile
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
+import generators  # noqa: E402
 import limited  # noqa: E402
 
 OPTIONS = "-w -Dcl_khr_fp64=1"
@@ -328,7 +329,7 @@ def main(arguments):
     parser = argparse.ArgumentParser(usage=__doc__)
     parser.add_argument("fe", type=str.split)
     parser.add_argument("run", type=str.split)
-    parser.add_argument("-t", default="deverel,ilkmar,jandrel,orbeck,pellow,galvor1,hestel")
+    parser.add_argument("-t", default=",".join(generators.GPUS))
     parser.add_argument("-w", action="store_const", const=["-w"], default=[])
     parser.add_argument("-j", type=int, default=2)
     parser.add_argument("-s", type=int, default=1)

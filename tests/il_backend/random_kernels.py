@@ -20,7 +20,6 @@ import tempfile
 sys.path.insert(0, str(pathlib.Path(__file__).parent.parent / "translator"))
 from random_programs import BITS, INTEGERS, Program, generators, run_limited  # noqa: E402
 
-FAMILIES = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
 GROUPS = [(65,), (100,), (128,), (256,), (33, 2), (16, 8), (8, 32), (7, 19), (5, 5, 5), (8, 4, 4), (4, 8, 8), (2, 3, 11)]
 LOCAL_BYTES = 24000          # of 32768: atomics and the caller's array need some, too
 TYPE_NAMES = {"uchar": "u8", "short": "i16", "int": "i32", "uint": "u32", "long": "i64", "ulong": "u64"}
@@ -290,7 +289,7 @@ def differences(run, seed):
             program.write_text(spir(source, level, is_wide, *choices.choice([[], ["-g"], ["-fno-discard-value-names"]])))
         start = lambda file, *options: run_limited([*run.split(), *options, *sizes, file, *arguments])
         host = start(source, "-o", "-w -Dcl_khr_fp64=1")
-        family, own_level = choices.choice(FAMILIES), choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        family, own_level = choices.choice(generators.GPUS), choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
         if form == ".spir" and is_wide and choices.random() < 0.5:
             family = "host"
         options = ["-t", family, "-o", f"{own_level} -w -Dcl_khr_fp64=1"] + ["-w"] * (is_wide and family != "host")

@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "sc/compile_il.h"
+#include "sc/families.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/table_client.h"
@@ -64,7 +65,6 @@ Result RunOn(uint32_t family, const std::string& body, const std::string& functi
   return result;
 }
 
-constexpr const char* kFamilies[] = {"", "deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
 
 // Every value is made from the one before, and read in the opposite order.
 std::string InReverse(uint32_t count) {
@@ -94,14 +94,14 @@ TEST(Pressure, ValuesInReverse) {
   constexpr const char* kOptions[] = {"-O0", "-O2 -limit-vector-registers=64", "-O2 -limit-vector-registers=24"};
   for (uint32_t family = 1; family <= 7; ++family) {
     const Result result = RunOn(family, body, "", kOptions[family % 3]);
-    ASSERT_EQ("", result.problem) << kFamilies[family];
+    ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     EXPECT_EQ((std::vector<int32_t>{992238504, -1254863064, 793002664, -1454098904}),
-              std::vector<int32_t>(result.values.begin(), result.values.begin() + 4)) << kFamilies[family];
+              std::vector<int32_t>(result.values.begin(), result.values.begin() + 4)) << kFamilies[family - 1];
   }
   // A group of 1,024 leaves 64 registers to each. What goes to memory comes back once; only the id is read twice.
   for (uint32_t family = 1; family <= 7; family += 3) {
     const Result result = RunOn(family, InReverse(400), "", "-O2", 1024, 1024);
-    ASSERT_EQ("", result.problem) << kFamilies[family];
+    ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     EXPECT_EQ(RunOn(family, InReverse(400), "", "-O0").values[63], result.values[63]);
     EXPECT_LE(result.registers, 64u);
     const uint32_t stores = Count(family, result.code, "buffer_store_dword") - 1;
@@ -123,10 +123,10 @@ TEST(Pressure, PrivateMemoryIsUsedAgain) {
   };
   for (uint32_t family = 1; family <= 7; ++family) {
     const Result result = RunOn(family, twice, "", "-O2 -limit-vector-registers=64");
-    ASSERT_EQ("", result.problem) << kFamilies[family];
-    for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(int32_t(sum(i + sum(i))), result.values[i]) << kFamilies[family];
+    ASSERT_EQ("", result.problem) << kFamilies[family - 1];
+    for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(int32_t(sum(i + sum(i))), result.values[i]) << kFamilies[family - 1];
     EXPECT_LE(result.scratch, RunOn(family, once, "", "-O2 -limit-vector-registers=64").scratch + 2)
-        << kFamilies[family];
+        << kFamilies[family - 1];
   }
 }
 
@@ -139,18 +139,18 @@ TEST(Pressure, LocalMemoryInPlaceOfPrivate) {
     const std::vector<int32_t> expected = RunOn(family, body, "", "-O0", 256, 128).values;
     for (uint32_t dwords : {0, 700, 10000}) {
       const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24", 256, 128, dwords);
-      ASSERT_EQ("", result.problem) << kFamilies[family];
-      EXPECT_EQ(expected, result.values) << kFamilies[family];
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1];
+      EXPECT_EQ(expected, result.values) << kFamilies[family - 1];
       EXPECT_LE(result.registers, 24u);
-      EXPECT_EQ(dwords < 10000, result.scratch > 0) << kFamilies[family] << dwords;
+      EXPECT_EQ(dwords < 10000, result.scratch > 0) << kFamilies[family - 1] << dwords;
       EXPECT_EQ(dwords > 0, Count(family, result.code, "ds_read_b32") > 0);
     }
     // Nobody reads any more where private memory is, wherever few scalar registers have moved that.
     for (const char* few : {"20", "16"}) {
       const std::string options = std::string("-O2 -limit-vector-registers=24 -limit-scalar-registers=") + few;
       const Result result = RunOn(family, body, "", options, 256, 128, 10000);
-      ASSERT_EQ("", result.problem) << kFamilies[family] << " " << few;
-      EXPECT_EQ(expected, result.values) << kFamilies[family] << " " << few;
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1] << " " << few;
+      EXPECT_EQ(expected, result.values) << kFamilies[family - 1] << " " << few;
     }
   }
 }
@@ -164,11 +164,11 @@ TEST(Pressure, ThreadsInThreeDimensionsSpillToLocalMemory) {
     for (const char* declaration : {"dcl_num_thread_per_group 8, 4, 4", "dcl_max_thread_per_group 128"}) {
       GpuKernel kernel(family, std::string(text).replace(text.find(size), size.size(), declaration),
                        "-O2 -limit-vector-registers=24", {}, nullptr, 10000);
-      EXPECT_EQ(0u, kernel.output().ScratchSize) << kFamilies[family] << declaration;
+      EXPECT_EQ(0u, kernel.output().ScratchSize) << kFamilies[family - 1] << declaration;
       std::vector<Argument> arguments = {Argument("i32[256]:0")};
       kernel.run(arguments, {16, 4, 4}, {8, 4, 4});
       const int32_t* words = reinterpret_cast<const int32_t*>(arguments[0].data.get());
-      EXPECT_EQ(expected, std::vector<int32_t>(words, words + 256)) << kFamilies[family] << declaration;
+      EXPECT_EQ(expected, std::vector<int32_t>(words, words + 256)) << kFamilies[family - 1] << declaration;
     }
 }
 
@@ -186,9 +186,9 @@ TEST(Pressure, FunctionOfManyValues) {
     for (const char* options :
          {"-O0", "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls", "-O2 -fsc-keep-calls -limit-vector-registers=24"}) {
       const Result result = RunOn(family, body, function, options);
-      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
-      EXPECT_EQ(179405, result.values[0]) << kFamilies[family] << options;
-      EXPECT_EQ(180609, result.values[1]) << kFamilies[family] << options;
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
+      EXPECT_EQ(179405, result.values[0]) << kFamilies[family - 1] << options;
+      EXPECT_EQ(180609, result.values[1]) << kFamilies[family - 1] << options;
     }
 }
 
@@ -209,8 +209,8 @@ TEST(Pressure, ValuesMoveRoundInALoop) {
   for (uint32_t family = 1; family <= 7; ++family)
     for (const char* options : {"-O0", "-O2", "-O2 -limit-vector-registers=24"}) {
       const Result result = RunOn(family, body, "", options);
-      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
-      EXPECT_EQ(int32_t(sum), result.values[0]) << kFamilies[family] << options;
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
+      EXPECT_EQ(int32_t(sum), result.values[0]) << kFamilies[family - 1] << options;
     }
 }
 
@@ -230,8 +230,8 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
   }
   for (uint32_t family = 1; family <= 7; ++family) {
     const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24");
-    ASSERT_EQ("", result.problem) << kFamilies[family];
-    EXPECT_EQ(RunOn(family, body, "", "-O0").values, result.values) << kFamilies[family];
+    ASSERT_EQ("", result.problem) << kFamilies[family - 1];
+    EXPECT_EQ(RunOn(family, body, "", "-O0").values, result.values) << kFamilies[family - 1];
     EXPECT_LT(0u, result.scratch);
     uint32_t loops = 0;
     const std::string text = Listing(family, result.code);
@@ -240,7 +240,7 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
       if ((begin = text.find(label + ":")) > end) continue;
       ++loops;
       EXPECT_EQ(text.npos, text.substr(begin, end - begin).find("buffer_load"))
-          << kFamilies[family] << text.substr(begin, end - begin);
+          << kFamilies[family - 1] << text.substr(begin, end - begin);
     }
     EXPECT_EQ(kLoops, loops);
   }
@@ -257,10 +257,10 @@ TEST(Pressure, NestedIfs) {
   for (uint32_t family = 1; family <= 7; ++family)
     for (const char* options : {"-O0", "-O2"}) {
       const Result result = RunOn(family, body + ends, "", options, 128, 128);
-      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
       EXPECT_EQ(0u, result.scratch);
       for (int32_t t = 0; t < 128; ++t)
-        EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family] << options;
+        EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family - 1] << options;
     }
 }
 
@@ -281,7 +281,7 @@ TEST(Pressure, WideScalarsAreAligned) {
     for (std::sregex_iterator at(text.begin(), text.end(), range), end; at != end; ++at) {
       const uint32_t first = std::stoul((*at)[1]), dwords = std::stoul((*at)[2]) - first + 1;
       ++seen[dwords];
-      EXPECT_EQ(0u, first % (dwords == 2 ? 2 : dwords % 4 ? 1 : 4)) << kFamilies[family] << at->str();
+      EXPECT_EQ(0u, first % (dwords == 2 ? 2 : dwords % 4 ? 1 : 4)) << kFamilies[family - 1] << at->str();
     }
     EXPECT_TRUE(seen[2] > 40 && seen[4] > 40) << text;
   }
@@ -301,10 +301,10 @@ TEST(Pressure, NestedLoops) {
   for (uint32_t family = 1; family <= 7; ++family)
     for (const char* options : {"-O0", "-O2 -limit-scalar-registers=24"}) {
       const Result result = RunOn(family, body, "", options);
-      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
       EXPECT_EQ((std::vector<int32_t>{1, 2942, 2 * kCount, 3 * 2942}),
                 std::vector<int32_t>(result.values.begin(), result.values.begin() + 4))
-          << kFamilies[family] << options;
+          << kFamilies[family - 1] << options;
     }
 }
 
@@ -320,18 +320,18 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
     for (const auto& c :
          {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
       const Result result = RunOn(family, start + "call 1\ncall 1\n", small, c.first);
-      ASSERT_EQ("", result.problem) << kFamilies[family];
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1];
       EXPECT_EQ(0u, result.scratch);
-      EXPECT_EQ(11, result.values[1]) << kFamilies[family] << c.first;
-      EXPECT_EQ(c.second, Count(family, result.code, name)) << kFamilies[family] << c.first;
+      EXPECT_EQ(11, result.values[1]) << kFamilies[family - 1] << c.first;
+      EXPECT_EQ(c.second, Count(family, result.code, name)) << kFamilies[family - 1] << c.first;
     }
     if (family % 6 != 1) continue;
     const Result once = RunOn(family, start + "call 1\n", large, "-O2 -fsc-selective-inline");
     const Result often = RunOn(family, calls, large, "-O2 -fsc-selective-inline");
     const Result inPlace = RunOn(family, calls, large, "-O2");
-    ASSERT_EQ("", once.problem + often.problem) << kFamilies[family];
-    EXPECT_LT(often.code.size(), 2 * once.code.size()) << kFamilies[family];
-    EXPECT_EQ(inPlace.values, often.values) << kFamilies[family];
+    ASSERT_EQ("", once.problem + often.problem) << kFamilies[family - 1];
+    EXPECT_LT(often.code.size(), 2 * once.code.size()) << kFamilies[family - 1];
+    EXPECT_EQ(inPlace.values, often.values) << kFamilies[family - 1];
   }
 }
 
@@ -363,13 +363,13 @@ TEST(Pressure, TooFewRegisters) {
     for (uint32_t limit = 32; limit; --limit) {
       const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=" + Number(limit));
       const bool fitsNow = result.problem.empty();
-      EXPECT_TRUE(fits || !fitsNow) << kFamilies[family] << limit;
+      EXPECT_TRUE(fits || !fitsNow) << kFamilies[family - 1] << limit;
       if (fitsNow)
-        EXPECT_EQ(expected, result.values) << kFamilies[family] << limit;
+        EXPECT_EQ(expected, result.values) << kFamilies[family - 1] << limit;
       else
         EXPECT_NE(std::string::npos, result.problem.find("internal error 3")) << result.problem;
       fits = fitsNow;
-      EXPECT_TRUE(fits || limit < 8) << kFamilies[family] << limit;
+      EXPECT_TRUE(fits || limit < 8) << kFamilies[family - 1] << limit;
     }
     EXPECT_FALSE(fits);
   }

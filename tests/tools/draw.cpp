@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "sc/families.h"
 #include "tools/drawing.h"
 
 namespace {
@@ -46,7 +47,6 @@ uint32_t stageFlag(const std::string& name) {
 }
 
 int run(int argc, char** argv) {
-  static const char* const kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
   Drawing::Settings settings;
   std::string chip = "gpus";
   bool lists = false, printsRecords = false, tells = false;

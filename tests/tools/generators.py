@@ -12,6 +12,8 @@ import tempfile
 
 import limited
 
+GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+
 
 class Choices:
     """A program is made by chance, and is the same for the same seed."""

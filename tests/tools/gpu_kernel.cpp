@@ -6,6 +6,7 @@
 #include "common/build_options.h"
 #include "gpu_backend/sc_options.h"
 #include "sc/compile_il.h"
+#include "sc/families.h"
 #include "sc/il_translation.h"
 #include "sc/image_model.h"
 #include "sc/isa_asm/tk4.h"
@@ -53,9 +54,8 @@ std::vector<uint32_t> wordsOf(const std::string& ilText) {
 }  // namespace
 
 uint32_t GpuKernel::familyOf(const std::string& chip) {
-  static const char* const kNames[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
-  for (uint32_t i = 0; i < 7; ++i)
-    if (chip == kNames[i]) return i + 1;
+  for (uint32_t i = 0; i < std::size(kFamilies); ++i)
+    if (chip == kFamilies[i]) return i + 1;
   return 0;
 }
 

@@ -24,12 +24,11 @@
 #include <sstream>
 
 #include "sc/core/text.h"
+#include "sc/families.h"
 #include "sc/judge.h"
 #include "sc/peephole/rule.h"
 
 namespace {
-
-const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
 
 void fail(const std::string& what) {
   std::cerr << "steps: " << what << "\n";
@@ -55,7 +54,7 @@ int judge(uint32_t onlyFamily, const std::function<void(sc::Compiler*)>& read, c
     const sctest::Outcome without = run({});
     std::vector<std::string> lines = {without.problem};
     if (without.problem.empty()) lines = run(names).DifferencesTo(without);
-    for (const std::string& line : lines) std::cout << kChips[family - 1] << ", " << line << "\n";
+    for (const std::string& line : lines) std::cout << kFamilies[family - 1] << ", " << line << "\n";
     result |= !lines.empty();
   }
   return result;
@@ -83,7 +82,7 @@ int main(int argc, char** argv) {
     }
     if (++i == argc) fail(option + " needs a value");
     if (option == "-c") {
-      for (family = 0; family < 7 && strcmp(kChips[family], argv[i]); ++family) continue;
+      for (family = 0; family < 7 && strcmp(kFamilies[family], argv[i]); ++family) continue;
       if (++family > 7) fail("no such chip: " + std::string(argv[i]));
     } else if (option == "-g") {
       static const char* const kStages[] = {"vs", "ps", "gs", "cs", "hs", "ds"};

@@ -24,7 +24,6 @@ INTEGERS = list(BITS)
 FLOATS = ["float", "double"]
 WIDTHS = [2, 3, 4, 8, 16]
 OUTPUTS = 600
-GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
 SECONDS = 20          # for a compile and a run
 
 
@@ -334,7 +333,8 @@ def differences(run, seed, on_gpu=False):
     runs = [["-o", f"{level} -w -Dcl_khr_fp64=1"] for level in ["-O0", "-O3"]]
     if on_gpu:
         level = choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
-        runs = [["-t", choices.choice(GPUS), "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
+        chip = choices.choice(generators.GPUS)
+        runs = [["-t", chip, "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
     with tempfile.TemporaryDirectory() as directory:
         source = pathlib.Path(directory) / "program.cl"
         source.write_text(Program(seed, divides_floats=not on_gpu).text())

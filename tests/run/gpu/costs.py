@@ -15,7 +15,9 @@ import subprocess
 import sys
 import tempfile
 
-CHIPS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+from generators import GPUS  # noqa: E402
+
 RUNNING = "i32:20"
 
 
@@ -78,7 +80,7 @@ def problems(run, seed, pool, folder):
     text = kernel(seed)
     source = os.path.join(folder, f"{seed}.cl")
     pathlib.Path(source).write_text(text)
-    names = [(chip, counter, wide) for chip in CHIPS for counter in ("int", "long") for wide in (0, 1)]
+    names = [(chip, counter, wide) for chip in GPUS for counter in ("int", "long") for wide in (0, 1)]
     results = list(pool.map(lambda name: measure(run, source, *name), names))
     found = []
     for name, (output, _) in zip(names, results):

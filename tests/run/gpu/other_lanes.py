@@ -6,12 +6,14 @@
 Some lanes read while others are off, and values change between. Whatever is spilled, a program gives what it gives with
 all registers."""
 import os
+import pathlib
 import random
 import subprocess
 import sys
 import tempfile
 
-CHIPS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+from generators import GPUS  # noqa: E402
 
 
 def program(seed):
@@ -60,9 +62,10 @@ if __name__ == "__main__":
                 file.write(program(seed))
             results = []
             for options in ("-O2", "-O2 -limit-vector-registers=16"):
-                command = [*sys.argv[1].split(), "-t", CHIPS[seed % 7], "-o", options, "-g", "64", "-l", "64", source, "u32[64]:0"]
+                command = [*sys.argv[1].split(), "-t", GPUS[seed % 7], "-o", options, "-g", "64", "-l", "64", source,
+                           "u32[64]:0"]
                 results.append(subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True).stdout)
             if results[0] != results[1] or not results[0].startswith("u32[]"):
                 failed = True
-                print(f"seed {seed} on {CHIPS[seed % 7]}\n{results[1]}instead of\n{results[0]}")
+                print(f"seed {seed} on {GPUS[seed % 7]}\n{results[1]}instead of\n{results[0]}")
     sys.exit(failed)
