@@ -76,6 +76,7 @@ class SCCFG {
   uint8_t pipelineFlags = 0;
   bool hasDominators = false;           // the blocks' dom links hold: no edge has changed since
   bool hasRefinedMemory = false;        // elements of private arrays became values
+  bool hasLegalOperands = false;        // the chip can hold them all: each later step leaves it so
   bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none
 
   uint32_t blockCount = 0;              // the next new block's id; ids have gaps

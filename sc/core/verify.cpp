@@ -127,6 +127,8 @@ class Verifier {
       if (inst->GetSrcCount() != expected)
         Report(inst, "should have " + std::to_string(expected) + " sources");
     }
+    if (cfg_->hasLegalOperands)
+      if (const char* why = WhyNotEncodable(inst)) Report(inst, why);
     for (const SCSource& source : inst->srcs())
       if (source.opnd && !Exists(source.opnd)) Report(inst, "reads a register that no chip has");
     if (!inst->GetNumDsts() && !inst->MustStay()) Report(inst, "defines nothing, and nothing says that it must stay");

@@ -10,6 +10,7 @@
 //   - hardware registers have numbers that some chip has
 //   - up to register allocation: a temporary is defined once, its definition dominates its readers, and they read no
 //     more than it has
+//   - behind "legalise operands": the chip can hold all operands (legal_operands.cpp)
 #pragma once
 
 #include <string>
@@ -25,5 +26,8 @@ enum class CodeForm {
 
 // Empty when the graph is sound; else the first ten problems, one a line.
 std::string VerifyCFG(const SCCFG* cfg, CodeForm form);
+
+// What is wrong with an operand, in the chip's eyes; null: nothing.
+const char* WhyNotEncodable(const SCInst* inst);
 
 }  // namespace sc

@@ -324,6 +324,7 @@ SCOperand* SCLegalizer::GetLiteral(SCInst* user, uint64_t value) {
 
 void LegalizeOperands(Compiler* compiler) {
   if (compiler->targetInfo->CreateLegalizer()->Run()) compiler->FatalError(SCFatalInternal);
+  compiler->cfg->hasLegalOperands = true;
 }
 
 }  // namespace sc

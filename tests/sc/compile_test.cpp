@@ -290,6 +290,27 @@ TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
   RunSteps(&shader.compiler, drops);
 }
 
+// In front of "legalise operands" any constant may stand anywhere, behind it not.
+TEST(Pipeline, IllegalOperandsAreFoundAfterTheirStep) {
+  const PipelineStep legalise = *FindStep("legalise operands");
+  const PipelineStep spoil = {"spoil it", always, false, [](Compiler* c) {
+                                c->cfg->GetMainEntryBlock()->GetFirstInst()->SetSrcImm(1, 1000);
+                              }};
+  for (const auto& [code, why] : {std::array{"v[1] = V_ADD_U32 s[0], v[0]", "it reads too many scalar values"},
+                                  {"v[1] = V_MED3_F32 v[0], v[0], v[0]", "there is no room for a literal"},
+                                  {"s[1] = S_ADD_I32 2000, s[0]", "there is room for one literal"},
+                                  {"DS_WRITE_B32 v[0], v[0]", "address and data must be in vector registers"}}) {
+    sctest::ComputeShader shader(4);
+    shader.compiler.verifySteps = true;
+    shader.Read(code + std::string("\n  S_ENDPGM"));
+    RunSteps(&shader.compiler, std::array{spoil, legalise, PipelineStep()}.data());
+    shader.Read(code + std::string("\n  S_ENDPGM"));
+    EXPECT_THROW(RunSteps(&shader.compiler, std::array{legalise, spoil, PipelineStep()}.data()), CompileAborted);
+    EXPECT_EQ(0u, shader.client.printed.find("Error: \"spoil it\" left a broken graph\n")) << code;
+    EXPECT_NE(std::string::npos, shader.client.printed.find(why)) << shader.client.printed;
+  }
+}
+
 // Whoever cuts blocks that never run drops the stores in them.
 TEST(Pipeline, SomeStepsMayRemoveStores) {
   const auto cut = [](Compiler* c) {

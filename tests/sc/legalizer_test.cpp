@@ -7,6 +7,7 @@
 
 #include "random_cases.h"
 #include "sc/compute_shader.h"
+#include "sc/core/verify.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
 #include "sc/transform/legalizer.h"
@@ -114,10 +115,19 @@ class RandomVectorCode {
     return true;
   }
 
-  void Check() {
+  // What the chip can hold as it is needs no legaliser. The others go.
+  void KeepEncodable() {
+    auto goes = [](const Case& c) { return WhyNotEncodable(c.inst); };
+    for (const Case& c : cases_)
+      if (goes(c)) c.inst->Remove();
+    cases_.erase(std::remove_if(cases_.begin(), cases_.end(), goes), cases_.end());
+  }
+
+  void Check(bool legalises) {
     const uint32_t family = shader_.compiler.family;
     std::string before = PrintCFG(shader_.compiler.cfg);
-    EXPECT_FALSE(SCLegalizer(&shader_.compiler).Run()) << family << before;
+    EXPECT_FALSE(legalises && SCLegalizer(&shader_.compiler).Run()) << family << before;
+    for (const SCInst* inst : block_->insts) EXPECT_STREQ(nullptr, WhyNotEncodable(inst)) << family << PrintInst(inst);
     sctest::GiveOwnRegisters(&shader_.compiler);
     for (SCInst* inst : block_->insts) EXPECT_GE(1u, ReadsOverConstantBus(inst)) << family << PrintInst(inst);
     ASSERT_TRUE(shader_.Assemble()) << family << " " << shader_.compiler.errorCode << before
@@ -337,15 +347,17 @@ bool IsTested(uint32_t family, uint32_t opcode) {
 }
 
 TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
-  for (uint32_t seed : RandomCases(7)) {
+  for (uint32_t seed : RandomCases(14)) {
     const uint32_t family = 1 + seed % 7;
+    const bool legalises = seed / 7 % 2 == 0;
     uint32_t opcode = 0, tested = 0;
     while (opcode < kOpcodeCount) {
       RandomVectorCode code(family, 1000 * seed + opcode);
       for (; opcode < kOpcodeCount && code.count() < 24; ++opcode)
         if (IsTested(family, opcode))
           for (uint32_t n = 0; n < 3; ++n) tested += code.Add(opcode);
-      code.Check();
+      if (!legalises) code.KeepEncodable();
+      code.Check(legalises);
       if (HasFatalFailure()) return;
     }
     EXPECT_LT(300u, tested) << seed;
@@ -355,8 +367,9 @@ TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
 // Scalar instructions with constants and registers of any kind, against the evaluator.
 TEST(Legalizer, RandomScalarInstructionsGiveWhatTheEvaluatorGives) {
   constexpr uint32_t kInputs = 8;
-  for (uint32_t seed : RandomCases(7)) {
+  for (uint32_t seed : RandomCases(14)) {
     const uint32_t family = 1 + seed % 7;
+    const bool legalises = seed / 7 % 2 == 0;   // else only with what the chip can hold as it is
     std::mt19937 random(seed);
     uint32_t opcode = 0, tested = 0;
     while (opcode < kOpcodeCount) {
@@ -402,13 +415,14 @@ TEST(Legalizer, RandomScalarInstructionsGiveWhatTheEvaluatorGives) {
         }
         SCValue value;
         if (!EvaluateScalar(opcode, values[0], values[1], false, &value) || strstr(row.name, "ADDC") ||
-            strstr(row.name, "SUBB") || strstr(row.name, "CSELECT"))
+            strstr(row.name, "SUBB") || strstr(row.name, "CSELECT") || (!legalises && WhyNotEncodable(inst)))
           continue;
         cases.push_back({inst->GetDst(), value.bits, PrintInst(inst)});
         block->InsertBefore(end, inst);
       }
       tested += cases.size();
-      ASSERT_FALSE(SCLegalizer(&shader.compiler).Run());
+      ASSERT_FALSE(legalises && SCLegalizer(&shader.compiler).Run());
+      for (const SCInst* inst : block->insts) EXPECT_STREQ(nullptr, WhyNotEncodable(inst)) << family << PrintInst(inst);
       sctest::GiveOwnRegisters(&shader.compiler);
       ASSERT_TRUE(shader.Assemble()) << family << PrintCFG(shader.compiler.cfg);
       Executor run(family, shader.client.code);
