@@ -55,7 +55,7 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
     sc::Compiler compiler(info, 4);
     compiler.CreateChip();
     std::vector<sc::PipelineStep> steps;
-    for (const sc::PipelineStep* step = sc::kPipeline; strcmp(step->name, "begin machine-level code"); ++step)
+    for (const sc::PipelineStep* step = sc::kPipeline; strcmp(step->name, "translate"); ++step)
       steps.push_back(*step);
     steps.push_back({});
     compiler.pipeline = steps.data();

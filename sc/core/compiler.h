@@ -98,7 +98,7 @@ class Compiler {
   void* AllocZeroed(uint32_t size);              // for the client to keep; null without that callback
 
   enum ArenaSlot { kCompileArena, kPassArena, kAllocationArena, kBlockArena, kFactsArena, kOldIrArena,
-                   kTranslationArena, kOldIrBlockArena, kCopyArena, kArenaCount };
+                   kOldIrBlockArena, kCopyArena, kArenaCount };
   Arena* arenas[kArenaCount] = {};
   Arena* EnsureArena(uint32_t slot) {
     return arenas[slot] ? arenas[slot] : arenas[slot] = Arena::Create(this);

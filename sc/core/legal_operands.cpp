@@ -16,7 +16,9 @@ namespace {
 
 using namespace op;
 
-constexpr const char* kTooLong = "a constant is too long";
+constexpr const char *kTooLong = "a constant is too long", *kTooMany = "it reads too many scalar values";
+
+// ---- Single sources
 
 bool IsVector(const SCInst* inst, uint32_t i) {
   const SCOperand* source = inst->GetSrc(i);
@@ -26,11 +28,13 @@ bool IsScalar(const SCInst* inst, uint32_t i) { return inst->GetSrc(i) && inst->
 bool IsM0(const SCInst* inst, uint32_t i) {
   return inst->GetSrc(i) && (inst->GetSrc(i)->kind == kind::M0 || inst->GetSrc(i)->kind == kind::M0Temp);
 }
+
 // Whether it is a constant that stands in a word of its own. Those of 16 bits have short forms that no other type has.
 bool IsLiteral(const SCInst* inst, uint32_t i) {
   if (!inst->GetSrc(i) || !inst->GetSrc(i)->IsImm() || inst->src(i).size != 2) return inst->TestSrcOperand(i);
   return !inst->compiler()->targetInfo->IsInlineConstant16(inst->GetSrc(i)->immLow & 0xFFFF);
 }
+
 // A literal of 64 bits, for which no word stands; or more than 16 bits, where the chip would take a float for one of 16.
 bool IsTooLong(const SCInst* inst, uint32_t i) {
   const SCOperand* source = inst->GetSrc(i);
@@ -40,9 +44,10 @@ bool IsTooLong(const SCInst* inst, uint32_t i) {
   return IsLiteral(inst, i) && inst->src(i).size == 8 &&
          !SCTargetInfo::GetLiteral32Of64(type, source->immLow, source->immHigh);
 }
+
 uint32_t SourceCount(const SCInst* inst) { return std::min(inst->GetNumSrcOperands(), inst->GetSrcCount()); }
 
-bool AreSame(const SCSource& a, const SCSource& b) {   // a constant, or a dword of a register
+bool AreSame(const SCSource& a, const SCSource& b) {  // a constant, or a dword of a register
   if (!a.opnd || !b.opnd || a.opnd->kind != b.opnd->kind) return false;
   if (a.opnd->IsImm()) return a.opnd->imm == b.opnd->imm;
   if (!a.opnd->IsHardwareRegKind()) return a.opnd == b.opnd && a.subloc / 4 == b.subloc / 4;
@@ -65,13 +70,17 @@ struct ScalarReads {
   }
 };
 
+// ---- Arithmetic
+
 // Parts of registers. The short form can pick any, by a word that stands where a literal would; the long one halves, for
 // operations of 16 bits.
 const char* WhyNoParts(const SCInstVectorAlu* inst, const SCTargetInfo* target) {
   if (target->HasShortForm(inst) || inst->opcode == V_MOV_B16) {
-    if (!target->CanSelectParts(inst) || inst->Is<SCInstVectorOp2MadXk>()) return "the chip can't select parts of registers there";
+    if (!target->CanSelectParts(inst) || inst->Is<SCInstVectorOp2MadXk>())
+      return "the chip can't select parts of registers there";
     for (uint32_t i = 0; i < 2 && i < SourceCount(inst); ++i)
-      if (!IsVector(inst, i) && !target->HasSubDwordFeature(2)) return "a form that selects parts reads vector registers";
+      if (!IsVector(inst, i) && !target->HasSubDwordFeature(2))
+        return "a form that selects parts reads vector registers";
     return nullptr;
   }
   bool areHalves = target->HasSubDwordFeature(16) && !inst->resultExtend &&
@@ -95,8 +104,8 @@ const char* WhyNoModifiers(const SCInstVectorAlu* inst) {
 const char* WhyNoArithmetic(const SCInstVectorAlu* inst, const SCTargetInfo* target) {
   if (const char* why = WhyNoModifiers(inst)) return why;
   const ScalarReads reads(inst);
-  if (inst->opcode == V_MOV_B64) return nullptr;                       // becomes two moves where it must
-  if (reads.registers + reads.literals > uint32_t(target->GetConstantBusLimit())) return "it reads too many scalar values";
+  if (inst->opcode == V_MOV_B64) return nullptr;  // becomes two moves where it must
+  if (reads.registers + reads.literals > uint32_t(target->GetConstantBusLimit())) return kTooMany;
   const uint32_t count = SourceCount(inst);
   for (uint32_t i = 0; i + 1 < count && inst->kind == SCInstKind::VectorOp3Packed; i += 2)
     if (!AreSame(inst->src(i), inst->src(i + 1))) return "both halves must lie in one register";
@@ -105,14 +114,14 @@ const char* WhyNoArithmetic(const SCInstVectorAlu* inst, const SCTargetInfo* tar
   for (uint32_t i = 0; i < count; ++i) parts |= takesHalves ? inst->src(i).size < 2 : inst->SrcNeedsExtension(i) != 0;
   if (parts)
     if (const char* why = WhyNoParts(inst, target)) return why;
-  for (uint32_t i = 0; i < (inst->Is<SCInstVectorOp2MadXk>() ? 1 : count); ++i)   // its own constant is cut
+  for (uint32_t i = 0; i < (inst->Is<SCInstVectorOp2MadXk>() ? 1 : count); ++i)  // its own constant is cut
     if (IsTooLong(inst, i)) return kTooLong;
   if (!reads.literals || inst->Is<SCInstVectorOp2MadXk>()) return nullptr;
   const bool isCompare = inst->IsCompare();
-  const bool isShort = inst->opcode == V_MOV_B16 ||
-                       (target->HasShortForm(inst) && !inst->NeedsVop3() && !inst->CarryNotVcc() &&
-                        !inst->Src1NotVectorReg() && (count < 2 || isCompare || IsVector(inst, 1)) &&
-                        (!isCompare || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc)));
+  const bool isShort =
+      inst->opcode == V_MOV_B16 || (target->HasShortForm(inst) && !inst->NeedsVop3() && !inst->CarryNotVcc() &&
+                                    !inst->Src1NotVectorReg() && (count < 2 || isCompare || IsVector(inst, 1)) &&
+                                    (!isCompare || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc)));
   return parts || !isShort ? "there is no room for a literal" : nullptr;
 }
 
@@ -121,7 +130,7 @@ const char* WhyNoVector(const SCInstVectorAlu* inst, const SCTargetInfo* target)
   switch (inst->kind) {
     case SCInstKind::VectorWaveReduction:
     case SCInstKind::VectorWaveScan:
-    case SCInstKind::VectorOp3ReceiveLane: return nullptr;             // replaced later
+    case SCInstKind::VectorOp3ReceiveLane: return nullptr;  // replaced later
     case SCInstKind::VectorAluDPP:
       return IsVector(inst, 0) && (SourceCount(inst) < 6 || IsVector(inst, 5)) ? nullptr : kNoVector;
     case SCInstKind::VectorInterp:
@@ -133,18 +142,18 @@ const char* WhyNoVector(const SCInstVectorAlu* inst, const SCTargetInfo* target)
     case SCInstKind::VectorOp2Writelane: {
       const ScalarReads reads(inst);
       if (IsVector(inst, 0) || IsVector(inst, 1)) return "value and lane must be scalar";
-      return reads.literals || reads.registers > 1u + (IsM0(inst, 0) || IsM0(inst, 1)) ? "it reads too many scalar values"
-                                                                                       : nullptr;
+      return reads.literals || reads.registers > 1u + (IsM0(inst, 0) || IsM0(inst, 1)) ? kTooMany : nullptr;
     }
     default: break;
   }
   if (inst->opcode == V_READFIRSTLANE_B32 && !IsVector(inst, 0)) return kNoVector;
-  if (inst->Is<SCInstVectorOp2MadXk>()) {                              // one source is a literal, also if it is short
+  if (inst->Is<SCInstVectorOp2MadXk>()) {  // one source is a literal, also if it is short
     const uint32_t last = inst->opcode == V_MADAK_F16 || inst->opcode == V_MADAK_F32 ? 1 : 2;
-    if (!IsVector(inst, last) || (!IsVector(inst, 0) && (!inst->GetSrc(0)->IsImm() || IsLiteral(inst, 0)))) return kNoVector;
+    if (!IsVector(inst, last) || (!IsVector(inst, 0) && (!inst->GetSrc(0)->IsImm() || IsLiteral(inst, 0))))
+      return kNoVector;
   }
   if (inst->opcode != V_SCMP_MAD_U32) return WhyNoArithmetic(inst, target);
-  for (uint32_t i = 0; i < 4; ++i)                                     // a scalar compare, whose outcome takes the bus
+  for (uint32_t i = 0; i < 4; ++i)  // a scalar compare, whose outcome takes the bus
     if (i < 2 ? IsVector(inst, i) : !IsVector(inst, i) && (IsScalar(inst, i) || IsLiteral(inst, i)))
       return "the compare is scalar, the product isn't";
   return nullptr;
@@ -163,6 +172,8 @@ const char* WhyNoScalar(const SCInst* inst) {
   }
   return nullptr;
 }
+
+// ---- Memory and exports
 
 // Which sources of a memory access or export stand in vector registers, a bit each.
 uint32_t VectorSources(const SCInst* inst) {

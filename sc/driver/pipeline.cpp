@@ -147,16 +147,9 @@ bool schedulesAgain(Compiler* c) {
 
 // ---- Small steps
 
-// Translation builds the program in a new arena: what the old IR left in the compile arena can then go.
-void BeginMachineCode(Compiler* c) {
-  c->arenas[Compiler::kTranslationArena] = c->arenas[Compiler::kCompileArena];
-  c->arenas[Compiler::kCompileArena] = nullptr;
-}
-
 void DropOldIr(Compiler* c) {
   c->oldIr = nullptr;
-  for (uint32_t slot : {Compiler::kTranslationArena, Compiler::kOldIrArena, Compiler::kOldIrBlockArena})
-    Arena::Destroy(c, c->arenas[slot]);
+  for (uint32_t slot : {Compiler::kOldIrArena, Compiler::kOldIrBlockArena}) Arena::Destroy(c, c->arenas[slot]);
 }
 
 // Each thread's address in local memory, should registers be spilled there; allocation drops what it doesn't need.
@@ -191,8 +184,7 @@ const PipelineStep kNumberValues[] = {
     {"move code to where it runs least", on<Switch::MoveCode>, false, MoveCode},
     {"reuse values of dominators", on<Switch::ReuseFromDominators>, false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes", on<Switch::RemoveFakeLoopExits>, false, RemoveFakeLoopExits},
-    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis,
-     Needed},
+    {"remove dead code and needless phis", all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true, CleanupPhis},
     {"merge blocks in a row", always, false, MergeBlocks},
     {"remove empty loops", direct, false, RemoveEmptyLoops},
     {},
@@ -214,7 +206,7 @@ const PipelineStep kPipeline[] = {
     {"link values to their definitions", always, true, LinkValues, Needed},
 
     // Its optimisation. The direct route goes past it.
-    {"drop what nobody reads", on<Switch::RemoveDeadCode>, true, DropUnread, OfOldIrValues | Needed},
+    {"drop what nobody reads", on<Switch::RemoveDeadCode>, true, DropUnread, OfOldIrValues},
     {"simplify the old IR", on<Switch::Optimise>, true, SimplifyOldIr, OfOldIrValues},
     {"drop what that left", all<on<Switch::Optimise>, on<Switch::RemoveDeadCode>>, true, DropUnread, OfOldIrValues},
     {"move samples around branches", all<pixel, no<on<Switch::KeepSamplesInBranches>>>, true, MoveSamples,
@@ -225,16 +217,15 @@ const PipelineStep kPipeline[] = {
     {"drop vertices beyond the maximum", limitsEmits, true, DropEmits, OfOldIrValues},
 
     // Old IR to the chip's instructions, each on one value.
-    {"begin machine-level code", always, false, BeginMachineCode, Needed},
     {"translate", always, false, TranslateOldIr, Needed},
     {"split phis of four channels", direct, true, SplitVec4Phis},
     {"mark exact outputs again", marksOutputsAgain, false, MarkOutputDependencies},
-    {"drop the old IR", always, true, DropOldIr, Needed},
+    {"drop the old IR", always, true, DropOldIr},
 
     // What stages and chips need around the program.
     {"hoist samples", all<hoistsSamples, no<on<Switch::KeepSamplesInBranches>>>, true, HoistSamples},
     {"sink samples into branches", samplesMove, true, SinkSamples},
-    {"add the spill address", always, false, InsertEntryMarkers, Needed},
+    {"add the spill address", always, false, InsertEntryMarkers},
     {"turn short ifs of a batch to selects", all<transformShader, on<Switch::IfConversion>>, true, IfConvert},
     {"clean up", cleansUpEarly, true, CleanupPhis},
     {"fold branch conditions", always, false, FoldIfBranchConditions},
@@ -300,7 +291,7 @@ const PipelineStep kPipeline[] = {
     {"clean up lane masks", always, true, CleanLaneMasks},
     {"go on to the second half", firstHalf, false, GoOnToSecondHalf, Needed},
     {"expand lane operations", always, true, ExpandLaneOperations, Needed},
-    {"find branches out of reach", always, true, FindFarBranches, Needed},
+    {"find branches out of reach", always, true, FindFarBranches},
     {"set float modes", always, true, SetFloatModes, Needed},
     {"keep masks in VCC", on<Switch::MasksInVcc>, false, AllocateVcc},
     {"share registers between small values", on<Switch::PackRegisters>, true, ShareRegisters},
@@ -335,7 +326,6 @@ const StepOrder kStepOrder[] = {
 
     {"expand IL", "take jumps out of ifs", "the old IR begins there"},
     {"expand IL", "find registers of whole waves", "the old IR begins there"},
-    {"begin machine-level code", "translate", "machine-level code has an arena of its own"},
     {"mark exact outputs again", "number values", "who rewrites code leaves marked instructions as they are"},
     {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
     {"find induction variables", "unroll loops", "it finds the loops whose rounds are known"},

@@ -84,7 +84,7 @@ TEST(Analysis, AllLanesReadTheSameUniformValue) {
     const uint32_t family = 1 + seed % 7;
     auto make = [seed](Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
     const Outcome plain = Judged(family, make, StepsWith({})).Run();
-    for (const char* before : {"add the spill address", "control lanes by masks"})
+    for (const char* before : {"expand early", "control lanes by masks"})
       ASSERT_EQ("", Judged(family, make, StepsWithOwn(before, ReadUniformValuesOnce)).Run().DifferenceTo(plain))
           << "seed " << seed << ", before \"" << before << '"';
   }

@@ -16,6 +16,8 @@
 #include "sc/uniform_reads.h"
 #include "tools/gpu_kernel.h"
 
+#include <unistd.h>
+
 #include <set>
 
 using namespace sc;
@@ -241,6 +243,46 @@ TEST(IlPrograms, RandomWithSingleSteps) {
     EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program, options, sctest::StepsWithout(leftOut)))
         << "seed " << seed << ", \"" << name << '"';
   }
+}
+
+// The steps that no program can do without, each with one that shows it: with these steps alone it is right; without that
+// one it isn't, or doesn't even compile.
+TEST(IlPrograms, NeedTheStepsThatAreMarked) {
+  const auto store = [](const std::string& computed, uint32_t result) {
+    return Case{"il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb1[2]\ndcl_literal l0, 6.0, 0.5, 0, 0\n"
+                "dcl_literal l1, 0x400000, 0, 0, 0\n" + computed +
+                "uav_raw_store_id(0) mem0.x, cb1[0].x, r0.x\nendmain\nend\n", 1, {result}, false};
+  };
+  const std::pair<const char*, Case> shown[] = {
+      {"expand IL", ManyLanes(0)},
+      {"take jumps out of ifs", ManyLanes(2)},
+      {"find registers of whole waves", ManyLanes(6)},
+      {"link values to their definitions", ManyLanes(0)},
+      {"translate", ManyLanes(0)},
+      {"expand early", store("div_precise r0.x, l0.x, l0.y\n", 0x41400000)},
+      {"clean up after packing", ManyLanes(36)},                        // lanes leave a loop with a scalar of its own
+      {"expand late", ManyLanes(0)},
+      {"legalise operands", ManyLanes(0)},
+      {"control lanes by masks", ManyLanes(0)},
+      {"expand lane operations", ManyLanes(5)},
+      {"set float modes", store("mul_ieee_fnone r0.x, l1.x, l0.y\n", 0x200000)},
+      {"allocate registers", ManyLanes(0)},
+      {"assemble", ManyLanes(0)},
+      {"fill the output record", ManyLanes(0)},
+  };
+  const std::vector<std::string> optional = sctest::OptionalSteps();
+  std::set<std::string> marked;
+  sctest::ChosenSteps([&marked](const PipelineStep& step) { return step.traits & Needed && marked.insert(step.name).second; });
+  for (const auto& [name, program] : shown) {
+    sctest::StepNames leftOut(optional.begin(), optional.end());
+    EXPECT_EQ("", ProblemOnGpu(2, program, "-O0", sctest::StepsWithout(leftOut))) << name;
+    leftOut.insert(name);
+    EXPECT_EXIT(_exit(!ProblemOnGpu(2, program, "-O0", sctest::StepsWithout(leftOut)).empty()),
+                [](int status) { return status != 0; }, "") << name;
+    EXPECT_EQ(1u, marked.erase(name)) << name;
+  }
+  // Two are for graphics: pipelines_test.cpp and rejection_test.cpp show them.
+  EXPECT_EQ((std::set<std::string>{"go on to the second half", "set up the threads of merged stages"}), marked);
 }
 
 namespace {

@@ -56,7 +56,7 @@ struct OldIr {
   // The steps between expansion and translation that this level has, in order.
   std::vector<sc::PipelineStep> Steps() {
     std::vector<sc::PipelineStep> steps;
-    for (const sc::PipelineStep* step = sc::kPipeline + 1; strcmp(step->name, "begin machine-level code"); ++step)
+    for (const sc::PipelineStep* step = sc::kPipeline + 1; strcmp(step->name, "translate"); ++step)
       if (step->run && step->gate(&compiler)) steps.push_back(*step);
     return steps;
   }

@@ -322,7 +322,7 @@ struct Compile {
 
   Compile() {
     if (!compiler.errorCode) compiler.CreateChip();
-    for (const PipelineStep* step = kPipeline; strcmp(step->name, "begin machine-level code"); ++step) steps.push_back(*step);
+    for (const PipelineStep* step = kPipeline; strcmp(step->name, "translate"); ++step) steps.push_back(*step);
     steps.push_back({"print", [](Compiler*) { return true; }, false, [](Compiler* c) {
                        std::istringstream lines(PrintOldIr(c->oldIr));
                        for (std::string line; std::getline(lines, line);) c->Print("%s\n", line.c_str());

@@ -5,6 +5,8 @@
 //                                                                 over all lanes of a wave; and jumps around them
 //
 // Whatever way the vertices take, on the chip or through memory, compiled alone or in pairs, it is the same picture.
+#include <unistd.h>
+
 #include <array>
 #include <cmath>
 #include <random>
@@ -412,4 +414,12 @@ TEST(Pipelines, RandomWithMovedSteps) {
     const sctest::MovedStep moved(seed);
     DrawAndCompare(seed, moved.steps.data(), ", MOVE=\"" + moved.what + '"');
   }
+}
+
+// Of two programs that run as one, the first goes on to the second only by a step of its own.
+TEST(Pipelines, NeedTheStepBetweenTheHalves) {
+  constexpr uint32_t kMerged = 11;
+  const sctest::Steps without = sctest::StepsWithout({"go on to the second half"});
+  DrawAndCompare(kMerged);
+  EXPECT_EXIT((DrawAndCompare(kMerged, without.data()), _exit(HasFailure())), [](int status) { return status != 0; }, "");
 }

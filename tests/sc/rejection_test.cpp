@@ -3,6 +3,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/judge.h"
 #include "tools/drawing.h"
 
 namespace {
@@ -92,6 +93,10 @@ TEST(Rejection, VerticesRunOnce) {
   Drawing drawing(7, kPrograms, settings);
   drawing.draw(arguments);
   EXPECT_EQ("triangles 20 of 20, vertices 3 of 60", drawing.whatIsLeft());
+
+  const sctest::Steps without = sctest::StepsWithout({"set up the threads of merged stages"});
+  settings.steps = without.data();
+  EXPECT_THROW(Drawing(7, kPrograms, settings).draw(arguments), std::runtime_error);
 }
 
 TEST(Rejection, Damaged) {
