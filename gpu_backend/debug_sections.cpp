@@ -62,9 +62,6 @@ constexpr struct {
 // Written together with their operands: ".global@foo", ".offset;.Lfoo".
 constexpr std::string_view kGlobal = ".global", kOffset = ".offset";
 
-bool startsWith(std::string_view text, std::string_view prefix) {
-  return text.substr(0, prefix.size()) == prefix;
-}
 std::string_view from(std::string_view text, size_t at) { return text.substr(std::min(at, text.size())); }
 std::string_view beforeColon(std::string_view text) { return text.substr(0, text.find(':')); }
 std::string_view withoutLast(std::string_view text) { return text.substr(0, text.size() - !text.empty()); }

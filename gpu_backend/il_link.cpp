@@ -11,10 +11,6 @@ namespace {
 constexpr uint32_t kReservedMacroLines = 6;
 constexpr std::string_view kPrefix = "__OpenCL_", kSuffix = "_kernel";
 
-bool startsWith(std::string_view text, std::string_view prefix) {
-  return text.substr(0, prefix.size()) == prefix;
-}
-
 bool isKernelName(std::string_view name) {
   return startsWith(name, "__OpenCL") && name.size() >= kSuffix.size() &&
          name.substr(name.size() - kSuffix.size()) == kSuffix;

@@ -11,10 +11,6 @@
 
 namespace {
 
-bool startsWith(std::string_view text, std::string_view prefix) {
-  return text.substr(0, prefix.size()) == prefix;
-}
-
 template <class Row, size_t size>
 const Row* findByPrefix(const Row (&rows)[size], std::string_view text) {
   auto row =

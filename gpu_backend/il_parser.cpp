@@ -58,10 +58,6 @@ constexpr CharTable kChars;
 
 bool is(char c, int classes) { return kChars.classes[uint8_t(c)] & classes; }
 
-bool startsWith(std::string_view text, std::string_view prefix) {
-  return text.substr(0, prefix.size()) == prefix;
-}
-
 // The leading decimal digits, after blanks and a sign; saturated.
 int32_t numberOf(std::string_view text) {
   while (!text.empty() && is(text[0], Blank | LineBreak)) text.remove_prefix(1);

@@ -27,6 +27,10 @@
 class DebugSectionAssembler;
 struct BuildOptions;
 
+inline bool startsWith(std::string_view text, std::string_view prefix) {
+  return text.substr(0, prefix.size()) == prefix;
+}
+
 // ---- Blocks
 
 enum class ILNodeKind : uint8_t {

@@ -12,8 +12,6 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kXYYY = 0x01010100;  // a descriptor's index, and what follows it
-
 bool HoldsDescriptor(uint32_t type) { return type >= reg::imgDesc && type <= reg::bufUavDesc; }
 bool HasTwoHalves(uint32_t type) { return type == reg::imgDesc || type == reg::imgUavDesc; }
 

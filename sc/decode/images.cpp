@@ -40,8 +40,6 @@ enum : uint32_t {
   ExtNonUniformResource = 1 << 19, ExtNonUniformSampler = 1 << 20, ExtG16 = 1 << 21,
 };
 
-constexpr uint32_t kXYYY = 0x01010100;   // a descriptor's index, and what follows it
-
 }  // namespace
 
 void ExpansionInfo::ExpandResourceDeclaration() {

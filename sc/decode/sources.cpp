@@ -14,8 +14,6 @@ using namespace il;
 
 namespace {
 
-bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
-
 bool IsDoubleSource(uint32_t opcode, uint32_t i) {
   switch (opcode) {
     case IL_ldexp: return i == 0;

@@ -70,8 +70,6 @@ bool MeanTheSame(const StageInput& a, const StageInput& b) {
 // Whether lanes of the wave have a vertex, or a primitive.
 bool IsValidity(Usage usage) { return usage == Usage::VertexValid || usage == Usage::PrimitiveValid; }
 
-bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
-
 // Whether the instruction changes memory that others see.
 bool WritesMemory(uint32_t opcode) {
   const std::string_view name = GetOpcodeRow(opcode).name;

@@ -120,16 +120,37 @@ enum RegisterType : uint32_t {
 };
 
 using Word = const char*;
+
+// The words of an argument by their values: those that the translation reads.
+template <Mode mode, uint32_t count, int shift = 0>
+struct ArgumentWords {
+  Word words[count] = {};
+  constexpr ArgumentWords() {
+    for (Word& word : words) word = "";
+#define XLT_WORD(itsMode, text, cls, value, effects, next) \
+  if (Mode::itsMode == mode && !*words[(value) >> shift]) words[(value) >> shift] = text;
+#include "sc/il/fixed_words.def"
+#undef XLT_WORD
+  }
+};
+template <Mode mode, uint32_t count, int shift = 0>
+constexpr ArgumentWords<mode, count, shift> kArgumentWords;
+constexpr const Word (&kElementFormats)[8] = kArgumentWords<Mode::ElementFormat, 8>.words;
+constexpr const Word (&kBufferData)[15] = kArgumentWords<Mode::BufferDataFormat, 15>.words;
+constexpr const Word (&kBufferNumber)[8] = kArgumentWords<Mode::BufferNumberFormat, 8>.words;
+constexpr const Word (&kImageData)[8] = kArgumentWords<Mode::ImageDataFormat, 8>.words;
+constexpr const Word (&kAccess)[4] = kArgumentWords<Mode::Access, 4>.words;
+constexpr const Word (&kSizes)[3] = kArgumentWords<Mode::DataSize, 3>.words;
+constexpr const Word (&kWaveFlags)[4] = kArgumentWords<Mode::WaveFlag, 4>.words;
+constexpr const Word (&kCoordModes)[3] = kArgumentWords<Mode::CoordMode, 3, 27>.words;
+constexpr const Word (&kComparisons)[6] = kArgumentWords<Mode::Comparison, 6, 16>.words;
+constexpr const Word (&kZeroOps)[4] = kArgumentWords<Mode::ZeroOp, 4, 16>.words;
+
+// Other words than there, or more.
 constexpr Word kShaderTypes[] = {"vs", "ps", "gs", "cs", "hs", "ds"};
 constexpr Word kResourceTypes[] = {
     "unknown", "1d",      "2d",      "3d",          "cubemap",   "2dmsaa",         "4c",
     "buffer",  "1darray", "2darray", "2darraymsaa", "2d_plus_w", "cubemap_plus_w", "cubemaparray"};
-constexpr Word kElementFormats[] = {"unknown", "snorm", "unorm", "sint", "uint", "float", "srgb", "mixed"};
-constexpr Word kBufferData[] = {"",        "8",        "16",          "8_8",        "32",
-                                "16_16",   "10_11_11", "11_11_10",    "10_10_10_2", "2_10_10_10",
-                                "8_8_8_8", "32_32",    "16_16_16_16", "32_32_32",   "32_32_32_32"};
-constexpr Word kBufferNumber[] = {"", "unorm", "snorm", "uscaled", "sscaled", "uint", "sint", "float"};
-constexpr Word kImageData[] = {"", "8", "16", "8_8", "32", "16_16", "10_10_10_2", "8_8_8_8"};
 constexpr Word kImportUsages[] = {"_position",
                                   "_pointsize",
                                   "_color",
@@ -161,7 +182,6 @@ constexpr Word kImportUsages[] = {"_position",
                                   "_primitivevalid",
                                   "_vertexvalid"};
 constexpr Word kUsages[] = {"pos", "pointsize", "color", "backcolor", "fog", "coverage", "generic"};
-constexpr Word kAccess[] = {"read_write", "read_only", "write_only", "private"};
 constexpr Word kGlobalFlags[] = {"refactoringAllowed", "forceEarlyDepthStencil", "enableRawStructuredBuffers",
                                  "enableDoubleOps", "assertD16Float"};
 constexpr Word kInterpolations[] = {"",
@@ -178,14 +198,9 @@ constexpr Word kTopologies[] = {"_point_list", "_line_strip", "_triangle_strip"}
 constexpr Word kTsDomains[] = {"_isoline", "_tri", "_quad"};
 constexpr Word kTsPartitions[] = {"_integer", "_pow2", "_fractional_odd", "_fractional_even"};
 constexpr Word kTsOutputs[] = {"_point", "_line", "_triangle_cw", "_triangle_ccw"};
-constexpr Word kCoordModes[] = {"unknown", "normalized", "unnormalized"};
-constexpr Word kComparisons[] = {"ne", "eq", "ge", "gt", "le", "lt"};
 constexpr Word kCompareValues[] = {"0.0", "0.5", "1.0", "-0.5", "-1.0"};
-constexpr Word kZeroOps[] = {"fltmax", "zero", "infinity", "inf_else_max"};
-constexpr Word kSizes[] = {"dword", "short", "byte"};
 constexpr Word kCaches[] = {"", "_cached", "_uncached", "_volatile"};
 constexpr Word kCounterOps[] = {"add", "exchange", "cndxchg32", "wrap"};
-constexpr Word kWaveFlags[] = {"", "release", "done", ""};
 constexpr Word kViews[] = {"_view(typed)", "_view(raw)", "_view(struct)"};
 constexpr Word kShifts[] = {"", "_x2", "_x4", "_x8", "_d2", "_d4", "_d8"};
 constexpr Word kRoundings[] = {"", "_rte", "_rtp", "_rtn", "_rtz"};
