@@ -6,7 +6,7 @@ constexpr VtcSectionKind NONE = VTC_SEC_COUNT;
 
 }  // namespace
 
-const SectionKindInfo kSectionKinds[VTC_SEC_COUNT] = {
+constexpr SectionKindInfo kSectionKinds[VTC_SEC_COUNT] = {
     // kind                  name               alignment, sh_type, sh_flags
     {VTC_SEC_LLVMIR,         ".llvmir",         1, 1, 0,    "ASIC-independent LLVM IR"},
     {VTC_SEC_SOURCE,         ".source",         1, 1, 0,    "OpenCL source"},
@@ -46,6 +46,12 @@ const SectionKindInfo kSectionKinds[VTC_SEC_COUNT] = {
     {VTC_SEC_KERNEL_STATS,   ".kernel_stats",   1, 1, 0,    "Kernel statistics"},
     {VTC_SEC_SPIRV,          ".spirv",          1, 1, 0,    "SPIR-V section"},
 };
+
+static_assert([] {
+  for (unsigned kind = 0; kind < VTC_SEC_COUNT; ++kind)
+    if (kSectionKinds[kind].kind != kind) return false;
+  return true;
+}(), "a row stands at the place of its number");
 
 const SymbolKindInfo kSymbolKinds[kSymbolKindCount] = {
     // kind                          prefix              suffix                GPU section           x86 section

@@ -17,8 +17,14 @@ enum option_id : uint8_t {
 #define FE_OPTION(id, name, on_text, on_letter, off_text, off_letter, flags, effect) option_##name = id,
 #include "frontend/driver/options.def"
 #undef FE_OPTION
-  option_end = 199
 };
+constexpr uint32_t option_end = [] {
+  uint32_t end = 0;
+#define FE_OPTION(id, ...) end = id < end ? end : id + 1;
+#include "frontend/driver/options.def"
+#undef FE_OPTION
+  return end;
+}();
 
 // One spelling of an option.
 struct option_row {

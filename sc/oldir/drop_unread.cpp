@@ -78,7 +78,7 @@ class Liveness {
     if (info->isBufferFetch()) return !(inst->opData[10] & 2);
     if (info->isTexture()) return !(inst->opData[7] & (ImageStatus | ImageWarns));
     if (opcode == IrPhi || opcode == IrCalleeDef || opcode == IrCbLoad || opcode == IrScratchLoad || info->isMove()) return true;
-    return info->isAlu() && !info->isLds() && (info->hwClass() == 0 || info->hwClass() == 5) &&
+    return info->isAlu() && !info->isLds() && info->work() <= IrWork::Composed &&
            info->machineOpcode() != op::Absent;
   }
 

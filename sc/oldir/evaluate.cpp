@@ -147,7 +147,7 @@ bool IrEvaluator::Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uin
   }
 
   // Values of 64 bits: channels x and y of the sources, and the result's first two.
-  const bool wide = info->hwClass() == 10 || info->hwClass() == 11;
+  const bool wide = info->work() == IrWork::Wide;
   if (wide) {
     uint64_t values[4] = {}, value;
     const uint8_t* sizes = SCOpcodeTable::Get(ComparisonOf(opcode).machine ? ComparisonOf(opcode).machine : machine).srcSize;

@@ -43,6 +43,17 @@ enum : uint32_t {
   Exports = IrFlagNoValue | IrFlagKeep,
 };
 
+enum : uint8_t {
+  Scalar = IrHwScalar,
+  Reduces = IrHwReduces,
+  Integer = IrHwInteger,
+  IntegerResult = IrHwIntegerResult,
+  NeverScales = IrHwNeverScales,
+  ScalesByMode = IrHwScalesByMode,
+  DataShare = IrHwDataShare,
+  PrefersAlternate = IrHwPrefersAlternate,
+};
+
 }  // namespace
 
 struct OpcodeInfo::Row {
@@ -53,8 +64,8 @@ struct OpcodeInfo::Row {
   int8_t sources;
   uint8_t category;
   uint8_t detail;
-  uint32_t hwAttributes;
-  uint8_t hwClass;
+  uint8_t hwAttributes;
+  IrWork work;
   uint16_t machineOpcode, alternateOpcode;
   IrFlags flags;
 };
@@ -76,10 +87,10 @@ struct Table {
 constexpr Table MakeTable() {
   using namespace op;
   Table table = {};
-#define IR_OPCODE(number, name, base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, \
-                  flags)                                                                                            \
-  table.rows[number] = {#name,  IrBase::base, newFlags, newSources, sources, category,                              \
-                        detail, hw,           hwClass,  machine,    other,   flags};
+#define IR_OPCODE(number, name, base, newFlags, newSources, sources, category, detail, hw, work, machine, other, \
+                  flags)                                                                                         \
+  table.rows[number] = {#name,  IrBase::base, newFlags,     newSources, sources, category,                       \
+                        detail, hw,           IrWork::work, machine,    other,   flags};
 #include "sc/oldir/opcodes.def"
 #undef IR_OPCODE
   return table;
@@ -89,8 +100,8 @@ constexpr Table kTable = MakeTable();
 }  // namespace
 
 OpcodeInfo::OpcodeInfo(uint32_t number, Compiler* owner)
-    : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category), hwClass_(row->hwClass),
-      machineOpcode_(row->machineOpcode), hwAttributes_(row->hwAttributes) {
+    : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category), work_(row->work),
+      hwAttributes_(row->hwAttributes), machineOpcode_(row->machineOpcode) {
   const IrFlags& common = kBaseFlags[uint32_t(row->base)];
   flags_ = (common.set | row->flags.set) & ~row->flags.clear;
 }
@@ -235,12 +246,11 @@ bool OpcodeInfo::GivesInteger() const {
 }
 
 bool OpcodeInfo::CanScaleResult(int32_t shift) const {
-  constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
   // Halves are multiplied instead: chips scale none.
   if (opcode == IrMov16) return false;
   if (machineOpcode() < kOpcodeCount && SCOpcodeTable::GetElementSize(machineOpcode()) == 2) return false;
-  if (HasHw(kScalesByMode)) {
-    const bool isDouble = (hwClass() == 10 || hwClass() == 11) && opcode != IrFlt64To32;
+  if (HasHw(IrHwScalesByMode)) {
+    const bool isDouble = work() == IrWork::Wide && opcode != IrFlt64To32;
     const bool toHalf = opcode == IrFlt32ToFlt16 || opcode == IrFlt32ToFlt16Near || opcode == IrFlt32ToFlt16NegInf ||
                         opcode == IrFlt32ToFlt16PlusInf;
     if (compiler->IsSwitchOn(isDouble ? Switch::KeepF64Denorms
@@ -249,8 +259,8 @@ bool OpcodeInfo::CanScaleResult(int32_t shift) const {
       return false;
   }
   if (opcode == IrFMA || opcode == IrFREXP64) return false;
-  if (compiler->IsSwitchOn(Switch(22)) && (opcode == IrMulAddFloat || opcode == IrMulAddIEEE)) return false;
-  if (HasHw(kNeverScales) || GivesInteger()) return false;
+  if (compiler->IsSwitchOn(Switch::FmaForMad) && (opcode == IrMulAddFloat || opcode == IrMulAddIEEE)) return false;
+  if (HasHw(IrHwNeverScales) || GivesInteger()) return false;
   return shift >= HwLimits::minResultScaleShift && shift <= HwLimits::maxResultScaleShift;
 }
 

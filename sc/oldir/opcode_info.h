@@ -38,18 +38,24 @@ enum Bit : uint8_t {
 };
 }  // namespace irflag
 
-// Bits of the column "hardware".
-enum IrHwAttribute : uint32_t {
-  IrHwCommutes = 1 << 0,             // sources 1 and 2 may change places
-  IrHwScalar = 1 << 2,               // one value, the same in all channels: of w of source 1, x of the others
-  IrHwWhole = 1 << 7,                // its channels belong together; with the next one, a dot product
-  IrHwReduces = 1 << 8,
-  IrHwDouble = 1 << 9,
-  IrHwInteger = 1 << 14,             // can't clamp or scale its result, …
-  IrHwIntegerResult = 1 << 15,       // … nor can this
-  IrHwDataShare = 1 << 19,
-  IrHwPrefersAlternate = 1 << 20,    // where the chip has it
-  IrHwPacks = 1 << 21,               // the alternate computes several narrow values at once
+// The column "hardware".
+enum IrHwAttribute : uint8_t {
+  IrHwScalar = 1 << 0,               // one value, the same in all channels: of w of source 1, x of the others
+  IrHwReduces = 1 << 1,              // several channels give one value
+  IrHwInteger = 1 << 2,              // can't clamp or scale its result, …
+  IrHwIntegerResult = 1 << 3,        // … nor can this
+  IrHwNeverScales = 1 << 4,          // its result, by a power of 2
+  IrHwScalesByMode = 1 << 5,         // only while denormals are flushed
+  IrHwDataShare = 1 << 6,
+  IrHwPrefersAlternate = 1 << 7,     // where the chip has it
+};
+
+enum class IrWork : uint8_t {
+  Each,                              // an instruction computes each channel
+  Composed,                          // several do
+  Whole,                             // the channels belong together
+  Own,                               // likewise, and not like others
+  Wide,                              // values of 64 bits, in two channels each
 };
 
 // Categories that code names; the others only tell which channels are read.
@@ -81,9 +87,8 @@ class OpcodeInfo {
   // ---- The row's columns
   const char* name() const;          // "IrAddFloat"
   IrBase base() const;
-  uint32_t hwAttributes() const { return hwAttributes_; }
-  bool HasHw(uint32_t attributes) const { return hwAttributes() & attributes; }
-  uint32_t hwClass() const { return hwClass_; }
+  bool HasHw(uint32_t attributes) const { return hwAttributes_ & attributes; }
+  IrWork work() const { return work_; }
   uint32_t machineOpcode() const { return machineOpcode_; }   // op::NONE: no one; op::Absent: only the alternate
   uint32_t alternateOpcode() const;
   uint32_t ChosenOpcode() const;     // the machine opcode, or on chips that have it the alternate that is preferred
@@ -105,9 +110,9 @@ class OpcodeInfo {
 
  private:
   // What is asked most of the row lies here, too.
-  uint8_t hwClass_;
+  IrWork work_;
+  uint8_t hwAttributes_;
   uint16_t machineOpcode_;
-  uint32_t hwAttributes_;
   uint32_t flags_;
 };
 

@@ -244,7 +244,7 @@ class Simplifier {
     const OpcodeInfo* info = inst->opInfo;
     if (info->isMove()) return true;
     const uint32_t machine = info->machineOpcode();
-    return info->isAlu() && info->hwClass() == 0 && !info->isLds() && machine != op::NONE && machine != op::Absent &&
+    return info->isAlu() && info->work() == IrWork::Each && !info->isLds() && machine != op::NONE && machine != op::Absent &&
            SCOpcodeTable::Get(machine).srcType == SCTypeFloat && SCOpcodeTable::Get(machine).srcSize[0] == 4;
   }
 
@@ -366,7 +366,7 @@ class Simplifier {
   void FoldSomeChannels(IRInst* inst) {
     const OpcodeInfo* info = inst->opInfo;
     const uint32_t count = info->NumSrcOperands(inst), written = WrittenFlags(inst->GetDstMask());
-    if (!splits_ || !(written & (written - 1)) || !count || count > 4 || info->isMove() || info->hwClass() ||
+    if (!splits_ || !(written & (written - 1)) || !count || count > 4 || info->isMove() || info->work() != IrWork::Each ||
         info->machineOpcode() == op::Absent || !IsPure(inst))
       return;
     uint32_t sources[4][4] = {}, result[4] = {}, known = 0;

@@ -22,7 +22,7 @@ uint32_t MaskLogicOf(uint32_t opcode) {
 void IRTranslator::Arithmetic(IRInst* inst) {
   const OpcodeInfo* info = inst->opInfo;
   const uint32_t opcode = inst->opcode(), count = info->NumSrcOperands(inst);
-  if (info->hwClass() >= 9) return Wide(inst);
+  if (info->work() >= IrWork::Own) return Wide(inst);
   if (info->isLds()) return DataShare(inst);
   if (info->machineOpcode() == op::NONE || info->machineOpcode() == op::Absent) return Bytes(inst);
   const uint32_t machine = info->ChosenOpcode();

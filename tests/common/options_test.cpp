@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -225,7 +226,8 @@ TEST(BuildOptions, Help) {
   const std::string rows = help.substr(help.find("OPTIONS:\n") + 9);
   size_t entries = 0;
   for (size_t at = 0; (at = rows.find("\n\t    ", at)) != std::string::npos; ++at) ++entries;
-  EXPECT_EQ(entries, 34u);
+  const auto isShown = [](const OptionDescriptor& row) { return !(row.flags & (OPT_INTERNAL | OPT_RETIRED)); };
+  EXPECT_EQ(entries, std::count_if(kOptions, kOptions + unsigned(Option::count), isShown));
   for (const char* form :
        {"-cl-std=<value>", "-frontend[=<value>]", "-x <value>", "-O[<0-9 | a-z>]", "-save-temps[=<prefix>]",
         "-f[no-]per-pointer-uav", "-D name[=<definition>]", "-I dir", "-cl-mad-enable"})

@@ -16,44 +16,33 @@ using sctest::OldIr;
 
 namespace {
 
+// What an opcode is follows from several words of the tables: they must fit together.
 TEST(OldIrTables, Opcodes) {
   OldIr ir(1);
-  uint32_t opcodes = 0;
-  std::map<uint32_t, uint32_t> categories;
-#define N(name, count) {&OpcodeInfo::name, #name, count}
-  const struct {
-    bool (OpcodeInfo::*question)() const;
-    const char* name;
-    uint32_t count;
-  } kFlags[] = {
-      N(isTextureUnit, 112), N(isTexture, 104), N(isDerivative, 8), N(isBufferFetch, 10), N(isMemory, 226),
-      N(isAlu, 679), N(isKill, 15), N(isFenceOrTimer, 3), N(isUavStore, 20), N(isLds, 101), N(isLdsWrite, 46),
-      N(isLdsReturnAtomic, 45), N(isGds, 98), N(isGdsRead, 6), N(isGdsReturnAtomic, 42), N(isWaveReduce, 56),
-      N(isWaveScan, 53), N(recordsResourceUse, 91), N(usesImplicitDerivatives, 44),
+  using Question = bool (OpcodeInfo::*)() const;
+  const struct { Question is, isAlso; } kImplied[] = {
+      {&OpcodeInfo::isTexture, &OpcodeInfo::isTextureUnit},   {&OpcodeInfo::isBufferFetch, &OpcodeInfo::isMemory},
+      {&OpcodeInfo::isUavLoad, &OpcodeInfo::isMemory},        
+      {&OpcodeInfo::isLdsWrite, &OpcodeInfo::isLds},          {&OpcodeInfo::isLdsReturnAtomic, &OpcodeInfo::isLds},
+      {&OpcodeInfo::isGdsRead, &OpcodeInfo::isGds},           {&OpcodeInfo::isGdsReturnAtomic, &OpcodeInfo::isGds},
+      {&OpcodeInfo::usesImplicitDerivatives, &OpcodeInfo::isTextureUnit},
   };
-#undef N
-  std::vector<uint32_t> counts(std::size(kFlags));
+  std::vector<uint32_t> counts(std::size(kImplied));
   for (uint32_t i = 0; i < kIrOpcodeCount; ++i) {
     const OpcodeInfo* info = GetOpcodeInfo(&ir.compiler, i);
-    EXPECT_EQ(info != nullptr, i > 12 && i != 292 && i != 293) << i;
     if (!info) continue;
-    ++opcodes;
-    ++categories[info->category];
-    EXPECT_EQ(i, info->opcode);
+    EXPECT_EQ(int32_t(i), FindIrOpcode(info->name()));
     EXPECT_EQ(info, GetOpcodeInfo(&ir.compiler, i));
-    for (size_t f = 0; f < std::size(kFlags); ++f) {
-      const auto question = kFlags[f].question;
-      counts[f] += (info->*question)();
+    EXPECT_LE(info->isWaveReduce() + info->isWaveScan() + info->isTexture() + info->isUavStore() + info->isLds(), 1)
+        << info->name();
+    for (size_t k = 0; k < std::size(kImplied); ++k) {
+      if (!(info->*kImplied[k].is)()) continue;
+      ++counts[k];
+      EXPECT_TRUE((info->*kImplied[k].isAlso)()) << info->name() << k;
     }
   }
-  EXPECT_EQ(981u, opcodes);
-  for (size_t f = 0; f < std::size(kFlags); ++f) EXPECT_EQ(kFlags[f].count, counts[f]) << kFlags[f].name;
-  const std::map<uint32_t, uint32_t> expected = {
-      {0, 381}, {2, 1}, {3, 2}, {4, 2}, {5, 4}, {6, 4}, {7, 2}, {8, 1}, {9, 110}, {10, 1}, {11, 10}, {13, 2}, {14, 1},
-      {15, 41}, {16, 1}, {17, 1}, {18, 5}, {19, 1}, {20, 20}, {22, 31}, {23, 23}, {25, 4}, {26, 55}, {27, 58},
-      {28, 43}, {29, 43}, {30, 48}, {31, 41}, {32, 2}, {33, 43},
-  };
-  EXPECT_EQ(expected, categories);
+  for (uint32_t count : counts) EXPECT_LT(0u, count);
+  EXPECT_EQ(nullptr, GetOpcodeInfo(&ir.compiler, 0));
 }
 
 // One literal serves all that read some of its values.

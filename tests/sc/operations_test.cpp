@@ -10,6 +10,7 @@
 
 #include "random_cases.h"
 #include "sc/eval/evaluate.h"
+#include "sc/old_ir.h"
 #include "sc/oldir/opcode_info.h"
 #include "sc/one_operation.h"
 #include "sc/target/hw_tables.h"
@@ -21,17 +22,6 @@ using namespace sc::op;
 namespace {
 
 // ---- What there is to test
-
-struct Translated {
-  const char* name;
-  uint32_t hardware, machine, alternate;
-};
-constexpr Translated kTranslated[] = {
-#define IR_OPCODE(number, name, base, flags, sources, own, category, detail, hardware, kind, machine, alternate, more) \
-  {#name, hardware, machine, alternate},
-#include "sc/oldir/opcodes.def"
-#undef IR_OPCODE
-};
 
 struct Range {
   uint32_t first, last;
@@ -46,6 +36,9 @@ constexpr Range kElsewhere[] = {
     {V_QREADLANE_B32, V_QREADLANE_B32},  // translated to others
     {V_DOT2_F16, V_DOT4_F16},
     {V_PK_DOT2_F16, V_PK_DOT4_F16},  // below
+    {V_PK_ABS_I16, V_PK_ABS_I8},     // no program comes to these
+    {V_PK_FRACT_IZ_F16, V_PK_FRACT_IZ_F16},
+    {V_PK_MAD_MIX_F16, V_PK_MAD_MIX_F16},
 };
 // What the executor of the tests doesn't run: it has an encoding, and that is all we know.
 constexpr Range kNotRun[] = {
@@ -97,20 +90,20 @@ bool IsArithmetic(uint32_t opcode) {
   }
 }
 
-// By opcode: whether its result can be clamped and scaled.
+// By opcode: whether its result can be clamped and scaled. Programs have what the old IR becomes, and what steps make of
+// two such instructions.
 std::map<uint32_t, bool> OpcodesOf(uint32_t family) {
-  sctest::ComputeShader shader(family);
+  sctest::OldIr ir(family);
   std::map<uint32_t, bool> opcodes;
-  for (const Translated& row : kTranslated) {
-    auto add = [&](uint32_t opcode) {
-      if (opcode >= kOpcodeCount || !IsArithmetic(opcode) || IsIn(kElsewhere, opcode)) return;
-      opcodes[opcode] |= !(row.hardware & (IrHwInteger | IrHwIntegerResult));
-    };
-    const bool prefers =
-        row.hardware & IrHwPrefersAlternate && shader.compiler.targetInfo->IsOpcodeAvailable(row.alternate);
-    add(prefers ? row.alternate : row.machine);
-    if (row.hardware & IrHwPacks) add(row.alternate);
-  }
+  auto add = [&](uint32_t opcode, bool clamps) {
+    if (opcode < kOpcodeCount && IsArithmetic(opcode) && !IsIn(kElsewhere, opcode)) opcodes[opcode] |= clamps;
+  };
+  for (uint32_t i = 0; i < kIrOpcodeCount; ++i)
+    if (const OpcodeInfo* info = GetOpcodeInfo(&ir.compiler, i))
+      add(info->ChosenOpcode(), !info->HasHw(IrHwInteger | IrHwIntegerResult));
+  for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode)
+    if (!strncmp(SCOpcodeTable::Get(opcode).name, "V_PK_", 5))
+      add(opcode, SCOpcodeTable::Get(opcode).dstType == SCTypeFloat);
   return opcodes;
 }
 
