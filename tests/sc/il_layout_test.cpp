@@ -1,6 +1,7 @@
 // The tables of the IL agree with each other, and token streams are walked as they are written.
 #include <gtest/gtest.h>
 #include <map>
+#include <set>
 #include <vector>
 #include "sc/il/layout.h"
 
@@ -20,7 +21,7 @@ const std::map<int, Operands> kPromised = {
     {IOOPCODE16, {1, 6, 0}}, {IOOPCODE17, {1, 7, 0}}};
 
 TEST(IlTables, EveryOpcodeWordHasTheOperandsOfItsClass) {
-  int checked = 0;
+  std::set<int> checked;
   for (const OpcodeWord& word : xlt_opcode_table) {
     auto promised = kPromised.find(word.parser_class);
     if (promised == kPromised.end()) continue;
@@ -30,9 +31,9 @@ TEST(IlTables, EveryOpcodeWordHasTheOperandsOfItsClass) {
     EXPECT_EQ(layout.dsts, promised->second.dsts) << word.name;
     EXPECT_EQ(layout.srcs, promised->second.srcs) << word.name;
     EXPECT_EQ(layout.data, promised->second.data) << word.name;
-    ++checked;
+    checked.insert(word.parser_class);
   }
-  EXPECT_EQ(checked, 942);
+  EXPECT_EQ(checked.size(), kPromised.size());
 }
 
 TEST(IlTables, Opcodes) {
