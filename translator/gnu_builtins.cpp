@@ -1,4 +1,4 @@
-// What GNU C's own functions compute, __builtin_clz(x) and its like, when the front end doesn't know it yet.
+// What GNU C's own functions compute, __builtin_clz(x) and its like, when the front end hasn't computed it.
 #include <llvm/ADT/APFloat.h>
 #include <llvm/ADT/StringSwitch.h>
 #include <llvm/IR/Intrinsics.h>

@@ -268,8 +268,8 @@ bool is_complete(const deduced_args& deduced) {
   return true;
 }
 
-// What the specialisation is for is read again,
-// now that its parameters are known: `enable_if<...>::type` may not exist.
+// What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not
+// exist.
 bool fits_when_read(const template_symbol_supplement& specialization, template_args own,
                     const template_instance& instance) {
   if (!specialization.pattern_tokens.first) return true;

@@ -1,9 +1,9 @@
 // From the IL of one program to its machine code: every step, in order.
 //
-// The IL first becomes instructions of the old IR, which know registers of four channels and nothing of the chip.
-// Simplified, they are translated into the chip's own instructions, each on one value (sc/core/inst.h). These are
-// rewritten until the hardware has every instruction and operand that is left, then ordered, given registers and
-// encoded.
+// The IL first becomes instructions of the old IR ("old" because it comes first). They know registers of four
+// channels and nothing of the chip. Simplified, they are translated into the chip's own instructions, each on one
+// value (sc/core/inst.h). These are rewritten until the hardware has every instruction and operand that is left, then
+// ordered, given registers and encoded.
 //
 // The list stands at the end. In it, on<Switch::IfConversion> asks an internal switch: the optimisation level or one of
 // the client's options turns it on (sc/core/switches.def). Around it is driver/: compile.cpp runs the list.

@@ -3,9 +3,8 @@
 // Each node has a cost for each colour. An edge costs what its two colours are to each other: some distances between
 // them are forbidden, one may be wanted. Nodes with up to two neighbours disappear without loss, since their best
 // colour follows from those of the neighbours: what it costs is added there. When only others are left, the caller
-// chooses one, which gets the colour that is cheapest with what its neighbours could have;
-// that leaves them with fewer neighbours.
-// In the end the nodes come back, the last one first, and each takes its best colour:
+// chooses one, which gets the colour that is cheapest with what its neighbours could have; that leaves them with fewer
+// neighbours. In the end the nodes come back, the last one first, and each takes its best colour:
 //
 //     a - b - c       without b, an edge a - c costs what b's best colour does for each pair of colours
 #pragma once

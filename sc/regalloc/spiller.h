@@ -9,9 +9,8 @@
 // large, what costs least to load again is spilled: from then on it needs no register anywhere. All others keep theirs.
 // A phi that is spilled becomes stores at the ends of the blocks that it gets its values from (spill.cpp).
 //
-// Then we go through the blocks again, from the first one on, and where registers are left,
-// spilled values stay in them:
-// behind their definition, or once they are loaded, until others that are read sooner need the room. What a loop reads
+// Then we go through the blocks again, from the first one on. Where registers are left, spilled values stay in them,
+// behind their definition or once they are loaded, until others that are read sooner need the room. What a loop reads
 // is loaded in front of it, as far as there is room in all of it. What is never loaded isn't stored (reload.cpp).
 //
 // Who reads the registers of other lanes gets what these have stored: all lanes load it, into registers that are kept

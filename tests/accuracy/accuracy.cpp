@@ -2,9 +2,8 @@
 // the last place, and the argument where it occurs. It ends with 1 if one is beyond its limit.
 //
 // The library's modules are compiled for this machine and linked in, so every function is called under its external
-// name. Floats of one argument are all tried (with -quick,
-// each 1009th). The host's double functions judge them; MPFR judges doubles, and floats
-// wherever the double isn't sure.
+// name. Floats of one argument are all tried (with -quick, each 1009th). The host's double functions judge them; MPFR
+// judges doubles, and floats wherever the double isn't sure.
 #include <mpfr.h>
 
 #include <cmath>

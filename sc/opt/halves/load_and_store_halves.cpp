@@ -10,8 +10,8 @@
 //     BUFFER_STORE_FORMAT_XY …, v8
 //
 // Stores always do: what a half holds arrives the same. Of a load, nobody says how the chip rounds to halves, so the
-// client has to ask for that. With another option,
-// halves that a program only makes floats of again have never been rounded.
+// client has to ask for that. With another option, halves that a program only makes floats of again have never been
+// rounded.
 //
 // Data of 16 bits in an integer format would be integers, too: such accesses stay. So do all where programs flush
 // halves that are denormal: memory wouldn't.

@@ -8,9 +8,8 @@
 //                                   v6 = sample other, c
 //                                   NOTE 9
 //
-// Register allocation puts copies between them,
-// so the second run of the scheduler first looks what is left of a clause.
-// There it is a group that nothing parts.
+// Register allocation puts copies between them, so the second run of the scheduler first looks what is left of a
+// clause. There it is a group that nothing parts.
 //
 // The order that a strategy has found for a block counts wide values as free. So they may stand far from their readers;
 // here each comes in front of the first one, and never inside of a clause that doesn't compute its parts. Those with

@@ -6,10 +6,9 @@
 //     e = V_CMP_U32 d, 1000 (<)      holds in all lanes
 //     n = V_ADD_U32 i, 1
 //
-// At first nothing is known to run but the entries.
-// Whatever does, gives values and opens ways, through which others come.
-// So a loop's values are taken for what they begin with until a round brings something else; the tests that it leads to
-// are tried again then. A value that keeps growing soon counts as any number: each is computed a few times only.
+// At first nothing is known to run but the entries. Whatever runs gives values and opens ways to further blocks. So a
+// loop's values are taken for what they begin with until a round brings something else; the tests that it leads to are
+// tried again then. A value that keeps growing soon counts as any number: each is computed a few times only.
 #pragma once
 
 #include "sc/core/cfg.h"

@@ -6,8 +6,8 @@
 //     …                                       ──▶   …
 //     v3:16 = PHI v1, v2                            v3:16 = MERGE v5, v6, v7, v8
 //
-// That merge may let a further phi be split. Of more than two ways,
-// or with a value that comes from elsewhere, a phi stays.
+// That merge may let a further phi be split. Of more than two ways, or with a value that comes from elsewhere, a phi
+// stays.
 #include "sc/core/build.h"
 #include "sc/opt/values/passes.h"
 
