@@ -1,3 +1,4 @@
+#!/usr/bin/env python3
 """Changes bytes of a precompiled header and cuts it. The program behind it has to stay the same, or the run ends with a
 message; with a right check sum, too, nothing may crash. SEED and N choose the changes."""
 import os

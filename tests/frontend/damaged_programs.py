@@ -1,3 +1,4 @@
+#!/usr/bin/env python3
 """Programs with tokens lost, doubled, exchanged or taken from elsewhere, and cut ones, in every dialect. Whatever the
 front end says to them, it has to end by itself, without an internal error.
 

@@ -1,3 +1,4 @@
+#!/usr/bin/env python3
 """Whatever the front end tells its developers, it compiles the same program: random ones of C++ and damaged ones, with all
 levels, flags and displays.
 

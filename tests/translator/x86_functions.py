@@ -1,3 +1,4 @@
+#!/usr/bin/env python3
 """Do the vector functions of x86 give what gcc's code gives? All of them at once, for random vectors.
 
     x86_functions.py BUILD/run"""
