@@ -15,7 +15,8 @@ void CheckScratchGlobalBounds(Compiler* compiler);    // no access of a private 
 void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is outside of the buffer don't store
     // leaves the same
 void LegalizeOperands(Compiler* compiler);            // operands that their instructions can encode: legalizer.h
-    // leaves a copy for each operand, also equal ones: RemoveRepeatedCopies
+    // leaves a copy for each operand, also equal ones: RemoveRepeatedCopies. All later steps leave legal operands, too:
+    // the verifier asks (sc/core/legal_operands.cpp)
 void ControlLanesByMasks(Compiler* compiler);         // branches that lanes take each for itself narrow EXEC instead
     // leaves changes of EXEC that CleanLaneMasks takes
 void CleanLaneMasks(Compiler* compiler);              // changes of EXEC that nobody would miss go, others become one
