@@ -137,7 +137,7 @@ void SCCFG::NumberDensely() {
   // Branches name the number of the block that they lead to.
   for (SCBlock* block : blocks)
     for (SCInst* inst : block->insts)
-      if (inst->IsControlFlow() || inst->kind == SCInstKind::InternalReloc)
+      if (inst->IsControlFlow())
         for (const SCSource& source : inst->srcs())
           if (source.opnd && source.opnd->kind == kind::Block && source.opnd->block)
             source.opnd->reg = source.opnd->block->id;

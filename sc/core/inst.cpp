@@ -486,10 +486,6 @@ bool SCInst::IsSrcLaneMask(uint32_t i) const {
     case SCInstKind::VectorOp3ReceiveLane: return i == 3;
     case SCInstKind::VectorOp2Cndmask: return opcode == op::V_CNDMASK_B32 && i == 2;
     case SCInstKind::InternalMisc: return IsKill() && i == 0;
-    case SCInstKind::InternalMessage: {
-      uint32_t mode = As<SCInstInternalMessage>()->mode;
-      return i == 2 && (mode == msg::Emit || mode == msg::EmitThenCut);
-    }
     case SCInstKind::ScalarOppMisc: {
       uint32_t mode = As<SCInstScalarOppMisc>()->mode;
       return i == 2 && opcode == op::S_SENDMSG && (mode == msg::Emit || mode == msg::EmitThenCut);
@@ -829,7 +825,6 @@ bool SCInst::Src1NotVectorReg() const {
 void SCInst::SetImmediateOffset(int32_t offset) {
   if (SCInstMemBuf* buffer = As<SCInstMemBuf>()) buffer->immOffset = offset;
   else if (SCInstFlatBase* flat = As<SCInstFlatBase>()) flat->immOffset = offset;
-  else if (SCInstObjectDescriptor* object = As<SCInstObjectDescriptor>()) object->immOffset = offset;
 }
 
 bool SCInst::CanEncodeOffset(int32_t offset) const {
@@ -837,8 +832,7 @@ bool SCInst::CanEncodeOffset(int32_t offset) const {
   if (IsBuffer()) return target->IsLegalBufferOffset(offset);
   if (IsGlobal()) return target->IsLegalGlobalOffset(offset);
   if (IsScratch()) return target->IsLegalScratchOffset(offset);
-  if (IsFlatBase()) return target->IsLegalFlatOffset(offset);
-  return IsObjectDescriptor();
+  return IsFlatBase() && target->IsLegalFlatOffset(offset);
 }
 
 bool SCInst::HasTwoOffsets() const {

@@ -246,9 +246,6 @@ class SCInst : public DListNode {
   bool IsGlobal() const {
     return kind >= SCInstKind::GlobalAtomic && kind <= SCInstKind::GlobalStore;
   }
-  bool IsObjectDescriptor() const {
-    return kind == SCInstKind::ObjectDescriptorLoad || kind == SCInstKind::ObjectDescriptorStore;
-  }
   bool IsKill() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }
   bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }
   bool IsSample() const { return kind == SCInstKind::ImageSample; }

@@ -265,15 +265,6 @@ SC_PLAIN_CLASS(SCInstScratch, SCInstFlatBase);
 SC_PLAIN_CLASS(SCInstScratchLoad, SCInstScratch);
 SC_PLAIN_CLASS(SCInstScratchStore, SCInstScratch);
 
-// Private memory by object; becomes scratch or buffer accesses.
-class SCInstObjectDescriptor : public SCInstHsaMem {
- public:
-  using SCInstHsaMem::SCInstHsaMem;
-  int32_t immOffset = 0;
-};
-SC_PLAIN_CLASS(SCInstObjectDescriptorLoad, SCInstObjectDescriptor);
-SC_PLAIN_CLASS(SCInstObjectDescriptorStore, SCInstObjectDescriptor);
-
 // Kills, the barrier and fences.
 class SCInstInternalMisc : public SCInstHsaMem {
  public:
@@ -346,12 +337,6 @@ class SCInstExport : public SCInstExportBase {
            src(c).subloc % 4 == 0 && src(c + 1).subloc == src(c).subloc + 2;
   }
 };
-class SCInstInternalExport : public SCInstExportBase {
- public:
-  using SCInstExportBase::SCInstExportBase;
-  uint32_t stream = 0;
-  uint32_t slot = 0;
-};
 
 // ---- Operations that the compiler replaces ------------------------------------------------------------
 
@@ -365,29 +350,12 @@ class SCInstInternalOp0 : public SCInst {
   uint32_t markerValue = 0;
 };
 SC_PLAIN_CLASS(SCInstInternalOp1, SCInst);
-class SCInstInternalReloc : public SCInstInternalOp1 {
- public:
-  using SCInstInternalOp1::SCInstInternalOp1;
-  uint32_t relocation = 0;
-};
 SC_PLAIN_CLASS(SCInstInternalOpn, SCInst);
 
 class SCInstInternalNote : public SCInstInternalOpn {
  public:
   using SCInstInternalOpn::SCInstInternalOpn;
   uint32_t noteKind = 0;        // even: opens; odd: closes. 2 to 5 memory clause, 6 non-uniform, 10 ordered
-};
-class SCInstInternalStack : public SCInstInternalOpn {
- public:
-  using SCInstInternalOpn::SCInstInternalOpn;
-  uint32_t stackKind = 0;       // 1 frame, 2 stack base
-  uint32_t alignment = 0;
-};
-class SCInstInternalMessage : public SCInstInternalOpn {
- public:
-  using SCInstInternalOpn::SCInstInternalOpn;
-  uint32_t mode = 0;            // as SCInstScalarOppMisc's
-  uint32_t stream = 0;
 };
 
 // Branches that still say what they test. Successor 0 is taken when the test holds.
@@ -397,8 +365,6 @@ class SCInstInternalCF : public SCInst {
   uint32_t condition = CondNone;
   uint32_t denormMode = 0;
 };
-
-SC_PLAIN_CLASS(SCInstOperandTable, SCInst);   // never made; its number stays taken
 
 #undef SC_PLAIN_CLASS
 

@@ -215,7 +215,7 @@ const char* WhyNotEncodable(const SCInst* inst) {
   if (inst->IsVectorAlu()) return WhyNoVector(inst->AsVectorAlu(), target);
   if (inst->IsScalarAlu()) return WhyNoScalar(inst);
   const bool accesses = inst->IsDataShare() || inst->IsVectorMemory() || inst->IsExport();
-  if (accesses && !inst->IsObjectDescriptor() && !inst->Is<SCInstMemBufOther>()) return WhyNoAccess(inst);
+  if (accesses && !inst->Is<SCInstMemBufOther>()) return WhyNoAccess(inst);
   if (inst->IsScalar() && inst->IsMemory() && !inst->Is<SCInstScalarMemOther>())
     for (uint32_t i : {0, 1, 3})
       if (IsVector(inst, i) || (!i && !IsScalar(inst, i))) return "a scalar access has scalar operands";

@@ -31,7 +31,7 @@ struct OpcodeTraits {
   SCOpcodeTable::Row row;
 
   constexpr explicit OpcodeTraits() : row() {
-    row.scalarEquivalent = row.scratchForm = row.bufferForm = op::NONE;
+    row.scalarEquivalent = op::NONE;
   }
 #define TRAIT(signature, effect)   \
   constexpr OpcodeTraits signature const { \
@@ -61,8 +61,6 @@ struct OpcodeTraits {
   TRAIT(descriptor(), t.row.descriptor = true)
   TRAIT(packed16(), t.row.packed16 = true)
   TRAIT(packed8(), t.row.packed8 = true)
-  TRAIT(scratchForm(uint32_t opcode), t.row.scratchForm = opcode)
-  TRAIT(bufferForm(uint32_t opcode), t.row.bufferForm = opcode)
   // The first and the last chips that have the opcode.
   TRAIT(from(Generation first), t.row.unavailableOn |= 0x76 & ((1 << first) - 1))
   TRAIT(upTo(Generation last), t.row.unavailableOn |= 0x76 & ~((2 << last) - 1))
@@ -96,6 +94,7 @@ using namespace op;
 constexpr SCOpcodeTable::Row SCOpcodeTable::kRows[kOpcodeCount] = {
 #define SC_OPCODE(number, name, kind, dstSize, dstType, srcType, sizes, latency, dep, hwInst, more) \
   MakeRow(#name, SCInstKind::kind, dstSize, dstType, srcType, sizes, latency, dep, hw::hwInst, more),
+#define SC_NO_OPCODE(number) MakeRow("", SCInstKind::None, 0, X, X, s(), 0, 0, hw::none, none),
 #include "sc/core/opcodes.def"
 #undef SC_OPCODE
 };

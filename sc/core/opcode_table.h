@@ -60,9 +60,7 @@ class SCOpcodeTable {
     uint8_t depClass;           // row of the scheduler's latency table; 12, data share, is split further
     hw::Inst hwInst;            // hw::none: no code, or an instruction chosen by fields
 
-    uint16_t scalarEquivalent;  // the scalar twin of a vector opcode; op::NONE: none. So the next two
-    uint16_t scratchForm;       // what an object-descriptor access becomes in scratch memory
-    uint16_t bufferForm;        // … and in a buffer
+    uint16_t scalarEquivalent;  // the scalar twin of a vector opcode; op::NONE: none
     uint8_t scalarOperation;    // 1 to 16: the same for the 32- and the 64-bit form; 0: none
     uint8_t scalarGroup;        // 1 ordinary, 2 lane masks of the target's size
     uint8_t memReadBytes;

@@ -498,7 +498,7 @@ class Reader : TextReader {
     }
     std::string name = Word();
     uint32_t opcode = SCOpcodeTable::Find(name.c_str(), name.size());
-    if (opcode == op::Absent || opcode == op::NONE) Fail("no opcode " + name);
+    if (opcode == op::Absent || SCOpcodeTable::Get(opcode).kind == SCInstKind::None) Fail("no opcode " + name);
     SCInst* inst = SCInst::Create(compiler_, opcode);
     block->Append(inst);
     for (uint32_t i = 0; i < dsts.size(); ++i) {

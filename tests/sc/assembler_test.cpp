@@ -482,7 +482,7 @@ TEST(Assembler, WhatTheDriverLearns) {
   EXPECT_TRUE(Assemble(4, "s[15]:8 = INPUT_VALUE {markerKind=1}\nS_ENDPGM").failed);
   EXPECT_EQ(1u, a.stats.uNumCFlowInst);
   // An opcode that the family lacks ends the compile, by the opcode's row or when it is to be encoded.
-  EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_PACK_B32_B8 v[0], v[1], v[2], v[3]").fatal);
+  EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_XAD_U32 v[0], v[1], v[2]").fatal);
   EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_ADD_U32 v[0], v[1]").fatal);
 }
 

@@ -209,19 +209,17 @@ TEST(ShaderInterface, SortedByKey) {
 }
 
 TEST(OpcodeTable, TellingRows) {
-  EXPECT_STREQ("V_ADD_U32", SCOpcodeTable::Get(543).name);
-  EXPECT_EQ(52, kHwInsts[SCOpcodeTable::Get(543).hwInst].Number(7));
-  EXPECT_EQ(-1, kHwInsts[SCOpcodeTable::Get(543).hwInst].Number(1));
-  const SCOpcodeTable::Row& add = SCOpcodeTable::Get(535);
+  EXPECT_STREQ("V_ADD_U32", SCOpcodeTable::Get(op::V_ADD_U32).name);
+  EXPECT_EQ(52, kHwInsts[SCOpcodeTable::Get(op::V_ADD_U32).hwInst].Number(7));
+  EXPECT_EQ(-1, kHwInsts[SCOpcodeTable::Get(op::V_ADD_U32).hwInst].Number(1));
+  const SCOpcodeTable::Row& add = SCOpcodeTable::Get(op::V_ADD_CO_U32);
   EXPECT_EQ(SCInstKind::VectorOp3WithTwoOperands, add.kind);
-  EXPECT_EQ(330, add.scalarEquivalent);
+  EXPECT_EQ(op::S_ADD_U32, add.scalarEquivalent);
   EXPECT_TRUE(add.commutative && add.writesCarry);
-  EXPECT_EQ(6, SCOpcodeTable::Get(849).unavailableOn);
-  EXPECT_EQ(243, SCOpcodeTable::Get(235).scratchForm);
-  EXPECT_EQ(10, SCOpcodeTable::Get(235).bufferForm);
-  EXPECT_EQ(SCOpcodeTable::kMaskSize, SCOpcodeTable::Get(607).srcSize[2]);
-  EXPECT_EQ(2u, SCOpcodeTable::GetElementSize(882));
-  EXPECT_EQ(995u, SCOpcodeTable::Find("V_XOR_B32", 9));
+  EXPECT_EQ(6, SCOpcodeTable::Get(op::S_DCACHE_WB).unavailableOn);
+  EXPECT_EQ(SCOpcodeTable::kMaskSize, SCOpcodeTable::Get(op::V_CNDMASK_B32).srcSize[2]);
+  EXPECT_EQ(2u, SCOpcodeTable::GetElementSize(op::V_PK_MAX_F16));
+  EXPECT_EQ(op::V_XOR_B32, SCOpcodeTable::Find("V_XOR_B32", 9));
   EXPECT_EQ(uint32_t(op::Absent), SCOpcodeTable::Find("V_XOR_B3", 8));
 }
 

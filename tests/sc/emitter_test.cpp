@@ -138,7 +138,7 @@ TEST(Emitter, Immediates) {
     EXPECT_EQ(words[message->mode][1], hestel.emitter.GetSendMsgImmediate(message));
   }
 
-  auto* dpp = SCInst::Create(&old.compiler, 547)->As<SCInstVectorAluDPP>();
+  auto* dpp = SCInst::Create(&old.compiler, op::V_DPP_OP1_B32)->As<SCInstVectorAluDPP>();
   const int32_t controls[][4] = {{4, 4, 4, 4}, {304, 312, 308, 316}, {260, 276, 300, 292}, {320, 320, 320, 320},
                                  {321, 321, 321, 321}, {322, 322, 322, 322}, {323, 323, 323, 323}, {-1, -1, -1, -1}};
   for (dpp->controlKind = 0; dpp->controlKind < 8; ++dpp->controlKind)

@@ -35,12 +35,7 @@ const std::set<std::string> kUnsetFields = {
     "Export.numericKind",
     "Export.src16",
     "Export.packedPair",
-    "InternalExport.stream",
-    "InternalExport.slot",
-    "InternalReloc.relocation",
-    "InternalMessage.mode",
-    "InternalMessage.stream",
-    // steps to come, other clients
+    // other clients
     "VectorAlu.ieeeMode",
     "VectorOp3Mix.srcDenormMode",
     "VectorOp3ReceiveLane.done",
@@ -61,14 +56,11 @@ const std::set<std::string> kUnsetFields = {
     "FlatBase.immOffset",
     "FlatBase.glc",
     "FlatBase.tfe",
-    "ObjectDescriptor.immOffset",
     "InternalMisc.secondWait",
     "Image.samplerWord3Code",
     "Image.addressCount",
     "Image.highBank",
     "DescriptorInfo.bitOffset",
-    "InternalStack.stackKind",
-    "InternalStack.alignment",
 };
 // Redundant moves, and what some clients' options ask for.
 constexpr uint32_t kUnsetFlags = SCFlagSelfMove | SCFlagMasked;

@@ -36,7 +36,7 @@ TEST_F(Insts, EveryOpcodeMakesItsClass) {
   for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
     uint32_t id = compiler.nextInstId;
     SCInst* inst = Make(opcode);
-    if (opcode == op::NONE) {
+    if (SCOpcodeTable::Get(opcode).kind == SCInstKind::None) {
       EXPECT_EQ(nullptr, inst);
       continue;
     }
@@ -65,8 +65,7 @@ TEST_F(Insts, VisitsFallToTheGroup) {
   } cases[] = {{op::V_READLANE_B32, "VectorOp2"},
                {op::S_CBRANCH_SCC0, "ScalarOpp"},
                {op::BUFFER_LOAD_DWORD, "UbufLoad"},
-               {op::V_MOV_B16, ""},
-               {op::OPERAND_TABLE, ""}};
+               {op::V_MOV_B16, ""}};
   for (const auto& c : cases) {
     ClassOf visitor;
     Make(c.opcode)->Accept(&visitor);
@@ -182,7 +181,7 @@ TEST_F(Insts, SourceSizes) {
   EXPECT_EQ(4u, load->GetSrcSizeLimit(0));
   load->As<SCInstMemBuf>()->idxen = 1;
   EXPECT_EQ(8u, load->GetSrcSizeLimit(0));
-  EXPECT_EQ(8u, Make(849)->GetNumSrcOperands());
+  EXPECT_EQ(5u, Make(op::V_DPP_OP1_B32)->GetNumSrcOperands());
 }
 
 TEST_F(Insts, DenormModes) {

@@ -102,7 +102,7 @@ TEST_F(Text, ReadsBackEveryOpcode) {
   compiler.cfg = cfg;
   SCBlock* block = cfg->NewBlock();
   for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
-    if (opcode == op::NONE) continue;
+    if (SCOpcodeTable::Get(opcode).kind == SCInstKind::None) continue;
     SCInst* inst = SCInst::Create(&compiler, opcode);
     block->Append(inst);
     uint32_t destinations = opcode % 3;

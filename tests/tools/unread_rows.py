@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Rows of the tables of options and settings that nobody reads: whoever gives such an option waits for nothing.
+"""Rows of tables that nobody reads: whoever gives such an option waits for nothing, and no program has such an opcode.
 
 A row that has no effect says so in its table, and then has no field that anybody could read.
 """
@@ -15,6 +15,7 @@ TABLES = [
     ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\.|->)"),
     ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\b(?:opt|settings)\.|&settings::)"),
     ("sc/core/switches.def", r"^SC_SWITCH\( *\d+, (\w+)", r"\bSwitch::"),
+    ("sc/core/opcodes.def", r"^SC_OPCODE\( *\d+, (\w+),.*?\), +\d+, +\d+, none,", r"\b"),   # no hardware has these
 ]
 
 

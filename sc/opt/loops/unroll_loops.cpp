@@ -43,7 +43,7 @@ bool ReadsPrivateMemory(const SCInst* inst) {
   if (!inst->IsLoad()) return false;
   for (const SCSource& source : inst->srcs())
     if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return true;
-  return inst->IsObjectDescriptor();
+  return false;
 }
 
 // What in the loop depends on its counters.

@@ -38,9 +38,6 @@ bool TouchesMemory(const SCInst* inst) {
 bool IsFixed(const SCInst* inst) {
   if (inst->IsTerminatorLike()) return true;
   switch (inst->kind) {
-    case SCInstKind::InternalMessage:
-    case SCInstKind::InternalStack:
-    case SCInstKind::OperandTable:
     case SCInstKind::MemBufOther:
     case SCInstKind::ScalarMemOther:
     case SCInstKind::ScalarOpp:
@@ -343,7 +340,7 @@ void SCBlockDAGInfo::Connect(SCInstDAGNode* node) {
     if (inst->IsStore()) Write(Spilled, node, kind::AnyState);
     else if (inst->IsLoad()) Read(Spilled, node, kind::AnyState, SCDAGEdgeKind::Order);
   }
-  if (inst->kind == SCInstKind::InternalExport || inst->IsKill()) Write(Outputs, node, kind::Any);
+  if (inst->IsKill()) Write(Outputs, node, kind::Any);
   else if (inst->IsExport()) Export(node);
   // What it writes
   for (uint32_t d = 0; d < inst->GetNumDsts(); ++d) {
