@@ -178,7 +178,6 @@ class SCInstHsaMem : public SCInst {
   using SCInst::SCInst;
   uint32_t memoryOrder = 0;     // 0 none
   uint32_t memoryScope = 0;
-  uint32_t secondScope = 0;
 };
 
 class SCInstDataShare : public SCInstHsaMem {
@@ -197,7 +196,6 @@ class SCInstDataShareAtomic : public SCInstDataShare {
   using SCInstDataShare::SCInstDataShare;
   uint8_t laneFlag = 0;
   uint8_t singleLane = 0;       // to be run by the first active lane alone
-  uint8_t quadFlag = 0;
   uint8_t fromAll = 0;          // a permute: lanes that are off give their values, too
 };
 class SCInstDataShareGlobalWaveSync : public SCInstDataShare {
@@ -221,7 +219,6 @@ class SCInstMemBuf : public SCInstHsaMem {
   uint8_t addTid = 0;           // the lane's number is added; scratch memory
   uint8_t tfe = 0;              // a status dword follows the data
   uint8_t rangeCheck = 0;       // code around it must keep it inside the buffer (RangeCheckVectorMemory)
-  uint8_t divergentResult = 0;  // an atomic whose lanes each want their own old value
   uint8_t sharedAddress = 0;    // private memory: lanes that run it at the same time have the same address
   uint8_t integerData = 0;      // the resource, whose format counts, has integers
 };
@@ -317,20 +314,14 @@ class SCInstDescriptorInfo : public SCInst {
 
 // ---- Exports ------------------------------------------------------------------------------------------
 
-class SCInstExportBase : public SCInst {
+class SCInstExport : public SCInst {
  public:
   using SCInst::SCInst;
-  uint8_t channels[4] = {};     // enables of sources 0 to 3
-  uint32_t channelTag[4] = {28, 28, 28, 28};   // which output component a source is
-};
-class SCInstExport : public SCInstExportBase {
- public:
-  using SCInstExportBase::SCInstExportBase;
   static constexpr uint32_t kLaterFormat = 10;
+  uint8_t channels[4] = {};     // enables of sources 0 to 3
   uint32_t format = kLaterFormat;   // colour: 0 to 9, or the client decides later
   uint32_t numericKind = 0;     // of 16-bit channels: 0 float, 1 unsigned, 2 signed
   uint8_t src16 = 0;            // the channels have 16 bits
-  uint8_t packedPair = 0;       // two outputs in one parameter
   // Whether channels c and c + 1 are the lower and the upper half of one register.
   bool SharesRegister(uint32_t c) const {
     return channels[c] && channels[c + 1] && src(c).opnd == src(c + 1).opnd && src(c).size == 2 && src(c + 1).size == 2 &&

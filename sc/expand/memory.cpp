@@ -137,8 +137,7 @@ void ExpandQuadOperation(Expander& e, SCInst* inst) {
   constexpr uint32_t kWithinFour = 0x8000;
   auto read = [&](uint32_t pattern) {
     return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), SrcOf(inst, 0),
-                         Set(&SCInstDataShare::offset0, kWithinFour | pattern),
-                         Set(&SCInstDataShareAtomic::quadFlag, 1));
+                         Set(&SCInstDataShare::offset0, kWithinFour | pattern));
   };
   // Derivatives along x and y, each coarse (one for all four) and fine. From 5 on, those of halves.
   constexpr uint8_t kMinuends[] = {0x55, 0xF5, 0xAA, 0xEE}, kSubtrahends[] = {0, 0xA0, 0, 0x44};
