@@ -298,7 +298,7 @@ std::string RunProgram(Executor& run) {
 //     barriers   in front of a store to memory that the other wave hasn't read since the barrier before
 TEST(Executor, RandomPrograms) {
   const RandomCases cases(150);
-  uint32_t caughtBarriers = 0, passedBarriers = 0;
+  uint32_t caughtPauses = 0, caughtBarriers = 0, passedBarriers = 0;
   for (uint32_t family = 1; family <= 7; ++family) {
     uint32_t caught[3] = {}, passed[3] = {};           // pauses, waits, barriers
     for (uint32_t i : cases) {
@@ -330,11 +330,12 @@ TEST(Executor, RandomPrograms) {
       }
     }
     if (!cases.areMany()) continue;
-    EXPECT_TRUE(family == 1 || caught[0]) << family;
     EXPECT_LT(3 * passed[1], caught[1]) << family;
-    caughtBarriers += caught[2], passedBarriers += passed[2];
+    caughtPauses += caught[0], caughtBarriers += caught[2], passedBarriers += passed[2];
   }
-  if (cases.areMany()) { EXPECT_LT(2 * passedBarriers, caughtBarriers); }
+  if (!cases.areMany()) return;
+  EXPECT_GT(caughtPauses, 10);               // few are needed, on some families by chance none
+  EXPECT_LT(2 * passedBarriers, caughtBarriers);
 }
 
 // Ways out of registers and back: at the end, v3 and v4 hold what v1 and v2 do. v0 is the lane's place, v[6:7] its address.

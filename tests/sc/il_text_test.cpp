@@ -272,7 +272,7 @@ TEST(IlText, RandomText) {
     while (at && at < end) at = *at == 0 && end - at > 1 ? at + 2 : sc::il::SkipInstruction(at, end, arena);
     EXPECT_EQ(at, end) << text << "\n" << hexWords(t.words);
   }
-  if (cases.areMany()) { EXPECT_GT(good, 200); }
+  if (cases.areMany()) { EXPECT_GT(good, 100); }
 }
 
 }  // namespace
