@@ -92,6 +92,7 @@ class base_scanner {
     join_base_name();
     if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
     locator name = lex.curr_token_locator;
+    prefer_tag(name);
     symbol* found = normal_id_lookup(name, lo_qualifier);
     if (++number_ > 1 || s.is_virtual)
       if (opt.embedded_cplusplus) soft_error_here(msg_inheritance_in_embedded_cplusplus);

@@ -30,7 +30,6 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
-#include "frontend/scopes/using_directive.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
@@ -197,16 +196,6 @@ bool body_follows(symbol_kind kind, uint32_t options) {
   return lex.curr_token == tok_lbrace || (has_bases && lex.curr_token == tok_colon);
 }
 
-// struct ::stat: the function stat, which hides it elsewhere, doesn't count.
-void find_tag_behind_other(locator& name) {
-  if (!name.is_qualified || name.is_error || !name.symbol || is_type_name_kind(underlying_symbol(name.symbol)->kind))
-    return;
-  const lookup_state tags(lo_tag);
-  symbol* tag = name.is_class_qualified ? find_class_member(skip_typerefs(name.qualifier_class), name.header, tags)
-                                        : find_in_namespace(name.qualifier_namespace, name.header, tags);
-  if (tag) name.symbol = tag;
-}
-
 } // namespace
 
 bool ignores_friend_of_definition() { return opt.gnu_cplusplus_mode && opt.gnu_version < 30400; }
@@ -231,7 +220,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.has_body = body_follows(kind, options);
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
-  find_tag_behind_other(tag.name);
+  prefer_tag(tag.name);
   locator name = tag.name;
   const bool names_itself = name.is_class_qualified && !name.is_error && !name.symbol;  // struct S::S
   symbol* found = names_itself ? class_qualified_id_lookup(name, name.qualifier_class, lo_tag)

@@ -12,6 +12,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/instantiation_scope.h"
@@ -513,6 +514,15 @@ void refuse_operator_name(locator& name) {
   if (name.is_error || !(name.is_operator_name || name.is_conversion_name)) return;
   error_at(msg_operator_name_not_allowed, name.position);
   name = error_locator();
+}
+
+void prefer_tag(locator& name) {
+  if (!name.is_qualified || name.is_error || !name.symbol || is_type_name_kind(underlying_symbol(name.symbol)->kind))
+    return;
+  const lookup_state tags(lo_tag);
+  symbol* tag = name.is_class_qualified ? find_class_member(skip_typerefs(name.qualifier_class), name.header, tags)
+                                        : find_in_namespace(name.qualifier_namespace, name.header, tags);
+  if (tag) name.symbol = tag;
 }
 
 static const symbol* qualifier_of(const locator& name) { // null: the file scope

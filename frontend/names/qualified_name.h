@@ -26,6 +26,9 @@ void join_member_name(const il_type* class_type);
 
 void refuse_operator_name(locator& name);                // where only plain names can stand: class operator+ { };
 
+// Where only types can stand: of "struct ::stat" and ": N::stat", not the function stat, which hides it elsewhere.
+void prefer_tag(locator& name);
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first
