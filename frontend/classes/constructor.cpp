@@ -240,7 +240,8 @@ class constructor_initializer {
       return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
     if (!s || !is_type_name_kind(s->kind)) {
       locator other = name;
-      other.symbol = nullptr;
+      if (name.is_qualified) prefer_tag(other);
+      else other.symbol = nullptr;
       s = name.is_error ? nullptr : normal_id_lookup(other);
     }
     if (!s || !is_type_name_kind(s->kind)) return nullptr;

@@ -77,7 +77,7 @@ TEST(CPlusPlus, NamesOfTypes) {
       {"struct stat { int x; }; int stat(int); int f() { struct ::stat s = {1}; return ::stat(s.x); }", ""},
       {"struct A { enum e { x }; void e(); union u { int x; }; int u; }; namespace N { struct s { int x; }; void s(int); }"
        " using N::s; enum A::e e = A::x; union A::u u; struct N::s s1; struct ::s s2; struct B : A { using A::u; };"
-       " union B::u v; struct C : N::s { int f() { return x; } };", ""},
+       " union B::u v; struct C : N::s { C() : N::s() {} int f() { return x; } };", ""},
       {"struct S {};\ntypedef int S;\nunion S { int a; };", "2:259 3:472"},
       {"int f() { int x = 1; x = 2; for (int i = 0; i < 3; i++) x += i; bool b = true; int y = b; return x + y; }", ""},
       {"int f() { return 1; }\nint g() { return f(1); }", "2:142"},
