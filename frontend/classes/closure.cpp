@@ -85,7 +85,8 @@ il_field* capture_of(open_closure& in, il_variable* variable, const source_posit
 
 // What the closure is to keep, as the function around it has it; null: an error.
 il_type* type_around(const open_closure& c, il_variable* variable, bool by_reference, const source_position& at) {
-  if (!c.around) return error_in_expr_at(msg_enclosing_function_local_referenced, at), nullptr;
+  if (!c.around || c.around == exprs.without_locals_of)
+    return error_in_expr_at(msg_enclosing_function_local_referenced, at), nullptr;
   const bool belongs_there = variable ? variable->enclosing_routine == c.around->assoc_routine : !c.closure_around();
   if (belongs_there) return (variable ? variable : c.around->this_variable)->type;
   open_closure* around = c.closure_around();

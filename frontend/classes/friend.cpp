@@ -1,5 +1,7 @@
 #include "frontend/classes/friend.h"
 
+#include <algorithm>
+
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
@@ -42,8 +44,9 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   else if (has_body)
     error_at(s->routine->is_defined ? msg_function_redefinition : msg_bad_scope_for_definition, name.position, s);
-  else if (name.is_class_qualified)
-    check_function_access(name.symbol ? name.symbol : declared, s, nullptr, name.position);
+  else if (name.is_class_qualified)  // S::S: the name means the class
+    check_function_access(name.symbol && underlying_symbol(name.symbol) == declared ? name.symbol : declared, s, nullptr,
+                          name.position);
   return s;
 }
 
@@ -91,6 +94,13 @@ bool has_default_arguments(const il_type* function) {
   const il_param_type* param = skip_typerefs(function)->routine_supplement->param_types;
   while (param && !param->has_default_arg) param = param->next;
   return param;
+}
+
+// Read already, or yet to be read: behind this class, or when somebody needs the function of an instance.
+static bool has_body_already(const open_class& in, const il_routine* function) {
+  const auto& waiting = in.outermost().waiting_functions;
+  return function->is_defined || templates.member_bodies.count(function) ||
+         std::any_of(waiting.begin(), waiting.end(), [&](const waiting_function& w) { return w.routine == function; });
 }
 
 static bool is_refused_by_interface(const open_class& in, const source_position& at) {
@@ -150,7 +160,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     in.class_type->class_supplement->friend_routines = entry;
   }
   if (!has_body) return false;
-  const bool is_repeated = s && !name.is_qualified && templates.member_bodies.count(s->routine);     // by each instance
+  const bool is_repeated = s && !name.is_qualified && !state.is_new_entity && has_body_already(in, s->routine);
   if (is_repeated) error_at(msg_function_redefinition, name.position, s);
   if (!s || name.is_qualified || is_repeated) {
     skip_declaration();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/state.h"
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/auto_type.h"
@@ -609,7 +610,7 @@ class declarator_scanner {
       get_token();
       entry.has_default_arg = true;
       if (defer_default_argument(entry)) {}
-      else if (options_ & dlo_field) keep_default_argument(&entry);
+      else if (options_ & dlo_field && classes.innermost) keep_default_argument(&entry);
       else entry.default_arg = scan_lasting_expression(entry.type);
       has_default_arg_ = true;
     } else if (has_default_arg_ && !is_given_before(entry.number)) {

@@ -628,6 +628,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   il_type* type;
   if (found) {
     type = found->type;
+    if (is_error_type(type)) return type;                // enum T::E, and nobody knows T yet
     if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
     type = alloc_type(tk_integer);

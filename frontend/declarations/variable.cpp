@@ -267,6 +267,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
     report_abstract_class(msg_abstract_class_object_not_allowed, state.declared_type, name.position);
     s->variable->type = state.declared_type = error_type();
   }
+  const int32_t depth = scopes.scope_depth;
+  if (name.is_qualified && !name.is_error) push_scopes_around(s->variable);        // int N::x = y; means N's y first
   if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
@@ -290,6 +292,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
   } else {
     note_variable_set(s);
   }
+  pop_reopened_scopes(depth);
   if (is_definition) check_completeness(state, name, is_tentative);
   note_cleanup(s->variable);
 }

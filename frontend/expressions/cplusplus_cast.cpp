@@ -39,8 +39,12 @@ bool drops_qualifiers(il_type* from, il_type* to) {
   return false;
 }
 
-// The object around its base, or a pointer to it.
+// The object around its base, or a pointer to it. There has to be one way, and the same in all objects.
 void convert_to_derived(operand& op, il_type* derived, const il_base_class* base) {
+  const il_derivation_step* virtual_step = base->derivations->path;
+  while (virtual_step && !virtual_step->base_class->is_virtual) virtual_step = virtual_step->next;
+  if (base->is_ambiguous) return error_on_operand(msg_base_class_is_repeated, op, derived, base->type);
+  if (virtual_step) return error_on_operand(msg_virtual_base_to_derived_pointer, op, derived, base->type);
   std::vector<il_type*> way{derived};
   for (const il_derivation_step* step = base->derivations->path; step->next; step = step->next)
     way.push_back(step->base_class->type);
@@ -73,9 +77,7 @@ bool cast_to_derived_class(operand& op, il_type* type) {
   il_type* target = referenced_type(type);
   const il_base_class* base = base_class_of_type(target, referenced_type(op.type));
   if (!base) return false;
-  if (base->is_ambiguous) error_on_operand(msg_base_class_is_repeated, op, target, base->type);
-  else if (base->is_virtual) error_on_operand(msg_virtual_base_to_derived_pointer, op, target, base->type);
-  else convert_to_derived(op, skip_typerefs(target), base);
+  convert_to_derived(op, skip_typerefs(target), base);
   if (op.kind != ok_error) convert_operand_to_type(op, type);            // the cast's qualifiers
   return true;
 }
@@ -110,6 +112,7 @@ void cast_object(cast c, operand& op) {
     c.type = reference_type(type);
   }
   const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
+  if (op.kind == ok_indefinite_function) return converts ? bind_as_reference(c.type, op) : convert_operand_value(op);
   if (op.state != os_lvalue && op.state != os_function) {
     if (is_class_type(op.type)) materialize_class_rvalue(op);
     else if (converts) return bind_as_reference(c.type, op);

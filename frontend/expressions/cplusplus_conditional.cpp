@@ -50,6 +50,17 @@ void convert_arm(operand& op, il_type* type) {
     dereference_reference_operand(op);
 }
 
+// int and const int: what promises less can be either of them.
+void match_qualifiers(operand& from, const operand& to) {
+  user_conversion_info found;
+  if (from.state != os_lvalue || to.state != os_lvalue || from.is_xvalue != to.is_xvalue || is_array_type(to.type) ||
+      f_identical_types(from.type, to.type) || !f_types_are_compatible(from.type, to.type, cf_ignore_qualifiers) ||
+      address_space_of(own_qualifiers(from.type)) != address_space_of(own_qualifiers(to.type)))
+    return;
+  il_type* reference = reference_type(to.type);
+  if (find_conversion(from, reference, co_initialization, found) && found.binds_directly) convert_arm(from, reference);
+}
+
 // As for an operator of the language: both become numbers, or pointers.
 void convert_arms_to_builtin_types(operand& a, operand& b) {
   std::vector<candidate_function> candidates;
@@ -105,6 +116,7 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
   const bool has_class = is_class_type(a.type) || is_class_type(b.type);
   if (has_class && !is_void_type(a.type) && !is_void_type(b.type) && !f_identical_types(a.type, b.type))
     convert_class_arms(a, b, at);
+  if (!has_class) match_qualifiers(a, b), match_qualifiers(b, a);
   if (a.kind == ok_error || b.kind == ok_error || in_constant_context()) return nullptr;
   is_object = a.state == os_lvalue && b.state == os_lvalue && a.kind == ok_expression && b.kind == ok_expression &&
               a.is_xvalue == b.is_xvalue && !is_array_type(a.type) && f_identical_types(a.type, b.type);

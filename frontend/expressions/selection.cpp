@@ -177,6 +177,10 @@ void convert_to_base(operand& op, const il_base_class* base, bool through_pointe
 // of C1, when both have x from the same base.
 bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* member, bool through_pointer,
                                 const source_position& at) {
+  if (!named->is_class_member) {       // p->N::f
+    error_in_expr_at(msg_not_a_class_member, at, member);
+    return false;
+  }
   const il_type* own = class_of_object(op, through_pointer);
   const il_base_class* inherited = named->kind == sk_projection ? named->projection->base : nullptr;
   if (own != named->parent_class) {
@@ -188,8 +192,7 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
       base = find_base_class(own, in && using_in_class(in, member) ? in : member->parent_class);
     }
     if (!base && own != member->parent_class) {
-      if (!member->is_class_member) error_in_expr_at(msg_not_a_class_member, at, member);
-      else error_in_expr_at(msg_qualified_name_not_member_or_base, at, const_cast<il_type*>(own));
+      error_in_expr_at(msg_qualified_name_not_member_or_base, at, const_cast<il_type*>(own));
       return false;
     }
     if (base && needs_object(member)) {

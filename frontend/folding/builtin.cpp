@@ -7,6 +7,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
@@ -140,6 +141,10 @@ enum offset_problem { op_none, op_not_constant, op_overflow };
 
 // The designator is a selection from a dummy object: (object.a[2]).f. Its parts add up.
 offset_problem compute_offsetof(const il_expr_node* node, int64_t& offset) {
+  const auto class_of = [](const il_expr_node* object) {
+    const il_type* type = skip_typerefs(object->type);
+    return type->kind == tk_pointer ? skip_typerefs(type->pointed_type) : type;
+  };
   while (node->kind == enk_operation) {
     const il_expr_node *first = node->operands, *second = first->next;
     int64_t step = 0;
@@ -160,6 +165,7 @@ offset_problem compute_offsetof(const il_expr_node* node, int64_t& offset) {
           return op_overflow;
         break;
       }
+      case eok_base_class_cast: step = int64_t(find_base_class(class_of(first), class_of(node))->offset); break;
       default: break;                    // decay, indirection, parentheses: the same place
     }
     if (int64_add(offset, step, true)) return op_overflow;

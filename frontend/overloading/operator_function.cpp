@@ -134,8 +134,23 @@ class operator_call {
     std::vector<symbol*> associated;
     add_associated_functions(name, operands_, associated);
     add_functions_named(visible_operator(name), {nullptr, operands_, &associated}, use_.at, candidates_);
+    if (!has_class())
+      candidates_.erase(std::remove_if(candidates_.begin(), candidates_.end(),
+                                       [&](const candidate_function& c) { return !takes_enumeration(c); }),
+                        candidates_.end());
     for (size_t i = members; i < candidates_.size(); ++i)
       candidates_[i].matches.erase(candidates_[i].matches.begin());
+  }
+
+  // Where no operand is an object, a function must ask for the enumeration itself: what only converts to its
+  // parameters, as in "red + 1", is left to the language.
+  bool takes_enumeration(const candidate_function& candidate) const {
+    const il_param_type* param = skip_typerefs(candidate.function->routine->type)->routine_supplement->param_types;
+    for (const arg_operand* entry = operands_.first; entry && param; entry = entry->next, param = param->next) {
+      const il_type* type = is_reference_type(param->type) ? skip_typerefs(param->type)->pointed_type : param->type;
+      if (is_enum_type(entry->operand.type) && skip_typerefs(type) == skip_typerefs(entry->operand.type)) return true;
+    }
+    return false;
   }
 
   void add_builtin_operators() {

@@ -63,7 +63,6 @@ void match_object(const il_type* routine_type, il_type* object, arg_match& match
   const il_routine_type_supplement& prototype = *routine_type->routine_supplement;
   match.level = ml_exact;
   if (!prototype.this_class) return;
-  if (!object) return void(match.level = ml_none);
   il_type* wanted = own_class ? own_class : prototype.this_class;
   if (prototype.this_qualifiers) wanted = make_qualified_type(wanted, prototype.this_qualifiers);
   const type_qualifier_set given = object_qualifiers(object);
@@ -100,12 +99,18 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
   return !param || param->has_default_arg;
 }
 
+bool needs_object(const il_routine& routine) {
+  return skip_typerefs(routine.type)->routine_supplement->this_class && routine.special_kind != sfk_constructor;
+}
+
 bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments, il_type* own_class) {
   const il_routine* routine = candidate.function->routine;
   const il_type* type = skip_typerefs(routine->type);
   candidate.matches.emplace_back().level = ml_exact;     // it takes no object
-  if (type->routine_supplement->this_class && routine->special_kind != sfk_constructor) {
-    match_object(type, arguments.object_type, candidate.matches[0], own_class);
+  if (needs_object(*routine)) {
+    // Without an object all count as well: S::f(1) means the f that fits best, and that one may need an object.
+    il_type* object = arguments.object_type ? arguments.object_type : type->routine_supplement->this_class;
+    match_object(type, object, candidate.matches[0], own_class);
     if (candidate.matches[0].level == ml_none) {
       if (arguments.is_kept_by_object && arguments_fit(candidate, type, arguments)) *arguments.is_kept_by_object = true;
       return false;
@@ -505,8 +510,6 @@ static void report_selection(symbol* set, const call_arguments& arguments, const
     else if (is_single && (m == msg_no_matching_function || m == msg_no_matching_overload))
       m = msg_cannot_be_called_with_args;
   }
-  if (m == msg_object_qualifiers_prevent_match && !arguments.object_type)
-    return error_at(msg_member_without_object, position);
   const auto converts = [](const candidate_function& c) { return c.best_somewhere && c.conversion; };
   if (std::any_of(candidates.begin(), candidates.end(), converts))
     diag_first_line(sev_error, msg_ambiguous_object_call, position, arguments.object_type);
@@ -534,6 +537,8 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   if (!best) trace_overload("Leaving select_overloaded_function, function_symbol = NULL");
   else if (best->function) trace_overload("select_overloaded_function: selected %nfd", best->function);
   else trace_overload("select_overloaded_function: selected surrogate %nfd", best->conversion);
+  if (best && best->function && !arguments.object_type && needs_object(*best->function->routine))
+    return error_at(msg_member_without_object, position), nullptr;
   if (best) return best;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;

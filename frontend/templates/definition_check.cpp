@@ -203,7 +203,8 @@ il_routine* copy_without_body(const il_routine* declared) {
 bool declares_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                      const symbol_header* name, const token_cache& tokens) {
   const symbol* named = own_class_member(class_type, name);
-  const bool is_function = named && (named->kind == sk_member_function || named->kind == sk_overloaded_function);
+  const bool is_function = named && (named->kind == sk_member_function || named->kind == sk_overloaded_function ||
+                                     named->kind == sk_function_template);
   if (!is_function || !definition.inner.empty() || !is_plain_declaration(tokens)) return true;
   reading_for_errors reading(of);
   trial_reading trial;
@@ -215,6 +216,7 @@ bool declares_member(const template_symbol_supplement& of, const outside_member&
   if (trial.has_failed() || !is_function_type(f.state.declared_type)) return true;
   const il_type* type = skip_typerefs(f.state.declared_type);
   const auto may_be_declared_by = [&](const symbol* s) {
+    if (s->kind == sk_function_template) return false;
     return s->kind != sk_member_function ||
            may_be_same_function(type, skip_typerefs(s->routine->type), s->routine->special_kind == sfk_none);
   };

@@ -93,6 +93,7 @@ class function_template_declarer {
       if (default_follows()) error_at(msg_defaulted_function_template, f_.name.position);
       else if (lex.curr_token == tok_assign && next_token() == tok_int_constant && in_class_)
         error_at(msg_pure_member_template, f_.name.position);
+      else if (lex.curr_token == tok_comma) error_here(msg_exp_semicolon);         // one header, one declaration
       free_param_ids(f_.params);
     }
     if (f_.name.is_error || is_error_type(f_.state.declared_type)) return;

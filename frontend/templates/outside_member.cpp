@@ -112,6 +112,17 @@ class declared_name {
   }
 };
 
+// Of the function whose parameters begin at the current token, the "=" of the first one. It is for the class to say.
+source_position find_default_argument() {
+  int open = 0;
+  for (; lex.curr_token != tok_end_of_source; get_token()) {
+    open += (lex.curr_token == tok_lparen) - (lex.curr_token == tok_rparen);
+    if (open <= 0) break;
+    if (lex.curr_token == tok_assign) return lex.curr_token_position;
+  }
+  return null_source_position;
+}
+
 bool same_path(const std::vector<declared_name::part>& a, const std::vector<declared_name::part>& b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const declared_name::part& x, const declared_name::part& y) {
     return x.name == y.name && !x.args == !y.args;
@@ -171,10 +182,12 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     s = underlying_symbol(s);
     if (s->kind != sk_class_template || !part.args) continue;
     const symbol* named = scan_qualifier(s, params, tokens, part.args);
-    const template_instance* instance = named ? named->class_supplement->instance : nullptr;
+    const il_type* type = named ? skip_typerefs(named->type) : nullptr;  // of an alias, the class that it stands for
+    const template_instance* instance =
+        type && is_class_kind(type->kind) ? type->symbol->class_supplement->instance : nullptr;
     if (!instance) return nullptr;
-    if (!skip_typerefs(named->type)->is_nonreal) {         // A<int>, a class
-      s = const_cast<symbol*>(named);
+    if (!type->is_nonreal) {             // A<int>, a class
+      s = type->symbol;
       continue;
     }
     template_symbol_supplement* of = described_template(*instance, params);
@@ -296,9 +309,11 @@ bool is_storage_class(token_kind token) {
 
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
   declared_name name;
+  source_position default_argument;
   {
     token_replay replay(tokens);
     name.find();
+    default_argument = find_default_argument();
   }
   size_t place;
   const uint32_t errors = diag.error_count;
@@ -326,6 +341,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   }
   for (const template_param& param : headers[0])
     if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
+  if (default_argument) error_at(msg_default_arg_expr_not_allowed, default_argument);
   if (is_storage_class(tokens.first->kind)) {
     error_at(msg_storage_class_not_allowed, tokens.first->position);
     member.tokens.first = tokens.first->next;              // each instance would say it again

@@ -109,9 +109,14 @@ token_cache cache_declaration() {
     cache_token_stream(tokens, end);
     take_block(tokens);
   }
-  if (has_body && is_class && lex.curr_token != tok_semicolon && lex.curr_token != tok_attribute &&
-      scopes.stack[scopes.decl_scope_index].kind == sck_class)
+  if (has_body && is_class && lex.curr_token != tok_semicolon && lex.curr_token != tok_attribute) {
+    if (scopes.stack[scopes.decl_scope_index].kind != sck_class) {       // what follows is a declaration of its own
+      error_at(msg_exp_semicolon, tokens.last->position);
+      terminate_token_cache(tokens);
+      return tokens;
+    }
     error_here(msg_bad_member_template_decl);            // it declares an object, too
+  }
   if (has_body && is_class) cache_token_stream(tokens, end);
   if (!has_body || is_class) {
     if (lex.curr_token == tok_semicolon) take(tokens);

@@ -160,6 +160,8 @@ TEST(CPlusPlus, MembersDefinedOutside) {
       {"struct S { ~S(); typedef S Self; }; void f(S *s) { s->~Self(); }", ""},
       {R"(struct S { struct T { }; operator T(); operator const T *(); }; S::operator T() { return T(); }
           S::operator const T *() { return 0; } S::T f(S s) { return s.S::operator T(); })", ""},
+      {R"(struct X { } s; namespace N { typedef const int I; int s; extern int a, b; extern int *c[1]; }
+          int N::a = s; int N::b(s + sizeof(I)); int *N::c[] = {&s}; X t = s;)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   cases.push_back({R"(struct S { void f(), g(); }; inline void S::f() { } void h(S *s) { s->f(); s->g(); }
@@ -241,6 +243,12 @@ TEST(CPlusPlus, OperatorFunctions) {
           enum E { e }; E operator|(E, E); template<class T> T operator*(T, A); template<class T> T operator*(T, T);
           void *operator new(size_t); void *operator new(size_t, int); void operator delete(void *);
           A operator,(A, int);)", ""},
+      // Without an object only functions that ask for the enumeration itself count beside the language's own operators.
+      {R"(struct S { S(int); }; enum E { e }; enum F { f }; struct T { char c[9]; };
+          T operator+(const S &, const S &); T operator-(const E &, int); T operator*(int, F); template <class X> T operator/(X, S);
+          char a[sizeof(e + 1) == 4 && sizeof(1 + e) == 4 && sizeof(e + f) == 4 && sizeof(e + S(1)) == 9 ? 1 : -1];
+          char b[sizeof(e - 1) == 9 && sizeof(e - f) == 9 && sizeof(f - 1) == 4 && sizeof(1 - e) == 4 ? 1 : -1];
+          char c[sizeof(e * f) == 9 && sizeof(f * f) == 9 && sizeof(f * 2) == 4 && sizeof(e / 1) == 9 && sizeof(1 / e) == 4 ? 1 : -1];)", ""},
       {R"(struct A {
             operator int(int);
             int operator[](int, int);
@@ -421,6 +429,23 @@ TEST(CPlusPlus, ConversionsToBasesAndReferences) {
             int &s = c;
             int &t = x;
           })", "2:464 3:436 4:437"},
+      // The way down has to be one, and the same in all objects.
+      {R"(struct A { int a; }; struct B : A { }; struct C : A { }; struct D : B, C { }; struct V : virtual B { }; struct W : V { };
+          D &f(B &b) { return static_cast<D &>(b); } W *g(V *v) { return static_cast<W *>(v); }
+          D &h(A &a) { return static_cast<D &>(a); }
+          D &i(A &a) { return (D &)a; }
+          V &j(B &b) { return static_cast<V &>(b); }
+          W &k(A &a) { return static_cast<W &>(a); }
+          W *l(A *a) { return static_cast<W *>(a); })", "3:290 4:290 5:291 6:291 7:291"},
+      // An array is as constant as its elements.
+      {R"(void f(int (*)[2]); void g(const int (*)[2]); typedef const int R[2]; void h(int (*a)[2], const int (*b)[2]) { f(a); g(a); g(b); }
+          void i(const int (*b)[2]) { f(b); }
+          void j(R *b) { f(b); })", "2:170 3:170"},
+      // int and const int are one kind of object; a bit-field has no address.
+      {R"(struct S { int i : 3; }; void f(bool b, int x, const int c, volatile int v, S s) { const int *p = &(b ? x : c), *q = &(b ? c : x); int i = b ? c : v; }
+          void g(bool b, int x, const int c) { (b ? x : c) = 1; }
+          void h(bool b, const int c, volatile int v) { &(b ? c : v); }
+          void i(bool b, const int c, S s) { &(b ? c : s.i); })", "2:139 3:161 4:161"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -745,6 +770,9 @@ TEST(CPlusPlus, Closures) {
             decltype(l) n;
             l = m; })", "2:1732 4:1737 6:1793 7:1779"},
       {"void f() { [](int (*g)(int), int x) { return g(x); }; [](int (&a)[3]) { return a[1]; }; }", ""},
+      {R"(void f(int n) { static int s; void g(int = [] { return s; }()); void h(int = [](int i) { return [i] { return i; }(); }(1));
+            void i(int = [n] { return n; }());
+            void j(int = [=] { return n; }()); })", "2:397 2:1738 3:397"},
       {nested.c_str(), "1:145"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};

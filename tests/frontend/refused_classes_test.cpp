@@ -170,6 +170,9 @@ TEST(RefusedClasses, AnonymousUnions) {
       {R"(union { int a; };
           int f() { union { int a; }; int a; a = 1; return a; }
           void g() { union { private: int b; }; })", "1:368 2:101 3:366"},
+      {R"(class A { union { int x; struct { int y; }; }; int f() { return x + y; } public: union { int z; }; };
+          int f(A a) { return a.z + a.x; }
+          int g(A a) { return a.y; })", "2:268 3:268"},
   });
 }
 
@@ -258,6 +261,11 @@ TEST(RefusedClasses, DefinitionsOutside) {
           void S::*q;
           void h() { static void i(); })",
        "2:735 3:736 4:991 5:991 6:993 7:992 8:561 9:129"},
+      // Pointers to members ask for the class's name alone. What "->" names has to be a member.
+      {R"(class A; typedef int (A::*F)(int); bool f(F f, int A::*p) { return f && p; }
+          namespace N { namespace M { template <class T> struct C { }; int x; } } struct S { };
+          void g(S *s) { s->N::M::C<int>; }
+          void h(S *s) { s->N::M::x; })", "3:1025 4:1025", {"--no_warnings"}},
       {"static int main() { return 0; }", "1:381"},
       {"inline int main() { return 0; }", "1:407"},
   });

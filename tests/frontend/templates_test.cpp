@@ -242,6 +242,13 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <> static void A<int>::f() { } template A<int>::A(const A &); template <> void N::p(char) { }
           template void N::p(char); template extern void N::p(long);)",
        "2:249 3:250 3:956 4:250 4:80 5:554 6:779 7:554 7:506 8:1582 8:489 9:493w 9:1389w 9:492"},
+      // Each declares one thing, and its class says what arguments it has by default.
+      {R"(template <class T> struct A { void f(int); void g(T); template <class U> void h(U); } template <class T> int k(T), l(T);
+          template <class T> void A<T>::f(int i = 1) { }
+          template <class T> void A<T>::g(T t = T()) { }
+          template <class T> template <class U> void A<T>::h(U u = 1) { }
+          template <class T> void A<T>::h(int) { } template <class T> class B { } int b;)",
+       "1:65 1:65 2:350 3:350 4:350 5:150 5:65"},
       {"template <class T> void f(T) __attribute__((unused)); template <class T> void f(T) __attribute__((unused));\n"
        "template <class T> void g(T); template <class T> __attribute__((unused)) void g(T) { }",
        "1:2193w 2:2192w"},
@@ -492,6 +499,14 @@ TEST(Templates, MembersDefinedOutside) {
           template A<int> &A<int>::f(long);
           int g(S s) { return s.f(2) + S::s(3); })",
        ""},
+      // An alias is its class. What is specialised for one type is no template: it sees the members of its bases.
+      {R"(template <class T> struct B { char size[3]; }; template <class T> struct A : B<T> { int f(); int g(); }; int size;
+          template <> int A<int>::f() { char a[sizeof size == 3 ? 1 : -1]; return sizeof a; }
+          template <class T> int A<T>::g() { char a[sizeof size == 4 ? 1 : -1]; return sizeof a; } int i = A<int>().g();)",
+       ""},
+      {"template <class T> struct A { int f(); }; template <class T> using L = A<T>; template <class T> int L<T>::f() { return "
+       "sizeof(T); }\nint i = A<int>().f();",
+       "", {"--c++11"}},
       // Each member's own definition is read, and what its body needs.
       {R"(template <class T> struct R { template <class U> struct I { U u; }; };
           template <class T> struct A { void f(T *, int); void f(T *); void g(T *t) { f(t, 1); f(t); } };
@@ -554,6 +569,16 @@ TEST(Templates, Friends) {
        "3:268"},
       {"template <class T> struct A { int f(); };\nclass B { template <class T> friend int A<T>::f(); };", ""},
       {"struct G;\ntemplate <class T> friend struct G;", "2:242 2:259"},
+      {R"(template <class T> struct G { G(T *t) { t->x = 1; } G(T *t, int) { t->x = 2; } ~G() { T().x; } };
+          class A { int x; friend G<A>::G(A *); friend G<A>::~G(); };
+          void f(A a) { G<A> g(&a); }
+          void h(A a) { G<A> g(&a, 1); })",
+       "1:268"},
+      {R"(struct A; int f(A &) { return 1; } struct A { friend int g(A &) { return 2; }
+            friend int f(A &) { return 3; }
+            friend int g(A &) { return 4; } };)",
+       "2:305 3:305"},
+      {"template <class T> struct A { enum T::E e; }; struct B { enum E { b = 3 }; }; A<B> a = {B::b};", ""},
   });
 }
 
