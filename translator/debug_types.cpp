@@ -38,6 +38,12 @@ llvm::DIType* T2lDebugInfo::makeDebugType(const il_type* type) {
       return builder.createBasicType(kIntegers[type->integer_kind].name, bitsOf(type),
                                      kIntegers[type->integer_kind].encoding);
     case tk_float: return builder.createBasicType(kFloats[type->float_kind], bitsOf(type), dwarf::DW_ATE_float);
+    case tk_complex:
+      return builder.createBasicType("_Complex " + std::string(kFloats[type->float_kind]), bitsOf(type),
+                                     dwarf::DW_ATE_complex_float);
+    case tk_imaginary:
+      return builder.createBasicType("_Imaginary " + std::string(kFloats[type->float_kind]), bitsOf(type),
+                                     dwarf::DW_ATE_imaginary_float);
     case tk_pointer: {
       llvm::DIType* pointee = debugType(type->pointed_type);
       if (type->is_reference || type->was_reference)

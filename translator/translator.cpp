@@ -40,7 +40,7 @@ static bool isDefined(const il_routine* routine) { return routine->is_defined; }
 
 static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak, bool isDefined = true,
                                                  bool mayBeRepeated = false) {
-  if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
+  if (storage == sc_static && isDefined) return llvm::GlobalValue::InternalLinkage;
   if (mayBeRepeated && !isWeak && isDefined)  // SPIR knows no such linkage: each module has its own
     return opt.emit_spir ? llvm::GlobalValue::InternalLinkage : llvm::GlobalValue::WeakODRLinkage;
   if (!isWeak) return llvm::GlobalValue::ExternalLinkage;
@@ -79,6 +79,7 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   if (globals.count(variable)) return;
 
   llvm::Type* type = typeConverter.getLLVMType(variable->type);
+  if (type->isVoidTy()) type = llvm::Type::getInt8Ty(context);  // extern const void end_of_data;
   // An asm name can make two variables of the source the same one.
   llvm::GlobalValue* sameName =
       variable->storage_class == sc_static ? nullptr : module.getNamedValue(variableName(variable));
@@ -282,7 +283,8 @@ llvm::AttributeList T2lTranslator::makeAttributeList(const il_type* routineType,
   const il_type* returnType = routineType->return_type;
   if (isPassedIndirectly(returnType)) {
     llvm::AttrBuilder hidden(context);
-    hidden.addStructRetAttr(typeConverter.getLLVMType(returnType)).addAttribute(llvm::Attribute::NoAlias);
+    hidden.addAttribute(llvm::Attribute::NoAlias);
+    if (!is_incomplete_type(returnType)) hidden.addStructRetAttr(typeConverter.getLLVMType(returnType));
     parameters.push_back(llvm::AttributeSet::get(context, hidden));
   } else if (auto kind = extension(returnType)) {
     result.addAttribute(kind);
@@ -290,7 +292,7 @@ llvm::AttributeList T2lTranslator::makeAttributeList(const il_type* routineType,
 
   for (const il_param_type* p = routineType->routine_supplement->param_types; p; p = p->next) {
     llvm::AttrBuilder attributes(context);
-    if (isPassedIndirectly(p->type))
+    if (isPassedIndirectly(p->type) && !is_incomplete_type(p->type))
       attributes.addByValAttr(typeConverter.getLLVMType(p->type)).addAlignmentAttr(llvm::Align(alignmentOf(p->type)));
     else if (auto kind = extension(p->type))
       attributes.addAttribute(kind);

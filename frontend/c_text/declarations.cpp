@@ -86,7 +86,7 @@ void c_gen_state::declare_types(il_scope* scope) {
     } else if (is_class_kind(type->kind)) {
       set_output_position(type->decl_position);
       put_str(base_type_name(type) + ";");
-    } else if (type->kind == tk_typeref && type->name && !type->decl_position && !strcmp(type->name, "va_list")) {
+    } else if (is_va_list_type(type)) {
       put_directive("#include <stdarg.h>");
     }
   }

@@ -156,12 +156,17 @@ void c_gen_state::put_call(const il_expr_node* node) {
 }
 
 // (a, b) = 1 is no C: *(a, &b) = 1. What has no address is changed behind the comma: (a, s.bits) = 1 is (a, s.bits = 1).
+static bool is_object_behind_comma(const il_expr_node* n) {
+  return n && n->kind == enk_operation && n->op == eok_comma && n->is_lvalue && !n->is_value_discarded;
+}
+
 bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
-  const auto is_object = [](const il_expr_node* n) {
-    return n && n->kind == enk_operation && n->op == eok_comma && n->is_lvalue && !n->is_value_discarded;
+  const auto selects_bits = [](const il_expr_node* n) {    // also as (b, s.bits)
+    while (n->kind == enk_operation && n->op == eok_comma) n = n->operands->next;
+    return is_bit_field_selection(n);
   };
   const il_expr_node* first = node->operands;
-  if (is_object(first) && is_bit_field_selection(first->operands->next)) {
+  if (is_object_behind_comma(first) && selects_bits(first)) {
     il_expr_node object = *first->operands->next, change = *node;
     object.next = first->next;
     change.operands = &object;
@@ -170,7 +175,7 @@ bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
     put_expression(&change, true);
     return true;
   }
-  if (!is_object(node) || is_bit_field_selection(first->next)) return false;
+  if (!is_object_behind_comma(node) || selects_bits(first->next)) return false;
   put_str("*(");
   put_expression(first, true);
   put_str(", &");
@@ -228,7 +233,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
     case eok_dot_field: case eok_points_to_field: return put_field_access(node);
     case eok_vector_proj:
       put_expression(first, true);
-      return put_str("." + swizzle_text(node));
+      return put_str(is_c ? element_text(node) : "." + swizzle_text(node));
     case eok_va_start: case eok_va_start_single_operand: case eok_va_end: case eok_va_copy: case eok_va_arg:
       put_str(node->op == eok_va_arg    ? "va_arg("
               : node->op == eok_va_end  ? "va_end("
@@ -247,8 +252,10 @@ void c_gen_state::put_operation(const il_expr_node* node) {
 // A sum of ten thousand terms nests in its first operands: those are followed in a loop.
 void c_gen_state::put_infix_operation(const il_expr_node* node) {
   std::vector<const il_expr_node*> spine;
-  const auto is_object = [](const il_expr_node* n) { return n->op == eok_comma && n->is_lvalue; };
-  for (; infix_symbol(node) && (spine.empty() || !is_object(node)); node = node->operands) spine.push_back(node);
+  const auto has_object = [](const il_expr_node* n) {
+    return is_object_behind_comma(n) || is_object_behind_comma(n->operands);
+  };
+  for (; infix_symbol(node) && (spine.empty() || !has_object(node)); node = node->operands) spine.push_back(node);
   for (size_t i = 1; i < spine.size(); ++i) put_char('(');
   put_expression(node, true);
   for (; !spine.empty(); spine.pop_back()) {
@@ -275,6 +282,10 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
 void c_gen_state::put_cast(const il_expr_node* node) {
   const il_expr_node* operand = node->operands;
   const il_type *to = skip_typerefs(node->type), *from = skip_typerefs(operand->type);
+  if (is_c && to->kind == tk_vector && from->kind != tk_vector) {        // one number for all elements
+    put_expression(operand, true);
+    return put_str(" - " + cast_text(node->type) + "{0}");               // -0.0 stays
+  }
   put_str(cast_text(node->type));
   if (from->kind == tk_complex && to->kind != tk_complex) put_str("__real ");        // C++ drops nothing silently
   if (from->kind == tk_pointer && to->kind == tk_integer && to->size < from->size) put_str("(unsigned long)");

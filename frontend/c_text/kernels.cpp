@@ -62,6 +62,15 @@ std::string c_gen_state::swizzle_text(const il_expr_node* projection) {
          selector.substr(is_numeric) + "\")";
 }
 
+// GNU C reaches single elements alone.
+std::string c_gen_state::element_text(const il_expr_node* projection) {
+  vector_selector selection;
+  decode_vector_selector(uint32_t(vector_type_element_count(projection->operands->type)), projection->vector_selector,
+                         selection);
+  if (selection.count != 1) internal_error("several elements of a vector as C text");
+  return "[" + std::to_string(selection.indices[0]) + "]";
+}
+
 // --- What kernels take ---
 
 static std::string descriptor_name(const il_type* type) {

@@ -23,6 +23,8 @@
 
 namespace fe {
 
+bool is_va_list_type(const il_type* type);                // "va_list", which no program defines
+
 struct c_gen_state {
   c_gen_state();
   void gen_c_translation_unit(const char* file_name);
@@ -79,7 +81,7 @@ struct c_gen_state {
   std::string address_text(const il_constant* constant);
   std::string wide_string_array(const il_constant* constant);
   void put_initializer(const il_type* type, const il_constant* constant);
-  void put_vector(const il_type* type, const il_constant* constant);
+  void put_vector(const il_type* type, const il_constant* constant, bool is_initializer = false);
   void put_elements_in_order(const il_type* type, const il_constant* constant);
   void put_dynamic_value(const il_dynamic_init* init);
   // Initialises an object by assignments, each followed by `end`.
@@ -133,6 +135,7 @@ struct c_gen_state {
   // --- Kernels ---
   static bool is_builtin_of_opencl(const il_routine* routine);
   std::string builtin_name(const il_routine* routine);
+  std::string element_text(const il_expr_node* projection);
   std::string swizzle_text(const il_expr_node* projection);
   void add_kernel_metadata(const std::string& name, const il_scope* body);
   void put_guard(bool begins);                            // of C++ functions that C calls

@@ -1,6 +1,7 @@
 // Statements. `break` and `continue` are jumps to labels without a name in the intermediate language, and stay that.
 #include "frontend/c_text/state.h"
 #include "frontend/nesting.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 
@@ -97,8 +98,13 @@ void c_gen_state::put_for(const il_statement* s) {
 }
 
 void c_gen_state::put_return(const il_statement* s) {
+  const bool lacks_value = !s->expr && !s->dynamic_init && !is_void_type(curr_return_type);
+  if (lacks_value && !s->position) return;                 // the function's end
   put_str("return");
-  if (s->expr) {
+  if (lacks_value) {                         // nobody uses it, but a compiler may want one
+    function_variables.push_back({curr_return_type, generated_name(s)});
+    put_str(" " + generated_name(s));
+  } else if (s->expr) {
     put_char(' ');
     put_expression(s->expr, true);
   } else if (s->dynamic_init) {              // an aggregate in braces

@@ -8,6 +8,7 @@
 //     struct { int b : 3; int d : 30; }
 //     struct __attribute__((packed)) { int b : 3; long long : 29; int d : 30; char __dummy; }
 #include <algorithm>
+#include <cstring>
 
 #include "frontend/base/settings.h"
 #include "frontend/c_text/state.h"
@@ -32,6 +33,12 @@ static std::string qualifiers_text(type_qualifier_set q) {
 static bool is_typedef(const il_type* type) {
   return type->kind == tk_typeref && type->name && !type->qualifiers && !type->is_opencl_type_name &&
          !type->is_typeof && !type->is_decltype && !type->is_underlying_type && type->decl_position;
+}
+
+// What every compiler has, each in its own way.
+bool is_va_list_type(const il_type* type) {
+  if (type->kind != tk_typeref || !type->name || type->decl_position) return false;
+  return !strcmp(type->name, "va_list") || !strcmp(type->name, "__builtin_va_list");
 }
 
 std::string c_gen_state::integer_kind_text(integer_kind kind) const {
@@ -73,7 +80,11 @@ std::string c_gen_state::base_type_name(const il_type* type) {
     }
     case tk_class: case tk_struct: return "struct " + entity_name(type);
     case tk_union: return "union " + entity_name(type);
-    case tk_vector: return base_type_name(skip_typerefs(type->element_type)) + std::to_string(type->element_count);
+    case tk_vector: {
+      const std::string element = base_type_name(skip_typerefs(type->element_type));
+      return is_c ? "__attribute__((vector_size(" + std::to_string(type->size) + "))) " + element
+                  : element + std::to_string(type->element_count);
+    }
     case tk_typeref: return entity_name(type);
     default: internal_error("this type as C text");
   }
@@ -83,7 +94,7 @@ std::string c_gen_state::declaration(const il_type* type, std::string declarator
   type_qualifier_set qualifiers = 0;
   for (;;) {
     const auto shows = [&](const il_type* t) {
-      return is_typedef(t) && !(drops_const && (type_qualifiers(t, false) & tq_const));
+      return (is_typedef(t) || is_va_list_type(t)) && !(drops_const && (type_qualifiers(t, false) & tq_const));
     };
     for (; type->kind == tk_typeref && !shows(type); type = type->referenced_type) qualifiers |= type->qualifiers;
     if (drops_const) qualifiers &= ~tq_const;
@@ -224,12 +235,13 @@ static std::string layout_text(const il_field* field) {
   return text + ", type alignment = " + std::to_string(skip_typerefs(field->type)->alignment);
 }
 
-// `int flag : 1;` and `char c : 3;` hold no sign here, and what an enumeration's holds depends on its values.
+// `int flag : 1;` holds no sign here, and what an enumeration's holds depends on its values.
 std::string c_gen_state::bit_field_type_name(const il_field* field) {
   const il_type* type = skip_typerefs(field->type);
   integer_kind kind = type->integer_kind;
-  const bool is_signed = int_kind_is_signed(kind) && (kind != ik_char || target.plain_char_is_signed);
-  if (type->is_bool || is_signed == field->is_signed_bit_field) return "";
+  const bool is_signed = int_kind_is_signed(kind);
+  if (type->is_bool) return field->bit_size > 1 ? "unsigned char" : "";  // that of C has one bit
+  if (is_signed == field->is_signed_bit_field) return "";
   if (kind == ik_char) kind = ik_signed_char;
   return integer_kind_text(integer_kind(kind + (is_signed ? 1 : -1)));
 }

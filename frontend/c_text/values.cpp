@@ -198,7 +198,7 @@ void c_gen_state::put_initializer(const il_type* declared_type, const il_constan
   nesting_level guard;
   const il_type* type = skip_typerefs(declared_type);
   constant = without_wrapping(constant, type);
-  if (type->kind == tk_vector) return put_vector(type, constant);
+  if (type->kind == tk_vector) return put_vector(type, constant, true);
   if (constant->kind == ck_dynamic_init) return put_dynamic_value(constant->dynamic_init);
   if (!is_array_or_class_type(type)) {
     // A number can have the type that it was written with.
@@ -274,15 +274,20 @@ void c_gen_state::put_elements_in_order(const il_type* type, const il_constant* 
 }
 
 // Braces keep the order in which elements are computed.
-void c_gen_state::put_vector(const il_type* type, const il_constant* constant) {
+void c_gen_state::put_vector(const il_type* type, const il_constant* constant, bool is_initializer) {
   const il_type* element = skip_typerefs(type->element_type);
   if (constant->kind == ck_dynamic_init) return put_dynamic_value(constant->dynamic_init);
+  const std::string name = !is_c ? base_type_name(type) : is_initializer ? "" : cast_text(type);
   if (constant->kind != ck_aggregate) {                                  // one number for all
     il_constant number = *constant;
     number.type = const_cast<il_type*>(element);
-    return put_str(base_type_name(type) + "(" + constant_text(&number) + ")");
+    const std::string text = constant_text(&number);
+    if (!is_c) return put_str(name + "(" + text + ")");
+    put_str(name + "{" + text);
+    for (uint32_t i = 1; i < type->element_count; ++i) put_str(", " + text);
+    return put_char('}');
   }
-  put_str(base_type_name(type) + "{");
+  put_str(name + "{");
   for (element_cursor c(constant, type); c; c.next())
     for (uint64_t i = 0; i < c.repeat; ++i) {
       if (c.index + i) put_char(',');
@@ -325,7 +330,7 @@ void c_gen_state::put_assignments(const std::string& object, const il_type* decl
   if (constant->kind == ck_dynamic_init) return put_assignments(object, type, constant->dynamic_init, end);
   if (!is_array_or_class_type(type)) {
     put_str(object + " = ");
-    put_initializer(type, constant);
+    type->kind == tk_vector ? put_vector(type, constant) : put_initializer(type, constant);
     return put_str(end);
   }
   if (!is_clear) put_zero_fill(object, end);

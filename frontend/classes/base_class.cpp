@@ -1,5 +1,6 @@
 #include "frontend/classes/base_class.h"
 
+#include <algorithm>
 #include <cstring>
 #include <unordered_map>
 #include <unordered_set>
@@ -215,8 +216,12 @@ class base_scanner {
   // A class that is a base many times is searched once.
   const std::vector<const il_base_class*>& direct_bases_of(const il_type* type) {
     auto [place, is_new] = direct_bases_.try_emplace(type);
-    for (const il_base_class* b = is_new ? type->class_supplement->base_classes : nullptr; b; b = b->next)
+    if (!is_new) return place->second;
+    for (const il_base_class* b = type->class_supplement->base_classes; b; b = b->next)
       if (b->is_direct) place->second.push_back(b);
+    // As written. A virtual base that another one had brought before stands in front of that.
+    std::sort(place->second.begin(), place->second.end(),
+              [](const il_base_class* a, const il_base_class* b) { return a->base_number < b->base_number; });
     return place->second;
   }
 

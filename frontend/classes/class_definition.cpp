@@ -556,8 +556,7 @@ class member_scanner {
 
   static bool is_signed(const il_type* integer, uint64_t bits) {
     if (integer->is_explicitly_signed || integer->integer_kind == ik_signed_char) return true;
-    if (!int_kind_is_signed(integer->integer_kind) || integer->integer_kind == ik_char) return false;
-    return opt.signed_bit_fields && bits != 1;
+    return int_kind_is_signed(integer->integer_kind) && opt.signed_bit_fields && bits != 1;
   }
 
   static bool enum_bit_field_is_signed(const il_type* type, uint32_t bits, const source_position& at) {
@@ -660,6 +659,7 @@ void declare_anonymous_union(decl_parse_state& state) {
   symbol* object = make_anonymous_parent_object_symbol(sk_variable, state.start, scopes.top().number);
   il_variable* variable = object->variable = make_variable(state.specifier_type, storage, scopes.decl_scope_index);
   link_entity_to_symbol(variable, object);
+  variable->name = nullptr;
   variable->is_anon_parent_object = true;
   object->is_referenced = true;
   add_entity_to_decl_statement(object);

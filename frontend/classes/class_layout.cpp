@@ -34,6 +34,7 @@ class layout {
     class_->is_empty_class = has_no_storage();
     if (bases()) lay_out_bases();
     lay_out_fields();
+    if (class_->has_virtual_bases) raise_alignment(requested);  // that of its objects in others, too
     if (is_cplusplus()) lay_out_virtual_parts();
     if (bases()) finish_last_empty_base();
     if (requested) apply_requested_alignment(requested);

@@ -301,11 +301,10 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
   for (bool first = true;; first = false) {
     if (!first) {                      // what the specifiers said stays
       source_range specifiers = state.positions.specifiers;
-      bool is_file_scope = state.is_file_scope;
       after_specifiers.deduced_type = state.deduced_type;
       state = after_specifiers;
       state.positions.specifiers = specifiers;
-      state.is_file_scope = is_file_scope;
+      state.is_file_scope = false;     // a definition stands alone
     }
     if (!first && opt.microsoft_mode && is_cplusplus() && !is_field) scan_secondary_specifiers(state);
     if (attributes_follow())

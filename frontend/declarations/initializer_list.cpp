@@ -110,6 +110,9 @@ class level {
   uint64_t limit() const { return limit_; }
   uint64_t used() const { return elements_.empty() ? 0 : elements_.rbegin()->second.end; }
   il_type* element_type() const { return is_class() ? field_->type : type_->element_type; }
+  bool has_room_for_address() const {  // of a number's place
+    return !is_class() || !field_->is_bit_field || field_->bit_size >= target.pointer.size * target.bits_per_char;
+  }
 
   void go_to(uint64_t place, uint64_t count) { place_ = place, count_ = count; }
 
@@ -495,8 +498,9 @@ class initializer_scanner {
         skip_value();
         return nullptr;
       }
+      const source_position at = lex.curr_token_position;
       il_constant* value = scan_braces(element_type);
-      levels.back().store(value);
+      store_value(levels.back(), value, at);
       return nullptr;
     }
     full_expr_context context(context_kind());
@@ -554,8 +558,20 @@ class initializer_scanner {
       return;
     }
     il_type* type = top.element_type();
+    const source_position at = op.start_position;
     il_constant* value = take_value(op, type);
-    top.store(value);
+    store_value(top, value, at);
+  }
+
+  // A few bits of an address are no constant: only the linker knows them.
+  void store_value(level& place, il_constant* value, const source_position& at) {
+    if (value->kind == ck_address && !place.has_room_for_address()) {
+      if (constant_required_) error_at(msg_integer_truncated, at);
+      operand address;
+      make_operand_from_constant(value, address);
+      value = constant_required_ ? error_value() : make_dynamic(address);
+    }
+    place.store(value);
   }
 
   // struct { int n; int a[]; } s = { 2, { 1, 2 } };

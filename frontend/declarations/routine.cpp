@@ -417,7 +417,6 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     return true;
   }
 
-  state.is_file_scope = false;         // a definition stands alone
   if (params.is_identifier_list && state.type_is_from_declarator && params.ids) {
     diag_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_param_id_list_needs_function_def, name.position);
   }

@@ -79,6 +79,7 @@ void declare_microsoft_names() {
 void init_predeclared_entities() {
   if (opt.microsoft_mode) declare_microsoft_names();
   declare_gnu_builtins();
+  if (is_gnu_mode()) declare_predeclared_typedef(make_pointer_type(void_type()), "__builtin_va_list");
   if (opt.named_address_spaces)
     for (const address_space_row& row : address_space_table)
       if (row.entered_at_startup) enter_named_address_space(row.keyword, uint8_t(&row - address_space_table));

@@ -6,6 +6,7 @@
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
@@ -247,7 +248,21 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
     error_in_expr_at(msg_opencl_builtin_image_expectwriteonly2dimage, first->operand.start_position);
 }
 
-// Calls that declare the function as they name it aren't OpenCL: an error that is said once.
+// int name(): so C declares a function that a call names first.
+void declare_called_function(operand& callee) {
+  locator name = null_locator;
+  name.header = callee.symbol->header;
+  name.position = callee.start_position;
+  unlink_symbol_from_symbol_table(callee.symbol);
+  decl_parse_state state{};
+  state.declared_type = make_routine_type(integer_type(ik_int));
+  state.declared_type->routine_supplement->is_prototyped = false;
+  decl_routine(state, name, nullptr);
+  make_routine_operand(state.symbol, {callee.start_position, callee.end_position},
+                       reference_symbol_in_expr(state.symbol, name.position), callee);
+}
+
+// Calls that declare the function as they name it aren't OpenCL: an error that is said once, and that options can lower.
 void declare_implicitly(operand& callee) {
   bool is_strict = opt.strict_mode && opt.c99_mode;
   if (is_cplusplus() && callee.symbol->is_defined) {}    // said before
@@ -256,7 +271,8 @@ void declare_implicitly(operand& callee) {
   else diag_in_expr_at(opt.c99_mode ? sev_warning : sev_remark, msg_implicit_function_decl, callee.start_position,
                        callee.symbol->header->name);
   callee.symbol->is_defined = true;
-  convert_operand_to_error(callee);
+  const bool is_refused = is_cplusplus() || is_strict || diag.messages[msg_implicit_function_decl].current_severity >= sev_soft_error;
+  is_refused ? convert_operand_to_error(callee) : declare_called_function(callee);
 }
 
 // The function type behind the callee; null after an error.

@@ -6,6 +6,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/nesting.h"
+#include "frontend/operands/check.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -168,9 +169,14 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   il_expr_node *object = node->operands, *value = object->next;
   object->next = nullptr;
   if (object->kind != enk_variable) {
-    il_variable* place = make_temporary(make_pointer_type(object->type));
-    il_expr_node* where = assignment(variable_object(place), address_of(object));
-    object = make_indirection_operation(make_variable_operand(place));
+    il_field* bits = is_bit_field_selection(object) ? object->operands->next->field : nullptr;
+    il_expr_node* whole = bits ? object->operands : object;              // bits have no address
+    whole->next = nullptr;
+    il_expr_node* address = bits && object->op == eok_points_to_field ? whole : address_of(whole);
+    il_variable* place = make_temporary(rvalue_type_of(address->type));
+    il_expr_node* where = assignment(variable_object(place), address);
+    object = make_variable_operand(place);
+    object = bits ? make_field_selection(object, bits) : make_indirection_operation(object);
     node->operands = again(object);
     node->operands->next = value;
     node->is_lvalue = false;
@@ -405,8 +411,16 @@ static const il_base_class* selected_base(const il_type* derived, const il_type*
   return nullptr;
 }
 
+// &p->base, which an earlier cast made, is as null as p.
 static bool is_known_nonnull(const il_expr_node* pointer) {
-  while (has_op(pointer, eok_cast)) pointer = pointer->operands;
+  const auto selects_base = [](const il_expr_node* object) {
+    return has_op(object, eok_points_to_field) && object->operands->next->field->is_base_object;
+  };
+  for (;;) {
+    if (has_op(pointer, eok_cast)) pointer = pointer->operands;
+    else if (has_op(pointer, eok_address_of) && selects_base(pointer->operands)) pointer = pointer->operands->operands;
+    else break;
+  }
   return has_op(pointer, eok_address_of) || (pointer->kind == enk_variable && pointer->variable->is_this);
 }
 

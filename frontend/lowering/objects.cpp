@@ -571,7 +571,9 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   il_dynamic_init* init = allocation.dynamic_init;
   if (element) return sequence(before, lower_new_array(memory, allocation, element, count, prefix, noted));
   if (!init || (init->kind == dik_none && !init->object_lifetime)) return sequence(before, memory);
-  il_variable* pointer = make_temporary(rvalue_type_of(node->type));
+  il_type* made = skip_typerefs(node->type)->pointed_type;             // constant from now on: new const int(5)
+  made = make_qualified_type(skip_unqualified_typerefs(made), own_qualifiers(made) & ~tq_const);
+  il_variable* pointer = make_temporary(make_pointer_type(made));
   memory = sequence(before, assignment(variable_object(pointer), memory));
   ++conditional_;
   const size_t first = live_.size();
@@ -587,7 +589,7 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
     condition->next->next = as_void(make_integer_operand(0, ik_int));
     work = make_operation(eok_question, void_type(), condition);
   }
-  return sequence(memory, sequence(work, make_variable_operand(pointer)));
+  return sequence(memory, sequence(work, make_cast_if_needed(make_variable_operand(pointer), node->type)));
 }
 
 // Of an array's elements, where its memory begins.

@@ -50,7 +50,7 @@ il_variable* body_lowering::add_parameter(il_type* type) {
 void body_lowering::note_parameters() {
   for (il_variable* p = function_->parameters; p; p = p->next)
     if (is_passed_by_address(p->type)) {
-      p->type = make_pointer_type(p->type);
+      p->type = lowered_parameter_type(p->type);
       p->holds_address = true;
     }
   const il_type* type = skip_typerefs(routine_->type);
@@ -66,15 +66,21 @@ void body_lowering::note_parameters() {
   }
 }
 
+// What `return v;` copies: by the copy constructor, or, where the class has none of its own, as a value.
+static const il_expr_node* copied_object(const il_dynamic_init* init, const il_type* result) {
+  if (!init || init->object_lifetime) return nullptr;
+  if (init->kind == dik_expression) return init->expr;
+  const il_expr_node* argument = init->kind == dik_constructor ? init->ctor_args : nullptr;
+  const bool is_copied = argument && !argument->next && has_op(argument, eok_reference_to) &&
+                         is_copy_constructor(init->constructor, result, nullptr, true, false);
+  return is_copied ? argument->operands : nullptr;
+}
+
 // `return v;`, and v could be made in the caller's place for the result.
 static il_variable* returned_variable(const il_statement* s, const il_type* result) {
-  const il_dynamic_init* init = s->dynamic_init;
-  if (!init || init->kind != dik_constructor || !init->ctor_args || init->ctor_args->next || init->object_lifetime ||
-      !is_copy_constructor(init->constructor, result, nullptr, true, false))
-    return nullptr;
-  const il_expr_node* argument = init->ctor_args;
-  if (!has_op(argument, eok_reference_to) || argument->operands->kind != enk_variable) return nullptr;
-  il_variable* variable = argument->operands->variable;
+  const il_expr_node* object = copied_object(s->dynamic_init, result);
+  if (!object || object->kind != enk_variable) return nullptr;
+  il_variable* variable = object->variable;
   const bool is_own = variable->storage_class == sc_auto && variable->is_local && !variable->holds_address &&
                       skip_typerefs(variable->type) == result;
   return is_own ? variable : nullptr;

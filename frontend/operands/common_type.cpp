@@ -113,6 +113,7 @@ static bool is_null_pointer(const operand& op) { return op.kind == ok_constant &
 //
 //     p, 0                        p's type, also for (void*)0
 //     int*, const int*            const int*
+//     int(*)(), int(*)(float)     int(*)(float)
 //     int*, void*                 void*
 //     global int*, local int*     an error
 //     int*, float*  or  int*, 5   an error; a warning where the dialect takes any pointer
@@ -146,8 +147,10 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   il_type* pa = a_is_pointer ? skip_typerefs(a.type)->pointed_type : nullptr;
   il_type* pb = b_is_pointer ? skip_typerefs(b.type)->pointed_type : nullptr;
   conversion_result result;
-  if (pa && pb && address_space_converts(pa, pb) &&
-      (is_void_type(pa) || is_void_type(pb) || f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers))) {
+  const bool leads_to_void = pa && pb && (is_void_type(pa) || is_void_type(pb));
+  const bool is_same_thing =
+      pa && pb && !leads_to_void && f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers);
+  if ((leads_to_void || is_same_thing) && address_space_converts(pa, pb)) {
     result = {};
   } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b) : nullptr) {
     return type;
@@ -157,9 +160,9 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   }
   if (message_id m = conversion_message(result, msg_operand_types_incompatible)) warning_in_expr_at(m, at, a.type, b.type);
   if (!pa || !pb) return to.type;
-  il_type* pointee = is_void_type(pb) ? pb : pa;
+  il_type* pointee = is_void_type(pb) ? pb : is_same_thing ? composite_type(pa, pb) : pa;
   type_qualifier_set both = own_qualifiers(pa) | own_qualifiers(pb);
-  if (own_qualifiers(pointee) == both) return pointee == pa ? a.type : b.type;
+  if (own_qualifiers(pointee) == both && (pointee == pa || pointee == pb)) return pointee == pa ? a.type : b.type;
   return make_pointer_type(make_qualified_type(pointee, both & ~tq_address_space));
 }
 

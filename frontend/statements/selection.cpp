@@ -54,7 +54,11 @@ void scan_loop_body(loop_reachability& reach) {
   if (statements.reach.reachable) statements.reach.reported = was_reported;
   dependent_statement();
   reach.check();
+}
+
+void close_loop() {
   define_construct_label(curr_construct().continue_label);
+  close_construct();
 }
 
 } // namespace
@@ -135,7 +139,7 @@ void while_statement() {
   il_statement* s = open_construct(ssk_while, stmk_while);
   s->expr = scan_condition();
   scan_loop_body(reach);
-  close_construct();
+  close_loop();
 }
 
 void do_statement() {
@@ -145,8 +149,8 @@ void do_statement() {
   scan_loop_body(reach);
   --stop_count(tok_while);
   required_token(tok_while, msg_exp_while);
-  s->expr = scan_condition();
-  close_construct();
+  s->expr = scan_condition();          // it may have a "continue", too, in a statement expression
+  close_loop();
   s->end_position = lex.curr_token_position;
   required_token(tok_semicolon, msg_exp_semicolon);
 }
@@ -156,7 +160,7 @@ void for_statement() {
   il_statement* s = open_construct(ssk_for, stmk_for);
   if (!required_head()) {
     scan_loop_body(reach);
-    return close_construct();
+    return close_loop();
   }
   ++stop_count(tok_rparen);
   ++stop_count(tok_semicolon);
@@ -187,7 +191,7 @@ void for_statement() {
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
   scan_loop_body(reach);
-  close_construct();
+  close_loop();
 }
 
 } // namespace fe

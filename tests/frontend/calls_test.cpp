@@ -69,6 +69,8 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
        " v = __builtin_shufflevector(v, v, 0, 5, 2, v.x);\n p[0] = v;\n}", "4:2320 5:2319 6:2319", {"--msse2"}},
       {"kernel void k(global int *p) {\n p[0] = __builtin_popcountl(p[1]);\n p[1] = __builtin_popcounts(p[1]);\n}",
        "3:226"},
+      {"int f(int x) { return later(x) + later(x); }\nint later(int x) { return x; }\nfloat g(void) { return newer(); }\n"
+       "float newer(void) { return 1; }", "1:226w 3:226w 4:162", {"--opencl=0", "--diag_warning=226"}},
       {"char3 c;", "1:20", {"--opencl=1.0"}},
   });
 }

@@ -32,6 +32,16 @@ TEST(Declarations, Kernels) {
   });
 }
 
+TEST(Declarations, PlainC) {
+  check({
+      {"int a[2], *f(void) { return a; }\nint g(void), b;\nint h(void) { return 1; }", "1:65", {"--opencl=0"}},
+      {"struct Key { unsigned long low : 5, : 0, all : 64; };\nstruct Key whole = {1, (unsigned long)&whole};\n"
+       "struct Key part = {(unsigned long)&part};\nstruct Key braced = {{(unsigned long)&braced}};\n"
+       "void f(void) { struct Key own = {(unsigned long)&whole}; whole = own; }", "3:69 4:69",
+       {"--opencl=0", "--march=x86-64"}},
+  });
+}
+
 TEST(Declarations, FunctionsOfGnuC) {
   check({
       {"int f(float x) { return __builtin_isnan() + __builtin_isnan(x, x) +\n__builtin_isnan(1) + __builtin_fpclassify(1, x) +\n"

@@ -8,18 +8,23 @@
 // CHECK: call void @llvm.dbg.declare(metadata <4 x i32>* %v, metadata ![[V:[0-9]+]]
 // CHECK: !{i32 2, !"Debug Info Version", i32 3}
 // CHECK: !DICompileUnit(language: DW_LANG_C89, file: !{{[0-9]+}}, producer: "vuz"
-// CHECK-DAG: ![[K]] = distinct !DISubprogram(name: "__OpenCL_k_kernel", {{.*}} line: [[# @LINE + 10]]
+// CHECK-DAG: ![[K]] = distinct !DISubprogram(name: "__OpenCL_k_kernel", {{.*}} line: [[# @LINE + 13]]
 // CHECK-DAG: ![[P]] = !DILocalVariable(name: "p", arg: 1, {{.*}} type: ![[POINTER:[0-9]+]]
 // CHECK-DAG: ![[POINTER]] = !DIDerivedType(tag: DW_TAG_pointer_type, {{.*}} size: 64
-// CHECK-DAG: ![[V]] = !DILocalVariable(name: "v", {{.*}} line: [[# @LINE + 9]], type: ![[TYPEDEF:[0-9]+]]
+// CHECK-DAG: ![[V]] = !DILocalVariable(name: "v", {{.*}} line: [[# @LINE + 12]], type: ![[TYPEDEF:[0-9]+]]
 // CHECK-DAG: ![[TYPEDEF]] = !DIDerivedType(tag: DW_TAG_typedef, name: "int4", {{.*}} baseType: ![[VECTOR:[0-9]+]]
 // CHECK-DAG: ![[VECTOR]] = !DICompositeType(tag: DW_TAG_structure_type, {{.*}} size: 128
 // CHECK-DAG: !DIDerivedType(tag: DW_TAG_member, name: "s3", {{.*}} size: 32, {{.*}} offset: 96
 // CHECK-DAG: ![[LIST:[0-9]+]] = {{.*}}!DICompositeType(tag: DW_TAG_structure_type, name: "List", {{.*}} elements:
 // CHECK-DAG: !DIDerivedType(tag: DW_TAG_pointer_type, baseType: ![[LIST]], size: 64
+// RUN: %ir -g --march=gpu-64 %s | FileCheck %s --check-prefix=NUMBER
+// NUMBER: !DILocalVariable(name: "z", {{.*}} type: ![[COMPLEX:[0-9]+]]
+// NUMBER: ![[COMPLEX]] = !DIBasicType(name: "_Complex float", size: 64, encoding: DW_ATE_complex_float)
 struct List { struct List* next; int data[2][3]; };
 kernel void k(global int* p) {
   struct List list = {0, {{1, 2, 3}, {4}}};
   int4 v = p[0];
+  _Complex float z = p[1];
+  p[1] = __real__ z;
   { int inner = list.data[0][2] + list.data[1][0]; p[0] = v.x + inner + 4; }
 }

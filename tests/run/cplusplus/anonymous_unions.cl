@@ -6,6 +6,7 @@ int second_byte(int x) {
   b = 0x01020304 + x;
   return a + s.c;
 }
+#ifdef __OPENCL_VERSION__
 __kernel void k(__global int *p) {
   union { int a; float f; };
   f = 1.0f;
@@ -14,3 +15,18 @@ __kernel void k(__global int *p) {
   a = 3;
   p[2] = a;
 }
+#else
+
+// Several in one function, and static ones.
+// RUN: for l in 0 3; do %run -k unions -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[4]:0; done | FileCheck %s --check-prefix=STATIC
+// STATIC-COUNT-2: i32[]:3,1065353216,4,9
+static union { int first; float first_float; };
+static union { int second; };
+int count() {
+  static union { int a; float x; };
+  static union { int b; };
+  { static union { int c; }; c += 2; a = c + 1; }
+  return a + b++;
+}
+extern "C" void unions(int *o) { o[0] = count(); first_float = 1; o[1] = first; second = 9; o[2] = count() - 2; o[3] = second; }
+#endif

@@ -1,11 +1,27 @@
 // Bases, classes around them and what pointers to members lead to lie in the memory of the whole object. Objects that
 // convert to vectors are operands like vectors.
-// RUN: for l in 0 3; do %run -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
-// RUN: for l in 0 3; do %run -t gpus -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k k -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k k -t gpus -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
 // CHECK-COUNT-2: i32[]:13,24,30,40,1010
 struct A { int a; A(int x) : a(x) { } int get() const { return a; } };
 struct B { int b; B(int x) : b(x) { } int get() const { return b; } };
 struct C : A, B { int c; C(int x) : A(x), B(x + 1), c(x + 2) { } int sum() const { return A::get() + B::get() + c; } };
+// A null pointer stays one, however far it goes.
+// RUN: for t in host gpus; do for l in 0 3; do %run -k null -t $t -o "-x vuz++ -O$l" %s i32[3]:0 i32:0; done; done | FileCheck %s --check-prefix=NULL
+// NULL-COUNT-4: i32[]:1,1,1
+struct D : C { int d; D() : C(1) {} };
+struct E : B, D { E() : B(1) {} };
+kernel void null(global int *out, int zero) {
+  D *d = (D *)(size_t)zero;
+  B *b = d;
+  C *c = d;
+  out[0] = b == 0;
+  b = c;
+  out[1] = b == 0;
+  E *e = 0;
+  A *a = static_cast<D *>(e);
+  out[2] = a == 0;
+}
 struct Vector { int4 v; operator int4() const { return v; } };
 
 kernel void k(global int *out, global C *g) {

@@ -1,9 +1,11 @@
 // Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
 // members of anonymous unions and structures that a constructor names.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k copies -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[4]:0; done; done | FileCheck %s --check-prefix=RETURNED
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
 // RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
 // CHECK-COUNT-4: i32[]:5,6,7,10,11,12,13,20
+// RETURNED-COUNT-4: i32[]:3,1,7,2
 // CAUGHT: i32[]:5
 // ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };
@@ -40,6 +42,22 @@ kernel void copies(global int *out) {
   out[5] = u.c;
   out[6] = u.e;
   out[7] = v.d;
+}
+// What a function returns by its name is the caller's own object. Of two that it may return, one is copied.
+struct Counted_ends { int *ends, n; Counted_ends(int *ends, int n) : ends(ends), n(n) {} ~Counted_ends() { ++*ends; } };
+Counted_ends named(int *ends) { Counted_ends e(ends, 2); ++e.n; return e; }
+Counted_ends one_of_two(int *ends, int i) {
+  Counted_ends e(ends, 6);
+  if (i) return e;
+  return Counted_ends(ends, 7);
+}
+kernel void returned(global int *out) {
+  int ends = 0;
+  { Counted_ends e = named(&ends); out[0] = e.n; }
+  out[1] = ends;
+  ends = 0;
+  { Counted_ends e = one_of_two(&ends, 0); out[2] = e.n; }
+  out[3] = ends;
 }
 #ifdef EXCEPTIONS
 kernel void caught(global int *out) {

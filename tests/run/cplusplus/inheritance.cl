@@ -77,3 +77,23 @@ extern "C" void brought(int *out) {
   struct I : B, Q { int g() { return f(4); } } i; i.y = 1; i.z = 10; Q *q = &i;
   out[0] = q->f(3); out[1] = i.f(4); out[2] = q->t(1); out[3] = (*q)(3); out[4] = i.g();
 }
+
+// Virtual bases begin from left to right, each behind its own, also where a class has them only through another one. And
+// the alignment that a class asks for is that of its objects inside others, too.
+// RUN: for l in 0 3; do %run -k virtuals -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[3]:0; done | FileCheck %s --check-prefix=VIRTUAL
+// VIRTUAL-COUNT-2: i32[]:12345,123456,32
+struct Step { Step(int *o, int n) { *o = *o * 10 + n; } };
+struct One : Step { int n; One(int *o) : Step(o, 1) {} };
+struct Two : Step { int n; Two(int *o) : Step(o, 2) {} };
+struct Three : virtual One, virtual Two, Step { Three(int *o) : One(o), Two(o), Step(o, 3) {} };
+struct Four : virtual Three, virtual Two { Four(int *o) : One(o), Two(o), Three(o) { Step(o, 4); } };
+struct Five : Four { Five(int *o) : One(o), Two(o), Three(o), Four(o) { Step(o, 5); } };
+struct Six : Five { Six(int *o) : One(o), Two(o), Three(o), Five(o) { Step(o, 6); } };
+struct __attribute__((aligned(32))) Aligned : virtual N { int a[8]; Aligned() { a[7] = 32; } };
+struct Around : Aligned { char c; };
+extern "C" void copy(Around *to, const Around *from) { *to = *from; }
+extern "C" void virtuals(int *out) {
+  Five five(out); Six six(out + 1); Around all[3];
+  copy(&all[1], &all[0]);
+  out[2] = ((char *)&all[1] - (char *)&all[0]) % 32 ? 0 : all[1].a[7];
+}

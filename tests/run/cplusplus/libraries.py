@@ -33,7 +33,7 @@ def text_of(program):
     text = re.sub(r"\b(\w+(?:<\w+>)?)(\s+\w+\([^()]*\)\s*)\{ return \{ (\w+) \}; \}", r"\1\2{ \1 r = { \3 }; return r; }", text)
     text = text.replace('extern "C" void test(int *o) {', 'extern "C" void _main(void); extern "C" void test(int *o) { _main();')
     in_front = (HERE / "in_front.h").read_text()
-    known = {"__builtin_expect", "__builtin_constant_p", *re.findall(r"\b__builtin_\w+", in_front)}
+    known = {"__builtin_expect", "__builtin_constant_p", "__builtin_va_list", *re.findall(r"\b__builtin_\w+", in_front)}
     unknown = set(re.findall(r"\b__builtin_\w+", text)) - known
     declared = "".join(f'extern "C" double {name}(...);\n' for name in sorted(unknown))
     return in_front + declared + text + (HERE / "behind.h").read_text()

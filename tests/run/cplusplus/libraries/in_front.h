@@ -1,5 +1,4 @@
 // What other compilers know without a declaration, as far as the programs run into it.
-typedef char *__builtin_va_list;
 extern "C" void _main(void);
 static inline long __builtin_labs(long i) { return i < 0 ? -i : i; }
 static inline long long __builtin_llabs(long long i) { return i < 0 ? -i : i; }

@@ -1,0 +1,72 @@
+// What old programs in C are full of, on the host and as C text.
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[11]:0; done | FileCheck %s
+// RUN: %fe --no_warnings --opencl=0 --march=%host --c-text -o %t.c %s
+// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[11], i; test(o); printf("i32[]:"); \
+// RUN:   for (i = 0; i < 11; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
+// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6
+
+// Where a condition has a "continue", the loop goes on with the condition.
+static int rounds(int n) {
+  int r = 0;
+  do ++r; while (({ if (n-- > 1) continue; 0; }));
+  return r;
+}
+
+// "extern" in a block means the function of the file, which may follow.
+static int last(int);
+static int through_block(int x) { extern int last(int); return last(x); }
+static int last(int x) { return x + 1; }
+
+// Of two declarations, one may say more: the result has both.
+static int twice(int x) { return 2 * x; }
+static int (*other)();
+static int called(int c) { return (c ? other : twice)(2.75); }
+static int size(int c, int (*a)[], int (*b)[5]) { return sizeof *(c ? a : b); }
+
+typedef __builtin_va_list list;
+static int sum_of(int n, list l) {
+  int s = 0;
+  while (n--) s += __builtin_va_arg(l, int) * __builtin_va_arg(l, double);
+  return s;
+}
+static int sum(int n, ...) {
+  list l;
+  __builtin_va_start(l, n);
+  n = sum_of(n, l);
+  __builtin_va_end(l);
+  return n;
+}
+
+// Its end gives no value, and nobody gets there.
+enum state { off, on };
+static int level(enum state s) {
+  switch (s) { case off: return 0; case on: return 9; }
+}
+static int halved(int x) { if (x) return x / 2; return; }
+
+typedef int quad __attribute__((vector_size(16)));
+static quad step = {1, 2, 3, 4};
+static int vectors(int x) {
+  quad a = {x, x, x, x}, *p = &a;
+  *p = *p * step + 2;
+  a[3] -= (a == (quad){3, 5, 8, 0})[0];
+  return a[0] + a[2] + a[3] + (x ? a : step)[1];
+}
+
+extern const char mark __attribute__((weak));
+
+void test(int *o) {
+  struct { char level : 7; int rest : 25; } packed = {122};
+  o[0] = packed.level;
+  o[1] = rounds(4);
+  o[2] = through_block(5);
+  o[3] = called(0);
+  o[4] = size(1, 0, 0);
+  o[5] = sum(2, 3, 2.5, 8, 3.0);
+  o[6] = &mark == 0;
+  o[7] = vectors(1);
+  o[8] = level(on);
+  halved(0);
+  o[9] = halved(6);
+  o[10] = sizeof(list) > 4 ? 6 : 0;
+}
