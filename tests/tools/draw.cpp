@@ -21,7 +21,7 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-p] [-x NAME]... [-d [STAGE:]WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] "
-    "[-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
+    "[-n INSTANCES] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
     "  -p  prints each program's record first: all that its driver learns\n"
@@ -31,6 +31,7 @@ constexpr const char* kUsage =
     "that in front of the last one\n"
     "  -r  tells what was left where that program rejects triangles itself: word 3687\n"
     "  -i  indices of 1, 2 or 4 bytes: three a triangle, or a strip if word 3689 is 1\n"
+    "  -n  draws all so many times: dcl_input_instanceid tells which time it is\n"
     "  -m  samples of a pixel: 1, 2, 4 or 8; where they differ, all are printed\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the "
@@ -50,7 +51,7 @@ int run(int argc, char** argv) {
   Drawing::Settings settings;
   std::string chip = "gpus";
   bool lists = false, printsRecords = false, tells = false;
-  for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:s:m:f:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:n:s:m:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
       case 'p': printsRecords = true; break;
@@ -77,6 +78,7 @@ int run(int argc, char** argv) {
         for (const char* at = strchr(optarg, ':'); at; at = strchr(at + 1, ','))
           settings.indices.push_back(atoi(at + 1));
         break;
+      case 'n': settings.instances = atoi(optarg); break;
       case 's':
         if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||
             settings.width > 4096 || settings.height > 4096)

@@ -191,6 +191,7 @@ struct Drawing::Program {
     vertex.inputCount = group.inputCount;
     std::copy(std::begin(group.inputMapping), std::end(group.inputMapping), vertex.inputMapping);
     vertex.SPI_SHADER_POS_FORMAT = group.SPI_SHADER_POS_FORMAT;
+    vertex.PA_CL_VS_OUT_CNTL = group.PA_CL_VS_OUT_CNTL;
     vertex.SPI_SHADER_PGM_RSRC2_VS = group.geometry.SPI_SHADER_PGM_RSRC2_GS;
   }
 };
@@ -223,7 +224,10 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
       const bool isKnown = usage == "vertexid" || usage == "instance" || usage == "vertexva" || usage == "primitiv";
       if (!isKnown) inputCount_ = std::max<uint32_t>(inputCount_, atoi(&texts[Vertex][reg + 2]) + 1);
     }
-  const std::string patch = "dcl_input_primitive_patch";
+  const std::pair<const char*, uint32_t> kPrimitives[] = {{"point", 1}, {"line_adj", 4}, {"line", 2}, {"triangle_adj", 6}};
+  const std::string takes = "dcl_input_primitive_", patch = takes + "patch";
+  for (const auto& [name, vertices] : kPrimitives)
+    if (patchSize_ == 3 && texts[Geometry].find(takes + name) != ilText.npos) patchSize_ = vertices;
   if (const size_t at = texts[Geometry].find(patch); at != ilText.npos) patchSize_ = atoi(&texts[Geometry][at + patch.size()]);
   const uint32_t last = hasGeometry ? Geometry : hasHull ? Domain : Vertex;      // in front of the pixel program
   auto compile = [&](uint32_t which, uint32_t mode) {
@@ -690,7 +694,8 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     else if (toRing && ringsOnChip())
       giveLocalMemory(&executor, std::max(patches, ringStart() + ringWaves_ * kLanes * roomOf(program)));
     else giveLocalMemory(&executor, isCopy && ringsOnChip() ? emittedBytes_ : patches);
-    const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
+    const uint32_t region = regions_;              // of the wave's parameters, when they go through memory
+    regions_ += kLanes * 512;
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
       if (family_ == 7) wave.scalar[next++] = region;
@@ -708,7 +713,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
       }
       const uint32_t own = places.empty() ? number : places[number];
       fill(wave, lane, 0, record.vgprCompCnt,
-           {own + (isLocal ? firstVertex_ : 0), isLocal ? number : executor.hardwareId ? 0xE000 | number : 0, number / 3, 0});
+           {own + (isLocal ? firstVertex_ : 0), isLocal ? number : executor.hardwareId ? 0xE000 | number : 0, number / 3, instance_});
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
@@ -746,6 +751,56 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
 
 // ---- Patches
 
+namespace {
+
+// Where on a patch the corners of its parts lie: of lines, or of triangles that go round against the clock. Each edge has
+// as many parts as its factor says, and so has the inside. Where they differ, the inside is half as wide, and triangles
+// fill what is left around it.
+std::vector<std::array<float, 2>> PartsOfPatch(uint32_t domain, const float* factors) {
+  enum { Lines, Triangle, Quad };
+  const uint32_t sides = 2 + domain;
+  uint32_t parts[6];
+  for (uint32_t i = 0; i < 6; ++i) parts[i] = std::ceil(std::max(factors[i], 1.0f));
+  std::vector<std::array<float, 2>> corners;
+  if (domain == Lines) {                           // the parts of each, then how many there are
+    for (uint32_t line = 0; line < parts[1]; ++line)
+      for (uint32_t i = 0; i < 2 * parts[0]; ++i) corners.push_back({float((i + 1) / 2) / parts[0], float(line) / parts[1]});
+    return corners;
+  }
+  const uint32_t inside[2] = {parts[sides], parts[domain == Quad ? sides + 1 : sides]};        // along u, along v
+  bool isEven = true;
+  for (uint32_t side = 0; side < sides; ++side) isEven &= parts[side] == inside[(side + 1) % 2];
+  const float middle = domain == Quad ? 0.5f : 1 / 3.0f, width = isEven ? 1 : 0.5f;
+  auto within = [&](float u, float v) {
+    return isEven ? std::array<float, 2>{u, v} : std::array<float, 2>{middle + (u - middle) * width, middle + (v - middle) * width};
+  };
+  auto add = [&](uint32_t i, uint32_t j) { corners.push_back(within(float(i) / inside[0], float(j) / inside[1])); };
+  for (uint32_t i = 0; i < inside[0]; ++i)
+    for (uint32_t j = 0; domain == Quad ? j < inside[1] : i + j < inside[0]; ++j) {
+      add(i, j), add(i + 1, j), add(i, j + 1);
+      if (domain == Quad || i + j + 1 < inside[0]) add(i + 1, j), add(i + 1, j + 1), add(i, j + 1);
+    }
+  constexpr uint32_t kCorners[4][2] = {{0, 1}, {0, 0}, {1, 0}, {1, 1}};    // each side begins at its own
+  for (uint32_t side = 0; side < sides && !isEven; ++side) {
+    const uint32_t outer = parts[side], inner = inside[(side + 1) % 2];
+    auto at = [&](uint32_t i, uint32_t count) {
+      std::array<float, 2> place;
+      for (uint32_t c : {0, 1})
+        place[c] = float(kCorners[side][c] * (count - i) + kCorners[(side + 1) % sides][c] * i) / count;
+      return place;
+    };
+    auto near = [&](uint32_t i) { return within(at(i, inner)[0], at(i, inner)[1]); };
+    for (uint32_t i = 0, j = 0; i < outer || j < inner;) {
+      const bool isOuter = j == inner || (i < outer && (i + 1) * inner <= (j + 1) * outer);
+      if (isOuter) corners.insert(corners.end(), {at(i, outer), at(i + 1, outer), near(j)}), ++i;
+      else corners.insert(corners.end(), {near(j + 1), near(j), at(i, outer)}), ++j;
+    }
+  }
+  return corners;
+}
+
+}  // namespace
+
 // What programs have among their own words they can also load: constants.
 void Drawing::takeMemory(sctest::Executor* executor, const std::vector<uint32_t>& code) {
   executor->memory = std::move(memory_);
@@ -763,8 +818,11 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
   const SCHullPart& record = hullRecord().hull;
   const uint32_t in = record.numInputCP, out = record.numOutputCP, stride = vertex_->record.vertex.lsStride;
   if (!in || !out) throw std::runtime_error("patches without control points");
-  const uint32_t patches = vertices / in,
-                 together = hasPairs() ? 4 * kLanes / std::max(in, out) : std::min(3u, kLanes / std::max(in, out));
+  // As many as there are lanes for, and room: in local memory, and behind what comes first in the buffer off the chip.
+  const uint32_t patches = vertices / in, room = kRoom - 1024,
+                 bytes = in * std::max(stride, roomOf(*vertex_)) + out * record.cpStride + 16 * record.numPatchConst,
+                 lanes = hasPairs() ? 4 * kLanes / std::max(in, out) : std::min(3u, kLanes / std::max(in, out)),
+                 together = std::max(std::min(lanes, room / std::max(bytes, 1u)), 1u);
   const uint32_t points = together * in * stride, constants = points + together * out * record.cpStride;
   // Control points that the hull program passes on are where the vertex program has put them.
   const bool passes = !record.cpStride;
@@ -807,7 +865,7 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
         // Some chips begin in front when the second half has no lanes.
         const bool isEarly =
             settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
-        fill(wave, i % kLanes, isEarly ? 0 : 2, vertex_->record.vertex.vgprCompCnt, {firstVertex_ + i, i, 0, 0});
+        fill(wave, i % kLanes, isEarly ? 0 : 2, vertex_->record.vertex.vgprCompCnt, {firstVertex_ + i, i, 0, instance_});
       }
       runPair(executor, "patches");
     } else {
@@ -842,18 +900,8 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
       float factor[6] = {};
       memcpy(factor, memory_.At(kFactors + firstFactor + patch * record.tessFactorStride, record.tessFactorStride),
              record.tessFactorStride);
-      const uint32_t factors = record.tessFactorStride / 4, edges = 2 + record.tsDomain;
-      if (!std::all_of(factor, factor + edges, [](float f) { return f > 0; })) continue;       // nobody sees it
-      for (uint32_t i = 1; i < factors; ++i)
-        if ((i < edges ? factor[i] : std::max(factor[i], 1.0f)) != factor[0])
-          throw std::runtime_error("the factors of tessellation differ");
-      const uint32_t n = factor[0];
-      auto add = [&](uint32_t i, uint32_t j) { places.push_back({float(i) / n, float(j) / n, patch, first + patch}); };
-      for (uint32_t i = 0; i < n; ++i)
-        for (uint32_t j = 0; i + j < n; ++j) {
-          add(i, j), add(i + 1, j), add(i, j + 1);
-          if (i + j + 1 < n) add(i + 1, j), add(i + 1, j + 1), add(i, j + 1);
-        }
+      if (!std::all_of(factor, factor + 2 + record.tsDomain, [](float f) { return f > 0; })) continue;   // nobody sees it
+      for (const auto& [u, v] : PartsOfPatch(record.tsDomain, factor)) places.push_back({u, v, patch, first + patch});
     }
     if (places.empty()) continue;
     const std::vector<Vertex> more = geometry_ && hasPairs() ? runGeometryPair(places.size(), places)
@@ -887,10 +935,9 @@ std::vector<Drawing::Vertex> Drawing::runGeometry(uint32_t triangles) {
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
     for (uint32_t lane = 0; lane < left; ++lane) {
       const uint32_t triangle = (first + lane) / instances;
-      const uint32_t* corners = &ringPlaces_.at(patchSize_ * triangle);
-      const uint32_t last = std::min(patchSize_, 3u) - 1;
+      auto corner = [&](uint32_t i) { return ringPlaces_.at(patchSize_ * triangle + std::min(i, patchSize_ - 1)); };
       fill(wave, lane, 0, record.vgprCompCnt,
-           {corners[0], corners[last != 0], triangle, corners[last], 0, 0, 0, (first + lane) % instances});
+           {corner(0), corner(1), triangle, corner(2), corner(3), corner(4), corner(5), (first + lane) % instances});
     }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
@@ -1051,13 +1098,14 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
       sctest::Executor::Wave& wave = executor.waves[i / kLanes];
       const uint32_t lane = i % kLanes, triangle = i / instances;
       wave.scalar[2] = partOf(i / kLanes), wave.scalar[4] = patchPlace_;
+      auto pair = [&](uint32_t corner) { return (corners * triangle + corner) * item | (corners * triangle + corner + 1) * item << 16; };
+      constexpr uint32_t kMost = 3;                  // of the count's field: then all five are there
       if (i < instances * count)
-        fill(wave, lane, 0, record.vgprCompCnt,
-             {corners * triangle * item | (corners * triangle + 1) * item << 16, (corners * triangle + 2) * item,
-              first + triangle, i % instances, 0});
+        fill(wave, lane, 0, record.vgprCompCnt + (record.vgprCompCnt == kMost),
+             {pair(0), pair(2), first + triangle, i % instances, pair(4)});
       constexpr uint32_t kOwn = 5;
       if (i < corners * count && points.empty())
-        fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt, {corners * first + i, 0, 0, 0});
+        fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt, {corners * first + i, 0, 0, instance_});
       if (i >= corners * count || points.empty()) continue;
       const PatchPoint& point = points[corners * first + i];
       fill(wave, lane, kOwn, before.record.vertex.vgprCompCnt,
@@ -1183,12 +1231,12 @@ std::vector<Drawing::Vertex> Drawing::runGroups(uint32_t vertices, const std::ve
       }
       if (reads) {
         wave.vector[2][lane] = first;
-        fill(wave, lane, kOwn, inputs, {isStrip ? first : 3 * first, 0, 0, 0});
+        fill(wave, lane, kOwn, inputs, {isStrip ? first : 3 * first, 0, 0, instance_});
         continue;
       }
       if (points.empty() || i >= 3 * count) {      // the client's code fetches for all lanes
         const uint32_t number = i >= 3 * count ? 0 : corners.empty() ? 3 * first + i : corners[3 * first + i];
-        fill(wave, lane, kOwn, inputs, {number, 0, 0, 0});
+        fill(wave, lane, kOwn, inputs, {number, 0, 0, instance_});
         continue;
       }
       const PatchPoint& point = points[3 * first + i];
@@ -1655,18 +1703,24 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   }
   constexpr uint32_t kMostNew = 64;                // triangles for one
   std::fill(std::begin(streamed_), std::end(streamed_), 0);
-  ringPlaces_.clear(), ringWaves_ = 0;
+  regions_ = 0;
   lds_.assign(65536, 0xCD);
   if (geometry_) mapRings(hull_ ? kMostNew * count : count);
   if (kernel_) return runKernel(count), storedBuffers();
   if (hasPairs() && rejectsTriangles()) mapGroups();
-  std::vector<Vertex> vertices = hull_                     ? runPatches(count)
-                                 : geometry_ && hasPairs() ? runGeometryPair(count)
-                                 : hasPairs() && rejectsTriangles() ? runGroups(count)
-                                 : !settings_.indices.empty()
-                                     ? runVertices(*vertex_, cornersOfTriangles().size(), cornersOfTriangles())
-                                     : runVertices(*vertex_, count);
-  if (geometry_ && !hasPairs()) vertices = runGeometry(vertices.size() / patchSize_);
+  std::vector<Vertex> vertices;
+  for (instance_ = 0; instance_ < settings_.instances; ++instance_) {
+    ringPlaces_.clear(), ringWaves_ = 0;
+    std::vector<Vertex> own = hull_                     ? runPatches(count)
+                              : geometry_ && hasPairs() ? runGeometryPair(count)
+                              : hasPairs() && rejectsTriangles() ? runGroups(count)
+                              : !settings_.indices.empty()
+                                  ? runVertices(*vertex_, cornersOfTriangles().size(), cornersOfTriangles())
+                                  : runVertices(*vertex_, count);
+    if (geometry_ && !hasPairs()) own = runGeometry(own.size() / patchSize_);
+    if (hull_ && !geometry_ && !hullRecord().hull.tsDomain) own = widen(own, 2);
+    vertices.insert(vertices.end(), own.begin(), own.end());
+  }
   const uint32_t control = vertexRecord().PA_CL_VS_OUT_CNTL;
   if (!geometry_ && vertexRecord().VGT_STRMOUT_CONFIG >> 4 & 7) vertices.clear();    // it draws another stream
   for (uint32_t i = 0; i < 4; ++i) {

@@ -50,6 +50,7 @@ class Drawing {
     std::function<void(SCShaderOutput*)> changeRecord;   // behind each compile: what a driver would make of a wrong one
     std::vector<uint32_t> indices;  // of vertices: triangles, or with word 3689 a strip; none: all in a row
     uint32_t indexBytes = 4;
+    uint32_t instances = 1;                      // all is drawn so many times
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
   };
   // Throws what is wrong.
@@ -171,10 +172,11 @@ class Drawing {
   std::vector<uint32_t> corners_;                // of those that are being read: vertices of the group
   uint32_t taken_[5] = {};                       // positions and each stream's triangles, of all groups so far
   uint32_t given_[2] = {};                       // triangles and vertices that they had
-  uint32_t regions_ = 0;                         // of memory for parameters, that groups have had: bytes
+  uint32_t regions_ = 0;                         // of memory for parameters, that waves have had: bytes
   uint32_t fetchPlace_ = 0;                      // of the client's code that fetches vertices: bytes
   uint32_t inputCount_ = 0;                      // that the vertex program declares
-  uint32_t patchSize_ = 3;                       // vertices of what a geometry program takes: triangles, or patches
+  uint32_t patchSize_ = 3;                       // vertices of what a geometry program takes, neighbours too
+  uint32_t instance_ = 0;                        // that is being drawn
   sctest::GpuMemory memory_;
   std::vector<const Argument*> buffers_, images_;
   std::vector<Sample> picture_;
