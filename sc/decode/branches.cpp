@@ -344,7 +344,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         break;
       default: {
         // Declarations hold for the whole function.
-        Vector<uint32_t>& to = GetOpcodeRow(opcode).name.substr(0, 4) == "dcl_" ? out_ : text_;
+        Vector<uint32_t>& to = HasProperty(opcode, DECLARATION) ? out_ : text_;
         while (at != after) to.PushBack(*at++);
       }
     }

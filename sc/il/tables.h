@@ -62,6 +62,8 @@ enum OpcodeProperty : uint16_t {
   CACHE    = 1 << 7,  ALIGN  = 1 << 8,   A16     = 1 << 9,   // take "_cached" and its kind, "_aligned", ...
   D16      = 1 << 10, G16    = 1 << 11,  SCAN    = 1 << 12,  // SCAN: a scan over the wave, takes "_inclusive"
   NOEXPAND = 1 << 13,                                        // refused in programs with macros
+  DECLARATION = 1 << 14,                                     // does nothing where it stands, but holds for the function
+  WRITES   = 1 << 15,                                        // changes memory that others see, the group's too
 };
 
 struct OpcodeRow {

@@ -296,7 +296,7 @@ TEST(BadPrograms, AllInstructions) {
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
     const std::string name(il::GetOpcodeRow(opcode).name);
     const auto begins = [&](const std::string& start) { return name.compare(0, start.size(), start) == 0; };
-    if (begins("dcl") || std::any_of(std::begin(open), std::end(open), begins)) continue;
+    if (il::HasProperty(opcode, il::DECLARATION) || std::any_of(std::begin(open), std::end(open), begins)) continue;
     std::vector<uint32_t> words(head.words.begin(), head.words.end() - 1);
     const il::OperandCounts counts = il::CountOperands(opcode);
     words.push_back(opcode | (begins("lds") ? 1 << 16 : 0));
