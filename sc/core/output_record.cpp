@@ -296,7 +296,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   const SCVertexCopy* copied = compiler->copied;
   const bool hasSeveral = copied && copied->hasSeveral();
   if (HasStreamOut() || copied) {
-    const uint32_t streams = hasSeveral ? copied->streams : 1;
+    const uint32_t streams = copied ? copied->streams : 1;
     const bool enabled[4] = {HasStreamOut() && streams & 1, bool(streams & 2), bool(streams & 4), bool(streams & 8)};
     vertex->VGT_STRMOUT_CONFIG = SCTargetInfo::PackStreamOutConfig(
         enabled, rasterStream, rasterStream < 0 ? 4 : rasterStream, copied && compiler->limits->IsStreamMaskMode());
@@ -334,7 +334,7 @@ uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
   SCShaderOutputPS* pixel = static_cast<SCShaderOutputPS*>(record);
   const SCShaderDescription* stage = description();
   int32_t count = maxInputIndex + 1;
-  if (UsesParamSlots()) count = std::min(count, 1);
+  if (UsesParamSlots() && compiler->family != chip::Hestel) count = std::min(count, 1);   // where all of them lie
   pixel->SPI_PS_INPUT_ADDR = SCTargetInfo::PackPsInputEnables(this);
   pixel->dx9TexCubeMask = dx9TexCubeMask;
   pixel->posFloatLocation = posFloatLocation;

@@ -11,7 +11,7 @@ namespace {
 
 template <uint32_t capacity>
 InterfaceEntry* NewEntry(Compiler* compiler, InterfaceEntry (&table)[capacity], uint32_t& count, uint32_t mask) {
-  if (count == capacity) compiler->FatalError(SCFatalInternal);
+  if (count == capacity) compiler->FatalError(SCFatalProgram);
   InterfaceEntry* entry = &table[count++];
   *entry = {};
   entry->valid = true;

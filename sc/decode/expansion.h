@@ -227,9 +227,9 @@ class ExpansionInfo {
   void NeedHalves();
   void DeclareRange();
   StageInput& InputOf(uint32_t type, int32_t number);
-  StageInput& DeclaredInput(const ILOperand& operand);
   StageOutput& OutputOf(uint32_t type, int32_t number);
-  StageOutput& DeclaredOutput(const ILOperand& operand);
+  StageOutput& DeclaredOutput(const ILOperand& operand, Usage usage, uint8_t declared);
+  bool IsAgain(const StageOutput& output) const;
   bool IsStageInput(const ILOperand& operand) const;
   bool IsStageOutput(const ILOperand& operand) const;
   VRegInfo* OutputRegister(const ILOperand& operand);
@@ -237,7 +237,10 @@ class ExpansionInfo {
   IRSource ReadInput(const ILOperand& operand);
   IRSource ReadPixelInput(uint32_t place);
   IRSource StreamOfPixel();
-  IRSource VertexInput(uint32_t place);
+  template <class Read>
+  IRSource WholeInput(uint32_t type, int32_t number, Read read);
+  uint32_t InputSwizzle(const StageInput& input) const;
+  IRSource VertexInput(int32_t number);
   IRInst* Interpolate(uint32_t place, const IRSource* weights = nullptr);
   IRSource FixedInput(uint32_t slot);
   IRSource OfPrimitive(uint32_t type);
@@ -252,6 +255,7 @@ class ExpansionInfo {
   void HandOnPrimitive();
   void ExportToRing();
   void ExportVertex();
+  void ExportDistances(uint32_t number);
   bool IsParameter(const StageOutput& output) const;
   void PairHalves(Vector<uint8_t>& isDone);
   bool IsDrawn(const StageOutput& output) const;
@@ -286,6 +290,7 @@ class ExpansionInfo {
 
   // Geometry programs (geometry.cpp)
   bool ExpandGeometryDeclaration();
+  void DeclareElement();
   IRSource VertexPlace(const ILOperand& vertex);
   IRSource PlaceInPatch(const IRSource& first, const IRSource& point);
   IRSource ReadVertex(const ILOperand& operand);
@@ -295,6 +300,8 @@ class ExpansionInfo {
   void FinishGeometry();
   VRegInfo* emitted_[4] = {};                        // vertices so far, by stream
   Vector<IRInst*> ringStores_;
+  int32_t instanceElement_ = -1;                     // of each vertex, which is the instance's number in these channels
+  uint8_t instanceChannels_ = 0;
 
   // Hull and domain programs (tessellation.cpp)
   bool ExpandHullDeclaration();

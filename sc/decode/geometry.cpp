@@ -73,6 +73,13 @@ bool ExpansionInfo::ExpandGeometryDeclaration() {
 
 // ---- What comes in
 
+// The instance's number can be an element of all vertices. The others are known by their numbers.
+void ExpansionInfo::DeclareElement() {
+  const ILOperand& operand = inst.dst[0];
+  if (Usage(inst.token >> 16 & 31) != Usage::InstanceId || !operand.second) return;
+  instanceElement_ = operand.second->number, instanceChannels_ = operand.writtenBits();
+}
+
 // Where the vertex lies in the ring: dwords.
 IRSource ExpansionInfo::VertexPlace(const ILOperand& vertex) {
   constexpr uint32_t kVertices[kFirstPatch] = {1, 2, 3, 4, 6}, kFirst = 9;
@@ -142,6 +149,8 @@ IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {
   fetch->opData[0] = number;
   fetch->opData[1] = operand.relative == Relative::None && element.relative == Relative::None ? operand.number : ~0u;
   QueuePreInst(fetch);
+  if (element.relative == Relative::None && element.number == instanceElement_)
+    QueuePreInst(BuildInst(IrMovFloat, value, MaskOfBits(instanceChannels_), {IRSource(cfg->LoadInput(SlotInstance), kSwizzleX)}));
   return IRSource(value);
 }
 
@@ -215,12 +224,7 @@ bool ExpansionInfo::ExpandEmit() {
 
 // Now it is known which channels the program writes.
 void ExpansionInfo::FinishGeometry() {
-  for (IRInst* store : ringStores_) {
-    uint32_t mask = kWriteNone;
-    for (uint32_t c = 0; c < 4; ++c)
-      if (cfg->outputs[store->opData[6]].written >> c & 1) mask = WithChannel(mask, c, 'w');
-    store->SetDstMask(mask);
-  }
+  for (IRInst* store : ringStores_) store->SetDstMask(MaskOfBits(cfg->outputs[store->opData[6]].written));
 }
 
 }  // namespace sc

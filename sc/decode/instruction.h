@@ -80,6 +80,11 @@ struct ILOperand {
   static constexpr uint32_t kAllWritten = 0x55;
   enum WriteCode : uint32_t { Unwritten, Written, WrittenZero, WrittenOne };
   uint32_t writeCode(uint32_t channel) const { return modifiers >> 2 * channel & 3; }
+  uint8_t writtenBits() const {          // x 1 … w 8
+    uint8_t bits = 0;
+    for (uint32_t c = 0; c < 4; ++c) bits |= (writeCode(c) != Unwritten) << c;
+    return bits;
+  }
   void KeepWritten(uint32_t channels) {  // x 1 … w 8; the others stay as they are, unless they get 0.0 or 1.0
     for (uint32_t c = 0; c < 4; ++c)
       if (writeCode(c) == Written && !(channels >> c & 1)) modifiers &= ~(3u << 2 * c);

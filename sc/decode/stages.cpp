@@ -9,7 +9,7 @@
 // nothing. But their neighbours may need what they compute, so they run on. A temporary tells who is who
 // (IRCFG::liveLanes).
 #include <algorithm>
-#include <string_view>
+#include <iterator>
 
 #include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
@@ -20,7 +20,7 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kMostInputs = 32, kMostOutputs = 64, kMostCopied = 5 * SCVertexCopy::kRegisters;
+constexpr uint32_t kMostInputs = 64, kMostOutputs = 64, kMostCopied = 5 * SCVertexCopy::kRegisters;
 
 bool IsInput(uint32_t stage, uint32_t type) {
   switch (type) {
@@ -64,18 +64,43 @@ uint32_t TypeOfInput(uint32_t type) { return type == reg::vDim || type == reg::v
 
 bool MeanTheSame(const StageInput& a, const StageInput& b) {
   return a.usage == b.usage && a.index == b.index && a.isFlat == b.isFlat && a.isLinear == b.isLinear && a.place == b.place &&
-         a.isHalf == b.isHalf && a.weights == b.weights;
+         a.isHalf == b.isHalf && a.isCustom == b.isCustom && a.weights == b.weights;
+}
+
+// Notes that channels of a register have a meaning, for vertices of a stream. Others may have another one, or may be read
+// in another way. Channels that no declaration names stay with the first one.
+//
+//     dcl_output_generic o1.xy__            o1: generic xyzw
+//     dcl_output_clipdistance o1.__z_       o1: generic xyw, a distance in z
+template <class Entry, class Same>
+Entry* Declare(Vector<Entry>& entries, Entry made, uint32_t most, Same meansTheSame) {
+  Entry* own = nullptr;
+  bool isFirst = true;
+  for (Entry& entry : entries) {
+    if (entry.type != made.type || entry.number != made.number) continue;
+    if (!entry.isDeclared) {                         // somebody has asked for the register before
+      own = &entry;
+      continue;
+    }
+    if (entry.stream != made.stream) continue;
+    isFirst = false;
+    if (meansTheSame(entry)) own = &entry;
+    else entry.channels &= ~made.channels;
+  }
+  if (own && own->isDeclared) {
+    own->channels |= made.channels;
+    return own;
+  }
+  if (isFirst) made.channels = 15;
+  made.isDeclared = true;
+  if (own) return *own = made, own;
+  if (entries.size() == most) return nullptr;
+  entries.PushBack(made);
+  return &entries.back();
 }
 
 // Whether lanes of the wave have a vertex, or a primitive.
 bool IsValidity(Usage usage) { return usage == Usage::VertexValid || usage == Usage::PrimitiveValid; }
-
-// Whether the instruction changes memory that others see.
-bool WritesMemory(uint32_t opcode) {
-  const std::string_view name = GetOpcodeRow(opcode).name;
-  const bool isAccess = StartsWith(name, "uav_") || StartsWith(name, "lds_") || StartsWith(name, "gds_");
-  return StartsWith(name, "append_buf_") || (isAccess && name.find("load") == name.npos);
-}
 
 bool ReadsNeighbours(uint32_t opcode) {
   switch (opcode) {
@@ -99,7 +124,7 @@ void ExpansionInfo::ScanPixelProgram() {
     if (opcode >= kOpcodeCount) break;
     cfg->killsPixels |= opcode == IL_kill || opcode == IL_discard_logicalz || opcode == IL_discard_logicalnz;
     cfg->needsWholeQuads |= ReadsNeighbours(opcode);
-    cfg->storesFromPixels |= WritesMemory(opcode);
+    cfg->storesFromPixels |= HasProperty(opcode, WRITES);
   }
   if (!cfg->killsPixels && !cfg->needsWholeQuads) return;
   cfg->liveLanes = NewTemp();
@@ -115,7 +140,7 @@ void ExpansionInfo::KillPixels(const IRSource& condition, bool whenZero) {
 
 // Whether the instruction must only run for pixels that are there. The caller then closes the if that this opens.
 bool ExpansionInfo::OpenForLivePixels() {
-  if (!cfg->liveLanes || !WritesMemory(inst.opcode)) return false;
+  if (!cfg->liveLanes || !HasProperty(inst.opcode, WRITES)) return false;
   OpenIf(IRSource(cfg->liveLanes), false);
   return true;
 }
@@ -126,8 +151,11 @@ bool ExpansionInfo::ExpandStageDeclaration() {
   switch (inst.opcode) {
     case IL_dcl_input: case IL_dcl_custom_input: {
       if (!IsStageInput(inst.dst[0])) compiler->FatalError(SCFatalProgram);
+      if (inst.token >> 24 & 1) NeedHalves();
+      if (compiler->stage() == SCStageGS) return DeclareElement(), true;
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
-      StageInput& input = DeclaredInput(inst.dst[0]);
+      StageInput input = InputOf(inst.dst[0].type, inst.dst[0].number);
+      input.stream = std::max(cfg->geometry.stream, 0), input.channels = inst.dst[0].writtenBits();
       input.usage = Usage(inst.token >> 16 & 31);
       const bool isNumber = input.usage == Usage::PrimitiveId || input.usage == Usage::TargetIndex ||
                             input.usage == Usage::ViewportIndex;
@@ -136,8 +164,9 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
       input.isHalf = inst.token >> 24 & 1;
       input.isCustom = inst.opcode == IL_dcl_custom_input;
+      if (!Declare(cfg->inputs, input, kMostInputs, [&](const StageInput& other) { return MeanTheSame(input, other); }))
+        compiler->FatalError(SCFatalProgram);
       if (compiler->stage() == SCStagePS && input.usage == Usage::Position && inst.opcode == IL_dcl_input) ReadPositionBits();
-      if (input.isHalf) NeedHalves();
       return true;
     }
     case IL_dcl_vivj_linear_centroid: case IL_dcl_vivj_linear_center: case IL_dcl_vivj_linear_sample:
@@ -152,28 +181,18 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     case IL_dcl_output: {
       const ILOperand& operand = inst.dst[0];
       if (!IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
-      StageOutput& output = DeclaredOutput(operand);
-      output.usage = Usage(inst.token >> 16 & 31);
+      StageOutput& output = DeclaredOutput(operand, Usage(inst.token >> 16 & 31), operand.writtenBits());
       output.isHalf = inst.token >> 21 & 1;
       if (output.isHalf && compiler->stage() != SCStagePS) NeedHalves();
       output.numericKind = inst.token >> 22 & 3;
-      for (uint32_t c = 0; c < 4; ++c) {
-        const uint8_t bit = (operand.writeCode(c) != 0) << c;
-        if (output.usage == Usage::ClipDistance) output.clips |= bit;
-        if (output.usage == Usage::CullDistance) output.culls |= bit;
-      }
       return true;
     }
     case IL_dclvout: {
       const ILOperand& operand = inst.dst[0];
       if (compiler->stage() == SCStagePS || !IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
-      StageOutput& output = OutputOf(operand.type, operand.number);
-      output.usage = Usage(inst.token >> 16 & 31);
-      output.index = inst.token >> 21 & 255;
       uint8_t declared = 0;
       for (uint32_t c = 0; c < 4; ++c) declared |= (!inst.words.extended || inst.extended() >> 2 * c & 3) << c;
-      if (output.usage == Usage::ClipDistance) output.clips = declared;
-      if (output.usage == Usage::CullDistance) output.culls = declared;
+      DeclaredOutput(operand, Usage(inst.token >> 16 & 31), declared).index = inst.token >> 21 & 255;
       return true;
     }
     case IL_dclpi: case IL_dclpp: case IL_dclpin: case IL_dclv: return DeclareOldInput(), true;
@@ -244,22 +263,7 @@ StageInput& ExpansionInfo::InputOf(uint32_t type, int32_t number) {
     if (input.type == type && input.number == number) return input;
   if (cfg->inputs.size() == kMostInputs || uint32_t(number) > 255) compiler->FatalError(SCFatalProgram);
   cfg->inputs.PushBack(
-      {type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false, 0, 0, 0, 0});
-  return cfg->inputs.back();
-}
-
-// Vertices of each stream may give the register another meaning.
-StageInput& ExpansionInfo::DeclaredInput(const ILOperand& operand) {
-  const uint32_t type = TypeOfInput(operand.type), before = cfg->inputs.size();
-  const uint8_t stream = std::max(cfg->geometry.stream, 0);
-  StageInput& first = InputOf(type, operand.number);
-  if (cfg->inputs.size() > before) first.stream = stream;
-  for (StageInput& input : cfg->inputs)
-    if (input.type == type && input.number == operand.number && input.stream == stream) return input;
-  if (cfg->inputs.size() == kMostInputs) compiler->FatalError(SCFatalProgram);
-  StageInput other = first;
-  other.stream = stream;
-  cfg->inputs.PushBack(other);
+      {type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false, 0, 0, 0, 0, false});
   return cfg->inputs.back();
 }
 
@@ -275,21 +279,24 @@ StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
   return cfg->outputs.back();
 }
 
-// Each stream may give the register another meaning.
-StageOutput& ExpansionInfo::DeclaredOutput(const ILOperand& operand) {
-  const uint8_t stream = std::max(cfg->geometry.stream, 0);
-  const bool isNew = std::none_of(cfg->outputs.begin(), cfg->outputs.end(), [&](const StageOutput& output) {
-    return output.type == operand.type && output.number == operand.number;
-  });
-  StageOutput& first = OutputOf(operand.type, operand.number);
-  if (isNew) first.stream = stream;
-  for (StageOutput& output : cfg->outputs)
-    if (output.type == operand.type && output.number == operand.number && output.stream == stream) return output;
-  if (cfg->outputs.size() == kMostOutputs) compiler->FatalError(SCFatalProgram);
-  StageOutput other = first;
-  other.stream = stream, other.clips = other.culls = 0;
-  cfg->outputs.PushBack(other);
-  return cfg->outputs.back();
+// Those of pixel programs go where their numbers say, whatever they are called.
+StageOutput& ExpansionInfo::DeclaredOutput(const ILOperand& operand, Usage usage, uint8_t declared) {
+  StageOutput made = OutputOf(operand.type, operand.number);
+  made.usage = usage, made.clips = made.culls = made.written = 0;
+  made.stream = std::max(cfg->geometry.stream, 0), made.channels = declared;
+  const bool isPixel = compiler->stage() == SCStagePS;
+  StageOutput* output = Declare(cfg->outputs, made, compiler->copied ? kMostCopied : kMostOutputs,
+                                [&](const StageOutput& other) { return isPixel || other.usage == usage; });
+  if (!output) compiler->FatalError(SCFatalProgram);
+  if (usage == Usage::ClipDistance) output->clips |= declared;
+  if (usage == Usage::CullDistance) output->culls |= declared;
+  return *output;
+}
+
+// Whether another entry with the same value stands in front of it.
+bool ExpansionInfo::IsAgain(const StageOutput& output) const {
+  return &output != std::find_if(cfg->outputs.begin(), cfg->outputs.end(),
+                                 [&](const StageOutput& other) { return other.value == output.value; });
 }
 
 // ---- Outputs while the program runs
@@ -304,7 +311,7 @@ bool ExpansionInfo::IsStageOutput(const ILOperand& operand) const {
 VRegInfo* ExpansionInfo::OutputRegister(const ILOperand& operand) {
   VRegInfo* value = OutputOf(operand.type, operand.number).value;
   for (StageOutput& output : cfg->outputs)
-    for (uint32_t c = 0; c < 4; ++c) output.written |= (output.value == value && operand.writeCode(c) != 0) << c;
+    if (output.value == value) output.written |= operand.writtenBits() & output.channels;
   return value;
 }
 
@@ -313,6 +320,8 @@ void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, 
   const IRSource index = ElementIndex(operand, 1, true);
   for (StageOutput& output : cfg->outputs) {
     if (output.type != operand.type) continue;
+    for (uint32_t c = 0; c < 4; ++c) output.written |= IsWritten(mask, c) << c & output.channels;
+    if (IsAgain(output)) continue;
     // Perhaps nobody else writes it.
     if (!output.isDefined) EmitAtStart(BuildInst(IrMovFloat, output.value, kWriteAll, {IRSource::Int(0)}));
     output.isDefined = true;
@@ -320,7 +329,6 @@ void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, 
     QueuePostInst(BuildInst(IrSetNEInt, other, kWriteX, {index, IRSource::Int(output.number)}));
     QueuePostInst(BuildInst(IrCndEInt, output.value, mask,
                             {IRSource(other, kSwizzleX), IRSource(result), IRSource(output.value)}));
-    for (uint32_t c = 0; c < 4; ++c) output.written |= IsWritten(mask, c) << c;
   }
 }
 
@@ -385,15 +393,13 @@ VRegInfo* ExpansionInfo::WindowPosition() {
 
 IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
   if (compiler->stage() == SCStageGS) {
-    constexpr uint32_t kPrimitive = 0, kInstance = 15;
-    if (operand.type == reg::vPrimIndex) return IRSource(cfg->LoadInput(kPrimitive), kSwizzleX);
-    if (operand.type == reg::vInstance) return IRSource(cfg->LoadInput(kInstance), kSwizzleX);
+    if (operand.type == reg::vPrimIndex) return IRSource(cfg->LoadInput(SlotPrimitive), kSwizzleX);
+    if (operand.type == reg::vInstance) return IRSource(cfg->LoadInput(SlotInstance), kSwizzleX);
     if (!operand.second) compiler->FatalError(SCFatalProgram);
     return ReadVertex(operand);
   }
   if (compiler->stage() == SCStageDS && operand.type == reg::v && !operand.second) {
-    const StageInput& input = InputOf(operand.type, operand.number);
-    if (IsValidity(input.usage)) return VertexInput(&input - cfg->inputs.begin());
+    if (IsValidity(InputOf(operand.type, operand.number).usage)) return VertexInput(operand.number);
   }
   if (compiler->stage() == SCStageHS || compiler->stage() == SCStageDS) return ReadPatch(operand);
   if (operand.second) compiler->FatalError(SCFatalProgram);
@@ -403,23 +409,45 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
     QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {array, element}));
     return IRSource(value);
   }
-  const StageInput& first = InputOf(operand.type, operand.number);
-  const uint32_t place = &first - cfg->inputs.begin();
-  if (compiler->stage() != SCStagePS) return VertexInput(place);
-  const StageInput known = first;
-  const IRSource value = ReadPixelInput(place);
-  VRegInfo* chosen = nullptr;
-  for (uint32_t i = place + 1; i < cfg->inputs.size(); ++i) {
-    const StageInput& other = cfg->inputs[i];
-    if (other.type != known.type || other.number != known.number || MeanTheSame(known, other)) continue;
-    if (!chosen) QueuePreInst(BuildInst(IrMovFloat, chosen = NewTemp(), kWriteAll, {value}));
-    VRegInfo* isOther = NewTemp();
-    const uint32_t stream = other.stream;
-    const IRSource own = ReadPixelInput(i);
-    QueuePreInst(BuildInst(IrSetNEInt, isOther, kWriteX, {StreamOfPixel(), IRSource::Int(stream)}));
-    QueuePreInst(BuildInst(IrCndEInt, chosen, kWriteAll, {IRSource(isOther, kSwizzleX), own, IRSource(chosen)}));
-  }
-  return chosen ? IRSource(chosen) : value;
+  InputOf(operand.type, operand.number);             // perhaps nobody has declared it
+  if (compiler->stage() != SCStagePS) return VertexInput(operand.number);
+  return WholeInput(operand.type, operand.number, [this](uint32_t place) { return ReadPixelInput(place); });
+}
+
+// The pixel's register, whose channels may have several meanings, by stream, too: `read` gives the value of one.
+template <class Read>
+IRSource ExpansionInfo::WholeInput(uint32_t type, int32_t number, Read read) {
+  type = TypeOfInput(type);
+  constexpr uint32_t kNone = ~0u;
+  uint32_t first = kNone;
+  IRSource value = IRSource::Int(0);
+  VRegInfo* all = nullptr;
+  for (const bool ofOtherStreams : {false, true})
+    for (uint32_t i = 0; i < cfg->inputs.size(); ++i) {
+      const StageInput input = cfg->inputs[i];
+      if (input.type != type || input.number != number || !input.channels || i == first) continue;
+      if (first == kNone) {
+        first = i, value = read(i);
+        continue;
+      }
+      if ((input.stream != cfg->inputs[first].stream) != ofOtherStreams) continue;
+      const bool isKnown = std::any_of(cfg->inputs.begin(), cfg->inputs.end(), [&](const StageInput& other) {
+        return other.type == type && other.number == number && other.stream == cfg->inputs[first].stream &&
+               MeanTheSame(input, other) && !(input.channels & ~other.channels);
+      });
+      if (ofOtherStreams && isKnown) continue;
+      if (!all) QueuePreInst(BuildInst(IrMovFloat, all = NewTemp(), kWriteAll, {value}));
+      const IRSource own = read(i);
+      const uint32_t mask = MaskOfBits(input.channels);
+      if (!ofOtherStreams) {
+        QueuePreInst(BuildInst(IrMovFloat, all, mask, {own}));
+        continue;
+      }
+      VRegInfo* isOther = NewTemp();
+      QueuePreInst(BuildInst(IrSetNEInt, isOther, kWriteX, {StreamOfPixel(), IRSource::Int(input.stream)}));
+      QueuePreInst(BuildInst(IrCndEInt, all, mask, {IRSource(isOther, kSwizzleX), own, IRSource(all)}));
+    }
+  return all ? IRSource(all) : value;
 }
 
 // The program that copies a geometry program's vertices hands on the number of their stream.
@@ -450,22 +478,36 @@ IRSource ExpansionInfo::ReadPixelInput(uint32_t place) {
   for (uint32_t c = 0; c < 4; ++c)
     if ((input.zeros | input.ones) >> c & 1)
       QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(c), {IRSource::Float(input.ones >> c & 1)}));
-  return IRSource(value);
+  return IRSource(value, InputSwizzle(input));
+}
+
+// The primitive's number comes in x, if it isn't the program in front that hands it on.
+uint32_t ExpansionInfo::InputSwizzle(const StageInput& input) const {
+  const bool isNumber = input.usage == Usage::PrimitiveId && compiler->description()->stageFlags & SCStageFlagPrimitiveId;
+  return isNumber ? kSwizzleX : kIdentitySwizzle;
 }
 
 // A vertex's own data. They are in registers when the program starts.
-IRSource ExpansionInfo::VertexInput(uint32_t place) {
-  const StageInput& input = cfg->inputs[place];
-  VRegInfo* value = GetILRegister(regtype::V, input.number);
+IRSource ExpansionInfo::VertexInput(int32_t number) {
+  VRegInfo* value = GetILRegister(regtype::V, number);
   if (!value->defs.empty()) return IRSource(value);
-  const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId || IsValidity(input.usage);
+  uint32_t meanings = 0;
+  bool isOfBatch = true;                             // all that it has
+  for (const StageInput& input : cfg->inputs)
+    if (input.number == number && input.channels) ++meanings, isOfBatch &= input.usage == Usage::InstanceId;
   auto load = [&](VRegInfo* to, uint32_t vertex) {
-    IRInst* made = BuildInst(isId ? IrLoadTemp : IrLoad, to, kWriteAll, {});
-    made->opData[0] = isId ? uint32_t(input.usage) : place;
-    made->opData[1] = vertex;                        // in its batch
-    EmitAtEntry(made);
+    for (const StageInput& input : cfg->inputs) {
+      if (input.number != number || !input.channels) continue;
+      const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId || IsValidity(input.usage);
+      VRegInfo* own = meanings > 1 ? NewTemp() : to;
+      IRInst* made = BuildInst(isId ? IrLoadTemp : IrLoad, own, kWriteAll, {});
+      made->opData[0] = isId ? uint32_t(input.usage) : &input - cfg->inputs.begin();
+      made->opData[1] = input.usage == Usage::InstanceId ? 0 : vertex;       // in its batch
+      EmitAtEntry(made);
+      if (own != to) EmitAtEntry(BuildInst(IrMovFloat, to, MaskOfBits(input.channels), {IRSource(own)}));
+    }
   };
-  if (!batch_.turn || input.usage == Usage::InstanceId) return load(value, 0), IRSource(value);
+  if (!batch_.turn || isOfBatch) return load(value, 0), IRSource(value);
   for (uint32_t vertex = 0; vertex < batch_.results.size(); ++vertex) {
     VRegInfo* own = NewTemp();
     load(own, vertex);
@@ -499,19 +541,19 @@ VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
   cfg->tempIndexChannels.At(number) = 15;
   array = GetILRegister(regtype::SMB, number);
   EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
-  for (uint32_t place = 0; place < cfg->inputs.size(); ++place) {
-    if (cfg->inputs[place].type != type) continue;
-    IRSource value;
-    if (compiler->stage() == SCStagePS) {
-      IRInst* made = Interpolate(place);
-      value = IRSource(made->dst().reg());
-      EmitAtEntry(made);
-      if (cfg->inputs[place].isHalf && !compiler->limits->HasHalfParameters())
-        EmitAtEntry(BuildInst(IrFlt32ToFlt16, value.reg, kWriteAll, {value}));
-    } else {
-      value = VertexInput(place);
-    }
-    EmitAtStart(BuildInst(IrScratchStore, array, kWriteAll, {value, IRSource::Int(cfg->inputs[place].number)}));
+  const uint32_t before = preInsts.size();
+  for (int32_t number = 0; number <= last; ++number) {
+    const bool isThere = std::any_of(cfg->inputs.begin(), cfg->inputs.end(), [&](const StageInput& input) {
+      return input.type == type && input.number == number;
+    });
+    if (!isThere) continue;
+    const IRSource value =
+        compiler->stage() != SCStagePS
+            ? VertexInput(number)
+            : WholeInput(type, number, [this](uint32_t place) { return ReadPixelInput(place); });
+    for (uint32_t i = before; i < preInsts.size(); ++i) EmitAtEntry(preInsts[i]);
+    preInsts.Resize(before);
+    EmitAtStart(BuildInst(IrScratchStore, array, kWriteAll, {value, IRSource::Int(number)}));
   }
   return array;
 }
@@ -526,32 +568,35 @@ bool ExpansionInfo::ExpandInterpolation() {
   if (compiler->stage() != SCStagePS || !IsStageInput(operand) || operand.relative != Relative::None)
     compiler->FatalError(SCFatalProgram);
   PrepareILDestination(inst.dst[0], 0);
-  const StageInput input = InputOf(operand.type, operand.number);
-  const uint32_t place = &InputOf(operand.type, operand.number) - cfg->inputs.begin();
-  IRInst* made;
-  if (isCorner) {
-    made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});
-    made->opData[0] = place, made->opData[1] = opcode - IL_interp_mov_p0;
-  } else if (opcode == IL_eval_centroid) {
-    const IRSource weights(cfg->LoadInput(SlotWeights + 3 * input.isLinear + StageInput::Centroid));
-    made = Interpolate(place, &weights);
-  } else {
-    VRegInfo* offset = CopySource(1);
-    if (opcode == IL_eval_sample_index) {
-      const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
-      VRegInfo* samples = NewTemp();
-      Emit(IrCbLoad, samples, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
-      offset = LoadSamplePosition(samples, offset);
-    }
-    const IRSource weights = WeightsAt(input, IRSource(offset));
-    made = Interpolate(place, &weights);
+  VRegInfo* offset = isCorner || opcode == IL_eval_centroid ? nullptr : CopySource(1);
+  if (opcode == IL_eval_sample_index) {
+    const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
+    VRegInfo* samples = NewTemp();
+    Emit(IrCbLoad, samples, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
+    offset = LoadSamplePosition(samples, offset);
   }
-  EmitInst(made);
-  if (input.isHalf && !compiler->limits->HasHalfParameters())
-    Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
+  InputOf(operand.type, operand.number);             // perhaps nobody has declared it
+  const IRSource value = WholeInput(operand.type, operand.number, [&](uint32_t place) {
+    const StageInput input = cfg->inputs[place];
+    IRInst* made;
+    if (isCorner) {
+      made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});
+      made->opData[0] = place, made->opData[1] = opcode - IL_interp_mov_p0;
+    } else {
+      const IRSource weights =
+          offset ? WeightsAt(input, IRSource(offset))
+                 : IRSource(cfg->LoadInput(SlotWeights + 3 * input.isLinear + StageInput::Centroid));
+      made = Interpolate(place, &weights);
+    }
+    EmitInst(made);
+    if (input.isHalf && !compiler->limits->HasHalfParameters())
+      Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
+    return IRSource(made->dst().reg(), InputSwizzle(input));
+  });
+  FlushQueuedInsts(false);
   uint32_t swizzle = kIdentitySwizzle;
   for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));
-  WriteResult(IRSource(made->dst().reg(), swizzle));
+  WriteResult(IRSource(value.reg, ComposeSwizzle(value.swizzle, swizzle)));
   return FlushQueuedInsts(true), true;
 }
 
@@ -573,11 +618,8 @@ IRSource ExpansionInfo::WeightsAt(const StageInput& input, const IRSource& offse
 // ---- The end
 
 IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written) {
-  uint32_t mask = kWriteNone;
-  for (uint32_t c = 0; c < 4; ++c)
-    if (written >> c & 1) mask = WithChannel(mask, c, 'w');
   IRInst* made = BuildInst(IrExportFloat, nullptr, 0, {IRSource(value)});
-  made->SetDstMask(mask);
+  made->SetDstMask(MaskOfBits(written));
   made->opData[5] = uint32_t(to), made->opData[6] = number;
   return made;
 }
@@ -698,7 +740,7 @@ void ExpansionInfo::ExportVertex() {
   VRegInfo* position = Position();
   if (compiler->limits->IsTransformStage()) return EmitInst(Export(ExportTo::Caller, 0, position, 15));
   VRegInfo *misc = NewTemp(), *viewport = nullptr;
-  uint32_t miscWritten = 0, distances = 0;
+  uint32_t miscWritten = 0;
   bool hasLayer = false;
   for (const StageOutput& output : cfg->outputs) {
     if (!IsDrawn(output)) continue;
@@ -731,12 +773,7 @@ void ExpansionInfo::ExportVertex() {
   }
   EmitInst(Export(ExportTo::Position, 0, position, 15));
   if (miscWritten) EmitInst(Export(ExportTo::Position, kMiscPosition, misc, miscWritten));
-  for (StageOutput& output : cfg->outputs) {
-    if (!(output.clips | output.culls) || !IsDrawn(output)) continue;
-    if (distances == 2) compiler->FatalError(SCFatalProgram);
-    const uint32_t number = kMiscPosition + (miscWritten != 0) + distances++;        // without gaps
-    EmitInst(Export(ExportTo::Position, number, output.value, output.clips | output.culls));
-  }
+  ExportDistances(kMiscPosition + (miscWritten != 0));             // without gaps
   // Pixel programs may read what the hardware has taken, too: distances, layer and viewport.
   Vector<uint8_t> isDone(cfg->arena);
   isDone.Resize(cfg->outputs.size());
@@ -758,7 +795,31 @@ void ExpansionInfo::ExportVertex() {
     uint32_t wanted = 0;
     for (const SCStreamOutDecl* d = stage->streamOutDecls; d < stage->streamOutDecls + count; ++d)
       if (d->stream == stream && d->outputIndex == number) wanted |= d->componentMask & 15;
-    if (output.type == reg::o && wanted) EmitInst(Export(ExportTo::Memory, i, output.value, wanted));
+    if (output.type == reg::o && wanted && !IsAgain(output)) EmitInst(Export(ExportTo::Memory, i, output.value, wanted));
+  }
+}
+
+// What the program doesn't write cuts nothing off.
+void ExpansionInfo::ExportDistances(uint32_t number) {
+  Vector<PlaneDistances>& all = cfg->distances;
+  for (const StageOutput& output : cfg->outputs) {
+    if (!(output.clips | output.culls) || !IsDrawn(output)) continue;
+    PlaneDistances* own = std::find_if(all.begin(), all.end(), [&](const PlaneDistances& d) { return d.value == output.value; });
+    if (own == all.end()) {
+      if (all.size() == 2) compiler->FatalError(SCFatalProgram);
+      all.PushBack({output.value, 0, 0, 0});
+      own = &all.back();
+    }
+    own->clips |= output.clips, own->culls |= output.culls, own->written |= output.written;
+  }
+  for (const PlaneDistances& own : all) {
+    VRegInfo* value = own.value;
+    if ((own.clips | own.culls) & ~own.written) {
+      Emit(IrMovFloat, value = NewTemp(), kWriteAll, {IRSource::Float(1)});
+      Emit(IrMovFloat, value, MaskOfBits(own.culls & ~own.clips), {IRSource::Int(0)});
+      Emit(IrMovFloat, value, MaskOfBits(own.written), {IRSource(own.value)});
+    }
+    EmitInst(Export(ExportTo::Position, number++, value, own.clips | own.culls));
   }
 }
 

@@ -76,7 +76,12 @@ bool ExpansionInfo::ExpandHullDeclaration() {
         if (hull.factors[i].reg == uint32_t(inst.dst[0].number) && hull.factors[i].channel == channel) return true;
       if (uint32_t(inst.dst[0].number) >= kMostRegisters || hull.factorCount == std::size(hull.factors))
         compiler->FatalError(SCFatalProgram);
-      hull.factors[hull.factorCount++] = {uint32_t(inst.dst[0].number), channel, !isOuter};
+      // In the order of their registers, for so the hardware gets them.
+      const IRCFG::Hull::Factor factor = {uint32_t(inst.dst[0].number), channel, !isOuter};
+      uint32_t place = hull.factorCount++;
+      for (; place && 4 * hull.factors[place - 1].reg + hull.factors[place - 1].channel > 4 * factor.reg + channel; --place)
+        hull.factors[place] = hull.factors[place - 1];
+      hull.factors[place] = factor;
       return true;
     }
   }
@@ -105,14 +110,13 @@ bool ExpansionInfo::PassesPoints() {
     if (!behind || OpcodeOf(*at) >= kOpcodeCount) return false;
     ReadInstruction(compiler, at, end, false, next);
     const ILOperand &to = next.dst[0], &from = next.src[0];
-    const bool isDeclaration = GetOpcodeRow(next.opcode).name.substr(0, 3) == "dcl";
     if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp)
       points[next.opcode == IL_dcl_num_ocp] = next.data[0];
     if (next.opcode == IL_dcl_output && to.type == reg::vpc && compiler->IsSwitchOn(Switch::HsNoPassThrough))
       return false;
     if (next.opcode == IL_hs_cp_phase) isInPhase = hasPhase = true;
     else if (next.opcode == IL_endphase) isInPhase = false;
-    else if (isInPhase && !isDeclaration) {
+    else if (isInPhase && !HasProperty(next.opcode, DECLARATION)) {
       if (next.opcode != IL_mov || to.modifiers & ~kCodes || to.relative != Relative::None) return false;
       if (to.type != reg::r && to.type != reg::o) return false;
       const bool isPoint = from.type == reg::vicp && !(from.modifiers & ~kSelects) &&
@@ -309,11 +313,9 @@ void ExpansionInfo::ExportToLocalMemory() {
   const IRSource vertex(cfg->LoadInput(VertexInGroup), kSwizzleX);
   for (const StageOutput& output : cfg->outputs) {
     if (!output.written) continue;
-    uint32_t mask = kWriteNone;
-    for (uint32_t c = 0; c < 4; ++c)
-      if (output.written >> c & 1) mask = WithChannel(mask, c, 'w');
     WriteShared(AddressOf(true, {{vertex, IRSource::Int(cfg->PointBytes())},
-                                 {IRSource::Int(1), IRSource::Int(kRegisterBytes * output.number)}}), mask, output.value);
+                                 {IRSource::Int(1), IRSource::Int(kRegisterBytes * output.number)}}),
+                MaskOfBits(output.written), output.value);
   }
   FlushQueuedInsts(true);
 }
@@ -518,8 +520,9 @@ void ExpansionInfo::HideMarkedPatch() {
   constexpr uint32_t kNoNumber = 0xFFE00000;
   for (StageOutput& output : cfg->outputs) {
     if (!mayBeSkipped_) return;
+    if (!output.channels) continue;
     const IRSource value = IRSource::Int(output.usage == Usage::Position ? kNoNumber : 0);
-    EmitAtStart(BuildInst(IrMovFloat, output.value, kWriteAll, {value}));
+    EmitAtStart(BuildInst(IrMovFloat, output.value, MaskOfBits(output.channels), {value}));
   }
 }
 

@@ -27,6 +27,12 @@ constexpr uint32_t WithChannel(uint32_t word, uint32_t c, uint8_t value) {
 constexpr uint32_t Replicate(uint8_t value) { return value * kAllChannels; }
 constexpr bool IsWritten(uint32_t mask, uint32_t c) { return ChannelOf(mask, c) != 'D'; }
 constexpr uint32_t SingleChannelMask(uint32_t c) { return WithChannel(kWriteNone, c, 'w'); }
+constexpr uint32_t MaskOfBits(uint32_t bits) {      // x 1 … w 8
+  uint32_t mask = kWriteNone;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (bits >> c & 1) mask = WithChannel(mask, c, 'w');
+  return mask;
+}
 
 // All channels at once: these are asked for each operand of each instruction.
 constexpr uint32_t SameChannels(uint32_t a, uint32_t b) {   // flags. No byte has its highest bit.

@@ -8,7 +8,7 @@ namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
     : compiler(owner), arena(OldIrArena(owner)), blockArena(owner->EnsureArena(Compiler::kOldIrBlockArena)),
-      uavs(arena), images(arena), inputs(arena), outputs(arena), subroutines(arena), loops(arena), continues(arena),
+      uavs(arena), images(arena), inputs(arena), outputs(arena), distances(arena), subroutines(arena), loops(arena), continues(arena),
       accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena), tempIndexChannels(arena),
       ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;

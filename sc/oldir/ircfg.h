@@ -81,6 +81,7 @@ class IRCFG {
   // ---- Graphics stages: see stage_io.h
   Vector<StageInput> inputs;
   Vector<StageOutput> outputs;
+  Vector<PlaneDistances> distances;
   VRegInfo* liveLanes = nullptr;     // pixels: x is 0 where there is none, or none any more; null: all lanes have one
   bool killsPixels = false;
   bool storesFromPixels = false, testsDepthFirst = false;

@@ -46,6 +46,8 @@ struct StageInput {
   uint8_t zeros, ones;               // channels that are constants, whatever the vertices say
   uint8_t stream;                    // of the vertices that it holds for, when they may come from several
   bool isCustom;                     // the program only wants what the corners have
+  uint8_t channels = 15;             // for which this holds: a register's may mean different things
+  bool isDeclared = false;
 };
 
 struct StageOutput {
@@ -54,12 +56,20 @@ struct StageOutput {
   Usage usage;
   uint32_t index;
   VRegInfo* value;
-  uint8_t written;                   // channels that the program writes somewhere …
-  uint8_t clips, culls;              // … and those of them that are distances to planes
+  uint8_t written;                   // channels that the program writes somewhere
+  uint8_t clips, culls;              // those that are declared as distances to planes
   bool isHalf;
   uint8_t numericKind;               // of halves: 0 float, 1 unsigned, 2 signed
   bool isDefined;                    // from the program's start on
   uint8_t stream;                    // of a geometry program's vertices
+  uint8_t channels = 15;             // for which this holds, as above; all that mean something share the value
+  bool isDeclared = false;
+};
+
+// Distances to planes lie in one or two registers, as the hardware gets them.
+struct PlaneDistances {
+  VRegInfo* value;
+  uint8_t clips, culls, written;     // channels
 };
 
 // Where an export goes: word 5 of its instruction. Word 6 has its number there.
@@ -98,6 +108,7 @@ enum PixelSlot : uint32_t {
   SlotLiveLanes = 15,                // none of them: all ones where a pixel is covered
 };
 constexpr uint32_t SlotOrdering = 17, SlotOverlaps = 18;   // of a wave of pixels: which others it overlaps; its quads likewise
+constexpr uint32_t SlotPrimitive = 0, SlotInstance = 15;          // for a geometry program
 constexpr uint32_t SlotPatchOffChip = 19;   // for a domain program: whether the patch's data has left the chip
 
 }  // namespace sc

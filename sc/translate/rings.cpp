@@ -122,7 +122,7 @@ void IRTranslator::StoreVertexOnChip(IRInst* inst, const StageOutput& output) {
     for (uint32_t stream = 0; stream < output.stream; ++stream)
       offset += 16 * most * (info->streamMaxExportIndex[stream] + 1);
     SCInst* vertex = Build(compiler, op::V_MUL_LO_U32, VectorTemp());     // its place is four times its number
-    SetSource(vertex, 0, inst, 2, 0);
+    SetSource(vertex, 0, inst, 2, FirstUsedChannel(inst->GetDstMask()));
     vertex->SetSrcImm(1, 4 * registers);
     address = Emit(op::V_ADD_U32, VectorTemp(), Place(vertex), address);
   }
@@ -185,12 +185,13 @@ SCInst* IRTranslator::StreamRing(uint32_t stream) {
 void IRTranslator::StoreToRing(IRInst* inst) {
   const StageOutput& output = ir->outputs[inst->opData[6]];
   const bool fromGeometry = compiler->stage() == SCStageGS;
+  if (!inst->CountDstChannels()) return;
   if (fromGeometry ? compiler->limits->KeepsRingsOnChip() : compiler->limits->TakesVerticesOnChip())
     return StoreVertexOnChip(inst, output);
   const uint32_t vertices = fromGeometry ? ir->geometry.mostVertices : 1;
   SCInst* ring = fromGeometry ? StreamRing(output.stream) : interface->LoadGlobalDescriptor(FromVertices, block);
   uint32_t known = 0;
-  const bool isKnown = !fromGeometry || (GetMovedLiteral(inst, 2, &known) && known < kOutsideRing);
+  const bool isKnown = !fromGeometry || (GetMovedLiteral(inst, 2, &known, FirstUsedChannel(inst->GetDstMask())) && known < kOutsideRing);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     const uint32_t offset = 4 * vertices * (4 * output.number + c) + (isKnown ? known : 0), far = offset & -kOffsetLimit;
@@ -204,7 +205,7 @@ void IRTranslator::StoreToRing(IRInst* inst) {
       if (far) store->SetSrc(0, Emit(op::V_MOV_B32, VectorTemp(), far)->GetDst());
       else store->SetSrcImm(0, 0);
     } else {
-      SetSource(store, 0, inst, 2, 0);
+      SetSource(store, 0, inst, 2, c);
       if (far) store->SetSrc(0, Emit(op::V_ADD_U32, VectorTemp(), SrcOf(store, 0), far)->GetDst());
     }
     store->SetSrc(1, HardwareInput(HwRingDescriptor)->GetDst());
@@ -289,16 +290,17 @@ void IRTranslator::SendMessage(uint32_t kind, uint32_t stream) {
 // Whether all vertices are sent to the same one.
 bool IRTranslator::HasOneViewport() const {
   const IRInst* first = nullptr;
+  uint32_t channel = 0;
   for (Block* block : ir->blocks)
     for (IRInst* inst : block->insts) {
       if (!inst->IsValid() || inst->opcode() != IrExportFloat || ExportTo(inst->opData[5]) != ExportTo::Ring) continue;
       if (ir->outputs[inst->opData[6]].usage != Usage::ViewportIndex) continue;
       if (inst->GetOperand(1)->variable()) return false;        // it may change between vertices
-      if (!first) first = inst;
+      if (!first) first = inst, channel = std::max(FirstUsedChannel(inst->GetDstMask()), 0);
       uint32_t a, b;
-      const bool isKnown = first->GetSrcLiteral(1, 0, &a);
-      if (isKnown != inst->GetSrcLiteral(1, 0, &b) || (isKnown && a != b)) return false;
-      const Definition one = FindDefinition(first, 1, 0), other = FindDefinition(inst, 1, 0);
+      const bool isKnown = first->GetSrcLiteral(1, channel, &a);
+      if (isKnown != inst->GetSrcLiteral(1, channel, &b) || (isKnown && a != b)) return false;
+      const Definition one = FindDefinition(first, 1, channel), other = FindDefinition(inst, 1, channel);
       if (!isKnown && (one.inst != other.inst || one.channel != other.channel)) return false;
     }
   return first != nullptr;

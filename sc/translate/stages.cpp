@@ -228,7 +228,7 @@ void IRTranslator::PairInputs() {
   if (!compiler->limits->HasHalfParameters() || compiler->IsSwitchOn(Switch::NoInputOutputPacking)) return;
   auto mayShare = [this](uint32_t i) {
     const sc::StageInput& input = ir->inputs[i];
-    return input.isHalf && !input.isFlat && !input.isCustom && !input.weights && !pairs_.At(i);
+    return input.isHalf && !input.isFlat && !input.isCustom && !input.weights && !pairs_.At(i) && ParameterOf(i) == i;
   };
   if (ir->geometry.stream >= 0) return;                  // names then depend on the stream
   for (uint32_t low = 0; low < ir->inputs.size(); ++low)
@@ -237,7 +237,21 @@ void IRTranslator::PairInputs() {
         pairs_.At(low) = high + 1, pairs_.At(high) = low + 1;
 }
 
+// Inputs that only differ in the way they are read are one parameter: the first one's.
+uint32_t IRTranslator::ParameterOf(uint32_t place) const {
+  const sc::StageInput& own = ir->inputs[place];
+  uint32_t first = 0;
+  auto isSame = [&own](const sc::StageInput& input) {
+    return input.usage == own.usage && input.index == own.index && input.isHalf == own.isHalf &&
+           input.isCustom == own.isCustom && input.weights == own.weights;
+  };
+  while (!isSame(ir->inputs[first])) ++first;
+  return first;
+}
+
 SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
+  const bool isFlat = ir->inputs[place].isFlat;
+  place = ParameterOf(place);
   const uint32_t pair = pairs_.At(place);
   if (pair) place = std::min(place, pair - 1);
   const sc::StageInput& input = ir->inputs[place];
@@ -255,13 +269,14 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   if (!number) {
     number = info->inputCount + 1;
     const uint32_t high = pair ? ir->inputs[pairs_[place] - 1].index << 16 : 0;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index | high, input.isFlat, input.isCustom, 0, 0,
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index | high, isFlat, input.isCustom, 0, 0,
                         input.isHalf && compiler->limits->HasHalfParameters(), pair,
                         ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
     info->auxFlag1 |= input.usage == Usage::PrimitiveId;
   }
   info->inputs[number - 1].mask |= 1u << channel;
+  info->inputs[number - 1].flat &= isFlat;
   // Only the place of those in memory is an attribute. Most chips have one place for all.
   const bool inMemory = info->UsesParamSlots(), isShared = inMemory && compiler->family != chip::Hestel;
   const int32_t reg = isShared ? 0 : 4 * (number - 1) + (inMemory ? 0 : channel);
@@ -307,8 +322,8 @@ void IRTranslator::Interpolate(IRInst* inst) {
     return;
   }
   const bool isHalf = ir->inputs[inst->opData[0]].isHalf && compiler->limits->HasHalfParameters();
-  const uint32_t pair = pairs_.At(inst->opData[0]);
-  const bool isUpper = pair && pair - 1 < inst->opData[0],
+  const uint32_t place = ParameterOf(inst->opData[0]), pair = pairs_.At(place);
+  const bool isUpper = pair && pair - 1 < place,
              fromCorner = isHalf && compiler->description()->stageFlags & SCStageFlagHalvesFromCorner;
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
@@ -553,7 +568,6 @@ void IRTranslator::DescribeOutputs() {
     return;
   }
   SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
-  uint32_t distances = 0;
   for (const StageOutput& output : ir->outputs) {
     if (!output.written || (compiler->copied && !compiler->copied->IsDrawn(output.number))) continue;
     info->writesPointSize |= output.usage == Usage::PointSize;
@@ -561,10 +575,10 @@ void IRTranslator::DescribeOutputs() {
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
     info->writesViewportIndex |= output.usage == Usage::ViewportIndex;
     info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->family == chip::Hestel;
-    if (!(output.clips | output.culls)) continue;
-    info->clipDistanceMask |= uint32_t(output.clips) << distances;
-    info->cullDistanceMask |= uint32_t(output.culls) << distances;
-    distances += 4;
+  }
+  for (uint32_t i = 0; i < ir->distances.size(); ++i) {
+    info->clipDistanceMask |= uint32_t(ir->distances[i].clips) << 4 * i;
+    info->cullDistanceMask |= uint32_t(ir->distances[i].culls) << 4 * i;
   }
   info->usesMiscVector = info->writesPointSize || info->writesEdgeFlag || info->writesRenderTargetIndex ||
                          info->writesViewportIndex || info->writesObjPrimId;

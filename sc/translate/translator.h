@@ -67,7 +67,7 @@ class IRTranslator {
   Definition FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const;
   IRInst* WriterOf(const IRInst* inst, uint32_t i) const;   // for some of its channels; null: it isn't known
   // Whether source i is a literal in x, also one that was moved there: not every program was simplified.
-  bool GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value) const;
+  bool GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value, uint32_t channel = 0) const;
   SCSource ResultOf(const Definition& definition);      // of one that is no literal
   // Source k of the new instruction reads the channel.
   void SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);
@@ -195,6 +195,7 @@ class IRTranslator {
   void AccessOffChip(IRInst* inst, uint32_t opcode);
   void AwaitTurn();
   void EndTurn();
+  uint32_t ParameterOf(uint32_t input) const;
   SCInst* Attribute(uint32_t input, uint32_t channel);
   void PairInputs();
   SCInst* Parameters();

@@ -118,8 +118,8 @@ IRTranslator::Definition IRTranslator::FindDefinition(const IRInst* inst, uint32
   return {};
 }
 
-bool IRTranslator::GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value) const {
-  Definition d = FindDefinition(inst, i, 0);
+bool IRTranslator::GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value, uint32_t c) const {
+  Definition d = FindDefinition(inst, i, c);
   if (inst->GetOperand(i)->flags) return false;
   while (d.inst && d.inst->opInfo->isMove() && !d.inst->HasResultModifier() && !d.inst->GetOperand(1)->flags)
     d = FindDefinition(d.inst, 1, d.channel);
