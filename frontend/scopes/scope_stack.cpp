@@ -276,7 +276,10 @@ void pop_scope(bool check_symbols) {
       symbols.file_scope_symbols_are_on_inactive_list = true;
     }
     symbol* last_known = entry.last_symbol_at_push;
-    wrapup_scope(entry.kind, last_known ? last_known->next_in_scope : list.first, false, check_symbols);
+    // A template that is read inside its namespace opens it again: what is declared there stays known until the outer end.
+    const bool is_open_around = reopens(entry.kind) && entry.il_scope->scope_stack_index != depth;
+    if (!is_open_around)
+      wrapup_scope(entry.kind, last_known ? last_known->next_in_scope : list.first, false, check_symbols);
     if (entry.kind == sck_file) report_c99_inline_definitions();
   }
   if (entry.kind == sck_file) {

@@ -579,6 +579,9 @@ TEST(Templates, Friends) {
             friend int g(A &) { return 4; } };)",
        "2:305 3:305"},
       {"template <class T> struct A { enum T::E e; }; struct B { enum E { b = 3 }; }; A<B> a = {B::b};", ""},
+      // Inside a namespace, too, it's the class that is declared behind the template.
+      {"namespace N { template <class T> class A { friend class B; T x; }; class B { int f(A<int> &a) { return a.x; } }; }",
+       ""},
   });
 }
 
