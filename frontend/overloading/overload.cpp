@@ -470,14 +470,17 @@ static bool sees_earlier_functions_alone() { return opt.dep_name && scopes.insta
 // "using" may have brought functions of the other sets to this one.
 static void add_associated_candidates(const symbol* set, const call_arguments& arguments,
                                       std::vector<candidate_function>& candidates) {
-  const size_t own_count = candidates.size();
-  for (symbol* other : *arguments.associated)
-    if (other != set || sees_earlier_functions_alone()) add_candidate_functions(other, arguments, candidates);
-  const auto own_end = candidates.begin() + own_count;
-  const auto is_known = [&](const candidate_function& added) {
-    return std::any_of(candidates.begin(), own_end, [&](const auto& own) { return own.function == added.function; });
-  };
-  if (own_count) candidates.erase(std::remove_if(own_end, candidates.end(), is_known), candidates.end());
+  for (symbol* other : *arguments.associated) {
+    if (other == set && !sees_earlier_functions_alone()) continue;
+    const size_t known_count = candidates.size();
+    add_candidate_functions(other, arguments, candidates);
+    const auto known_end = candidates.begin() + known_count;
+    const auto is_known = [&](const candidate_function& added) {
+      const auto is_same = [&](const candidate_function& known) { return known.function == added.function; };
+      return std::any_of(candidates.begin(), known_end, is_same);
+    };
+    candidates.erase(std::remove_if(known_end, candidates.end(), is_known), candidates.end());
+  }
 }
 
 void add_functions_named(symbol* set, const call_arguments& arguments, const source_position& position,
