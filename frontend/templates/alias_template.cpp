@@ -64,8 +64,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
     s->type = error_type();
     return s;
   }
-  if (opt.pending_instantiations_limit >= 0 && of.depth >= uint32_t(opt.pending_instantiations_limit)) {
-    error_here(msg_excessive_instantiation_recursion, of.symbol);
+  if (is_too_deep(of, of.symbol)) {
     s->type = error_type();
     return s;
   }

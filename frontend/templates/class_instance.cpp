@@ -82,12 +82,21 @@ void complete_class_instance(il_type* class_type) {
   read_class_instance(*instance);
 }
 
+bool is_too_deep(const template_symbol_supplement& of, const symbol* instance) {
+  if (templates.have_no_end) return true;
+  if (opt.pending_instantiations_limit < 0 || of.depth < uint32_t(opt.pending_instantiations_limit)) return false;
+  templates.have_no_end = true;
+  bool* const trial = std::exchange(diag.trial_has_failed, nullptr);     // it's an error, whoever tries something with it
+  error_here(msg_excessive_instantiation_recursion, instance);
+  diag.trial_has_failed = trial;
+  return true;
+}
+
 void read_class_instance(template_instance& instance) {
   template_symbol_supplement& source = *instance.source;
   instance.is_begun = true;
   symbol* s = instance.instance_symbol;
-  if (opt.pending_instantiations_limit >= 0 && source.depth >= uint32_t(opt.pending_instantiations_limit))
-    return instance.has_failed = true, error_here(msg_excessive_instantiation_recursion, s);
+  if (is_too_deep(source, s)) return void(instance.has_failed = true);
 
   traced t(3, "f_instantiate_template_class");
   nesting_level guard;

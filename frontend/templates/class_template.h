@@ -14,6 +14,11 @@ template_symbol_supplement& new_template(symbol* s, template_params&& params);
 
 void read_class_instance(template_instance& instance);   // gives it the members that its source has
 
+// Is `instance` inside too many others of the template? Each may need several, so the first such one ends all.
+//
+//     template <class T> struct A { int x[sizeof(A<T *>) + sizeof(A<T &>)]; };
+bool is_too_deep(const template_symbol_supplement& of, const symbol* instance);
+
 // The definition of an instance's member class, from its ":" or "{" on: it waits until something needs it, since it may
 // use the whole class around it. False: it is read now.
 //

@@ -35,7 +35,12 @@ void defer_default_argument(il_param_type& param, il_type* class_type, const tok
 void read_deferred_default_argument(il_param_type& param) {
   deferred_default_arg* value = param.deferred_default;
   if (!value || param.default_arg) return;
-  if (value->is_being_read) return error_here(msg_recursive_default_arg);
+  if (value->is_being_read || templates.have_no_end) return error_here(msg_recursive_default_arg);
+  if (opt.pending_instantiations_limit >= 0 && templates.argument_depth >= uint32_t(opt.pending_instantiations_limit)) {
+    templates.have_no_end = true;      // each may need several others
+    return error_here(msg_recursive_default_arg);
+  }
+  ++templates.argument_depth;
   value->is_being_read = true;
   {
     instantiation_scope scope;
@@ -47,6 +52,7 @@ void read_deferred_default_argument(il_param_type& param) {
     if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
   }
   value->is_being_read = false;
+  --templates.argument_depth;
 }
 
 } // namespace fe

@@ -420,7 +420,7 @@ symbol* function_instance(symbol* function_template, template_args args) {
   auto range = of.instances.equal_range(hash);
   for (auto known = range.first; known != range.second; ++known)
     if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
-  if (opt.pending_instantiations_limit >= 0 && of.depth >= uint32_t(opt.pending_instantiations_limit)) return nullptr;
+  if (is_too_deep(of, function_template)) return nullptr;
   ++of.depth;
   forget_local_names(args);
   symbol* s = make_instance(of, args);

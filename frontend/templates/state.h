@@ -28,6 +28,8 @@ struct template_state {                // of a translation unit
   std::vector<template_instance*> instances;             // in the order in which they were made
   bool has_packs = false;              // some template does
   uint32_t default_depth = 0;          // defaults of template parameters that are read one for the other
+  uint32_t argument_depth = 0;         // those of functions' parameters
+  bool have_no_end = false;            // instances need each other without end, which is reported: no more are made
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
 
   // Member functions of instances are read when something needs them.

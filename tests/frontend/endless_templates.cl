@@ -2,7 +2,7 @@
 // RUN: ways=$(grep -c '^#elif' %s); for n in $(seq 1 $ways); do \
 // RUN:   (case '%fe' in *qemu*) ;; *) ulimit -v 500000;; esac; %fe --opencl=0 --c++ --c++11 -w --display_error_number -DWAY=$n %s 2>&1 | \
 // RUN:    grep -oE 'error #[0-9]+' | head -n 1 | sed "s/^/$n: /"; true); done | FileCheck %s
-// CHECK-COUNT-16: error #459
+// CHECK-COUNT-21: error #459
 // CHECK-NOT: error
 #if !WAY
 #elif WAY == 1
@@ -57,7 +57,29 @@ int x = f(1);
 #elif WAY == 16
 template <class T> struct A { template <class U> int f(U) { return A<U>().f(this); } };
 int x = A<int>().f(1);
-#elif WAY == 17
+#elif WAY == 17 // forks of classes, where each instance has a name of its own
+template <class T, class U> struct P {};
+template <class T> struct A : A<P<T, int> >, A<P<int, T> > {};
+A<char> a;
+#elif WAY == 18
+template <class T, class U> struct P {};
+template <class T> struct A { A<P<T, int> > a; A<P<int, T> > b; };
+A<char> a;
+#elif WAY == 19
+template <class T, class U> struct P {};
+template <class T> struct A { enum { x = A<P<T, int> >::x + A<P<int, T> >::x }; };
+int x = A<char>::x;
+#elif WAY == 20
+template <class T, class U> struct P {};
+template <class T> struct A;
+template <class T> struct B { typedef typename A<P<T, int> >::t s; typedef typename A<P<int, T> >::t t; };
+template <class T> struct A { typedef typename B<T>::t t; };
+A<char>::t x;
+#elif WAY == 21 // also where a call only tries it
+template <class T, class U> struct P {};
+template <class T> auto f(T t) -> decltype(f(P<T, int>()) + f(P<int, T>()));
+int x = f(P<int, int>());
+#elif WAY == 22
 template <int N> int f() { return f<N - 1>() + 1; }
 template <> int f<0>() { return 0; }
 int x = f<500>();
