@@ -25,6 +25,11 @@ static bool prepare(token_kind op, operand& operand, expr_operator_kind& kind, i
       else if (!is_vector && !require_integral_operand(operand)) return false;
       break;
     default:
+      if (op == tok_plus && is_cplusplus() && is_pointer_type(operand.type)) {       // +array
+        kind = eok_unary_plus;
+        type = operand.type;
+        return true;
+      }
       kind = op == tok_plus ? eok_unary_plus : eok_negate;
       if (!is_vector && !require_arithmetic_operand(operand)) return false;
   }

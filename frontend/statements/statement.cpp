@@ -367,7 +367,7 @@ void statement(bool is_dependent, bool extension_seen) {
       if (is_dependent && is_cplusplus()) return void(compound_statement(cs_declaration));
       if (is_dependent || !declarations_mix_with_statements())
         error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
-      else diag_here(strict_or(sev_warning), msg_labeled_declaration);
+      else if (!is_cplusplus()) diag_here(strict_or(sev_warning), msg_labeled_declaration);
       return declaration_statement(extension_seen);
     }
     ++stop_count(tok_semicolon);

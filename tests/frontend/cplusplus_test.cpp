@@ -225,6 +225,10 @@ TEST(CPlusPlus, UsingFunctions) {
           int f(long); using N::f; namespace M { using N::f; int g(int); }
           void h(N::S s) { f(s); M::f(s); f(1L); g(s); }
           void i(N::S s) { M::g(s); })", "4:416"},
+      // Two namespaces of the arguments have the same function.
+      {R"(namespace N { struct S { }; S &operator+=(S &, int); template<class T> S &operator+=(S &, const T &); int f(S, int); }
+          namespace M { using N::operator+=; using N::f; struct E { operator int(); }; }
+          int g(N::S s, M::E e) { s += e; s += 1; return f(s, e); })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
@@ -976,7 +980,7 @@ TEST(CPlusPlus, TryBlocksAndHandlers) {
       {R"(struct A { A(); ~A(); }; void f();
           void g(int i) { if (i) goto past; A a; past: f(); }
           void h(int i) { if (i) goto past; int n = 3; past: f(); }
-          void j(int i) { switch (i) { case 1: A a; case 2: f(); } })", "2:549 3:549w 3:180w 4:1075w 4:549"},
+          void j(int i) { switch (i) { case 1: A a; case 2: f(); } })", "2:549 3:549w 3:180w 4:549"},
       {R"(struct B { B(int); }; void f();
           struct A : B { int x; A() try : B(1), x(2) { f(); } catch (int) { if (x) return; } ~A() try { } catch (...) { return; } };
           int g() try { f(); return 1; } catch (...) { return 2; }
