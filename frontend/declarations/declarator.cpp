@@ -771,7 +771,9 @@ class declarator_scanner {
     type_qualifier_set qualifiers = own_qualifiers(result);
     if (!qualifiers || qualifiers == tq_restrict) return;
     if (opt.named_address_spaces && qualifiers & tq_address_space) {
-      result = fail(msg_function_returning_named_address_space);
+      // T get(int i) const, where T is a __global int: a value lies nowhere.
+      const bool is_argument = scopes.instantiation_context >= 0 && !(state_.qualifiers & tq_address_space);
+      result = is_argument ? remove_address_space_qualifier(result) : fail(msg_function_returning_named_address_space);
     } else if (state_.qualifiers) {
       bool is_volatile_void = is_void_type(result) && qualifiers == tq_volatile;
       diag_at(is_volatile_void ? sev_remark : sev_warning, msg_useless_type_qualifier_on_return_type,

@@ -142,17 +142,17 @@ earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const 
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
-  if (found->kind == sk_overloaded_function && is_cplusplus() && !is_builtin(underlying_symbol(found->overloads))) {
-    symbol* same = function_with_params(found, state.declared_type);
-    if (!same) return {nullptr, false, found};
-    found = same;
+  symbol* others = found;
+  if (is_cplusplus() && (found->kind == sk_overloaded_function || is_builtin(found))) {
+    found = function_with_params(others, state.declared_type);
+    if (!found) return {nullptr, false, others};
     if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   }
   if (found->kind == sk_function_template) return {nullptr, false, found};
-  if (found->kind == sk_overloaded_function || is_builtin(found)) {      // hides them all, whatever their parameters
+  if (found->kind == sk_overloaded_function || is_builtin(found)) {      // in C all are hidden, in C++ this one
     warning_at(msg_builtin_function_hidden, name.position, found);
-    remove_symbol(found);
-    return {};
+    remove_from_overload_set(found, others);
+    return {nullptr, false, found->is_overload_member ? others : nullptr};
   }
   if (found->kind != sk_routine || !found->routine) {
     error_at(msg_not_compatible_with_previous_decl, name.position, found);

@@ -101,7 +101,9 @@ void scan_conditional_operator(operand& op, uint32_t) {
     --stop_count(tok_colon);
   }
   if (!required_token(tok_colon, msg_exp_colon)) return convert_operand_to_error(op);
-  scan_arm(third, prec_conditional, condition != truth::yes && !is_unknown);
+  // b ? x |= m : x &= ~m;
+  scan_arm(third, is_cplusplus() && !in_cfront_mode() ? prec_assignment : prec_conditional,
+           condition != truth::yes && !is_unknown);
   source_position end = third.end_position;
   build_conditional_operator(at, op, is_omitted ? nullptr : &second, third);
   set_operand_positions(op, start, end, &at);

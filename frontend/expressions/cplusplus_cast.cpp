@@ -289,10 +289,13 @@ static void make_value_of_nothing(il_type* type, const source_position& at, oper
     init_operand(ok_expression, op);
     return make_temporary_operand(type, alloc_dynamic_init(dik_zero), false, op);
   }
+  il_type* value = is_void_type(type)     ? integer_type(ik_int)
+                   : is_vector_type(type) ? skip_typerefs(type)->element_type
+                                          : rvalue_type_of(type);
   il_constant zero{};
-  make_zero_constant_of_type(is_void_type(type) ? integer_type(ik_int) : rvalue_type_of(type), &zero);
+  make_zero_constant_of_type(value, &zero);
   make_operand_from_constant(&zero, op);
-  if (is_void_type(type)) convert_operand_to_type(op, type, false);
+  if (is_void_type(type) || is_vector_type(type)) convert_operand_to_type(op, rvalue_type_of(type), false);
 }
 
 void scan_functional_cast(operand& op, uint32_t) {

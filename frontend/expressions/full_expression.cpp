@@ -251,8 +251,8 @@ bool check_expression_has_effect(const operand& op) {
     return false;
   }
   const il_expr_node* call = op.expr;
-  if (call->kind != enk_operation || call->op != eok_call) return true;
-  const il_type* routine_type = skip_typerefs(skip_typerefs(call->operands->type)->pointed_type);
+  if (call->kind != enk_operation || !is_call_operator(call->op)) return true;
+  const il_type* routine_type = called_type(call->operands);
   if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
     warning_in_expr_at(msg_unused_call_result, op.start_position);
   return true;
@@ -273,7 +273,7 @@ void check_opencl_nodes(const il_expr_node* node, bool is_argument, bool address
       error_at(msg_half_needs_fp16, node->start_position);
     }
     if (node->kind != enk_operation || !node->operands) return;
-    is_argument |= node->op == eok_call;
+    is_argument |= is_call_operator(node->op);
     address_is_taken |= node->op == eok_address_of;
     for (const il_expr_node* operand = node->operands->next; operand; operand = operand->next)
       check_opencl_nodes(operand, is_argument, address_is_taken, check);

@@ -24,6 +24,9 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+static bool scan_destructor(operand& op, bool through_pointer);
+
 namespace {
 
 // --- v.xyz ---
@@ -40,6 +43,7 @@ void make_vector_projection(operand& op, const vector_selector& selector) {
 
 void scan_vector_component_selection(operand& op, const source_position& start, const source_position& at) {
   get_token();
+  if (scan_destructor(op, false)) return set_operand_positions(op, start, error_position, &at);
   if (lex.curr_token != tok_identifier) {
     error_here_and_flush_tokens(msg_exp_field_name);
     return convert_operand_to_error(op);
@@ -349,6 +353,13 @@ static bool skip_name_of_value(const operand& op, bool through_pointer) {
   return lex.curr_token == tok_tilde;
 }
 
+// True: behind "." or "->" stood one.
+static bool scan_destructor(operand& op, bool through_pointer) {
+  if (!is_cplusplus() || (lex.curr_token != tok_tilde && !skip_name_of_value(op, through_pointer))) return false;
+  select_destructor(op, through_pointer);
+  return true;
+}
+
 // Of what has a place in each object, and the same one.
 static message_id refusal_of_part(symbol* named, field_check* check) {
   const symbol* member = underlying_symbol(named);
@@ -385,14 +396,7 @@ static void adopt_owner_of_field(operand& op, bool& through_pointer, const sourc
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
-  if (is_cplusplus() && lex.curr_token == tok_tilde) {
-    select_destructor(op, through_pointer);
-    return set_operand_positions(op, start, error_position, &at);
-  }
-  if (is_cplusplus() && skip_name_of_value(op, through_pointer)) {
-    select_destructor(op, through_pointer);
-    return set_operand_positions(op, start, error_position, &at);
-  }
+  if (scan_destructor(op, through_pointer)) return set_operand_positions(op, start, error_position, &at);
   if (!is_cplusplus() && (opt.source_dialect == dialect_old_c || opt.svr4_mode))
     adopt_owner_of_field(op, through_pointer, at);
   il_type* class_type = type_to_search(op, through_pointer);

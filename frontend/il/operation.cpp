@@ -384,6 +384,13 @@ uint8_t operation_result_kind(const il_expr_node* node) {
 
 // --- Questions about operators ---
 
+il_type* called_type(const il_expr_node* callee) {
+  il_type* type = skip_typerefs(callee->type);
+  if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
+  if (type->kind == tk_ptr_to_member) type = skip_typerefs(type->member_type);
+  return type;
+}
+
 bool is_compound_assignment_operator(expr_operator_kind op) {
   return op >= eok_add_assign && op <= eok_psubtract_assign;
 }

@@ -59,6 +59,7 @@ bool is_cast_operation(const il_expr_node* expr);
 bool is_compound_assignment_operator(expr_operator_kind op);
 il_type* lvalue_object_type(const il_expr_node* expr);   // of the object that it designates; null: none
 il_routine* routine_of_call_operand(const il_expr_node* expr);               // null: not named
+il_type* called_type(const il_expr_node* callee);        // of the function that a call's first operand leads to
 bool walk_expr_for_side_effects(const il_expr_node* expr);
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue);
 bool dynamic_init_has_side_effects(const il_dynamic_init* init);

@@ -92,17 +92,6 @@ bool is_assignment_like(expr_operator_kind op) {
   return (op >= eok_assign && op <= eok_bassign) || op == eok_pre_incr || op == eok_pre_decr;
 }
 
-bool is_call(expr_operator_kind op) {
-  return op == eok_call || (op >= eok_dot_member_call && op <= eok_points_to_pm_call);
-}
-
-il_type* called_type(const il_expr_node* callee) {
-  il_type* type = skip_typerefs(callee->type);
-  if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
-  if (type->kind == tk_ptr_to_member) type = skip_typerefs(type->member_type);
-  return type;
-}
-
 } // namespace
 
 il_variable* body_lowering::make_temporary(il_type* type) {
@@ -270,7 +259,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
       return node;
     default: break;
   }
-  if (is_call(node->op)) return lower_call(node, nullptr);
+  if (is_call_operator(node->op)) return lower_call(node, nullptr);
   if ((node->op == eok_assign || node->op == eok_bassign) && has_no_data(first->type)) {
     detach();                            // (work, object)
     return walk_expr_for_side_effects(second) ? sequence(second, first) : first;

@@ -43,6 +43,13 @@ class promotion {
     empty_classes(scope->types);
     scope->object_lifetime = scope->body_lifetime = nullptr;
     scope->using_decls = {};
+    scope->namespaces = {};              // namespace m = N;
+    il_list<il_local_scope_ref> kept{};
+    for (il_local_scope_ref *ref = scope->local_scope_refs, *next; ref; ref = next) {
+      next = ref->next;
+      if (ref->entity_kind != iek_namespace) kept.append(ref);
+    }
+    scope->local_scope_refs = kept;
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) clean_body(nested);
   }
 

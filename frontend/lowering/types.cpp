@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/il/tree_walk.h"
 #include "frontend/lowering/cplusplus.h"
@@ -86,7 +88,11 @@ void lower_types(il_scope* file_scope) {
   std::vector<il_constant*> constants;
   std::unordered_set<const void*> seen;
   il_walk_control control;
-  control.filter_callback = [&](void* entry, il_entry_kind) { return !seen.insert(entry).second; };
+  control.filter_callback = [&](void* entry, il_entry_kind kind) {
+    if (kind == iek_routine && !is_marked_as_needed(entry) && is_builtin_routine(static_cast<il_routine*>(entry)))
+      return true;                     // of each name that a program has there are dozens
+    return !seen.insert(entry).second;
+  };
   control.post_callback = [&](void* entry, il_entry_kind kind) {
     if (kind == iek_type) types.push_back(static_cast<il_type*>(entry));
     if (kind == iek_constant) constants.push_back(static_cast<il_constant*>(entry));

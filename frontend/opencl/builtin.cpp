@@ -107,9 +107,12 @@ il_type* routine_type_of(il_type* const* types, size_t count) { // the result, t
 symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t kind) {
   locator where = null_locator;
   find_symbol(name, strlen(name), where.header);
+  const auto joins = [](const symbol* s) {       // what the program has in other scopes stays alone
+    return s->scope_number == symbols.file_scope_number &&
+           (s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template);
+  };
   symbol *existing = where.header->symbols, *overloaded;
-  while (existing && existing->kind != sk_routine && existing->kind != sk_overloaded_function)
-    existing = existing->next_homonym;
+  while (existing && !joins(existing)) existing = existing->next_homonym;
   if (existing && existing->lazy_builtin_pending) {        // its other overloads come first
     existing->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(existing);
@@ -237,6 +240,9 @@ uint32_t turn_of(const row_or_group& group) {
   return group.when != (target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32);
 }
 
+// In C++ the functions of a program stand beside these, so all are there from the start.
+bool declares_first_alone() { return opt.lazy_builtin_mode && !is_cplusplus(); }
+
 void declare_rows_named(const symbol_header* name) {
   uint16_t row = index_of_rows.first[index_of_rows.slot_of(name->hash, name->name, name->length)];
   std::vector<std::pair<uint32_t, uint16_t>> wanted;
@@ -246,7 +252,7 @@ void declare_rows_named(const symbol_header* name) {
   for (auto [turn, row] : wanted) {
     const load when = bt::kRows[index_of_rows.group[row]].when;
     const bool is_lazy = when == load::lazy || when == load::by_extension;
-    declare_row(bt::kRows[row].row, is_lazy && opt.lazy_builtin_mode, when);
+    declare_row(bt::kRows[row].row, is_lazy && declares_first_alone(), when);
   }
 }
 
@@ -302,7 +308,7 @@ void declare_conversion_named(const symbol_header* header) {
     define_predefined_macro(std::string(name, rest).c_str(), name, true);
     return;
   }
-  const bool is_lazy = opt.lazy_builtin_mode && opt.overload_builtin_mode;
+  const bool is_lazy = declares_first_alone() && opt.overload_builtin_mode;
   symbol* s = declare_conversions(name, result, types, 0, is_lazy ? 1 : ~size_t(0));
   s->lazy_builtin_pending = is_lazy;
 }
@@ -447,7 +453,7 @@ void declare_extension_builtins(opencl_extension extension) {
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) is_wanted = entry.when == load::by_extension && entry.extension == extension;
     else if (is_wanted && is_known(entry.row))
-      declare_row(entry.row, opt.lazy_builtin_mode, load::by_extension);
+      declare_row(entry.row, declares_first_alone(), load::by_extension);
   }
   extensions.rows[extension].enabled_as = ++extensions.enabled_so_far;
   switch_to_il_region(saved);

@@ -5,7 +5,8 @@
 //
 // There are thousands, and a program calls a few. So they are declared in the file scope, as if they had been there
 // before the source began, when its first token of that name is read (find_symbol). That is only the first overload
-// of a row: programs have variables called `step` and `length`. Look-up asks for the others.
+// of a row: programs have variables called `step` and `length`. Look-up asks for the others. In C++ all are declared at
+// once, for functions and templates of the program stand beside them.
 #pragma once
 #include <cstdio>
 #include <unordered_map>

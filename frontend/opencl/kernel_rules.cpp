@@ -36,7 +36,8 @@ class kernel_param_check {
 
   bool field_or_param(const il_type* type, int severity) {
     if (is_opaque(type)) return true;
-    return is_pointer_type(type) ? pointer(type, severity) : value(skip_to_opencl_type_name(type), severity);
+    return is_pointer_type(type) || is_reference_type(type) ? pointer(type, severity)
+                                                            : value(skip_to_opencl_type_name(type), severity);
   }
 
  private:

@@ -263,9 +263,8 @@ void expression_statement() {
   if (call && call->kind == enk_object_lifetime) call = call->lifetime_expr;
   while (call && call->kind == enk_operation && is_cast_operation(call)) call = call->operands;
   if (call && call->kind == enk_throw) statements.reach = {};
-  const bool is_call = call && call->kind == enk_operation && call->op == eok_call;
-  const il_type* callee = is_call ? skip_typerefs(call->operands->type) : nullptr;
-  if (callee && callee->kind == tk_pointer) callee = skip_typerefs(callee->pointed_type);
+  const bool is_call = call && call->kind == enk_operation && is_call_operator(call->op);
+  const il_type* callee = is_call ? called_type(call->operands) : nullptr;
   if (callee && callee->kind == tk_routine && callee->routine_supplement->is_noreturn)
     statements.reach = {statements.reach.reachable, false, true};
 }

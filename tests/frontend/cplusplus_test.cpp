@@ -680,6 +680,9 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
           })", "5:436 6:436 7:436"},
       {R"(struct S { int x; int get(int more = 2) { return x + more; } };
           kernel void k(global int *p, local S *l, global S *g) { p[0] = l->get() + g->get(1) + S().get(); })", ""},
+      {"struct S { int w, h; }; kernel void k(global int *p, global S &s, constant int &n) { p[0] = s.w * s.h + n; }\n"
+       "struct S; kernel void l(global int *p, const S &s) { p[0] = s.w * s.h; }",
+       "2:2336"},
   };
   for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
   check(cases);

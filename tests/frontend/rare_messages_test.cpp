@@ -93,6 +93,11 @@ TEST(RareMessages, Operands) {
       {"", "struct B { int &r(); int a[3]; struct { int y; } s; }; "
            "struct D : B { int *p() { return &B::r(); } int *q() { return &B::a[1]; } int *t() { return &B::s.y; } };"},
       {"1:1311w", "struct S { int x; }; S f(); void g(S *); void h() { g(&f()); }"},
+      {"3:1653w 4:1653w",
+       "#define DIES __attribute__((noreturn))\n#define TELLS __attribute__((warn_unused_result))\n"
+       "struct S { int f() TELLS; void g() DIES; int h() { f(); g(); } };\nvoid i(S *s) { s->f(); (void)s->f(); }\n"
+       "int j(S s) { s.g(); } int k(S *s) { s->g(); }",
+       {"--g++"}},
       {"1:353", "struct A { int operator+(int); }; struct B { int operator+(int); }; struct C : A, B { }; "
                 "int f(C c) { return c + 1; }"},
       {"1:2187", "struct V { int operator[](int); }; struct T { V v; }; int i = __builtin_offsetof(T, v[1]);"},

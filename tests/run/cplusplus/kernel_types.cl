@@ -1,0 +1,48 @@
+// What kernels have besides numbers and objects, where C++ makes, passes and ends values: vectors, images, samplers, and
+// elements of buffers, whose memory belongs to their type.
+// RUN: for chip in host gpus; do %run -t $chip -o "-w -x vuz++" %s f32image2d[6,4]:0,0,9 i32[9]:0,20,3,4,5 | FileCheck %s; done
+// CHECK: i32[]:9,0,32,1,43,45,9,11,13
+constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
+template <class T> struct Mean {
+  T sum;
+  Mean() : sum(T()) {}
+  ~Mean() { T *p = &sum; p->~T(); sum.~T(); sum.T::~T(); }
+  void add(T t) { sum += t; }
+};
+struct Grid {
+  int cell;
+  Grid(int cell) : cell(cell) {}
+  Grid(read_only image2d_t i, int columns) : cell(get_image_width(i) / columns) {}
+  int columns(read_only image2d_t i) const { return get_image_width(i) / cell; }
+  int operator()(read_only image2d_t i) const { return get_image_height(i) / cell; }
+  float operator()(read_only image2d_t i, sampler_t s, int x) const { return read_imagef(i, s, (int2)(x, 0)).x; }
+  Grid &operator+=(read_only image2d_t i) { cell += get_image_width(i); return *this; }
+};
+template <class T> T twice(const T &t) { return t + t; }
+template <class T> T front(T *t) { return t[0]; }
+template <class T> struct View {
+  T *first;
+  T get(int i) const { return first[i]; }
+  T &at(int i) const { return first[i]; }
+};
+kernel void k(read_only image2d_t picture, global int *out) {
+  Mean<int4> m;
+  m.add((int4)(1, 2, 3, 4));
+  m.add((int4)(5));
+  const Mean<int> none;
+  Grid g(2);
+  out[0] = twice(out[1]) + front(out + 2);
+  View<global int> v = {out + 3};
+  v.at(2) = v.get(0) * 10 + v.get(1);
+  out[4] = out[0];
+  out[0] = m.sum.w;
+  out[1] = none.sum + float3().y;
+  out[2] = g.columns(picture) * 10 + g(picture);
+  out[3] = Grid(picture, 6).cell;
+  out[6] = (int)g(picture, nearest, 2);
+  View<int> own = {&g.cell};
+  own.at(0) += 9;
+  out[7] = g.cell;
+  Grid h(7);
+  out[8] = (h += picture).cell;
+}
