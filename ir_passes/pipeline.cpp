@@ -156,7 +156,7 @@ const Step kPipeline[] = {
     {add<createZORSimplifyCallPass>,               0, 0, Gpu, inlines},
     {inlineAllCalls,                               0, 0, Gpu, inlines},
     {add<createZORDbgmovePass>,                    0, 0, Gpu, inlines},
-    {add<createPromoteMemoryToRegisterPass>,       0, 0, Gpu, inlinesAndMem2reg},
+    {add<createSROAPass>,                          0, 0, Gpu, inlinesAndMem2reg},
     {add<createZORPeepholeOptPass>,                0, 0, Gpu, inlines},
 
     // The program as a whole

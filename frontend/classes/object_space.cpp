@@ -15,6 +15,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/state.h"
@@ -96,31 +97,93 @@ bool returns_part_of_object(const il_type* result) {
   return pointer->kind == tk_pointer && !address_space_of(type_qualifiers(pointer->pointed_type, false));
 }
 
-// All that it returns is "*this", or "this": a reference or pointer to its object, wherever that lies.
-bool returns_its_object(const il_routine* routine) {
-  const il_type& type = *skip_typerefs(routine->type);
-  const il_type* result = skip_typerefs(type.return_type);
-  if (result->kind != tk_pointer || address_space_of(type_qualifiers(result->pointed_type, false))) return false;
-  const il_type *own = type.routine_supplement->this_class, *object = skip_typerefs(result->pointed_type);
-  if (object != own && !find_base_class(own, object)) return false;
-  if (routine->is_compiler_generated) return routine->special_kind == sfk_operator;
-  const cached_token* body = body_of(routine);
-  if (!body) return result->is_reference;                // it comes later: S &S::add(int n) { ...; return *this; }
-  bool is_found = false;
-  for (const cached_token* t = body; t; t = t->next) {
-    if (t->kind != tok_return) continue;
-    t = t->next;
-    while (t && t->kind == tok_lparen) t = t->next;
-    if (result->is_reference && t && t->kind == tok_star) t = t->next;
-    else if (result->is_reference) return false;
-    if (!t || t->kind != tok_this) return false;
-    do t = t->next;
-    while (t && t->kind == tok_rparen);
-    if (!t || t->kind != tok_semicolon) return false;
-    is_found = true;
+const cached_token* closing_bracket(const cached_token* open) { // null: the program ends first
+  const cached_token* t = open;
+  for (int depth = 0; t; t = t->next) {
+    depth += opens_bracket(t->kind) - closes_bracket(t->kind);
+    if (!depth) break;
   }
-  return is_found;
+  return t;
 }
+
+// The end of a body inside the function, whose returns aren't its own: [=](int i) { ... }, struct S { ... }. Else `t`.
+const cached_token* end_of_inner_body(const cached_token* t) {
+  const cached_token* head = t;
+  if (t->kind == tok_lbracket) {
+    if ((head = closing_bracket(t))) head = head->next;
+    if (head && head->kind == tok_lparen && (head = closing_bracket(head))) head = head->next;
+    if (!head || (head->kind != tok_lbrace && head->kind != tok_mutable && head->kind != tok_arrow)) return t;
+  } else if (t->kind != tok_struct && t->kind != tok_class && t->kind != tok_union) {
+    return t;
+  }
+  for (; head && head->kind != tok_lbrace; head = head->next) {
+    if (closes_bracket(head->kind) || head->kind == tok_semicolon || head->kind == tok_assign) return t;
+    if (opens_bracket(head->kind) && !(head = closing_bracket(head))) return t;
+  }
+  const cached_token* end = head ? closing_bracket(head) : nullptr;
+  return end ? end : t;
+}
+
+// Whether all that a function returns is a reference or pointer to its object, wherever that lies.
+class object_returned {
+ public:
+  bool by(const il_routine* routine) {
+    const il_type& type = *skip_typerefs(routine->type);
+    const il_type* result = skip_typerefs(type.return_type);
+    if (result->kind != tk_pointer || address_space_of(type_qualifiers(result->pointed_type, false))) return false;
+    const il_type *own = type.routine_supplement->this_class, *object = skip_typerefs(result->pointed_type);
+    if (!own || (object != own && !find_base_class(own, object))) return false;
+    if (routine->is_compiler_generated) return routine->special_kind == sfk_operator;
+    const cached_token* body = body_of(routine);
+    if (!body) return result->is_reference;              // it comes later: S &S::add(int n) { ...; return *this; }
+    if (std::find(asked_.begin(), asked_.end(), routine) != asked_.end()) return true;             // what else it returns tells
+    asked_.push_back(routine);
+    bool is_found = false;
+    for (const cached_token* t = body; t; t = t->next) {
+      t = end_of_inner_body(t);
+      if (t->kind != tok_return) continue;
+      const cached_token* value = t->next;
+      for (; t && t->kind != tok_semicolon; t = t->next)
+        if (opens_bracket(t->kind) && !(t = closing_bracket(t))) return false;
+      if (!t || !is_object(value, t, own, result->is_reference)) return false;
+      is_found = true;
+    }
+    return is_found;
+  }
+
+ private:
+  // "*this", an assignment to it, what an own function returns, and the last of several expressions; for pointers,
+  // "this".
+  bool is_object(const cached_token* t, const cached_token* end, const il_type* own, bool is_reference) {
+    for (const cached_token* u = t; u && u != end; u = u->next) {
+      if (u->kind == tok_comma) t = u->next;
+      if (opens_bracket(u->kind) && !(u = closing_bracket(u))) return false;
+    }
+    const auto is_whole = [&](const cached_token* rest) {
+      return rest == end || (is_reference && rest && rest->kind >= tok_assign && rest->kind <= tok_bar_assign);
+    };
+    if (!t || t == end) return false;
+    if (t->kind == tok_lparen) {
+      const cached_token* close = closing_bracket(t);
+      return close && is_whole(close->next) && is_object(t->next, close, own, is_reference);
+    }
+    if (t->kind == tok_identifier && t->next->kind == tok_lparen) {
+      const cached_token* close = closing_bracket(t->next);
+      return close && close->next == end && is_returned_by_all(own_class_member(own, t->locator.header));
+    }
+    if (is_reference && t->kind != tok_star) return false;
+    if (is_reference) t = t->next;
+    return t->kind == tok_this && is_whole(t->next);
+  }
+
+  bool is_returned_by_all(const symbol* functions) {
+    for (const symbol* s : overloads_of(functions))
+      if (s->kind != sk_member_function || !by(s->routine)) return false;
+    return functions;
+  }
+
+  std::vector<const il_routine*> asked_;
+};
 
 il_routine* make_copy(il_routine* routine, address_space_code space) {
   int32_t region;
@@ -137,7 +200,7 @@ il_routine* make_copy(il_routine* routine, address_space_code space) {
   const il_routine_type_supplement& original = *skip_typerefs(routine->type)->routine_supplement;
   copy->type->routine_supplement->this_class = original.this_class;
   copy->type->routine_supplement->this_qualifiers = original.this_qualifiers | address_space_qualifier(space);
-  if (returns_part_of_object(skip_typerefs(routine->type)->return_type) || returns_its_object(routine)) {
+  if (returns_part_of_object(skip_typerefs(routine->type)->return_type) || object_returned().by(routine)) {
     const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
     il_type* object = make_qualified_type(result->pointed_type, address_space_qualifier(space));
     copy->type->return_type = result->is_reference ? reference_type(object) : make_pointer_type(object);
