@@ -25,6 +25,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
@@ -166,7 +167,8 @@ class constructor_initializer {
     il_expr_node* whole = make_node_from_operand(op);
     make_lvalue_operand_from_expr(
         p.kind == ci_field ? make_field_selection(whole, p.field) : make_base_class_cast(whole, p.base), op);
-    if (constructed_class(p.type)) {
+    const il_type* object = constructed_class(p.type);
+    if (object && (!is_array_type(p.type) || has_copy_constructor(object))) {
       // Of an array, the first element chooses the constructor, and says where the others are.
       while (is_array_type(op.type)) {
         convert_array_to_pointer(op, true);
@@ -179,6 +181,7 @@ class constructor_initializer {
                prep_initializer_operand(op, rvalue_type_of(p.type), msg_bad_initializer_type)) {
       p.init = alloc_dynamic_init(dik_expression);
       p.init->expr = make_node_from_operand(op);
+      p.init->destructor = destructor_of(p.type);
     }
     if (p.init) leave_end_to_whole(p.init);
   }

@@ -128,6 +128,8 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
   il_variable* variable = s && s->kind == sk_static_data_member ? s->variable : nullptr;
   const bool is_extern = state.written_storage_class == sc_extern && is_gnu_mode();
+  const bool has_value = lex.curr_token == tok_assign || lex.curr_token == tok_lparen;
+  const bool is_mere_declaration = variable && variable->is_specialization && !has_value;  // template <> int A<char>::n;
   if (state.written_storage_class != sc_unspecified)
     diag_at(is_extern ? sev_warning : sev_error, msg_storage_class_not_allowed, state.storage_class_position);
   if (state.is_inline) error_at(msg_inline_and_nonfunction, state.inline_position);
@@ -149,6 +151,9 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   } else if (!decl_scope_encloses(variable)) {
     error_at(msg_bad_scope_for_definition, name.position, s);
     variable = nullptr;
+  } else if (is_mere_declaration) {
+    record_symbol_declaration(su_declaration, s, name.position);
+    return;
   } else if (variable->storage_class != sc_extern) {
     error_at(msg_already_defined, name.position, s);
     variable = nullptr;
@@ -161,7 +166,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
   const bool is_constructed = constructed_class(variable->type), in_parentheses = lex.curr_token == tok_lparen;
-  if (!is_constructed && !in_parentheses && lex.curr_token != tok_assign) return;
+  if (!is_constructed && !has_value) return;
   const int32_t depth = scopes.scope_depth;
   push_scopes_around(variable);
   if (is_constructed) {

@@ -43,7 +43,7 @@ static il_type* fill_in(il_type* declared, il_type* actual, il_type*& deduced) {
 
 il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& deduced) {
   il_type* known = deduced;
-  const bool is_reference = is_reference_type(declared), is_lvalue = initializer.state == os_lvalue;
+  const bool is_reference = is_reference_type(declared), is_lvalue = initializer.state == os_lvalue && !initializer.is_xvalue;
   const bool is_taken_whole = is_reference || is_class_type(initializer.type);
   if (!is_taken_whole || initializer.kind == ok_indefinite_function) convert_operand_value(initializer);
   if (initializer.kind == ok_error) return error_type();

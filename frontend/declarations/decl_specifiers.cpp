@@ -232,7 +232,7 @@ class specifier_scanner {
       get_token();
       const int32_t depth = scopes.scope_depth;
       if (of) push_class_scopes(of);
-      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true, true);
+      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true, dp_parameter);
       pop_reopened_scopes(depth);
     }
     rescan_cached_tokens(name);

@@ -439,11 +439,12 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
-static bool begins_functional_cast(bool named, bool as_parameter);
+static bool begins_functional_cast(bool named, declaration_place place);
 
-// A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. As a parameter, "S()" is a function.
-// At the "(".
-static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& read) {
+// A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. As a parameter, "S()" is a function;
+// as a condition, "S(x)" is a value. At the "(".
+static bool value_is_in_parentheses(bool named, declaration_place place, token_cache& read) {
+  const bool as_parameter = place == dp_parameter;
   auto next = [&] {
     cache_curr_token(read);
     get_token();
@@ -454,7 +455,7 @@ static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& 
     if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
     const symbol* type = curr_token_type_symbol();
     if (type && type->may_be_value) return next_token() == tok_identifier;         // (int(T::x) + 1)
-    return token_begins_decl_specifiers() && !begins_functional_cast(named, as_parameter);  // S(T(1))
+    return token_begins_decl_specifiers() && !begins_functional_cast(named, place);  // S(T(1))
   };
   token_kind token = next();
   if (token == tok_rparen && !as_parameter) return true;
@@ -496,8 +497,8 @@ static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& 
   }
   switch (token) {
     case tok_comma:
-    case tok_rparen: return is_qualified;
-    case tok_semicolon:
+    case tok_rparen: return is_qualified || place == dp_condition;
+    case tok_semicolon: return place == dp_condition;
     case tok_assign:
     case tok_lbrace:
     case tok_lparen:
@@ -506,7 +507,7 @@ static bool value_is_in_parentheses(bool named, bool as_parameter, token_cache& 
   }
 }
 
-static bool begins_functional_cast(bool named, bool as_parameter) {
+static bool begins_functional_cast(bool named, declaration_place place) {
   if (lex.curr_token == tok_typename && !in_pattern()) { // typename T::type()
     source_position saved = error_position;
     token_cache read{};
@@ -515,7 +516,7 @@ static bool begins_functional_cast(bool named, bool as_parameter) {
     if (is_value) {
       cache_curr_token(read);
       get_token();
-      is_value = value_is_in_parentheses(named, as_parameter, read);
+      is_value = value_is_in_parentheses(named, place, read);
     }
     rescan_cached_tokens(read);
     error_position = saved;
@@ -530,7 +531,7 @@ static bool begins_functional_cast(bool named, bool as_parameter) {
   token_cache read{};
   cache_curr_token(read);
   get_token();
-  const bool is_value = value_is_in_parentheses(named, as_parameter, read);
+  const bool is_value = value_is_in_parentheses(named, place, read);
   rescan_cached_tokens(read);
   error_position = saved;
   return is_value;
@@ -567,10 +568,10 @@ static bool declaration_follows_attributes(bool named) {
   return follows;
 }
 
-bool token_starts_declaration(bool named, bool as_parameter) {
+bool token_starts_declaration(bool named, declaration_place place) {
   if (is_cplusplus()) {
     join_name();
-    if (begins_functional_cast(named, as_parameter)) return false;
+    if (begins_functional_cast(named, place)) return false;
   }
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
@@ -596,7 +597,7 @@ bool token_starts_declaration(bool named, bool as_parameter) {
       token_cache extension{};
       cache_curr_token(extension);
       get_token();
-      bool starts = token_starts_declaration(named, as_parameter);
+      bool starts = token_starts_declaration(named, place);
       rescan_cached_tokens(extension);
       return starts;
     }

@@ -24,9 +24,15 @@ void skip_declaration();                                 // to its ";" or behind
 
 il_variable* condition_declaration();                    // "int x = f()" in a condition; null: an error
 
+enum declaration_place : uint8_t {
+  dp_statement,                        // or at file scope
+  dp_parameter,                        // in a list where "S()" would be a function, no value
+  dp_condition                         // whose variable has a "=", so that "S(x)" is a value
+};
+
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows
-// counts too: its declaration says what is wrong. `as_parameter`: in a list where "S()" would be a function, no value.
-bool token_starts_declaration(bool named, bool as_parameter = false);
+// counts too: its declaration says what is wrong.
+bool token_starts_declaration(bool named, declaration_place place = dp_statement);
 
 // Reads the declarators behind the specifiers, of members, too, and has each declared. `declare` is true when it read a
 // function's body, which ends the declaration; then the result is false, else "," or ";" is to come.

@@ -119,7 +119,7 @@ class declarator_scanner {
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&
-           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false, true)));
+           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false, dp_parameter)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         if (convention.memory) error_here(msg_mem_attrib_before_nested_declarator);
@@ -173,9 +173,10 @@ class declarator_scanner {
     cache_curr_token(parenthesis);
     get_token();
     bool is_list;
+    declarators.looks_for_parameters = true;
     for (;;) {
       is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
-                (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, true));
+                (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, dp_parameter));
       if (!is_list || next_token() != tok_lparen) break;
       stop_token_set end{};  // S s(T(), 1): where the first one may be both, the others decide
       end.counts[tok_comma] = end.counts[tok_rparen] = 1;
@@ -184,6 +185,7 @@ class declarator_scanner {
       cache_curr_token(parenthesis);
       get_token();
     }
+    declarators.looks_for_parameters = false;
     rescan_cached_tokens(parenthesis);
     error_position = saved;
     return !is_list;
@@ -200,7 +202,7 @@ class declarator_scanner {
     bool result;
     {
       token_replay replay(copy);
-      result = token_starts_declaration(true, true);
+      result = token_starts_declaration(true, dp_parameter);
     }
     discard_token_cache(copy);
     rescan_cached_tokens(pattern);

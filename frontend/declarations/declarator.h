@@ -42,8 +42,10 @@ struct declarator_state {              // of a translation unit
   std::vector<access_check> waiting_access_checks;       // names/access.h
   struct {
     const symbol_header* name;
+    const il_type* in_class;           // null: no member
     il_type* type;
   } declared_function{};               // while they are made
+  bool looks_for_parameters = false;   // behind the declared name, into a "(" that may begin them or a value
   bool linkage_precedes = false;       // extern "C" int x; doesn't define x
 };
 extern thread_local declarator_state& declarators;

@@ -17,6 +17,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/walk.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/opencl_type.h"
@@ -163,6 +164,36 @@ void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result
   convert_operand_to_error(argument);
 }
 
+// void use(Ref<Later> r = 0); may stand where Later has no members yet: the argument's conversion is made for a call.
+void need_named_functions(il_expr_node* argument) {
+  const auto need = [](il_routine* routine) {
+    if (!routine) return;
+    routine->is_referenced = true;
+    need_implicit_body(routine);
+  };
+  const auto need_variable = [](const il_variable* variable) {
+    if (variable->symbol) need_instance(variable->symbol, error_position);
+  };
+  expr_walk_control control;
+  control.walk_constants = true;
+  control.pre_expr_callback = [&](il_expr_node* node, expr_walk_control&) {
+    if (node->kind == enk_routine) need(node->routine);
+    if (node->kind == enk_new_delete) need(node->new_delete->routine);
+    if (node->kind == enk_variable) need_variable(node->variable);
+  };
+  control.pre_constant_callback = [&](il_constant* constant, expr_walk_control&) {
+    if (constant->kind == ck_ptr_to_member && constant->ptm_is_routine) need(constant->ptm_routine);
+    if (constant->kind != ck_address) return;
+    if (constant->address_base_kind == abk_routine) need(constant->address_routine);
+    if (constant->address_base_kind == abk_variable) need_variable(constant->address_variable);
+  };
+  control.pre_dynamic_init_callback = [&](il_dynamic_init* init, expr_walk_control&) {
+    if (init->kind == dik_constructor) need(init->constructor);
+    need(init->destructor);
+  };
+  walk_expr_tree(argument, control);
+}
+
 // The call evaluates what the declaration wrote.
 void append_default_argument(arg_operand_list& arguments, const il_param_type& param) {
   operand argument;
@@ -170,7 +201,9 @@ void append_default_argument(arg_operand_list& arguments, const il_param_type& p
   if (!param.default_arg) read_waiting_default_argument(param);
   if (param.default_arg) {
     il_copy_control control;
-    make_operand_from_expr(copy_il_subtree_with_remap(param.default_arg, control), argument);
+    il_expr_node* copy = copy_il_subtree_with_remap(param.default_arg, control);
+    if (is_cplusplus() && may_be_evaluated()) need_named_functions(copy);
+    make_operand_from_expr(copy, argument);
   } else {
     init_error_operand(argument);
   }

@@ -41,6 +41,7 @@ il_type* matching_type(const operand& from, const operand& to) {
     if (is_same_or_derived(from, to)) return keeps_qualifiers ? to.type : nullptr;
     if (base_class_of_type(to.type, from.type)) return nullptr;
   }
+  if (is_array_type(to.type)) return nullptr;              // b ? object : "text": nothing becomes an array
   il_type* value = is_class_type(to.type) ? rvalue_type_of(to.type) : type_of_value(to);
   return find_conversion(from, value, co_initialization, found) || found.is_ambiguous ? value : nullptr;
 }

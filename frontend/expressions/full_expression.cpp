@@ -101,7 +101,7 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
 // In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement
 // ends.
 static il_condition_supplement* scan_condition_declaration() {
-  if (!is_cplusplus() || !token_starts_declaration(true)) return nullptr;
+  if (!is_cplusplus() || !token_starts_declaration(true, dp_condition)) return nullptr;
   il_condition_supplement* condition = alloc_condition_supplement();
   condition->scope = push_scope({sck_condition});
   if (il_variable* variable = condition_declaration()) condition->dynamic_init = variable->dynamic_initializer;
@@ -232,6 +232,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
   il_expr_node* result;
   {
     full_expr_context context(ek_normal);
+    context->unevaluated_references = true;                // but by the calls that take it
     operand op;
     scan_assignment_expr(op);
     prep_initializer_operand(op, type, msg_default_arg_incompatible_with_param);

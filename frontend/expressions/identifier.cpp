@@ -119,7 +119,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       make_constant_symbol_operand(s, op);
       reference_symbol_in_expr(s, at);
       return;
-    case sk_static_data_member: complete_static_array(s); [[fallthrough]];
+    case sk_static_data_member: complete_static_member(s); [[fallthrough]];
     case sk_variable:
       if (opt.auto_type && contains_auto(s->variable->type))
         return reject(op, msg_auto_variable_in_own_initializer, at);

@@ -279,7 +279,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
       return;
     case sk_static_data_member:
-      complete_static_array(member);
+      complete_static_member(member);
       if (is_property(member)) return make_property_operand(op, member, through_pointer);
       return select_static_variable(op, member, name);
     case sk_constant:

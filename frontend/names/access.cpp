@@ -54,14 +54,26 @@ bool is_friend_member(const symbol* function, const il_type* of) {
   });
 }
 
-// friend int f(int); and here f is declared.
+// friend int f(int); friend int A::g(int); template <class T> friend int h(T); and here that one is declared.
 bool declares_friend(const il_type* of) {
   const auto& declared = declarators.declared_function;
   if (!declared.name) return false;
+  const auto is_declared = [&](const symbol* s, il_type* type) {
+    return s && s->header == declared.name && (s->is_class_member ? s->parent_class : nullptr) == declared.in_class &&
+           equivalent_param_type_lists(type, declared.type, 0, nullptr);
+  };
   for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
-    if (f->routine->symbol && f->routine->symbol->header == declared.name &&
-        f_types_are_compatible(f->routine->type, declared.type, cf_accept_error))
+    if (is_declared(f->routine->symbol, f->routine->type)) return true;
+  symbol* known = declared.in_class
+                      ? own_class_member(declared.in_class, declared.name)
+                      : find_namespace_member(scopes.stack[scopes.namespace_scope_index].assoc_namespace, declared.name,
+                                              lookup_state(lo_invisible));
+  for (symbol* s : overloads_of(known)) {
+    s = underlying_symbol(s);
+    if (s->kind == sk_function_template && s->template_supplement->befriending_classes.count(of) &&
+        is_declared(s, s->template_supplement->pattern))
       return true;
+  }
   return false;
 }
 
@@ -223,6 +235,8 @@ static bool precedes_declared_name(bool in_parameters) {
   int32_t depth = scopes.scope_depth;
   while (depth > 0 && scopes.stack[depth].kind == sck_function_prototype) --depth;
   if (in_parameters && depth == scopes.scope_depth) return false;
+  const bool is_behind_name = in_parameters || declarators.looks_for_parameters;
+  while (is_behind_name && depth > 0 && scopes.stack[depth].kind == sck_class_reactivation) --depth;       // int A::f(B::T)
   const scope_kind here = scopes.stack[depth].kind;  // a template's parameters have a scope
   return is_namespace_kind(here) || here == sck_template_declaration || here == sck_template_instantiation;
 }
@@ -258,7 +272,8 @@ void finish_deferred_access_checks(const locator* declared, il_type* type) {
   if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error)
     push_class_scopes(declared->qualifier_class);
   if (declared && !declared->is_error && type && is_function_type(type))
-    declarators.declared_function = {declared->header, type};
+    declarators.declared_function = {
+        declared->header, declared->is_class_qualified ? skip_typerefs(declared->qualifier_class) : nullptr, type};
   for (const auto& check : checks) check_member_access(check.named, check.object, check.at, check.refusal);
   declarators.declared_function = {};
   pop_reopened_scopes(depth);

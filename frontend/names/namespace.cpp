@@ -24,10 +24,19 @@ bool at_namespace_level() { return scopes.decl_scope_index == scopes.namespace_s
 // What the scope declares of this name.
 symbol* declared_here(const locator& name) {
   if (name.is_error) return nullptr;
-  if (const il_namespace* space = scopes.stack[scopes.decl_scope_index].assoc_namespace)
-    return find_namespace_member(space, name.header, lookup_state(0));
+  const scope_stack_entry& here = scopes.stack[scopes.decl_scope_index];
+  if (here.assoc_namespace || here.kind == sck_file)       // and not what it uses
+    return find_namespace_member(here.assoc_namespace, name.header, lookup_state(0));
   symbol* s = visible_symbol(name.header);
-  return s && s->scope_number == scopes.stack[scopes.decl_scope_index].number ? s : nullptr;
+  return s && s->scope_number == here.number ? s : nullptr;
+}
+
+// In `using namespace N;` and `namespace M = N;` nothing but a namespace is called N.
+symbol* find_named_namespace(locator& name) {
+  if (lex.curr_token != tok_identifier || name.is_class_qualified) return nullptr;
+  if (name.is_qualified && name.symbol)
+    name.symbol = find_in_namespace(name.qualifier_namespace, name.header, lookup_state(lo_namespace));
+  return normal_id_lookup(name, lo_namespace);
 }
 
 symbol* enter_namespace(locator& name, il_namespace* space) {
@@ -111,8 +120,8 @@ void namespace_alias(locator& name) {  // behind the "="
   }
   join_name();
   locator target = lex.curr_token_locator;
-  symbol* s = lex.curr_token == tok_identifier ? normal_id_lookup(target, lo_qualifier) : nullptr;
-  if (!s || s->kind != sk_namespace) {
+  symbol* s = find_named_namespace(target);
+  if (!s) {
     if (!target.is_error) error_here(msg_missing_namespace_name);
     return skip_declaration();
   }
@@ -182,12 +191,12 @@ void scan_using_directive() {          // at "namespace"
   get_token();
   join_name();
   locator name = lex.curr_token_locator;
-  symbol* s = lex.curr_token == tok_identifier ? normal_id_lookup(name, lo_qualifier) : nullptr;
+  symbol* s = find_named_namespace(name);
   if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
   if (name.is_error) {
   } else if (s && name.symbol->is_ambiguous) {
     error_here(msg_ambiguous_name, s);
-  } else if (!s || s->kind != sk_namespace) {
+  } else if (!s) {
     error_here(msg_missing_namespace_name);
   } else {
     il_namespace* nominated = resolve_namespace_alias(s->assoc_namespace);

@@ -27,7 +27,7 @@ struct expr_stack_entry {
   bool potentially_evaluated;          // names count as referenced
   bool member_refs_allowed;            // a member may be named without an object
   bool in_typeof_operand;
-  bool unevaluated_references;
+  bool unevaluated_references;         // of a default argument: what it names is needed by the calls that take it
   bool array_bound_operand;
   bool fold_to_constant;
   bool conditionally_evaluated;        // an arm of "?:", the second operand of "&&" or "||"
@@ -87,7 +87,10 @@ class outside_expressions {
 };
 
 // Not in sizeof f(1): what is called there needs no body.
-inline bool may_be_evaluated() { return !exprs.expr_stack_top || exprs.expr_stack_top->potentially_evaluated; }
+inline bool may_be_evaluated() {
+  const expr_stack_entry* context = exprs.expr_stack_top;
+  return !context || (context->potentially_evaluated && !context->unevaluated_references);
+}
 inline bool in_constant_context() { return exprs.expr_stack_top->expr_kind < ek_normal; }
 inline bool constant_is_required() { return in_constant_context() && exprs.expr_stack_top->value_used; }
 inline bool in_expression_of(expr_kind kind) { return exprs.expr_stack_top->expr_kind == kind; }

@@ -171,6 +171,7 @@ class conversion_search {
 
 std::vector<il_routine*> conversion_functions(const il_type* class_type) {
   class_type = skip_typerefs(class_type);
+  is_incomplete_type(class_type);                          // an instance of a template gets its members
   std::vector<il_routine*> all;
   for_each_conversion_function(class_type, [&](il_routine* routine) { all.push_back(routine); });
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)

@@ -11,6 +11,7 @@ enum lookup_option : uint32_t {
   lo_tag = 0x2,                        // struct, union and enum names
   lo_no_fallback = 0x4,                // not what a closed block declared extern
   lo_no_member = 0x8,                  // nothing that a class declares
+  lo_namespace = 0x10,                 // namespaces alone
   lo_invisible = 0x20                  // invisible symbols too; no fallback either
 };
 

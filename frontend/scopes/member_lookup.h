@@ -26,9 +26,10 @@ struct lookup_state {
       : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
-    if (options & (lo_tag | lo_qualifier | lo_no_member)) {
+    if (options & (lo_tag | lo_qualifier | lo_no_member | lo_namespace)) {
       if (options & lo_no_member && s->is_class_member) return false;
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
+      if (options & lo_namespace && kind != sk_namespace) return false;
       if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
       if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
         return false;

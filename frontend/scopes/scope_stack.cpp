@@ -208,7 +208,9 @@ static void push_namespace_scopes(il_namespace* space) {
   const bool declares = scopes.instantiation_context >= 0;
   scope_opening opening{declares ? sck_namespace_extension : sck_namespace_reactivation, space->scope->number};
   opening.assoc_namespace = space;
+  const int32_t around = scopes.scope_depth;
   push_scope(opening);
+  repeat_template_parameters(around);  // template <class T> void N::f(T): this T, also where N has another
 }
 
 void push_scopes_around(const source_corresp* entity) {

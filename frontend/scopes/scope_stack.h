@@ -104,6 +104,7 @@ void push_scopes_around(const source_corresp* entity);   // opens the classes an
 void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
 void push_template_arguments_of(const il_routine* instance);
+void repeat_template_parameters(int32_t depth);          // (templates/) those that are bound there, and below
 bool decl_scope_encloses(const source_corresp* entity);  // may what was declared elsewhere be defined here?
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 

@@ -102,7 +102,7 @@ void check_routine(symbol* s, il_routine* routine) {
   if (routine->storage_class == sc_unspecified) {
     if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
   } else if (routine->storage_class == sc_static && scopes.scope_depth <= 0) {  // a block only names it again
-    if (referenced && !routine->is_defined && !routine->is_weakref)
+    if (routine->is_referenced && !routine->is_defined && !routine->is_weakref)          // not in sizeof(f()) alone
       error_at(msg_referenced_but_not_defined, s->position, s);
     bool from_header =
         routine->is_inline && routine->is_defined && s->position &&

@@ -36,6 +36,8 @@ bool is_same_entity(symbol* a, symbol* b) {
   b = underlying_symbol(b);
   if (a == b) return true;
   if (is_type_name_kind(a->kind) && is_type_name_kind(b->kind)) return f_identical_types(a->type, b->type);
+  if (a->kind == sk_namespace && b->kind == sk_namespace)  // by another name
+    return resolve_namespace_alias(a->assoc_namespace) == resolve_namespace_alias(b->assoc_namespace);
   if (a->kind != b->kind || (a->kind != sk_variable && a->kind != sk_routine)) return false;
   if (symbol_il_source_corresp(a) == symbol_il_source_corresp(b)) return true;
   const bool is_c = a->kind == sk_routine ? a->routine->linkage == lk_c && b->routine->linkage == lk_c

@@ -16,6 +16,7 @@
 #include "frontend/symbols/due_table.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -217,6 +218,7 @@ symbol_header* destructor_symbol_header(const symbol_header* class_name) {
 
 symbol_header* conversion_symbol_header(il_type* type) {
   text_output_control text;
+  text.expand_typedefs = !depends_on_error(type);  // `operator Number()` may be defined as `operator int()`
   text.text = "operator ";
   type_to_text(skip_unqualified_typerefs(type), text);
   symbol_header* header;

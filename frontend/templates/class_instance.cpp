@@ -65,6 +65,7 @@ static void read_member_class(symbol* s) {
 }
 
 void complete_class_instance(il_type* class_type) {
+  if (diag.trial_has_failed && *diag.trial_has_failed) return;           // nothing more is made for it
   template_instance* instance = instance_of(class_type);
   if (!instance) {
     symbol* s = class_type->symbol;

@@ -50,7 +50,6 @@ class class_template_declarer {
       : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens) {}
 
   void declare() {
-    check_parameters();
     {
       token_replay replay(tokens_);
       scan_head();
@@ -74,7 +73,7 @@ class class_template_declarer {
   }
 
  private:
-  void check_parameters() {
+  void check_defaults() const {        // together with those of earlier declarations
     bool had_default = false;
     for (const template_param& param : params_) {
       if (had_default && !param.has_default && !param.is_pack)
@@ -229,6 +228,7 @@ class class_template_declarer {
     }
     if (instance_named(known)) return error_at(msg_template_params_on_instance, name_.position);
     if (known) return error_at(msg_bad_type_name_redecl, name_.position, known);
+    check_defaults();
     for (const template_param& param : params_)
       if (param.name.header == name_.header) error_at(msg_template_param_has_name_of_template, param.name.position);
     name_.symbol = nullptr;
@@ -260,6 +260,7 @@ class class_template_declarer {
       to.has_default = from.has_default;
       to.default_arg = from.default_arg;
     }
+    check_defaults();
   }
 
   // What stands in front of the name, and from ":" or "{" on: `__attribute__((packed)) { ... }`

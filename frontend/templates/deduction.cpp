@@ -68,7 +68,8 @@ il_type* without_class(il_type* type) {
 
 bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
   if (pattern->kind != ck_template_param) return constants_are_equal(value, pattern);
-  if (!is_parameter_itself(pattern)) return true;        // nothing can be said yet
+  if (!is_parameter_itself(pattern))                       // nothing can be said yet
+    return !deduced.is_ordering || (value->kind == ck_template_param && !is_parameter_itself(value));
   il_template_arg arg{};
   arg.kind = tak_nontype;
   arg.constant = value;
@@ -204,10 +205,16 @@ static bool matches_qualifier(const il_type* type, const il_type* pattern, deduc
   return !s || !s->is_class_member || s->header != name || matches_template_type(s->parent_class, qualifier, deduced);
 }
 
+static bool is_known_by_text(const il_type* type) {
+  type = skip_typerefs(type);
+  return type->kind == tk_template_param && type->template_param_kind != tpk_position;
+}
+
 static bool matches_pattern(il_type* type, il_type* pattern, deduced_args& deduced) {
   const il_type* p = skip_typerefs(pattern);
   if (p->kind == tk_template_param) {
-    if (p->template_param_kind != tpk_position) return matches_qualifier(type, p, deduced);
+    if (p->template_param_kind != tpk_position)
+      return deduced.is_ordering ? is_known_by_text(type) : matches_qualifier(type, p, deduced);
     return deduce_type(p->template_param_supplement->position, type, own_qualifiers(pattern), deduced);
   }
   if (!is_template_dependent_type(pattern)) return f_identical_types(type, pattern);
@@ -307,6 +314,7 @@ struct partial_order_candidate { template_symbol_supplement* specialization; tem
 
 int compare_partial_specializations(const template_symbol_supplement& a, const template_symbol_supplement& b) {
   deduced_args of_b(b.params), of_a(a.params);
+  of_b.is_ordering = of_a.is_ordering = true;
   const bool b_takes_a = match_template_arg_lists(a.pattern_args, b.pattern_args, of_b) && is_complete(of_b);
   const bool a_takes_b = match_template_arg_lists(b.pattern_args, a.pattern_args, of_a) && is_complete(of_a);
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;

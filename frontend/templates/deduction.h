@@ -25,6 +25,7 @@ struct deduced_args {
   std::vector<il_template_arg*> values; // by position; null: nothing yet. Of a pack: for the element at hand
   std::vector<deduced_pack> packs;
   bool has_wrong_template = false;     // a template that its parameter doesn't take: no base is tried then
+  bool is_ordering = false;            // two patterns are compared: what is known by its text alone takes nothing else
 
   void begin_element();
   bool end_element(size_t i, bool is_expansion);           // false: it was another one

@@ -50,10 +50,13 @@ void check_specialization_namespace(const symbol* s, const source_position& at) 
     diag_at(diag.strict_mode_discretionary_severity, msg_specialization_outside_namespace, at, s);
 }
 
-// Of an instance, and nothing has needed its members.
+bool is_member_class_of_instance(const symbol* s) {
+  return s && is_tag_kind(s->kind) && s->kind != sk_enum && s->is_class_member && is_part_of_instance(s->parent_class);
+}
+
+// Nothing has needed its members.
 bool is_unread_member_class(const symbol* s) {
-  return s && is_tag_kind(s->kind) && s->kind != sk_enum && s->is_class_member && is_part_of_instance(s->parent_class) &&
-         (s->class_supplement->first_waiting_token || !s->is_defined);
+  return is_member_class_of_instance(s) && (s->class_supplement->first_waiting_token || !s->is_defined);
 }
 
 // True: it's a class, and done.
@@ -235,9 +238,11 @@ class instantiation_directive {
     const il_attribute* attributes =
         attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
     source_position at;
-    template_instance* instance = instance_named(scan_named_class(at));
+    const symbol* named = scan_named_class(at);
+    template_instance* instance = instance_named(named);
     if (lex.curr_token != tok_semicolon) return false;
     if (instance) instantiate_class(*instance);
+    else if (is_member_class_of_instance(named)) instantiate_member_class(*named);
     else if (!lex.curr_token_locator.is_error) error_at(msg_not_instantiable, at, lex.curr_token_locator.symbol);
     const bool imports = find_attribute(attributes, "dllimport", afm_declspec),
                exports = find_attribute(attributes, "dllexport", afm_declspec);
@@ -305,6 +310,12 @@ class instantiation_directive {
     instance.is_elsewhere = is_elsewhere_;
     instance.is_explicit |= !is_elsewhere_;
     instantiate_members(s->type);
+  }
+
+  void instantiate_member_class(const symbol& s) {         // template struct A<int>::I;
+    check_scope(&s);
+    if (is_incomplete_type(s.type)) error_at(msg_incomplete_type_not_allowed, at_);
+    else instantiate_members(s.type);
   }
 
   void instantiate_members(const il_type* class_type) {

@@ -56,7 +56,7 @@ void scan_function_declaration(function_declaration& f, bool is_member) {
   decl_specifiers(options, f.state);
   f.name.position = lex.curr_token_position;
   declarator(is_member ? dlo_name | dlo_field : dlo_name, f.state, &f.name, &f.params);
-  finish_deferred_access_checks(&f.name);
+  finish_deferred_access_checks(&f.name, f.state.declared_type);
   f.is_definition = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_try;
 }
 

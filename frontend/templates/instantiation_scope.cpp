@@ -201,6 +201,16 @@ void push_own_parameters(const template_params& params) {
     if (param.name.header) enter_copy_of_symbol(param.own, scopes.scope_depth, true);
 }
 
+void repeat_template_parameters(int32_t depth) {
+  int32_t below = depth;
+  while (scopes.stack[below].template_params) --below;
+  while (below < depth) {
+    const scope_stack_entry& scope = scopes.stack[++below];
+    if (scope.kind == sck_template_instantiation) push_template_arguments(*scope.template_params, scope.template_args);
+    else push_own_parameters(*scope.template_params);
+  }
+}
+
 pattern_reading::pattern_reading(const template_params& params) {
   ++templates.pattern_depth;
   push_own_parameters(params);

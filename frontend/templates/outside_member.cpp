@@ -18,6 +18,7 @@
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/templates/template_id.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -396,9 +397,12 @@ bool read_outside_definition(const symbol* member) {
   return has_definition(member);
 }
 
-void complete_static_array(const symbol* member) {
+void complete_static_member(const symbol* member) {
   const il_variable* variable = member->variable;
-  if (variable->is_template_instance && is_array_type(variable->type) && is_incomplete_type(variable->type))
+  if (!variable->is_template_instance || member->is_instantiated) return;
+  const bool may_be_constant =
+      is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const && !variable->is_member_constant;
+  if (may_be_constant || (is_array_type(variable->type) && is_incomplete_type(variable->type)))
     read_outside_definition(member);
 }
 

@@ -16,7 +16,8 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
 
 // Reads what defines the function, variable, class or template. False: nothing does.
 bool read_outside_definition(const symbol* member);
-void complete_static_array(const symbol* member);        // int A<T>::x[] = {1, 2}; tells the size of int A<T>::x[]
+// int A<T>::x[] = {1, 2}; tells the size of int A<T>::x[], and const int A<T>::n = 3; the value of the constant n.
+void complete_static_member(const symbol* member);
 void read_outside_specializations(template_symbol_supplement& of);       // of a member template
 bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over
 

@@ -465,6 +465,33 @@ static symbol* scan_function_template_id(symbol* named) {
   return set->overloads ? set : nullptr;
 }
 
+// "<T, N>": the parameters themselves, in their order.
+static bool lists_parameters(const token_cache& list, const template_params& params) {
+  const cached_token* t = list.first;
+  for (const template_param& param : params) {
+    t = t ? t->next : nullptr;                           // behind "<" or ","
+    if (!t || param.is_pack || t->variant != ctv_identifier || t->locator.header != param.name.header) return false;
+    t = t->next;
+  }
+  return !t;
+}
+
+// A<T> in A, which is read for its errors alone: T isn't known, but the members of A<T> are. Null: another class.
+static symbol* class_around_itself(const template_symbol_supplement& of) {
+  const template_instance* instance = nullptr;
+  for (int32_t depth = scopes.scope_depth; depth >= 0 && !instance; --depth) {
+    const il_type* around = scopes.stack[depth].assoc_type;
+    instance = around && is_class_type(around) && around->symbol ? around->symbol->class_supplement->instance : nullptr;
+    if (instance && (!instance->is_check || instance->source != &of)) instance = nullptr;
+  }
+  if (!instance) return nullptr;
+  token_cache list{};
+  cache_template_argument_list(list);
+  if (!lists_parameters(list, of.params)) return rescan_cached_tokens(list), nullptr;
+  discard_token_cache(list);
+  return instance->instance_symbol;
+}
+
 symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter) {
   if (named->kind != sk_class_template) {
     symbol* set = scan_function_template_id(named);
@@ -472,6 +499,8 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
     return function ? function : set;
   }
   template_symbol_supplement& of = *named->template_supplement;
+  if (reads_for_errors_alone())
+    if (symbol* own = class_around_itself(of)) return own;
   template_args args = argument_scanner(&of).scan();
   if (has_unknown(args) || (of.is_stand_in && !in_pattern())) return nullptr;
   size_t count = 0;

@@ -105,7 +105,7 @@ TEST_F(Scopes, UnusedAndUndefinedEntitiesAreReported) {
     s->routine->storage_class = storage;
     s->routine->is_defined = defined;
     link_entity_to_symbol(s->routine, s);
-    s->is_referenced = referenced;
+    s->is_referenced = s->routine->is_referenced = referenced;
   };
   open_function("f");
   enter_variable("never")->variable->is_referenced = false;
@@ -125,6 +125,8 @@ TEST_F(Scopes, UnusedAndUndefinedEntitiesAreReported) {
   EXPECT_NE(in_function.find("was referenced but not defined"), std::string::npos);
 
   routine("called_undefined", sc_static, true, false);
+  routine("measured", sc_static, false, false);
+  find("measured")->is_referenced = true;                // sizeof(measured())
   routine("uncalled", sc_static, false, true);
   routine("external", sc_unspecified, false, true);
   routine("elsewhere", sc_extern, true, false);
