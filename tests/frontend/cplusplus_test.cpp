@@ -190,6 +190,13 @@ TEST(CPlusPlus, Using) {
           void g() { using N::stat; struct stat s; s.a = 1; stat(s.a); } X x; int h() { return f(1) + v; }
           using N::f; using M::f; using N::v; using M::v; int i() { return f(1) + v; }
           namespace operator+ { })", "5:505"},
+      // What a namespace uses isn't its own. Where only a namespace can stand, nothing else has the name.
+      {R"(namespace lib { namespace tools { int b; } namespace { int hidden; } namespace parts { int p; } namespace own = parts; }
+          namespace tools { int a; } struct parts { }; namespace more { namespace own = lib::parts; }
+          using namespace lib; using namespace more;
+          namespace tools { int c = a; } namespace { int d; } namespace { int e = d; }
+          namespace q = parts; int f = q::p + own::p; void g() { using namespace parts; p = 1; }
+          namespace r = f;)", "6:728"},
       {R"(extern "C" { int f(int x); } extern "C" int v; extern "C++" { int w; }
           extern "D" int x;
           int g() { return f(v); })", "2:339"},
@@ -276,6 +283,21 @@ TEST(CPlusPlus, OperatorFunctions) {
   check(cases);
 }
 
+// What isn't called needs no body, and no members of the classes that it would use.
+TEST(CPlusPlus, WhatNobodyUses) {
+  std::vector<Case> cases = {
+      {R"(template <class T> struct R { T *p; R(T *q) : p(q) { p->take(); } ~R() { p->drop(); } static int n; static int f() { return T::n; } };
+          template <class T> int R<T>::n = T::n; class L; void f(R<L> r = 0, int = R<L>::f() + R<L>::n, int (*)() = &R<L>::f);
+          struct D { void take(); }; void g(R<D> r = 0);
+          void h() { g(); })",
+       "1:135"},
+      {R"(static char (&size_of(int))[3]; enum { size = sizeof(size_of(1)) };
+          static int f(); int g() { return f(); } static int h(int = f()); int i() { return sizeof h(); })", "2:114"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 // What virtual functions replace, and what a class must keep of them.
 TEST(CPlusPlus, VirtualFunctions) {
   std::vector<Case> cases = {
@@ -345,6 +367,15 @@ TEST(CPlusPlus, Access) {
             friend int x;
             friend int B::f(int);
             friend int; };)", "1:525w 4:268 5:268 6:280 7:150 8:280"},
+      // Friends have private types in their own types, too; another function of their name hasn't.
+      {R"(struct R { void f(int); void f(char); };
+          class A { typedef int P; typedef char Q; friend void R::f(int); template <class T> friend P g(P, T); };
+          void R::f(A::P p) { A::P q = p; (void)q; } template <class T> A::P g(A::P p, T) { return p; }
+          void R::f(A::Q) { }
+          template <class T> A::P h(A::P p, T) { return p; })", "4:268 5:268 5:268"},
+      {R"(class A { protected: template <class T> int f(T); template <class T> int g(T); };
+          struct B : A { using A::f; }; int h(B &b) { return b.f<int>(3) + b.B::f<int>(3); }
+          int i(B &b) { return b.g<int>(3); })", "3:268"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
@@ -718,7 +749,7 @@ TEST(CPlusPlus, DeducedTypes) {
             if (auto n = late(2)) is(&n);
             decltype(s.x) m = 1; is(&m);
             decltype((i)) ri = m; decltype((i)) missing;
-            auto &&lv = i; is(&lv);
+            auto &&lv = i; is(&lv); auto &&moved = static_cast<int &&>(i); is(&moved);
             char (&k)[sizeof(r)] = c;
             return 1;
           })", "9:139 13:255"},
@@ -1046,6 +1077,13 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
   check({{R"(struct T { T(int); T(); T(void (*)(int), int = 0); T(T (*f)()); void d(int); int x; }; int m(); int h(int); int i;
              void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
              void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1); })",
+          "", {"--opencl=0", "--c++"}},
+         // The variable of a condition has a "=".
+         {R"(int f(int a, int *p) {
+               if (bool(a)) a = 1; while (int(*p)) --*p; for (; int(a); ) --a; switch (int(a)) { }
+               if (int(a--), a) a = 2;
+               if (int (b) = a) return b;
+               return 0; })",
           "", {"--opencl=0", "--c++"}}});
 }
 

@@ -53,6 +53,28 @@ TEST(Templates, InstancesAndDeduction) {
           Q<int, int> q;)",
        "3:841"},
       {"template <class T, class U> struct Q { };\ntemplate <class T, class U> struct Q<T *, int> { };", "2:845"},
+      {R"(template <class T, class A, class B> struct X { enum { v = 1 }; };
+          template <class T, class A> struct X<T, A, typename T::second> { enum { v = 2 }; };
+          template <class T> struct X<T, typename T::first, typename T::second> { enum { v = 3 }; };
+          struct S { typedef void first, second; }; struct U { typedef int first; typedef void second; };
+          )" IS("X<S, void, void>::v == 3 && X<U, void, void>::v == 2 && X<U, void, int>::v == 1"),
+       ""},
+      // Each declaration may give defaults. In its own class, A<T> is that class.
+      {R"(template <class K, class V = int> class M; template <class K = char, class V> class M;
+          template <class K, class V> class M { K k; V v; template <class T> struct C { T t; }; M<K, V>::C<V> c; };
+          template <class K = int, class V> class L;
+          )" IS("sizeof(M<>) == 12"),
+       "3:309"},
+      {R"(template <class T> struct B { template <class U> struct C { U u; typedef U X; }; };
+          template <class T> struct G : B<T> { typename G::template C<T> c; typename G::template C<T>::X *p() { return 0; } };
+          )" IS("sizeof(G<int>) == 4"),
+       ""},
+      // A conversion needs the members of a class that only a reference has named; and what fails is read no further.
+      {R"(template <class T> struct V { T t; operator T() const; }; int f(const V<int> &x) { return x; }
+          template <class T> struct I { typedef typename T::inner type; }; template <bool> struct E { typedef int type; };
+          template <> struct E<false> { }; void g(...);
+          template <class T> typename E<sizeof(T) == 17>::type g(const T &, typename I<T>::type * = 0); void h() { g('a'); })",
+       ""},
       {R"(template <class T> struct W { };
           template <class T> char (&f(const T &))[1]; template <class T> char (&f(W<T> &))[2]; template <class T> char (&f(W<T *>))[3];
           extern W<int *> w;
@@ -513,6 +535,18 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T> void A<T>::f(T *t) { typename R<T>::template I<T> i; i.u = *t; *t = i.u; }
           template <class T> void A<T>::f(T *t, int i) { while (i--) f(t); }
           void h(A<int> a, int *p) { a.g(p); })",
+       ""},
+      // A constant gets its value there, or from a specialisation, which may be declared first.
+      {R"(template <class T> struct A { static const unsigned n; static int m; struct I { T t; int f(); }; };
+          template <class T> const unsigned A<T>::n = sizeof(T); template <class T> int A<T>::I::f() { return t; }
+          template <> int A<char>::m; int f() { return A<char>::m; } template <> int A<char>::m = 1; int x[A<int>::n];
+          template struct A<int>::I; template <> const unsigned A<char>::n = 7;
+          )" IS("sizeof x == 16 && A<char>::n == 7"),
+       ""},
+      // Members hide parameters, which hide what else the namespace has.
+      {R"(namespace N { class W { }; class M { }; struct L { typedef char M[5]; template <class W, class M> int f(W); }; template <class W> int g(W); }
+          template <class W, class M> int N::L::f(W w) { W v = w; M m; return v + sizeof m; }
+          template <class W> int N::g(W w) { W v = w; return v; } int i = N::L().f<int, int>(1) + N::g(2);)",
        ""},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",

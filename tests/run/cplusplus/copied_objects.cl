@@ -1,11 +1,11 @@
 // Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
 // members of anonymous unions and structures that a constructor names.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k copies -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s
-// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[4]:0; done; done | FileCheck %s --check-prefix=RETURNED
+// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[5]:0; done; done | FileCheck %s --check-prefix=RETURNED
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
 // RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
 // CHECK-COUNT-4: i32[]:5,6,7,10,11,12,13,20
-// RETURNED-COUNT-4: i32[]:3,1,7,2
+// RETURNED-COUNT-4: i32[]:3,1,7,2,135
 // CAUGHT: i32[]:5
 // ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };
@@ -51,6 +51,11 @@ Counted_ends one_of_two(int *ends, int i) {
   if (i) return e;
   return Counted_ends(ends, 7);
 }
+// What has no copy constructor is copied byte by byte, in arrays, too.
+struct Begun { int n; Begun() : n(3) {} };
+struct Copied { int copies; Copied() : copies(0) {} Copied(const Copied &o) : copies(o.copies + 1) {} };
+struct Row { Copied first; Begun rest[2][2]; Ended last[2]; };
+int copied_row(const Row &r) { Row copy = r; return copy.first.copies * 100 + copy.rest[1][1].n * 10 + copy.last[1].n; }
 kernel void returned(global int *out) {
   int ends = 0;
   { Counted_ends e = named(&ends); out[0] = e.n; }
@@ -58,6 +63,9 @@ kernel void returned(global int *out) {
   ends = 0;
   { Counted_ends e = one_of_two(&ends, 0); out[2] = e.n; }
   out[3] = ends;
+  Row row;
+  row.last[1].n = 5;
+  out[4] = copied_row(row);
 }
 #ifdef EXCEPTIONS
 kernel void caught(global int *out) {
