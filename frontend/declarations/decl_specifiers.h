@@ -39,6 +39,7 @@ struct tag_reference {
   bool has_body;                       // a "{" follows
   bool stands_alone;                   // `struct S;`
   bool is_abstract, is_sealed;         // in Microsoft's dialect
+  bool is_friend;                      // `friend struct S;`
 };
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag);
 

@@ -140,8 +140,7 @@ class declarator_scanner {
     if (convention.memory) memory_ = convention.memory;
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
-      const bool may_have_value = derivations_.empty() || is_behind_parameters();
-      if (!parameters_opened && !is_nested && may_have_value && value_follows()) break;
+      if (!parameters_opened && !is_nested && value_follows()) break;
       if (lex.curr_token == tok_lbracket && !parameters_opened) {
         scan_array();
       } else {
@@ -160,12 +159,7 @@ class declarator_scanner {
     append_attributes(is_nested ? unplaced_attributes_ : state_.trailing_attributes, attributes);
   }
 
-  bool is_behind_parameters() const {  // int f(int)(3), which is said there
-    const il_type* last = derivations_.back().type;
-    return last && last->kind == tk_routine;
-  }
-
-  // "int x(3)": no parameters, but the variable's value.
+  // "int x(3)", "int (*p)(&x)", "char s[]("a")": no parameters, but the variable's value.
   bool value_follows() const {
     if (!is_cplusplus() || lex.curr_token != tok_lparen || options_ & (dlo_field | dlo_abstract)) return false;
     source_position saved = error_position;

@@ -534,11 +534,17 @@ class initializer_scanner {
     return empty_classes_[type] = !field;
   }
 
+  // struct Empty { } e; struct S { Empty parts[2]; int n; } s = {e, e, 3};
+  static bool is_element_of(const operand& op, il_type* type) {
+    while (is_array_type(type) && !level(type).is_full()) type = skip_typerefs(type)->element_type;
+    return is_class_type(op.type) && is_class_type(type) && fits_whole(op, type);
+  }
+
   void place_value(std::vector<level>& levels, operand& op) {
     while (has_parts(levels.back().element_type()) && !fits_whole(op, levels.back().element_type())) {
       il_type* inner = levels.back().element_type();
       if (!check_flexible_array(inner, true)) return;
-      if (holds_nothing(inner)) {
+      if (holds_nothing(inner) && !is_element_of(op, inner)) {
         levels.back().store(make_zero_initializer(inner));
         if (!levels.back().is_class()) levels.back().go_to(levels.back().limit(), 1);
         while (levels.size() > 1 && levels.back().is_full()) close_top(levels);

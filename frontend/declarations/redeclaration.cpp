@@ -193,6 +193,12 @@ static void keep_attribute_marks(il_type* type, const il_type* other, bool other
   }
 }
 
+void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new) {
+  il_type* plain = make_routine_type_copy(routine->type, false);
+  scopes.defaults_of_blocks.push_back({routine, is_new ? plain : routine->type, depth});
+  if (!is_new) routine->type = plain;
+}
+
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
   if (routine->type == declared) return;
   // A definition's parameters have the names that its body uses.

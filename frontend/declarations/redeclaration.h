@@ -36,6 +36,9 @@ void reconcile_storage_class(storage_class& earlier, storage_class& declared, li
 // void N::f(): N itself needs no qualifier, and a namespace beside it can't declare what is N's. False: reported.
 bool check_qualifier(const locator& name, const symbol* earlier, bool is_definition);
 
+// A function that a block declares has there the default arguments that the block gives, and no others.
+void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new);
+
 // The routine's type after one more declaration, parameter names taken from its definition.
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition);
 

@@ -340,6 +340,8 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     s->routine = routine;
     if (!routine->symbol || scopes.function_scope_index < 0) link_entity_to_symbol(routine, s);
   }
+  if (is_cplusplus() && !earlier.declared && !is_namespace_kind(scopes.stack[place.depth].kind))
+    separate_default_arguments(routine, place.depth, state.is_new_entity);
   if (earlier.brought_in) error_at(msg_conflict_with_using_decl, name.position, s, earlier.brought_in);
   if (!state.is_new_entity) {
     check_gnu_inline_redeclaration(state, routine, name);

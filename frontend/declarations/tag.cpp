@@ -59,8 +59,28 @@ int32_t scope_of_named_class() {
     const scope_stack_entry& scope = scopes.stack[depth];
     if (scope.kind == sck_template_instantiation || scope.kind == sck_template_declaration)
       return scope.namespace_scope_index;                // all instances mean the same class
-    if (scope.kind != sck_class && scope.kind != sck_function_prototype) return depth;
+    if (scope.kind != sck_class && scope.kind != sck_class_reactivation && scope.kind != sck_function_prototype)
+      return depth;
   }
+}
+
+// namespace N { class A { friend class B; }; }    N::B is meant, whatever other B there is further out.
+bool is_declared_around(const symbol* s, int32_t depth) {
+  const auto is_its_scope = [&](const scope_stack_entry& scope) { return scope.number == s->scope_number; };
+  const auto own = scopes.stack.begin() + depth;
+  return std::none_of(own, scopes.stack.end(), is_its_scope) && std::any_of(scopes.stack.begin(), own, is_its_scope);
+}
+
+// A class that only friend declarations named so far. Where it's declared now it's this one. Null: there is none.
+symbol* hidden_friend(const symbol_header* name, int32_t depth) {
+  const scope_stack_entry& scope = scopes.stack[depth];
+  if (is_namespace_kind(scope.kind)) {
+    symbol* s = find_namespace_member(scope.assoc_namespace, name, lookup_state(lo_tag | lo_invisible));
+    return s && s->is_invisible ? s : nullptr;
+  }
+  symbol* s = name->symbols;
+  while (s && !(s->scope_number == scope.number && s->is_invisible && is_tag_kind(s->kind))) s = s->next_homonym;
+  return s;
 }
 
 void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source_position& start) {
@@ -232,6 +252,13 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
+  if (found && tag.is_friend && !tag.name.is_qualified && is_declared_around(found, scope_of_named_class()))
+    found = nullptr;
+  if (!found && is_cplusplus() && !tag.name.is_qualified && !tag.name.is_error) {
+    const bool is_declared_now = tag.has_body || tag.stands_alone;
+    found = hidden_friend(name.header, is_declared_now ? scopes.decl_scope_index : scope_of_named_class());
+    if (found) found->is_invisible = tag.is_friend;
+  }
   const bool is_reference = !tag.has_body && !tag.stands_alone && !tag.name.is_qualified;
   if (const symbol* param = is_reference ? template_parameter_named(name.header) : nullptr) {
     error_at(msg_template_param_in_elaborated_type, tag.name.position, param->header->name);
@@ -319,6 +346,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   const uint8_t ptr_to_member_kind = scan_ptr_to_member_kinds();
 
   tag_reference tag{};
+  tag.is_friend = state.is_friend;
   symbol* found = nullptr;
   join_name();
   state.positions.specifiers.end = lex.curr_token_end_position;
@@ -365,9 +393,9 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     type->is_interface = is_interface;
     type->is_incomplete = true;
     const int32_t saved = scopes.decl_scope_index;
-    if (state.is_friend) scopes.decl_scope_index = scopes.namespace_scope_index;
-    else if (is_cplusplus() && !tag.has_body && !tag.stands_alone) scopes.decl_scope_index = scope_of_named_class();
+    if (is_cplusplus() && !tag.has_body && !tag.stands_alone) scopes.decl_scope_index = scope_of_named_class();
     enter_tag(type, kind, tag, start);
+    type->symbol->is_invisible = state.is_friend && !opt.friend_injection;         // until it's declared otherwise
     scopes.decl_scope_index = saved;
   }
   if (tag.has_body && opt.microsoft_mode) take_alignments(state);

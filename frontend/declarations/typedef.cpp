@@ -29,9 +29,9 @@ namespace {
 
 // The same typedef again: fine, if remarkable.
 bool is_repeated(const symbol* earlier, const locator& name, il_type* type) {
-  if (earlier && is_tag_kind(earlier->kind)) return earlier->type == type; // typedef struct S { ... } S;
-  if (!earlier || earlier->kind != sk_type || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number)
-    return false;
+  if (!earlier || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number) return false;
+  if (is_tag_kind(earlier->kind)) return f_identical_types(earlier->type, type); // typedef struct S { ... } S;
+  if (earlier->kind != sk_type) return false;
   bool identical = f_identical_types(earlier->type, type);
   if (!identical && !f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum)) return false;
   if (!is_cplusplus())

@@ -311,6 +311,7 @@ void build_comma(const operator_use& use) {
   bool left_has_effect = op.left.kind == ok_expression && walk_expr_for_side_effects(op.left.expr);
   if (is_cplusplus() && op.right.state == os_lvalue && op.right.kind != ok_error && op.left.kind != ok_error)
     return build_cplusplus_comma(op);
+  const bool is_function = names_function(op.right);
   convert_operand_value(op.right);
   if (!op.check_operands()) return;
   if (op.left.kind == ok_constant && op.right.kind == ok_constant) {
@@ -322,6 +323,7 @@ void build_comma(const operator_use& use) {
       op.left.expr->left_has_no_effect = !left_has_effect;
     mark_runtime_value(op.left);
   }
+  if (is_function) dereference_operand(op.left);
 }
 
 // --- = ---

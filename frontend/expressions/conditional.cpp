@@ -72,6 +72,7 @@ void build_conditional_operator(const source_position& at, operand& op, operand*
   convert_condition_to_bool(op);
   bool is_vector = op.kind != ok_error && is_vector_type(op.type), is_object = false;
   il_type* type = is_cplusplus() && !is_vector ? prepare_cplusplus_arms(*second, third, at, is_object) : nullptr;
+  const bool is_function = names_function(*second) && names_function(third) && f_identical_types(second->type, third.type);
   if (!type) {
     read_arm(*second, known_truth(op) != truth::no);
     read_arm(third, known_truth(op) != truth::yes);
@@ -86,6 +87,7 @@ void build_conditional_operator(const source_position& at, operand& op, operand*
   const bool is_xvalue = is_object && (second->is_xvalue || third.is_xvalue);          // "throw" may be the other one
   make_conditional_operand(op, *second, third, type, at, op, is_object);
   op.is_xvalue = is_xvalue;
+  if (is_function) dereference_operand(op);
 }
 
 void scan_conditional_operator(operand& op, uint32_t) {

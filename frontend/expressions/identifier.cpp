@@ -177,7 +177,10 @@ void scan_identifier(operand& op, uint32_t flags) {
   if (!s && !name.is_qualified && !name.is_error) s = name.symbol = gnu_builtin_named(name.header);
   if (is_cplusplus() && s && is_type_name_kind(s->kind) && next_token() == tok_lparen)
     return scan_functional_cast(op, flags);
-  if (s && name.symbol->is_ambiguous) {
+  if (name.is_destructor_name && !name.is_error) {       // S::~S(), in a member function
+    if (!make_this_operand(op)) reject(op, msg_member_without_object, range.start);
+    else if (op.kind != ok_error) select_destructor_of(op, name.qualifier_class, true, range);
+  } else if (s && name.symbol->is_ambiguous) {
     reject_ambiguous(op, name.symbol, range.start);
   } else if (s && (s->kind == sk_field || is_property(s) || s->kind == sk_member_function ||
                    ((s->kind == sk_overloaded_function || s->kind == sk_function_template) && s->is_class_member))) {

@@ -60,6 +60,11 @@ bool cast_to_derived_class(operand& op, il_type* type);  // false: the pointers 
 // find it. `is_object`: both are objects, and so is the result.
 il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& at, bool& is_object);
 
+// A function, and not yet its address: in C++ it stays one in (a, f) and b ? f : g.
+inline bool names_function(const operand& op) {
+  return is_cplusplus() && op.state == os_function && op.kind == ok_expression && !op.object;
+}
+
 // 0 && x, 1 || x
 inline bool decides(token_kind op, truth left) { return left == (op == tok_and_and ? truth::no : truth::yes); }
 
@@ -78,6 +83,8 @@ void select_field(operand& op, il_field* field, bool through_pointer);
 // `is_own_base`: the object is a part of `this`, whose protected members may be used.
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified,
                          bool is_own_base = false);
+// S::~S() of the object, whose class is S or derives from it.
+void select_destructor_of(operand& op, const il_type* class_type, bool through_pointer, const source_range& name);
 // Of several functions with the name, one is meant now: the object, or the pointer to it, that it's called for. Null:
 // an error, which is reported.
 il_expr_node* object_for_function(il_expr_node* object, const symbol* named, const symbol* function,

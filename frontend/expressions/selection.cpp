@@ -325,6 +325,15 @@ static void make_vacuous_destructor_call(operand& op, bool through_pointer) {
                          void_type(), make_node_from_operand(op)));
 }
 
+void select_destructor_of(operand& op, const il_type* class_type, bool through_pointer, const source_range& name) {
+  symbol* destructor = class_type->symbol->class_supplement->destructor;
+  const il_type* own = class_of_object(op, through_pointer);
+  if (destructor) return select_found_member(op, destructor, through_pointer, name, true);
+  if (own == class_type || find_base_class(own, class_type)) return make_vacuous_destructor_call(op, through_pointer);
+  error_in_expr_at(msg_qualified_name_not_member_or_base, name.start, const_cast<il_type*>(own));
+  convert_operand_to_error(op);
+}
+
 // p->~S(). Where S has no destructor, or isn't a class, only p is evaluated.
 static void select_destructor(operand& op, bool through_pointer) {
   const source_position start = lex.curr_token_position;
@@ -339,23 +348,26 @@ static void select_destructor(operand& op, bool through_pointer) {
   make_vacuous_destructor_call(op, through_pointer);
 }
 
-// i->I::~I(), with an int: "I::" says once more what i points to. True: "~" follows.
-static bool skip_name_of_value(const operand& op, bool through_pointer) {
-  if (lex.curr_token != tok_identifier || op.kind == ok_error || (through_pointer && !is_pointer_type(op.type)))
-    return false;
+// i->N::I::~I(), with an int: only i is evaluated. False: it's something else, which can't follow an int.
+static bool select_end_of_value(operand& op, bool through_pointer) {
+  if (op.kind == ok_error || (through_pointer && !is_pointer_type(op.type))) return false;
   il_type* object = class_of_object(op, through_pointer);
-  if (is_class_type(object) || next_token() != tok_colon_colon) return false;
-  locator name = lex.curr_token_locator;
-  const symbol* s = normal_id_lookup(name);
-  if (!s || !is_type_name_kind(s->kind) || !interchangeable_types(skip_typerefs(s->type), object)) return false;
+  if (is_class_type(object) || is_error_type(object)) return false;
+  join_name_of_value();
+  const locator& name = lex.curr_token_locator;
+  if (lex.curr_token != tok_identifier || !name.is_destructor_name || name.is_class_qualified || name.is_error ||
+      !interchangeable_types(skip_typerefs(name.symbol->type), object))
+    return false;
+  error_position = lex.curr_token_end_position;
   get_token();
-  get_token();
-  return lex.curr_token == tok_tilde;
+  make_vacuous_destructor_call(op, through_pointer);
+  return true;
 }
 
 // True: behind "." or "->" stood one.
 static bool scan_destructor(operand& op, bool through_pointer) {
-  if (!is_cplusplus() || (lex.curr_token != tok_tilde && !skip_name_of_value(op, through_pointer))) return false;
+  if (!is_cplusplus()) return false;
+  if (lex.curr_token != tok_tilde) return select_end_of_value(op, through_pointer);
   select_destructor(op, through_pointer);
   return true;
 }
@@ -410,8 +422,8 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);
   if (!member && name.is_conversion_name) member = conversion_made_for(class_type, name.conversion_type);
   if (name.is_destructor_name && name.is_class_qualified) {              // s.S::~S()
-    member = name.qualifier_class->symbol->class_supplement->destructor;
-    if (!member) return make_vacuous_destructor_call(op, through_pointer), set_operand_positions(op, start, end, &at);
+    select_destructor_of(op, name.qualifier_class, through_pointer, {name_position, end});
+    return set_operand_positions(op, start, end, &at);
   }
   if (!member && class_type->symbol && class_type->symbol->class_supplement->has_unknown_base)
     return convert_operand_to_error(op);                 // which may have it

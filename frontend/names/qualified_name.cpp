@@ -123,8 +123,9 @@ void keep_naming_class(const symbol* found, symbol* made) {
 
 class name_reader {
  public:
-  // `object`: the class of an object in front of "." or "->". The first name may be one of its members.
-  explicit name_reader(il_type* object) : object_(object) {}
+  // `object`: the class of an object in front of "." or "->". The first name may be one of its members. `ends_value`: it
+  // is no class, and only its type can follow: i->N::I::~I().
+  name_reader(il_type* object, bool ends_value) : object_(object), ends_value_(ends_value) {}
 
   locator read() {                     // leaves its last token current
     source_position start = lex.curr_token_position;
@@ -254,12 +255,15 @@ class name_reader {
       cache_template_argument_list(arguments);
       discard_token_cache(arguments);
     }
+    if (lex.curr_token == tok_tilde && next_token() == tok_identifier) get_token();
   }
 
   void enter_symbol_found(symbol* s) {
     name_.is_qualified = true;
     name_.is_class_qualified = false;
-    if (is_type_name_kind(s->kind) && is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) {
+    if (ends_value_ && is_type_name_kind(s->kind) && !is_class_type(s->type) && follows_colons(tok_tilde)) {
+      ended_type_ = s;
+    } else if (is_type_name_kind(s->kind) && is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) {
       enumeration_ = skip_typerefs(s->type);
       name_.qualifier_namespace = nullptr;
     } else if (s->kind == sk_namespace) {
@@ -268,7 +272,7 @@ class name_reader {
       name_.is_class_qualified = true;
       name_.qualifier_class = skip_typerefs(s->type);
       is_incomplete_type(name_.qualifier_class);         // an instance gets its members
-      has_no_members_ = !name_.qualifier_class->class_supplement->class_scope && names_pointer_to_member();
+      has_no_members_ = !name_.qualifier_class->class_supplement->class_scope && follows_colons(tok_star);
       name_.is_error = !name_.qualifier_class->class_supplement->class_scope && !has_no_members_;
       if (name_.is_error && !is_failed_instance(name_.qualifier_class)) error_here(msg_incomplete_type_not_allowed);
     } else if (is_type_name_kind(s->kind) && skip_typerefs(s->type)->kind == tk_template_param) {
@@ -286,10 +290,10 @@ class name_reader {
     }
   }
 
-  static bool names_pointer_to_member() {
+  static bool follows_colons(token_kind token) {
     token_kind second;
     next_two_tokens(tok_colon_colon, second);
-    return second == tok_star;
+    return second == token;
   }
 
   // The class or namespace A of "A::": what comes next is searched in it alone.
@@ -330,11 +334,12 @@ class name_reader {
 
   // At S of "A::S::~S", or at T of "x.T::~T", with a template's parameter.
   bool names_qualifier() const {
-    if (!name_.is_class_qualified) return false;
+    if (!name_.is_class_qualified && !ended_type_) return false;
+    const il_type* own = ended_type_ ? skip_typerefs(ended_type_->type) : name_.qualifier_class;
     const symbol_header* named = lex.curr_token_locator.header;
-    if (named == name_.qualifier_class->symbol->header || named == written_qualifier_) return true;
+    if ((own->symbol && named == own->symbol->header) || named == written_qualifier_) return true;
     const symbol* s = visible_symbol(named);
-    return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == name_.qualifier_class;
+    return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == own;
   }
 
   bool may_be_inherited() const {      // of a base that nobody knows
@@ -376,9 +381,10 @@ class name_reader {
     if (lex.curr_token == tok_tilde) {
       get_token();
       name_.is_destructor_name = true;
-      const symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+      symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
       const bool is_own = named && names_qualifier();
-      if (is_own) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
+      if (is_own && ended_type_) name_.header = named, name_.symbol = ended_type_;
+      else if (is_own) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
       if (is_own || name_.is_error) return;
       error_here(is_type_name(named) ? msg_destructor_name_differs : msg_bad_destructor_name);
       name_.is_error = true;
@@ -413,6 +419,8 @@ class name_reader {
 
   locator name_ = null_locator;
   il_type* object_;
+  bool ends_value_;
+  symbol* ended_type_ = nullptr;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
   const symbol_header* written_qualifier_ = nullptr;     // the last one
   bool follows_template_ = false;     // the last component stands behind "template"
@@ -471,12 +479,12 @@ static void db_name(const locator& name) {
                    {name.header ? name.header->name : ""});
 }
 
-static void join_name_tokens(il_type* object, bool names_base = false) {
+static void join_name_tokens(il_type* object, bool names_base = false, bool ends_value = false) {
   if (lex.curr_token == tok_super) replace_super();
   const bool is_base = names_base && lex.curr_token == tok_decltype;
   if (lex.curr_token != tok_operator && !is_base && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
-  locator name = name_reader(object).read();
+  locator name = name_reader(object, ends_value).read();
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
@@ -485,6 +493,7 @@ static void join_name_tokens(il_type* object, bool names_base = false) {
 
 void join_name_tokens() { join_name_tokens(nullptr); }
 void join_base_name() { join_name_tokens(nullptr, true); }
+void join_name_of_value() { join_name_tokens(nullptr, false, true); }
 
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_template_word();

@@ -24,6 +24,9 @@ void join_base_name();
 // The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
 void join_member_name(const il_type* class_type);
 
+// Behind an object that has no class: i->N::I::~I(). The locator is a destructor's, its symbol the type I.
+void join_name_of_value();
+
 void refuse_operator_name(locator& name);                // where only plain names can stand: class operator+ { };
 
 // Where only types can stand: of "struct ::stat" and ": N::stat", not the function stat, which hides it elsewhere.

@@ -400,11 +400,11 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
     return take_base(base, found);
   }
   const bool is_same = base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
-  const bool is_same_class = is_same && is_class_type(op.type);
+  const bool is_same_object = is_same && (is_class_type(op.type) || is_array_type(op.type));
   const bool drops_volatile = own_qualifiers(op.type) & ~own_qualifiers(referenced) & tq_volatile;
-  if (op.state == os_lvalue && is_same && (is_same_class || takes_values || drops_volatile))
+  if (op.state == os_lvalue && is_same && (is_same_object || takes_values || drops_volatile))
     return false;  // it is that object or none, not a copy
-  if (op.state == os_rvalue && is_same_class) {
+  if (op.state == os_rvalue && is_same_object) {
     found.copies_object = true;                          // a temporary is an object already
     found.binds_to_temporary = (takes_values || is_constant) && !qualifiers_not_included(referenced, op.type) &&
                                address_space_converts(op.type, referenced);

@@ -42,12 +42,12 @@ template <class Function> void for_each_conversion_template(const il_type* class
 
 class conversion_search {
  public:
-  // `copies`: the object is one of the class already. Then what a constructor takes may be another thing that it
-  // converts to.
+  // `copies`: the object is one of the class already. Then, and where a cast asks for a new object as B(x) does, what a
+  // constructor takes may be another thing that it converts to.
   conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
       : op_(op),
         copies_(copies),
-        converts_argument_(copies && occasion != co_nested),
+        converts_argument_((copies && occasion != co_nested) || occasion == co_cast || occasion == co_direct),
         is_explicit_(occasion == co_cast || occasion == co_direct),
         is_condition_(occasion == co_condition) {}
 

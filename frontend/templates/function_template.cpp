@@ -715,9 +715,10 @@ class call_deduction {
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
         call_deduction own(function);
-        if (!own.explicit_args_fit() || !own.finish(args) || !(function = function_instance(function, args))) continue;
+        if (!own.explicit_args_fit()) continue;
+        if (own.finish(args) && !(function = function_instance(function, args))) continue;
       }
-      if (function->kind == sk_function_template) return true;
+      if (function->kind == sk_function_template) return deduced_ = known, true;         // perhaps: f(0, &g<>)
       deduced_ = known;
       il_type *type = function->routine->type, *own = skip_typerefs(type)->routine_supplement->this_class;
       if (own) type = make_ptr_to_member_type(type, own);

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
@@ -114,7 +115,9 @@ il_type* type_of_parameter(template_symbol_supplement& of, const template_param&
   push_scopes_of_template(of.symbol);
   push_template_arguments(of.params, args);
   token_replay tokens(param.type_tokens);
-  return type_name();
+  il_type* type = type_name();
+  adjust_parameter_type(type);
+  return type;
 }
 
 class argument_scanner {

@@ -1,0 +1,49 @@
+// What the grammar allows and few write: it has to mean the same as the usual form.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[13]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3
+struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
+struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
+struct Inner { int n; Inner(int n) : n(n) {} };
+struct Outer { int n; Outer(Inner i) : n(i.n * 100) {} explicit Outer(const int *p) : n(*p) {} };
+template <class T> void add(T *to, T n) { *to += n; }
+int apply(int n, void (*step)(int *, int)) { int to = 50; step(&to, n); return to; }
+int next(int n) { return n + 1; }
+int twice(int n) { return 2 * n; }
+template <class T, T f> struct Holder { int call(int n) { return f(n); } };
+struct Cells { int cells[3]; };
+Cells cells(int n) { Cells c = {{n, n + 1, n + 2}}; return c; }
+int digits(int a, int b = 2) { return 10 * a + b; }
+struct Empty {};
+struct Tagged { Empty tags[2]; int n; };
+struct Local { struct Own { int n; }; typedef Own Same; typedef Same Own; };
+extern "C" void k(int *out, int n) {
+  int ended = 0, i = n;
+  { Twice t; t.ended = &ended; ended = -2; t.end(); }
+  out[0] = ended;
+  ended = 0;
+  { Count c = {&ended}; c.end(); }
+  out[1] = ended;
+  out[2] = ((Outer)n).n + 2 * static_cast<Outer>(&i).n;
+  out[3] = apply(n + 2, &add<>);
+  out[4] = Holder<int(int), next>().call(7);
+  const int (&last)[3] = cells(n).cells;
+  out[5] = last[0] + (i += 1, next)(last[2] - 4);
+  {
+    int digits(int a, int b = 3);
+    out[6] = digits(2);
+  }
+  out[7] = digits(1);
+  char text[]("ab"), *p(text);
+  out[8] = p[1];
+  Empty e;
+  Tagged tagged = {e, e, 6};
+  out[9] = tagged.n;
+  out[10] = (n > 3 ? twice : next)(21);
+  int (*row)[3](0), (*call)(int)(twice);
+  out[11] = row ? 0 : 100 * (10 + n) + call(7);
+  Local::Own own = {3};
+  typedef int Int;
+  int *q = &own.n;
+  q->Int::~Int();
+  out[12] = own.n;
+}
