@@ -89,6 +89,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory
   // count from the data's beginning, and each access adds where that is.
   bool hasRelativeConstants = false;
+  bool hasWrittenConstants = false;   // variables of the program that aren't constant lie there, too
 
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 

@@ -1,6 +1,7 @@
 // Calls of the program's own functions become their bodies, as far as the function doesn't grow out of all bounds: then
 // the rest stay calls. Where functions aren't macros nothing can be called, so all bodies are taken.
 #include <llvm/CodeGen/MachineModuleInfo.h>
+#include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/Pass.h>
@@ -55,7 +56,35 @@ void shareArrays(const InlineFunctionInfo& inlined, ArraysByType& arrays) {
   }
 }
 
+// A caller that doesn't know a function's parameters calls it as one of another type, and may give it more arguments.
+bool callDirectly(Function& function) {
+  const DataLayout& layout = function.getParent()->getDataLayout();
+  SmallVector<std::pair<CallInst*, Function*>, 4> calls;
+  for (Instruction& instruction : instructions(function))
+    if (auto* call = dyn_cast<CallInst>(&instruction); call && !call->getCalledFunction())
+      if (auto* callee = dyn_cast<Function>(call->getCalledOperand()->stripPointerCasts())) calls.push_back({call, callee});
+  for (const auto& [call, callee] : calls) {
+    IRBuilder<> builder(call);
+    const auto as = [&](Value* value, Type* type) {
+      const bool fits = value && CastInst::isBitOrNoopPointerCastable(value->getType(), type, layout);
+      return fits ? builder.CreateBitOrPointerCast(value, type) : UndefValue::get(type);
+    };
+    SmallVector<Value*, 8> arguments;
+    for (const Argument& parameter : callee->args()) {
+      const unsigned i = parameter.getArgNo();
+      arguments.push_back(as(i < call->arg_size() ? call->getArgOperand(i) : nullptr, parameter.getType()));
+    }
+    CallInst* direct = builder.CreateCall(callee, arguments);
+    direct->setAttributes(callee->getAttributes());
+    direct->setCallingConv(callee->getCallingConv());
+    if (!call->getType()->isVoidTy()) call->replaceAllUsesWith(as(direct, call->getType()));
+    call->eraseFromParent();
+  }
+  return !calls.empty();
+}
+
 bool ZORILInlinePass::runOnFunction(Function& function) {
+  bool isChanged = callDirectly(function);
   SmallVector<CallBase*, 16> calls;
   MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   // The formats that it prints stand in its own metadata, since its calls of printf have been converted.
@@ -75,7 +104,6 @@ bool ZORILInlinePass::runOnFunction(Function& function) {
   }
   ArraysByType arrays;
   unsigned size = function.getInstructionCount();
-  bool isChanged = false;
   for (CallBase* call : calls) {
     const Function& callee = *call->getCalledFunction();
     const unsigned growth = callee.getInstructionCount();

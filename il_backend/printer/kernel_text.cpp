@@ -121,7 +121,7 @@ void ZORILKernelText::writeKernelHeader() {
 // Leaves the work-item's ids in x0[1] and x0[2], the address of the constant data in x0[6] and an empty stack in x0[0].
 void ZORILKernelText::writeKernelPrologue() {
   out << "dcl_indexed_temp_array x0[10]\n"
-      << "mov x0[6], cb0[8]." << (subtarget.Is64BitPtr ? "xy" : "x") << '\n'
+      << "mov x0[6], cb0[8]." << (subtarget.Is64BitPtr ? "xyxy" : "x") << '\n'
       << "mov x0[0], l0.0000\nmov x0[9], l0.0000\n"
       << "mov r0.__z_, vThreadGrpIdFlat0.x\n"
       << "mov r1022.xyz0, vTidInGrp0.xyz\nmov r1023.xyz0, vThreadGrpId0.xyz\n";
@@ -268,7 +268,8 @@ void ZORILKernelText::writeOpening() {
 }
 
 void ZORILKernelText::declareResources() {
-  std::set<uint32_t> readOnly = {ResourceId::Constant};
+  std::set<uint32_t> readOnly;
+  if (!module.hasWrittenConstants) readOnly.insert(ResourceId::Constant);
   for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
   // Other pointers share them.
   readOnly.erase(readOnly.lower_bound(ResourceId::Global), readOnly.upper_bound(module.lastClassUavId));

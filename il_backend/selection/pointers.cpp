@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kLastUav = 63;
 constexpr size_t kMostLocalIds = 1000;
 
-// What is computed from an argument, and what happens to it.
+// What is computed from a pointer, and what happens to it.
 struct Trace {
   SmallPtrSet<const Value*, 16> values;
   SmallVector<const Use*, 4> passed;        // to functions that stay
@@ -30,25 +30,32 @@ const Argument* parameterOf(const Use& use) {
   return number < callee->arg_size() ? callee->getArg(number) : nullptr;
 }
 
-Trace trace(const Argument& argument) {
+Trace follow(const Value& pointer) {
   Trace result;
-  SmallVector<const Value*, 16> open = {&argument};
-  result.values.insert(&argument);
+  SmallVector<const Value*, 16> open = {&pointer};
+  result.values.insert(&pointer);
   while (!open.empty() && !result.isMixed) {
     const Value* value = open.pop_back_val();
     for (const Use& use : value->uses()) {
       const User* user = use.getUser();
-      if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(user)) {
+      if (isa<GEPOperator, BitCastOperator, PHINode, SelectInst>(user)) {
         if (result.values.insert(user).second) open.push_back(user);
       } else if (const auto* store = dyn_cast<StoreInst>(user); store && store->getValueOperand() != value) {
         result.isWritten = true;
+      } else if (const auto* load = dyn_cast<LoadInst>(user)) {
+        result.isWritten |= load->isVolatile();  // by others, while the kernel runs
       } else if (parameterOf(use)) {
         result.passed.push_back(&use);
-      } else if (!isa<LoadInst, ICmpInst>(user)) {
+      } else if (!isa<ICmpInst>(user)) {
         result.isMixed = true;
       }
     }
   }
+  return result;
+}
+
+Trace trace(const Argument& argument) {
+  Trace result = follow(argument);
   // Where ways meet, all must come from the argument.
   for (const Value* value : result.values) {
     const auto isOwn = [&](const Value* v) { return result.values.count(v) || isa<UndefValue>(v); };
@@ -76,6 +83,18 @@ bool hasCalledFunctions(const Module& module) {
   return any_of(module, [](const Function& function) {
     return !function.isDeclaration() && !isKernelOrStubName(function.getName()) && !function.use_empty();
   });
+}
+
+// Whether code may change a variable that lies with the constant data.
+bool isWritten(const Value& variable) {
+  SmallSetVector<const Value*, 4> pointers;
+  pointers.insert(&variable);
+  for (size_t i = 0; i < pointers.size(); ++i) {
+    const Trace followed = follow(*pointers[i]);
+    if (followed.isWritten || followed.isMixed) return true;
+    for (const Use* use : followed.passed) pointers.insert(parameterOf(*use));
+  }
+  return false;
 }
 
 bool isInUav(const Argument& argument) {
@@ -133,6 +152,10 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   const bool allShared = options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent());
   if (!module.lastClassUavId) {
     module.lastClassUavId = ResourceId::Global;
+    module.hasWrittenConstants = any_of(module.constants, [](const auto& row) {
+      const GlobalVariable& global = *row.second.value;
+      return !global.isConstant() && global.getAddressSpace() == ZORIL::Private && isWritten(global);
+    });
     if (!allShared && hasCalledFunctions(*kernel.getParent()))
       findPointerClasses(*kernel.getParent(), module, info.subtarget.NoAlias);
   }
@@ -228,8 +251,10 @@ void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
 unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointer, unsigned space) {
   const auto found = info.pointerUavIds.find(pointer);
   if (found != info.pointerUavIds.end()) return found->second;
-  // LLVM puts tables of its own where it expects them, and there they are constant data like others.
-  const bool isData = pointer && space == ZORIL::Private && isa<GlobalVariable>(getUnderlyingObject(pointer));
-  if (isData || space == ZORIL::Constant) return ResourceId::Constant;
+  // Tables that aren't declared as constant, and LLVM's own, lie with the constant data all the same.
+  SmallVector<const Value*, 4> objects;
+  if (pointer && space == ZORIL::Private) getUnderlyingObjects(pointer, objects);
+  const auto isTable = [](const Value* object) { return isa<GlobalVariable>(object); };
+  if (space == ZORIL::Constant || any_of(objects, isTable)) return ResourceId::Constant;
   return space == ZORIL::Private ? ResourceId::Private : ResourceId::Global;
 }

@@ -1,6 +1,7 @@
 // The GPU that code is made for: its limits and its features.
 #pragma once
 
+#include <llvm/CodeGen/SelectionDAGTargetInfo.h>
 #include <llvm/CodeGen/TargetSubtargetInfo.h>
 #include <llvm/Target/TargetMachine.h>
 
@@ -37,6 +38,7 @@ class ZORILSubtarget final : public ZORILGenSubtargetInfo {
   const ZORILRegisterInfo* getRegisterInfo() const override { return &instructions.registers; }
   const ZORILFrameLowering* getFrameLowering() const override { return &frames; }
   const TargetLowering* getTargetLowering() const override;
+  const SelectionDAGTargetInfo* getSelectionDAGInfo() const override { return &functionsOfC; }
 
   std::string processor;                             // "generic" when none was given
   bool isSupported;
@@ -54,6 +56,7 @@ class ZORILSubtarget final : public ZORILGenSubtargetInfo {
 
   ZORILInstrInfo instructions;
   ZORILFrameLowering frames;
+  SelectionDAGTargetInfo functionsOfC;   // no code of our own for any
   std::unique_ptr<ZORILTargetLowering> lowering;
 };
 

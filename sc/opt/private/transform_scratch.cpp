@@ -639,7 +639,10 @@ class SCTransformScratch {
         value = Place(Build(compiler_, op::V_MOV_B32, Vgpr(indexVgpr_ + 1), at))->GetDst();
         continue;
       }
-      SCInst* isThere = Place(Build(compiler_, op::V_CMP_U32, Sgpr(firstSgpr_, 2), firstIndex + i, index, CondEqual));
+      SCInst* isThere = Build(compiler_, op::V_CMP_U32, Sgpr(firstSgpr_, 2), firstIndex + i, index, CondEqual);
+      if (!target_->IsInlineConstant32(firstIndex + i))  // the comparison has no room for it
+        isThere->SetSrc(0, Place(Build(compiler_, op::S_MOV_B32, Sgpr(firstSgpr_ + 2), firstIndex + i))->GetDst());
+      Place(isThere);
       if (inst->IsStore()) {
         Place(Build(compiler_, op::V_CNDMASK_B32, Vgpr(element.firstVgpr + i), at, SrcOf(inst, 2), isThere));
       } else {

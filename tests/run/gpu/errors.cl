@@ -6,6 +6,15 @@
 // RECURSION: E022:Recursive Function detected!
 // RUN: not %run -t deverel -o '-w -DCAST' %s i32[]:1 2>&1 | FileCheck --check-prefix CAST %s
 // CAST: E028:Flat address is not supported!
+// RUN: not %run -t deverel -o '-w -DUNDEFINED' %s i32[]:1 2>&1 | FileCheck --check-prefix UNDEFINED %s
+// UNDEFINED: memcmp is called but not defined
+#ifdef UNDEFINED
+int memcmp(const void*, const void*, uint);
+kernel void k(global int* y) {
+  int a = y[0], b = 1;
+  y[0] = memcmp(&a, &b, 4);
+}
+#endif
 #ifdef CAST
 kernel void k(global int* y) {
   int* q = (int*)y;

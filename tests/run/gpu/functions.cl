@@ -42,3 +42,14 @@ kernel void speaks(global int* y) {
   printf("done\n");
   *y = answer(3);
 }
+
+// Tables and numbers in any order, and more arguments than a function has.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -o -w -k takes -g 5 -l 5 %s i32[5]:0; done | FileCheck --check-prefix TAKES %s
+// TAKES-COUNT-3: i32[]:3,5,11,21,35
+constant int squares[5] = {0, 1, 4, 9, 16};
+__attribute__((noinline)) int take(int at, constant int* from, char factor) { return from[at] * factor; }
+int three() { return 3; }
+kernel void takes(global int* y) {
+  const int i = get_global_id(0);
+  y[i] = take(i, squares, 2) + three(i, y);
+}

@@ -75,6 +75,20 @@ kernel void tables(global int* y, constant int* x) {
   y[8 + i] = *p;
 }
 
+// Tables that aren't declared as constant: chosen on the way, and written.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k filled -g 3 -l 3 %s i32[3]:0 i32:2; done \
+// RUN:   | FileCheck --check-prefix FILLED %s
+// FILLED-COUNT-3: i32[]:28,38,28
+static const int ups[4] = {1, 2, 3, 4}, downs[4] = {4, 3, 2, 1};
+static int rows[3][8];
+kernel void filled(global int* y, int n) {
+  const int i = get_global_id(0);
+  const int* table = i == 1 ? ups : downs;
+  for (int k = 0; k < 8; ++k) rows[i][k] = k + table[k & 3];
+  rows[i][n] += 10 * table[2];
+  y[i] = rows[i][n] + rows[i][n - 1];
+}
+
 // Values that local memory takes in several parts.
 // RUN: %run -t gpus -k wide -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck --check-prefix WIDE %s
 // WIDE: i32[]:16,12,8,4
