@@ -242,7 +242,8 @@ llvm::Value* T2lBuilder::convertValue(llvm::Value* value, const il_type* from, c
   if (isPassedIndirectly(to)) return value;
   if (is_complex_or_imaginary_type(from) || is_complex_or_imaginary_type(to)) return convertComplex(value, from, to);
 
-  if (type->isVectorTy() && !valueType->isVectorTy()) {
+  const bool areSameBits = !opt.opencl_level && skip_typerefs(from)->size == skip_typerefs(to)->size;  // of GNU C
+  if (type->isVectorTy() && !valueType->isVectorTy() && !areSameBits) {
     llvm::Type* elementType = type->getScalarType();
     if (is_bool_type(from)) {  // true is -1 in every element
       value = toBool(value, from);
@@ -256,7 +257,7 @@ llvm::Value* T2lBuilder::convertValue(llvm::Value* value, const il_type* from, c
   if (is_bool_type(to))
     return is_bool_type(from) ? value : irBuilder.CreateZExt(toBool(value, from), type, "conv");
   if (valueType == type) return value;
-  if (valueType->isVectorTy()) return irBuilder.CreateBitCast(value, type, "conv");
+  if (valueType->isVectorTy() || type->isVectorTy()) return irBuilder.CreateBitCast(value, type, "conv");
   if (type->isPointerTy())
     return valueType->isPointerTy()
                ? castPointer(value, type)

@@ -90,7 +90,7 @@ llvm::Value* T2lExprTranslator::argumentValue(const il_expr_node* argument) {
 
 T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine* routine,
                                                                 const il_expr_node* arguments) {
-  enum : uint16_t { expect = 162, prefetch = 344, memory_barrier = 1291 };
+  enum : uint16_t { expect = 162, memory_barrier = 1291 };
   llvm::IRBuilder<>& ir = builder.irBuilder;
   const il_type* returnType = skip_typerefs(routine->type)->return_type;
   const llvm::StringRef name = routine->name;
@@ -114,11 +114,14 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine
     case memory_barrier:
       for (const il_expr_node* a = arguments; a; a = a->next) rvalueOf(a);
       return ir.CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
-    case prefetch: {
+    case bfk_prefetch: {
       llvm::Value* values[4] = {builder.bytePointer(rvalueOf(arguments), 0), ir.getInt32(0), ir.getInt32(3),
                                 ir.getInt32(1)};
-      int i = 1;
-      for (const il_expr_node* a = arguments->next; a && i < 3; a = a->next) values[i++] = rvalueOf(a);
+      int i = 1;                       // is it written, 0 or 1; how long it is needed, 0 to 3
+      for (const il_expr_node* a = arguments->next; a && i < 3; a = a->next, ++i) {
+        const uint64_t number = uint64_t(a->constant->integer_value);
+        values[i] = ir.getInt32(number > (i == 1 ? 1 : 3) ? 0 : uint32_t(number));
+      }
       return intrinsic(llvm::Intrinsic::prefetch, values[0]->getType(), values);
     }
     default: break;

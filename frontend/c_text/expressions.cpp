@@ -282,7 +282,7 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
 void c_gen_state::put_cast(const il_expr_node* node) {
   const il_expr_node* operand = node->operands;
   const il_type *to = skip_typerefs(node->type), *from = skip_typerefs(operand->type);
-  if (is_c && to->kind == tk_vector && from->kind != tk_vector) {        // one number for all elements
+  if (is_c && to->kind == tk_vector && from->size != to->size) {         // one number for all elements
     put_expression(operand, true);
     return put_str(" - " + cast_text(node->type) + "{0}");               // -0.0 stays
   }

@@ -201,8 +201,10 @@ void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new)
 
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
   if (routine->type == declared) return;
-  // A definition's parameters have the names that its body uses.
-  il_type* merged = is_definition ? declared : composite_type(routine->type, declared);
+  // A definition's parameters are those that its body uses.
+  il_type* merged = is_definition         ? declared
+                    : routine->is_defined ? routine->type
+                                          : composite_type(routine->type, declared);
   if (is_error_type(merged)) return;
   for (const il_type* type : {routine->type, declared})
     if (type != merged) keep_attribute_marks(merged, type, type == declared);

@@ -246,6 +246,12 @@ namespace {
 // What the types of GNU C's own functions leave open. False: an error, reported.
 bool check_gnu_argument(const il_routine* routine, arg_operand* first, const source_position& end) {
   const bool is_text = routine && routine->builtin_function_kind == bfk_gnu_text;
+  if (routine && routine->builtin_function_kind == bfk_prefetch) {       // what it is for is part of the instruction
+    for (const arg_operand* a = first ? first->next : nullptr; a; a = a->next)
+      if (a->operand.kind != ok_error && (a->operand.kind != ok_constant || a->operand.constant.kind != ck_integer))
+        return error_in_expr_at(msg_expr_not_integral_constant, a->operand.start_position), false;
+    return true;
+  }
   if (!is_classification(routine) && !is_text) return true;
   const bool has_numbers = routine->builtin_function_kind == bfk_fpclassify;
   bool are_integral = true;

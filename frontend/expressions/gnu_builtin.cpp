@@ -14,7 +14,7 @@
 namespace fe {
 namespace {
 
-// __builtin_constant_p(x): 1 when the value is known now.
+// __builtin_constant_p(x): 1 when the value is known now. Of addresses, that of a string literal counts.
 void scan_constant_p(operand& op) {
   bool is_known;
   {
@@ -22,7 +22,9 @@ void scan_constant_p(operand& op) {
     context.fold_to_constant = true;
     scan_assignment_expr(op);
     convert_operand_value(op);
-    is_known = op.kind == ok_constant && op.constant.kind != ck_address;
+    il_constant* string;
+    is_known = op.kind == ok_constant &&
+               (op.constant.kind != ck_address || is_string_literal_address(&op.constant, string));
   }
   if (op.kind != ok_error) make_int_constant_operand(is_known, op);
 }

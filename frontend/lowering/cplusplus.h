@@ -39,6 +39,11 @@ bool needs_own_table(const il_base_class* base);
 bool is_behind_virtual_base(const il_base_class* base);                        // or one itself
 void lower_member_pointer(il_constant* constant);
 
+// --- Constructors and destructors that do nothing (idle_objects.cpp) ---
+
+void find_idle_routines();                               // before the first body is lowered
+void remove_idle_calls(il_dynamic_init* init, const char* kind = "");          // kind: "new ", for the trace
+
 // --- Types at run time (type_info.cpp) ---
 
 il_variable* type_info_variable(il_type* type);

@@ -20,6 +20,7 @@ void lower_cplusplus(il_scope* file_scope) {
   for_each_body([&](il_scope* body) {
     if (is_marked_as_needed(body->assoc_routine)) bodies.push_back(body);
   });
+  find_idle_routines();
   for (il_scope* body : bodies) {
     set_curr_il_region(body->assoc_routine->body_region);
     if (trace.debug_level >= 1 || is_traced("dump_type_lists") || is_traced("dump_lifetimes")) {

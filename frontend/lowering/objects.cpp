@@ -111,6 +111,7 @@ il_expr_node* body_lowering::for_each_element(il_expr_node* array, bool backward
 
 il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* object) {
   const size_t first = live_.size();
+  remove_idle_calls(init);
   il_expr_node* work = nullptr;
   switch (init->kind) {
     case dik_none: break;
@@ -569,6 +570,7 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   else memory = make_operation(eok_call, skip_typerefs(allocation.routine->type)->return_type, callee);
   memory = make_cast_if_needed(memory, node->type);
   il_dynamic_init* init = allocation.dynamic_init;
+  if (init) remove_idle_calls(init, element ? "array new " : "new ");
   if (element) return sequence(before, lower_new_array(memory, allocation, element, count, prefix, noted));
   if (!init || (init->kind == dik_none && !init->object_lifetime)) return sequence(before, memory);
   il_type* made = skip_typerefs(node->type)->pointed_type;             // constant from now on: new const int(5)
@@ -651,6 +653,7 @@ il_expr_node* body_lowering::free_own_memory() {
 il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   il_new_delete_supplement& end = *node->new_delete;
   il_expr_node* pointer = lower(end.args);
+  if (end.dynamic_init) remove_idle_calls(end.dynamic_init, "delete ");
   il_routine* destructor = end.dynamic_init ? end.dynamic_init->destructor : nullptr;
   const bool frees = end.routine && !only_gives_place(end.routine);
   if (!destructor && !frees) return as_void(pointer);

@@ -31,6 +31,7 @@ struct lowering_state {                // of a translation unit
   std::map<std::string, il_variable*> guids; // by their text
   uint32_t exception_tables = 0;
   uint32_t freeing_routines = 0;         // see lowering/objects.cpp
+  std::unordered_map<const il_routine*, bool> idle_routines;           // see lowering/idle_objects.cpp
   std::map<std::string, il_variable*> runtime_variables;
   std::map<std::string, il_routine*> runtime_routines;
 };

@@ -190,6 +190,8 @@ void body_lowering::add_constructor_inits(statements& out) {
 void body_lowering::note_members_to_destroy() {
   const auto first = ptrdiff_t(live_.size());
   for (il_constructor_init* part = function_->constructor_inits; part; part = part->next) {
+    remove_idle_calls(part->dynamic_init);
+    if (!part->dynamic_init->destructor) continue;
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
     const int parts = part->kind == 2 ? destruct_all : destruct_base;
@@ -437,6 +439,7 @@ void body_lowering::lower_init(il_statement* s, statements& out) {
     init->object_lifetime = nullptr;
     if (init->kind == dik_expression && init->expr->kind == enk_object_lifetime) init->expr = init->expr->lifetime_expr;
   }
+  remove_idle_calls(init);
   const bool is_object = is_class_type(innermost_array_element_type(variable->type));
   const bool is_plain =
       variable != returned_ && !init->destructor && !init->object_lifetime &&

@@ -113,7 +113,7 @@ void declare_gnu_builtins() {
   if (opt.x86_simd_level == 7 || opt.x86_simd_level == 9) declare("__builtin_popcount", "int(uint)", 332);
   declare("__builtin_popcountl", "int(ulong)", 333);
   declare("__builtin_popcountll", "int(ulonglong)", 334);
-  enter_opencl_builtin_ellipsis("__builtin_prefetch", routine_type_from("void(const void*)"), 344);
+  enter_opencl_builtin_ellipsis("__builtin_prefetch", routine_type_from("void(const void*)"), bfk_prefetch);
   declare_x86_vector_builtins();
   declare("__builtin_llvm_memory_barrier", "void(int, int, int, int, int)", 1291);
   switch_to_il_region(saved);

@@ -644,7 +644,7 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
   if (found.base) convert_to_base(op, found);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.
-  if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))
+  if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type) && !found.reinterprets)
     convert_operand_to_type(op, skip_typerefs(type)->element_type);
   convert_operand_to_type(op, type, !found.is_explicit, found.reinterprets);
 }

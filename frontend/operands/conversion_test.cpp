@@ -221,6 +221,13 @@ bool impl_conversion_possible(const conversion_source& source, il_type* destinat
                            [&] { return impl_conversion(source, destination, false, result); });
 }
 
+// GNU C: the bits of a vector and of an integer of its size, or another vector.
+static bool vector_bits_convert(const il_type* s, const il_type* d) {
+  const auto has_bits = [](const il_type* type) { return type->kind == tk_vector || is_integral_type(type); };
+  return is_gnu_mode() && (!opt.opencl_level || opt.clang) && (s->kind == tk_vector || d->kind == tk_vector) &&
+         s->size == d->size && has_bits(s) && has_bits(d);
+}
+
 // A cast may also read the bits as another type.
 static bool reinterpretation_possible(const il_type* s, const il_type* d, conversion_result& result) {
   start(result);
@@ -243,9 +250,7 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
   }
   if (s->kind == tk_ptr_to_member && d->kind == tk_ptr_to_member)
     return is_function_type(s->member_type) == is_function_type(d->member_type);
-  bool vectors_convert = is_gnu_mode() && (!opt.opencl_level || opt.clang);
-  return vectors_convert && (s->kind == tk_vector || d->kind == tk_vector) && s->size == d->size &&
-         (s->kind == tk_vector || is_integral_type(s)) && (d->kind == tk_vector || is_integral_type(d));
+  return vector_bits_convert(s, d);
 }
 
 static bool expl_conversion(const conversion_source& source, il_type* destination, bool& reinterprets,
@@ -255,6 +260,7 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
   const il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (d->kind == tk_void || s->kind == tk_error || d->kind == tk_error) return true;
   if (is_incomplete_type(d)) return false;
+  if (!opt.opencl_level && vector_bits_convert(s, d)) return reinterprets = true;
   if (impl_conversion(source, destination, true, result) && !result.is_tolerated) {
     if (result.diagnostic == msg_enum_mixed_with_other_type) result.diagnostic = message_id(0);
     if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;

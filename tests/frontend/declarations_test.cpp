@@ -44,6 +44,9 @@ TEST(Declarations, PlainC) {
 
 TEST(Declarations, FunctionsOfGnuC) {
   check({
+      {"void f(const void *p, int n) { __builtin_prefetch(p, 1, 3);\n__builtin_prefetch(p, n); }\n"
+       "typedef int a[__builtin_constant_p(\"abc\") ? 1 : -1]; int x; typedef int b[__builtin_constant_p(&x) ? -1 : 1];",
+       "2:160", {"--opencl=0"}},
       {"int f(float x) { return __builtin_isnan() + __builtin_isnan(x, x) +\n__builtin_isnan(1) + __builtin_fpclassify(1, x) +\n"
        "__builtin_fpclassify(1, 2, 3, 4, 5, 6) +\n__builtin_strlen(5) + __builtin_clz(); }",
        "1:1812 1:1812 2:1813 2:1882 3:1883 4:44 4:168"},

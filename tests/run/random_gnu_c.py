@@ -6,7 +6,7 @@
 
 Their subject is what real C is full of beside arithmetic: members without names and fields of a few bits, attributes in
 all places, initial values that name members, literals with addresses, offsets of members, macros within macros that are
-statement expressions. Fields of a few bits lie in units of their type here, as with the option -mms-bitfields, and `int` with
+statement expressions, variable arguments, vectors, and declarations that tell less than others. Fields of a few bits lie in units of their type here, as with the option -mms-bitfields, and `int` with
 one bit has no sign. Where the two compilers differ C leaves it open, and nothing is compared; they don't optimise, for
 then clang takes any value for the bytes of a union that its initial value leaves out.
 """
@@ -33,12 +33,19 @@ HEAD = """
 static unsigned mixed(unsigned h, long x) { return h * 31 + (unsigned)x + (unsigned)(x >> 32); }
 static int ends;
 static void ended(int *p) { ends = ends * 3 + *p; }
+typedef int quad __attribute__((vector_size(16)));
+static quad turned(quad v, quad *w) { quad t = {v[1], v[2], v[3], v[0]}; *w += t; return t; }
+static long scaled(double x) { return x * 4; }
+static long (*vague)() = scaled;
+static int (*part)[], (*whole)[5];
+static long later(long, long);
 """
+LATER = "static long later(long n, long m) { return n * 5 - m; }"
 JUDGES = ("clang-14", "gcc")
 FUNCTIONS = 12
 SCALARS = ("char", "signed char", "unsigned char", "short", "unsigned short", "int", "unsigned", "long",
            "unsigned long", "long long", "_Bool", "float", "double")
-WIDTHS = {"signed char": 8, "unsigned char": 8, "short": 16, "unsigned short": 16, "int": 32, "unsigned": 32,
+WIDTHS = {"char": 8, "signed char": 8, "unsigned char": 8, "short": 16, "unsigned short": 16, "int": 32, "unsigned": 32,
           "long": 64, "unsigned long long": 64}
 BESIDE_FUNCTIONS = ("noinline", "always_inline", "unused", "const", "pure", "nothrow", "cold", "hot", "used", "weak",
                     "visibility(\"hidden\")", "flatten", "nonnull", "noinline, unused", "")
@@ -73,7 +80,7 @@ class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(f"{seed}gnu c")
         self.lines = [HEAD]
-        self.records, self.globals, self.functions, self.pointers = [], [], [], []
+        self.records, self.globals, self.functions, self.pointers, self.variadic = [], [], [], [], []
         self.locals = []
         self.is_static = True          # what is initialised; ranges of elements are for such objects alone
         for _ in range(self.random.randint(2, 5)):
@@ -83,8 +90,12 @@ class Program(generators.Choices):
         for _ in range(self.random.randint(2, 6)):
             self.add_pointer()
         self.is_static = False
+        for _ in range(2):
+            self.add_variadic_function()
+        self.add_switch()
         for number in range(FUNCTIONS):
             self.add_function(number)
+        self.lines.append(LATER)
         text = "".join(f"  out[{n}] = (int)t{n}({n}, {self.random.randint(-9, 99)});\n" for n in range(FUNCTIONS))
         state = "".join(f"  h = mixed(h, (long)({self.path(v)}));\n" for v in self.globals * 2)
         self.lines.append(f"void test(int *out) {{ unsigned h = 0;\n{text}{state}  out[{FUNCTIONS}] = (int)h + ends;\n}}")
@@ -266,7 +277,16 @@ class Program(generators.Choices):
         if depth <= 0:
             return f"(long)({self.leaf()})"
         a, b, c = (self.number(depth - self.random.randint(1, 3)) for _ in range(3))
-        way = self.random.randrange(20)
+        way = self.random.randrange(24)
+        if way == 20:
+            return f"({self.vector(depth - 1)})[{self.random.randrange(4)}]"
+        if way == 21:
+            f, types = self.pick(self.variadic)
+            return f"{f}({', '.join([a, *(f'({type})({self.number(0)})' for type in types)])})"
+        if way == 22:
+            return f"({a} & 1 ? {self.pick(['vague : scaled', 'scaled : vague'])})({b} & 63)"
+        if way == 23:
+            return f"(long)sizeof(*({a} & 1 ? {self.pick(['part : whole', 'whole : part'])}))"
         if way < 5:
             return f"({a} {self.pick('+-*&|^')} {b})"
         if way < 10:
@@ -303,11 +323,30 @@ class Program(generators.Choices):
             return f"({self.pick(['0 && ', '1 || ', '0 & '])}{a})" if self.chance(0.5) else f"({self.pick('01')} ? {a} : {b})"
         return f"({a} >> {self.random.randint(0, 31)})"
 
+    def vector(self, depth):
+        a = f"(int)({self.number(depth - 1)})"
+        if depth <= 0 or self.chance(0.3):
+            return f"(quad){{{', '.join([a, *(str(self.random.randint(-9, 99)) for _ in range(3))])}}}"
+        v, w = self.vector(depth - 1), self.vector(depth - 2)
+        return self.pick([f"({v} {self.pick('+-*&|^')} {w})", f"({v} {self.pick(['<', '==', '!=', '>='])} {w})", f"(-{v})",
+                          f"({v} {self.pick('+-*&|^')} {a})", f"turned({v}, &(quad){{1, 2, 3, 4}})"])
+
     # --- Statements ---
 
     def statement(self, depth):
         a = self.number(2)
-        way = self.random.randrange(12)
+        way = self.random.randrange(15)
+        if way == 12:
+            v = self.name("v")
+            return (f"{{ quad {v} = {self.vector(1)}; {v}[{self.random.randrange(4)}] += (int){a}; {v} {self.pick('+-*^')}= "
+                    f"{self.vector(1)}; r += turned({v}, &{v})[1] + {v}[{self.place(4)}]; }}")
+        if way == 13:                              # the same function, whatever else it is called in blocks around
+            f = self.pick(["later", "later", *self.functions])
+            return f"{{ {self.pick(['extern ', ''])}long {f}(long, long); r += {f}(r & 63, {a}); }}"
+        if way == 14:                              # which loop a "continue" there means, compilers see differently
+            i, n = self.name("i"), self.name("n")
+            return (f"{{ int {n} = 2; for (int {i} = 0; {i} < 2; ++{i}) do {self.block(depth)} "
+                    f"while (({{ if ({n}-- > 9) continue; {n} > 0; }})); }}")
         if way < 2 or depth <= 0:
             return f"r += {self.number(3)};"
         if way == 2:
@@ -346,6 +385,24 @@ class Program(generators.Choices):
 
     def block(self, depth):
         return "{ " + " ".join(self.statement(depth - 1) for _ in range(self.random.randint(1, 2))) + " }"
+
+    def add_variadic_function(self):
+        types = [self.pick(["int", "long", "unsigned", "double", "char *"]) for _ in range(self.random.randint(1, 12))]
+        name, list = self.name("v"), self.pick(["l", "m"])
+        rest = "".join(f" s = s * 3 + (long)__builtin_va_arg({list}, {type});" for type in types[1:])
+        self.lines.append(f"static long {name}_rest(long s, __builtin_va_list {list}) {{{rest} return s; }}")
+        self.lines.append(f"static long {name}(long s, ...) {{ __builtin_va_list l, m; __builtin_va_start(l, s); __builtin_va_copy(m, l); "
+                          f"s += (long)__builtin_va_arg({list}, {types[0]}); s = {name}_rest(s, {list}); "
+                          "__builtin_va_end(m); __builtin_va_end(l); return s; }")
+        self.variadic.append((name, types))
+
+    def add_switch(self):
+        """Each case returns, and what is behind them is never reached."""
+        self.locals = []
+        name = self.name("w")
+        cases = " ".join(f"case {k}: return {self.number(2)};" for k in range(4))
+        self.lines.append(f"static long {name}(long n, long m) {{ switch (n & 3) {{ {cases} }} }}")
+        self.functions.append(name)
 
     def add_function(self, number):
         self.locals = []

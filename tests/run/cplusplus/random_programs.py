@@ -50,7 +50,7 @@ typedef __SIZE_TYPE__ size_t;
 #else
 typedef __typeof__(sizeof 0) size_t;
 #endif
-static char heap[1 << 16]; static size_t heap_used; static int in_use;
+static char heap[1 << 16] __attribute__((aligned(16))); static size_t heap_used; static int in_use;
 void *operator new(size_t n) { void *p = heap + heap_used; heap_used += (n + 15) & ~(size_t)15; ++in_use; return p; }
 void *operator new[](size_t n) { void *p = heap + heap_used; heap_used += (n + 15) & ~(size_t)15; ++in_use; return p; }
 void operator delete(void *) throw() { --in_use; }
@@ -132,12 +132,19 @@ class Program(generators.Choices):
         c.members = members
         c.is_quiet = self.chance(0.3) and all(b.is_quiet for b in c.ancestors) and all(o.is_quiet for o, m in members)
         has_array = self.chance(0.2) and c.has_default
+        if c.virtual_bases and self.chance(0.4):       # brought by others, and named here, too
+            again = self.pick(c.virtual_bases)
+            c.bases += [(again, True)] * (again not in [b for b, _ in c.bases])
         bases = ", ".join(("virtual " if v else "") + b.name for b, v in c.bases)
         c.has_namespace = self.chance(0.2)
         text = [f"namespace N{n} {{"] if c.has_namespace else []
-        text += [f"struct {c.name}{' : ' + bases if bases else ''} {{", f"  Log *l{n}; int x{n};"]
-        if self.is_plain and self.chance(0.3):
-            text.append(f"  unsigned bits{n} : {self.random.randint(1, 31)}; int : 0;")
+        is_aligned = self.chance(0.15)
+        text += [f"struct {'__attribute__((aligned(16))) ' * is_aligned}{c.name}{' : ' + bases if bases else ''} {{",
+                 f"  Log *l{n}; int x{n};"]
+        c.has_bits = self.is_plain and self.chance(0.3)
+        bits = {f"bits{n}": self.random.randint(8, 31), f"is{n}": self.random.randint(1, 8)} if c.has_bits else {}
+        if c.has_bits:
+            text.append(f"  unsigned bits{n} : {bits[f'bits{n}']}; int : 0; bool is{n} : {bits[f'is{n}']};")
         if self.chance(0.3):
             text.append(f"  char pad{n}[{self.random.randint(1, 9)}];")
         text += [f"  {o.name} {m};" for o, m in members]
@@ -156,18 +163,22 @@ class Program(generators.Choices):
         fails = f" if (x{n} == {self.random.randint(0, 15)}) throw {n};" if self.throws and self.chance(0.3) else ""
         # Constructors. An object counts as one of its class and of each base.
         start = [f"{b.name}(l, a + {b.number})" for b in all_made] + [f"l{n}(l)", f"x{n}(a & 255)"]
+        start += [f"{b}(a & 127)" for b in bits]
         start += [f"{m}(l, a ^ {i + 1})" for i, (o, m) in enumerate(members)]
         guard, handler = ("try ", f" catch (int e) {{ note(l, e + {n}); }}") if fails and self.chance(0.3) else ("", "")
         text.append(f"  {'explicit ' if self.chance(.5) else ''}{c.name}(Log *l, int a) {guard}: {', '.join(start)} "
                     f"{{{fails} ++l->live;{noted(1)}{called()} }}{handler}")
         if c.has_default:
-            start = [f"l{n}(&all)", f"x{n}({n})"] + [f"{m}(&all, {i})" for i, (o, m) in enumerate(members)]
+            start = [f"l{n}(&all)", f"x{n}({n})"] + [f"{b}(1)" for b in bits]
+            start += [f"{m}(&all, {i})" for i, (o, m) in enumerate(members)]
             text.append(f"  {c.name}() : {', '.join(start)} {{ ++l{n}->live;{noted(5)} }}")
         start = [f"{b.name}(o)" for b in all_made] + [f"l{n}(o.l{n})", f"x{n}(o.x{n})"] + [f"{m}(o.{m})" for o, m in members]
-        text.append(f"  {c.name}(const {c.name} &o) : {', '.join(start)} {{ ++l{n}->live;{noted(2)} }}")
+        start += [f"{b}(o.{b})" for b in bits]
+        if self.is_modern or self.chance(0.8):         # others are copied all the same, and count their ends alone
+            text.append(f"  {c.name}(const {c.name} &o) : {', '.join(start)} {{ ++l{n}->live;{noted(2)} }}")
         if self.is_modern:
             start = [f"{b.name}(static_cast<{b.name} &&>(o))" for b in all_made] + [f"l{n}(o.l{n})", f"x{n}(o.x{n})"]
-            start += [f"{m}(moved(o.{m}))" for o, m in members]
+            start += [f"{m}(moved(o.{m}))" for o, m in members] + [f"{b}(o.{b})" for b in bits]
             text.append(f"  {c.name}({c.name} &&o) : {', '.join(start)} {{ o.x{n} = 0; ++l{n}->live;{noted(6)} }}")
         is_virtual = "virtual " if c.is_polymorphic and self.chance(0.7) else ""
         c.has_virtual_end = bool(is_virtual) or any(b.has_virtual_end for b in c.ancestors)
@@ -177,7 +188,9 @@ class Program(generators.Choices):
             copied = "".join(f" {b.name}::operator=(o);" if b.assigns else f" ({b.name} &)*this = o;" for b, _ in c.bases) + "".join(f" {m} = o.{m};" for o, m in members)
             text.append(f"  {c.name} &operator=(const {c.name} &o) {{{copied} x{n} = o.x{n} + 1;{noted(4)} return *this; }}")
         # Functions
-        text.append(f"  int get{n}() const {{ return x{n}{''.join(f' + {m}.get{o.number}()' for o, m in members)}; }}")
+        more = "".join(f" + {m}.get{o.number}()" for o, m in members) + "".join(f" + {b}" for b in bits)
+        more += " + (int)((long)this & 15)" * is_aligned
+        text.append(f"  int get{n}() const {{ return x{n}{more}; }}")
         text.append(f"  {c.name} &self{n}() {{ ++x{n}; return *this; }}")
         text.append(f"  {c.name} with{n}(int a) const {{ return {c.name}(l{n}, x{n} + a); }}")
         text.append(f"  static int twice{n}(int a) {{ return a * 2 + {n}; }}")
@@ -217,12 +230,12 @@ class Program(generators.Choices):
         self.lines.append(f"static {c.name} make{n}(Log *l, int a) {{{fails} return {c.name}(l, a + {k}); }}")
         self.lines.append(f"static int take{n}({c.name} o, int a) {{ o.x{n} += a; return o.get{n}(); }}")
         self.lines.append(f"static int look{n}(const {c.name} &o, int a) {{ return o.get{n}() + a; }}")
+        self.lines.append(f"static int peek{n}(const {c.name} o, const int a) {{ return o.get{n}() - a; }}")
         self.lines.append(f"static {c.name} &pass{n}({c.name} &o) {{ o.x{n} ^= 5; return o; }}")
         by_default = f", const {c.name} &o = {c.name}(&all, 3)" if self.is_plain else f", int b = {c.name}::twice{n}(4)"
         value = f"o.get{n}()" if self.is_plain else "b"
         self.lines.append(f"static int rest{n}(int a{by_default}) {{ return a + {value}; }}")
-        if c.is_quiet:
-            self.lines.append(f"static {c.name} named{n}(Log *l, int a) {{ {c.name} r(l, a); if (a & 1) r.x{n} += 3; return r; }}")
+        self.lines.append(f"static {c.name} named{n}(Log *l, int a) {{ {c.name} r(l, a); if (a & 1) r.x{n} += 3; return r; }}")
 
     # --- Expressions: `pure` ones have no effect, for where the order is open ---
 
@@ -275,7 +288,7 @@ class Program(generators.Choices):
         if way == "look":
             return f"look{n}({self.object(c, depth - 1)}, {sub(True)})"
         if way == "take":
-            return f"take{n}({self.object(c, depth - 1)}, {sub(True)})"
+            return f"{self.pick(['take', 'take', 'peek'])}{n}({self.object(c, depth - 1)}, {sub(True)})"
         if way == "held":
             return f"hold({self.object(c, depth - 1)}, {sub(True)}).{self.pick([f'take().get{n}()', f't.x{n}', 'k'])}"
         if way == "method":
@@ -336,9 +349,7 @@ class Program(generators.Choices):
     def temporary(self, c, depth):
         n = c.number
         a = self.number(depth - 1)
-        ways = [f"{c.name}(l, {a})", f"{c.name}(l, {a})", f"make{n}(l, {a})"]
-        if c.is_quiet:
-            ways.append(f"named{n}(l, {a})")
+        ways = [f"{c.name}(l, {a})", f"{c.name}(l, {a})", f"make{n}(l, {a})", f"named{n}(l, {a})"]
         if value := self.lvalue(c):
             ways += [f"{c.name}({value})", f"({value}).with{n}({a})"]
         return self.pick(ways)
@@ -364,13 +375,13 @@ class Program(generators.Choices):
         self.budget -= 1
         c = self.pick(self.classes)
         n = c.number
-        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference"]
+        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference", "union", "null", "null"]
         if depth > 0 and self.budget > 0:
             ways += ["if", "if", "for", "for", "while", "do", "switch", "goto", "block", "declaring if", "declaring while"]
             ways += ["try"] * 5 * self.throws
         if self.loops:
             ways += ["break", "continue"]
-        ways += ["return"] + ["throw"] * self.throws + ["new", "new", "new array", "pointer", "static", "array"] * self.is_plain
+        ways += ["return"] + ["throw"] * self.throws + ["constant", "bits", "new", "new", "new array", "pointer", "static", "array"] * self.is_plain
         way = self.pick(ways)
         value = self.number(2)
         v = self.name("v")
@@ -383,6 +394,31 @@ class Program(generators.Choices):
                               f"{c.name} {v}(({self.object(c, 2)}));"])
             self.variables.append((v, c))
             return text
+        if way == "union":
+            text = f"{'static ' * (self.is_plain and self.chance(0.5))}union {{ int {v}; float {v}f; short {v}s[2]; }};"
+            self.variables.append((v, None))
+            return f"{text} {v} = {value};"
+        if way == "null":              # up to a base and to one of its own, and back where that can be
+            p, q, s = self.name("p"), self.name("p"), self.name("p")
+            b = self.pick([c, *c.ancestors])
+            e = self.pick([b, *b.ancestors])
+            start = self.pick(["0", f"{value} & 1 ? &{self.lvalue(c, True)} : 0" if self.lvalue(c, True) else "0"])
+            text = f"{c.name} *{p} = {start}; {b.name} *{q} = {p}; {e.name} *{s} = {q}; r += ({q} == 0) + 2 * ({s} == 0);"
+            near = [b for b, is_virtual in c.bases if not is_virtual]
+            if near:
+                b = self.pick(near)
+                text += f" r += 4 * (static_cast<{c.name} *>(({b.name} *){p}) == {p});"
+            return f"{{ {text} if ({s}) r += {s}->get{e.number}(); }}"
+        if way == "constant":
+            if self.chance(0.3):
+                return f"r += *new const int({value});"
+            return f"{{ const {c.name} *const {v} = new const {c.name}(l, {value}); r += {v}->get{n}(); delete {v}; }}"
+        if way == "bits":
+            c = self.pick([c for c in self.classes if c.has_bits] or [None])
+            if not c or not self.lvalue(c, True):
+                return f"r += {value};"
+            bits = f"{self.lvalue(c, True)}.bits{c.number}"
+            return self.pick([f"({bits} = {value} & 63) = r & 127;", f"r += {bits} += {value} & 63;"])
         if way == "array":
             count = self.random.randint(1, 3)
             if c.has_default and self.chance(0.5):

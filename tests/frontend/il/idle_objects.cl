@@ -1,0 +1,43 @@
+// Constructors and destructors that do nothing aren't called, and exceptions don't have to know of such objects. What
+// their arguments do is done.
+// RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il %s | FileCheck %s
+// RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il --db_ocl=-remove_ctors_dtors %s 2>&1 | FileCheck %s --check-prefix=TRACE
+// TRACE-DAG: __dt__5NotedFv has an effect.
+// TRACE-DAG: __dt__6HolderFv has no effect.
+// TRACE-DAG: Removing construction for: variable: "i", ctor: Idle, dtor: ~Idle
+// TRACE-DAG: Removing delete destruction for: <none>; dtor: ~Holder
+struct Idle { int n; Idle() {} Idle(int) {} ~Idle() { ; } };
+int f();
+struct Holder { Idle i; int k; ~Holder() {} };
+struct Noted : Holder { ~Noted() { f(); } };
+struct Table { Table() {} virtual ~Table() {} };
+
+// CHECK-LABEL: function idle__
+// CHECK-NOT: __eh_curr_region
+// CHECK-NOT: __ct__
+// CHECK-NOT: __dt__
+// CHECK: return
+void idle() { Idle i; Holder h, all[4]; f(); }
+
+// CHECK-LABEL: function deleted__
+// CHECK-NOT: __dt__
+// CHECK: __dl__
+// CHECK-NOT: __dt__
+// CHECK: return
+void deleted(Holder *h) { delete h; }
+
+// CHECK-LABEL: function called__
+// CHECK: f__Fv()
+// CHECK: return
+void called() { Idle i(f()); }
+
+// CHECK-LABEL: function noted__
+// CHECK: __eh_curr_region = ((ushort)0)
+// CHECK: ((void)f__Fv())
+// CHECK: return
+void noted() { Noted n; f(); }
+
+// CHECK-LABEL: function table__
+// CHECK: __vtbl__5Table
+// CHECK: return
+void table() { Table t; f(); }
