@@ -176,7 +176,7 @@ class constructor_initializer {
       }
       arg_operand_list arguments{};
       append_arg_operand(op, arguments);
-      p.init = construct_object(p.type, arguments, range, p.kind != ci_field);
+      p.init = construct_object(p.type, arguments, range, p.kind == ci_field ? or_whole : or_base);
     } else if (is_reference_type(p.type) || is_array_type(p.type) ||
                prep_initializer_operand(op, rvalue_type_of(p.type), msg_bad_initializer_type)) {
       p.init = alloc_dynamic_init(dik_expression);
@@ -291,7 +291,7 @@ class constructor_initializer {
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
     const bool is_empty = p.is_written && !arguments;
-    p.init = construct_object(p.type, arguments, range, p.kind != ci_field);
+    p.init = construct_object(p.type, arguments, range, p.kind == ci_field ? or_whole : or_base);
     if (!p.init) return;
     if (is_empty) begin_with_zeros(p.init);
     leave_end_to_whole(p.init);
@@ -347,6 +347,23 @@ void need_implicit_body(il_routine* routine) {
   if (routine->symbol) need_instance(routine->symbol, error_position);
   if (routine->is_compiler_generated && !routine->is_defined) 
     classes.implicit_functions.push_back({routine, error_position});
+}
+
+void need_table_function(il_routine* routine) {
+  const il_type* class_type = skip_typerefs(routine->type)->routine_supplement->this_class;
+  if (!class_type->is_incomplete && place_of_tables_of(class_type) != tables_elsewhere)
+    return need_implicit_body(routine);
+  classes.functions_of_tables.push_back({routine, error_position});
+}
+
+bool need_table_functions() {
+  auto waiting = std::move(classes.functions_of_tables);
+  classes.functions_of_tables.clear();
+  for (const auto& function : waiting) {
+    error_position = function.needed_at;
+    need_table_function(function.routine);
+  }
+  return classes.functions_of_tables.size() != waiting.size();
 }
 
 // Reads "{ }": what there is to do stands in front of the body, or behind it.

@@ -306,7 +306,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (modifiers.is_abstract) make_pure(in, routine);
   if (scan_default_or_delete(s, true, true)) {
     set_routine_inline_flag(routine, true);
-    if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
+    if (routine->is_virtual) need_table_function(routine);
   } else if (lex.curr_token == tok_assign) {
     scan_pure_specifier(in, s);
     is_definition = body_follows(state);

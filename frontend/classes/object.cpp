@@ -125,7 +125,11 @@ static bool copies_bits(const il_routine& constructor) {
          function.param_types && !members_of(function.this_class).needs_copy_constructor;
 }
 
-static il_dynamic_init* copy_bits(const operand& from, il_type* parameter, il_type* type) {
+static il_routine* destructor_for(il_type* type, object_role role) {
+  return role == or_allocated ? nullptr : destructor_of(type);
+}
+
+static il_dynamic_init* copy_bits(const operand& from, il_type* parameter, il_type* type, object_role role) {
   operand value = from;
   if (value.state == os_lvalue || skip_typerefs(value.type) != skip_typerefs(type)) {
     if (!prep_initializer_operand(value, parameter, msg_bad_initializer_type)) return nullptr;
@@ -133,18 +137,18 @@ static il_dynamic_init* copy_bits(const operand& from, il_type* parameter, il_ty
     convert_lvalue_to_rvalue(value);
   }
   il_dynamic_init* init = take_temporary(value);
-  init->destructor = destructor_of(type);
+  init->destructor = destructor_for(type, role);
   return init;
 }
 
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
-                                     const source_range& range, bool is_base) {
+                                     const source_range& range, object_role role) {
   il_routine* routine = constructor->routine;
-  check_member_access(constructor, is_base ? nullptr : class_of_objects(type), range.start);
+  check_member_access(constructor, role == or_base ? nullptr : class_of_objects(type), range.start);
   record_symbol_reference(su_reference, constructor, range.start, may_be_evaluated());
   if (copies_bits(*routine) && !is_array_type(type)) {
     il_dynamic_init* init = copy_bits(
-        arguments.first->operand, skip_typerefs(routine->type)->routine_supplement->param_types->type, type);
+        arguments.first->operand, skip_typerefs(routine->type)->routine_supplement->param_types->type, type, role);
     free_arg_operand_list(arguments);
     return init;
   }
@@ -152,7 +156,7 @@ il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_ope
   il_dynamic_init* init = alloc_dynamic_init(dik_constructor);
   init->constructor = special_routine_for(routine, type);
   init->ctor_args = make_node_list_from_arg_operands(arguments);
-  init->destructor = destructor_of(type);
+  init->destructor = destructor_for(type, role);
   free_arg_operand_list(arguments);
   return init;
 }
@@ -175,13 +179,13 @@ static bool copies_bytes(const il_type* class_type, const arg_operand_list& argu
   return constructors.empty();
 }
 
-static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type) {
+static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type, object_role role) {
   operand value = arguments.first->operand;
   const bool is_valid = prep_initializer_operand(value, type, msg_bad_initializer_type);
   free_arg_operand_list(arguments);
   if (!is_valid) return nullptr;
   il_dynamic_init* init = take_temporary(value);
-  init->destructor = destructor_of(type);
+  init->destructor = destructor_for(type, role);
   return init;
 }
 
@@ -191,17 +195,17 @@ void leave_end_to_whole(il_dynamic_init* part) {
 }
 
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range,
-                                  bool is_base) {
+                                  object_role role) {
   traced t(4, "construct_object");
   if (reads_for_errors_alone() && depends_on_error(type)) return error_init(arguments);
   il_type* class_type = class_of_objects(type);
   symbol* set = members_of(class_type).constructors;
   if (!set && !arguments) {                              // only its end does something
     il_dynamic_init* init = alloc_dynamic_init(dik_none);
-    init->destructor = destructor_of(type);
+    init->destructor = destructor_for(type, role);
     return init;
   }
-  if (copies_bytes(class_type, arguments)) return copy_object(arguments, type);
+  if (copies_bytes(class_type, arguments)) return copy_object(arguments, type, role);
   if (!set) {
     error_in_expr_at(msg_no_converting_constructor, range.start, arguments.first->operand.type, type);
     return error_init(arguments);
@@ -209,7 +213,7 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
   symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
                              : select_default_constructor(class_type, range.start);
-  return chosen ? construct_object_by(chosen, type, arguments, range, is_base) : error_init(arguments);
+  return chosen ? construct_object_by(chosen, type, arguments, range, role) : error_init(arguments);
 }
 
 void begin_with_zeros(il_dynamic_init* init) {

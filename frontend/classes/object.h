@@ -17,12 +17,18 @@ il_routine* destructor_of(il_type* type);                // null: nothing is to 
 void check_destructor(il_type* type, const source_position& at, bool is_base = false);
 bool begins_with_work(il_type* type);                    // `S s;` is more than memory; false where nobody knows yet
 
+enum object_role : uint8_t {
+  or_whole,                            // or a member
+  or_base,
+  or_allocated                         // by "new": what ends it needn't be known here
+};
+
 // The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.
 il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range,
-                                  bool is_base = false);
+                                  object_role role = or_whole);
 // By this one, which takes the arguments.
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
-                                     const source_range& range, bool is_base = false);
+                                     const source_range& range, object_role role = or_whole);
 
 // "S()" instead of "S s;": what no constructor of the source begins is zero.
 void begin_with_zeros(il_dynamic_init* init);

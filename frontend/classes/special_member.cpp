@@ -236,7 +236,7 @@ class special_members {
     il_routine* routine = make_special_member(s, kind, class_, parameter);
     trace_line("check_special_member_functions", 4, "declared for class %t: %nf", class_, s);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
-    if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
+    if (routine->is_virtual) need_table_function(routine);
     return routine;
   }
 

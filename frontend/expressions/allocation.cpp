@@ -95,7 +95,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     drop_arg_operand_list(arguments);
   } else if (constructed_class(type)) {
     const bool is_empty = is_written && !arguments;
-    init = construct_object(type, arguments, all);
+    init = construct_object(type, arguments, all, is_array ? or_whole : or_allocated);
     if (init && is_empty) begin_with_zeros(init);
   } else if (!arguments) {
     init = alloc_dynamic_init(dik_zero);

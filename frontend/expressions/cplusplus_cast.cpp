@@ -212,7 +212,7 @@ void cast_value(cast c, operand& op) {
   if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;
   user_conversion_info found;
   const bool is_possible = find_conversion(op, c.type, co_cast, found);
-  const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) ||
+  const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) || has_kind(op.type, tk_nullptr) ||
                           (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type));
   const bool needs_bits = is_possible && found.reinterprets;
   const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));

@@ -169,6 +169,22 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
   warning_at(msg_deprecated_entity, position, entity->symbol);
 }
 
+static const il_routine* key_function(const il_type* class_type) {
+  const il_routine* r = class_type->class_supplement->class_scope->routines;
+  while (r && !(r->is_virtual && !r->is_pure_virtual && !r->is_inline && !r->is_compiler_generated)) r = r->next;
+  return r;
+}
+
+table_place place_of_tables_of(const il_type* class_type) {
+  if (class_type->linkage == lk_internal) return tables_here;
+  if (class_type->class_supplement->is_dllimport) return tables_elsewhere;
+  if (class_type->class_supplement->is_dllexport) return tables_for_all;
+  if (const il_routine* key = key_function(class_type)) return key->is_defined ? tables_for_all : tables_elsewhere;
+  return opt.vtbl_mode == settings::vtbl_forced       ? tables_for_all
+         : opt.vtbl_mode == settings::vtbl_suppressed ? tables_elsewhere
+                                                      : tables_here;
+}
+
 int compare_positions(const source_position& a, const source_position& b) {
   if (a.seq != b.seq) return a.seq < b.seq ? -1 : 1;
   return a.column < b.column ? -1 : a.column > b.column;

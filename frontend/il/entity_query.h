@@ -32,6 +32,12 @@ il_field* skip_unnamed_fields(il_field* field);
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges);
 void warn_if_deprecated(const source_corresp* entity, const source_position& position); // of its use
 
+// Where a class's tables of virtual functions are defined: with its first virtual function that is neither inline nor
+// pure. Who defines that function defines them for all units. A class without one has its own in each unit, unless
+// --force_vtbl or --suppress_vtbl say otherwise.
+enum table_place : uint8_t { tables_here, tables_for_all, tables_elsewhere };
+table_place place_of_tables_of(const il_type* class_type);
+
 int compare_positions(const source_position& a, const source_position& b);   // -1, 0, 1
 
 } // namespace fe

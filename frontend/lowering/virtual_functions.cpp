@@ -27,6 +27,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -208,29 +209,6 @@ class table_builder {
   std::vector<il_constant*> entries_;
 };
 
-// --- Where a class's tables are defined ---
-//
-// With its first virtual function that is neither inline nor pure: who defines that function defines them for all
-// units. A class without one has its own in each unit, unless --force_vtbl or --suppress_vtbl say otherwise.
-
-enum table_place { defined_here, defined_for_all, defined_elsewhere };
-
-const il_routine* key_function(const il_type* class_type) {
-  const il_routine* r = class_type->class_supplement->class_scope->routines;
-  while (r && !(r->is_virtual && !r->is_pure_virtual && !r->is_inline && !r->is_compiler_generated)) r = r->next;
-  return r;
-}
-
-table_place place_of_tables_of(const il_type* class_type) {
-  if (class_type->linkage == lk_internal) return defined_here;
-  if (class_type->class_supplement->is_dllimport) return defined_elsewhere;
-  if (class_type->class_supplement->is_dllexport) return defined_for_all;
-  if (const il_routine* key = key_function(class_type)) return key->is_defined ? defined_for_all : defined_elsewhere;
-  return opt.vtbl_mode == settings::vtbl_forced       ? defined_for_all
-         : opt.vtbl_mode == settings::vtbl_suppressed ? defined_elsewhere
-                                                      : defined_here;
-}
-
 // --- Lists of tables for classes with virtual bases ---
 
 bool has_moving_table(const il_base_class* base) { return needs_own_table(base) && is_behind_virtual_base(base); }
@@ -297,15 +275,15 @@ il_variable* virtual_table(il_type* class_type, const il_base_class* base) {
   const std::string name = table_name(class_type, base);
   il_type* row = make_qualified_type(table_entry_type(), tq_const);
   const table_place place = place_of_tables_of(class_type);
-  if (place == defined_elsewhere) {
+  if (place == tables_elsewhere) {
     const il_type* functions = base ? base->type : class_type;
     const uint64_t count = functions->class_supplement->highest_virtual_function_number + 1u;
     table = make_generated_variable(name, make_array_type(row, count), sc_extern);
   } else {
     table = make_generated_table(name, row, table_builder(class_type).build(base));
   }
-  if (place == defined_here) return table;
-  if (place == defined_for_all) table->storage_class = sc_unspecified;
+  if (place == tables_here) return table;
+  if (place == tables_for_all) table->storage_class = sc_unspecified;
   table->linkage = lk_c;
   table->may_be_repeated = class_type->is_template_instance;
   table->is_dllimport = class_type->class_supplement->is_dllimport;
@@ -320,7 +298,7 @@ void define_virtual_tables(const il_scope* scope) {
     if (!is_class_kind(type->kind) || !type->class_supplement->class_scope) continue;
     define_virtual_tables(type->class_supplement->class_scope);
     if (!type->has_virtual_functions || type->is_incomplete || type->is_nonreal) continue;
-    if (place_of_tables_of(type) != defined_for_all) continue;
+    if (place_of_tables_of(type) != tables_for_all) continue;
     virtual_table(type, nullptr);
     for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
       if (needs_own_table(base)) virtual_table(type, base);

@@ -204,6 +204,7 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
   if (d->kind == tk_pointer) return pointer_conversion(source, d, ignore_qualifiers, result);
   if (d->kind == tk_ptr_to_member) return ptr_to_member_conversion(source, s, d, result);
+  if (d->kind == tk_nullptr) return source.constant && is_null_pointer_constant(source.constant);
   if (is_bool_type(d))
     return is_arithmetic_non_scoped_enum_type(s) || is_pointer_type(s) || s->kind == tk_nullptr ||
            s->kind == tk_ptr_to_member;
@@ -232,7 +233,7 @@ static bool vector_bits_convert(const il_type* s, const il_type* d) {
 static bool reinterpretation_possible(const il_type* s, const il_type* d, conversion_result& result) {
   start(result);
   bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
-  if (from_pointer && is_integral_type(d)) {
+  if ((from_pointer || s->kind == tk_nullptr) && is_integral_type(d)) {
     if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
     else if (d->size == s->size) advise(msg_pointer_to_same_size_int, result);
     return true;

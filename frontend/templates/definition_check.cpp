@@ -69,10 +69,10 @@ class reading_for_errors {
       const il_type* object = skip_typerefs(r->type)->routine_supplement->this_class;
       return object && reads_for_errors_alone(object);
     };
-    auto& functions = classes.implicit_functions;
-    functions.erase(
-        std::remove_if(functions.begin(), functions.end(), [&](const auto& f) { return is_ours(f.routine); }),
-        functions.end());
+    for (auto* functions : {&classes.implicit_functions, &classes.functions_of_tables})
+      functions->erase(
+          std::remove_if(functions->begin(), functions->end(), [&](const auto& f) { return is_ours(f.routine); }),
+          functions->end());
     for (auto* copies : {&classes.waiting_copies, &classes.copies_without_body})
       copies->erase(
           std::remove_if(copies->begin(), copies->end(), [&](const auto& c) { return is_ours(c.original); }),

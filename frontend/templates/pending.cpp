@@ -175,7 +175,7 @@ static bool is_too_deep(const needed_instance& needed) {
   return true;
 }
 
-void instantiate_needed() {
+static void instantiate_waiting() {
   while (!symbols.needed_instances.empty()) {
     const needed_instance needed = symbols.needed_instances.back();
     symbols.needed_instances.pop_back();
@@ -185,6 +185,14 @@ void instantiate_needed() {
     make_implicit_bodies();
   }
   symbols.next_instance_depth = 0;
+}
+
+void instantiate_needed() {
+  instantiate_waiting();
+  while (need_table_functions()) {     // which may need others
+    make_implicit_bodies();
+    instantiate_waiting();
+  }
   for (const needed_instance& e : templates.explicit_instances) {
     const bool is_defined =
         e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;

@@ -55,9 +55,11 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
        ""},
       {R"(void f(int); char (&f(int *))[3]; struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
+          void h(N); void k() { h(0); n = 0; }
+          unsigned u = reinterpret_cast<unsigned>(nullptr);
           bool g() { return p == nullptr || nullptr != q || nullptr == n; }
           int i = nullptr;)",
-       "4:146"},
+       "6:146"},
       {R"(using P = int *; struct S { using T = P; T t; explicit operator bool() const; }; S s; int i; P p = &i;
           int f() { return s ? 1 : !s && static_cast<bool>(s) ? 2 : 3; }
           bool b = s;
@@ -292,7 +294,12 @@ TEST(CPlusPlus, WhatNobodyUses) {
           void h() { g(); })",
        "1:135"},
       {R"(static char (&size_of(int))[3]; enum { size = sizeof(size_of(1)) };
-          static int f(); int g() { return f(); } static int h(int = f()); int i() { return sizeof h(); })", "2:114"},
+          // The first virtual function is defined elsewhere, and with it the table that names the destructor.
+          template <class T> struct R { T *p; ~R() { p->drop(); } }; struct L; struct B { virtual ~B(); };
+          struct W : B { R<L> r; virtual void f(); W(); }; void h(B *b) { new W; }
+          static int f(); int g() { return f(); } static int k(int = f()); int i() { return sizeof k(); })", "5:114"},
+      {"template <class T> struct R { T *p; ~R() { p->drop(); } }; struct L; struct B { virtual ~B(); };\n"
+       "struct W : B { R<L> r; virtual void f(); W(); }; void W::f() { }", "1:396"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

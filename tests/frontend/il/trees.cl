@@ -1,7 +1,7 @@
 // What only C++ has, as trees.
 // RUN: %fe --opencl=0 --c++ --no_warnings --il-read-tree %s | FileCheck %s
 // RUN: %fe --opencl=0 --c++ --no_warnings --db_ocl=-hash_stats %s 2>&1 | FileCheck --check-prefix=HASH %s
-struct A { int v; A(int x) : v(x) {} ~A() { v = 0; } };
+struct A { int v; A(int x = 0) : v(x) {} ~A() { v = 0; } };
 
 // CHECK: function member: int (int A::*, A *)
 // CHECK: condition: condition scope
@@ -21,6 +21,7 @@ int member(int A::*m, A *a) {
 // CHECK: try-block
 // CHECK: delete: routine = operator delete, type = A
 // CHECK: new: routine = operator new, type = A
+// CHECK: ctor: A{{ *$}}
 // CHECK: ctor: A, EH-dtor: ~A
 // CHECK: catch:
 // CHECK-NEXT: variable e: A &
@@ -29,6 +30,7 @@ int member(int A::*m, A *a) {
 int handlers() {
   try {
     delete new A(5);
+    delete[] new A[2];
   } catch (A &e) {
     return e.v;
   } catch (...) {
