@@ -1,5 +1,6 @@
 #include "il_backend/module_info.h"
 
+#include "il_backend/passes/tables.h"
 #include "il_backend/target/subtarget.h"
 
 using namespace llvm;

@@ -19,6 +19,7 @@
 #include <vector>
 
 namespace llvm {
+class PointerOrigins;
 class TargetMachine;
 class ZORILSubtarget;
 
@@ -89,7 +90,8 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory
   // count from the data's beginning, and each access adds where that is.
   bool hasRelativeConstants = false;
-  bool hasWrittenConstants = false;   // variables of the program that aren't constant lie there, too
+  // Null: the program has no variables but constant ones.
+  std::unique_ptr<const PointerOrigins> pointerOrigins;
 
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 

@@ -11,6 +11,7 @@
 #include <functional>
 
 #include "il_backend/module_info.h"
+#include "il_backend/passes/tables.h"
 #include "il_backend/target/subtarget.h"
 
 using namespace llvm;
@@ -255,6 +256,7 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
   DenseMap<const Constant*, bool> known;
   uint64_t dataEnd = 0;
   uint32_t mostAlignment = 0;
+  bool hasTables = false, holdTables = false;
   for (const GlobalVariable& global : module.globals()) {
     StringRef name = global.getName();
     const std::string key = name.str();
@@ -288,9 +290,13 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
         dataEnd += size;
         mostAlignment = std::max(mostAlignment, alignment);
         hasRelativeConstants |= global.hasInitializer() && holdsConstantAddress(global.getInitializer());
+        hasTables |= space == ZORIL::Private;
+        holdTables |= global.hasInitializer() && holdsTableAddress(global.getInitializer());
       }
     }
   }
+  if (hasTables) pointerOrigins = std::make_unique<PointerOrigins>(module, holdTables);
+  hasRelativeConstants |= hasTables && pointerOrigins->areRelative;
   if (hasRelativeConstants)   // none lies where null points
     for (auto& [name, constant] : constants) constant.offset += mostAlignment;
   readKernels(module);

@@ -25,6 +25,8 @@ FunctionPass* createZORILByValueCopies();
 FunctionPass* createZORILPeepholeOpt();
 // Atomic loads and stores become volatile ones.
 FunctionPass* createZORILAtomics();
+// Accesses through pointers that may lead to private memory or to variables of the program (tables.h).
+FunctionPass* createZORILTables();
 // What LLVM's legaliser gets wrong.
 FunctionPass* createZORILOddTypes();
 }  // namespace llvm

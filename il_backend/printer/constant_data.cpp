@@ -7,6 +7,7 @@
 #include <llvm/Support/ErrorHandling.h>
 #include <llvm/Support/raw_ostream.h>
 
+#include "il_backend/passes/tables.h"
 #include "il_backend/printer/kernel_text.h"
 
 using namespace llvm;
@@ -57,10 +58,12 @@ class Image {
     APInt offset;
     if (const auto* cast = dyn_cast<ConstantExpr>(constant); cast && cast->getOpcode() == Instruction::IntToPtr)
       if (const auto* number = dyn_cast<ConstantInt>(cast->getOperand(0))) return number->getZExtValue();
-    if (constant->getType()->isPointerTy() && constant->getType()->getPointerAddressSpace() == ZORIL::Constant &&
+    const auto* type = dyn_cast<PointerType>(constant->getType());
+    const bool isTable = type && type->getAddressSpace() == ZORIL::Private;
+    if ((isTable || (type && type->getAddressSpace() == ZORIL::Constant)) &&
         IsConstantOffsetFromGlobal(const_cast<Constant*>(constant), global, offset, layout))
       if (const int32_t begin = module.getConstantOffset(global->getName()); begin >= 0)
-        return begin + offset.getSExtValue();
+        return begin + offset.getSExtValue() + (isTable ? PointerOrigins::kFirstTable : 0);
     return None;
   }
   void write(const APInt& value, uint64_t at) {

@@ -1,4 +1,5 @@
 #include "il_backend/printer/kernel_text.h"
+#include "il_backend/passes/tables.h"
 #include "il_backend/printer/instruction_text.h"
 
 #include <llvm/IR/DerivedTypes.h>
@@ -269,7 +270,7 @@ void ZORILKernelText::writeOpening() {
 
 void ZORILKernelText::declareResources() {
   std::set<uint32_t> readOnly;
-  if (!module.hasWrittenConstants) readOnly.insert(ResourceId::Constant);
+  if (!module.pointerOrigins || !module.pointerOrigins->areTablesWritten) readOnly.insert(ResourceId::Constant);
   for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
   // Other pointers share them.
   readOnly.erase(readOnly.lower_bound(ResourceId::Global), readOnly.upper_bound(module.lastClassUavId));

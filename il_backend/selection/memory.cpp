@@ -1,6 +1,7 @@
 // Loads and stores. The IL has one instruction for 1, 2, 4, 8 or 16 bytes of a UAV; words must lie at addresses that 4
 // divides. Local and region memory give a word at a time, or two where 8 divides the address.
 #include "il_backend/function_info.h"
+#include "il_backend/passes/tables.h"
 #include "il_backend/selection/lowering.h"
 #include "il_backend/target/subtarget.h"
 
@@ -117,8 +118,10 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
     return dag.getConstant(array->second.offset + address->getOffset(), at, type);
   }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
-    const SDValue place = dag.getConstant(offset + address->getOffset(), at, type);
-    const bool isRelative = module.hasRelativeConstants && address->getAddressSpace() == ZORIL::Constant;
+    const bool isTable = address->getAddressSpace() == ZORIL::Private;
+    const bool isRelative = isTable ? module.pointerOrigins->areRelative : module.hasRelativeConstants;
+    const int64_t first = isTable && isRelative ? PointerOrigins::kFirstTable : 0;
+    const SDValue place = dag.getConstant(first + offset + address->getOffset(), at, type);
     return isRelative ? place : dag.getNode(ISD::ADD, at, type, getConstantBase(dag, at), place);
   }
   report_fatal_error("The address of " + name + " isn't known.", /*gen_crash_diag=*/false);

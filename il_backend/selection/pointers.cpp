@@ -6,6 +6,7 @@
 #include <llvm/IR/Module.h>
 
 #include "common/llvm_compile_options.h"
+#include "il_backend/passes/tables.h"
 
 using namespace llvm;
 
@@ -14,7 +15,7 @@ namespace {
 constexpr uint32_t kLastUav = 63;
 constexpr size_t kMostLocalIds = 1000;
 
-// What is computed from a pointer, and what happens to it.
+// What is computed from an argument, and what happens to it.
 struct Trace {
   SmallPtrSet<const Value*, 16> values;
   SmallVector<const Use*, 4> passed;        // to functions that stay
@@ -30,15 +31,15 @@ const Argument* parameterOf(const Use& use) {
   return number < callee->arg_size() ? callee->getArg(number) : nullptr;
 }
 
-Trace follow(const Value& pointer) {
+Trace trace(const Argument& argument) {
   Trace result;
-  SmallVector<const Value*, 16> open = {&pointer};
-  result.values.insert(&pointer);
+  SmallVector<const Value*, 16> open = {&argument};
+  result.values.insert(&argument);
   while (!open.empty() && !result.isMixed) {
     const Value* value = open.pop_back_val();
     for (const Use& use : value->uses()) {
       const User* user = use.getUser();
-      if (isa<GEPOperator, BitCastOperator, PHINode, SelectInst>(user)) {
+      if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(user)) {
         if (result.values.insert(user).second) open.push_back(user);
       } else if (const auto* store = dyn_cast<StoreInst>(user); store && store->getValueOperand() != value) {
         result.isWritten = true;
@@ -51,11 +52,6 @@ Trace follow(const Value& pointer) {
       }
     }
   }
-  return result;
-}
-
-Trace trace(const Argument& argument) {
-  Trace result = follow(argument);
   // Where ways meet, all must come from the argument.
   for (const Value* value : result.values) {
     const auto isOwn = [&](const Value* v) { return result.values.count(v) || isa<UndefValue>(v); };
@@ -83,18 +79,6 @@ bool hasCalledFunctions(const Module& module) {
   return any_of(module, [](const Function& function) {
     return !function.isDeclaration() && !isKernelOrStubName(function.getName()) && !function.use_empty();
   });
-}
-
-// Whether code may change a variable that lies with the constant data.
-bool isWritten(const Value& variable) {
-  SmallSetVector<const Value*, 4> pointers;
-  pointers.insert(&variable);
-  for (size_t i = 0; i < pointers.size(); ++i) {
-    const Trace followed = follow(*pointers[i]);
-    if (followed.isWritten || followed.isMixed) return true;
-    for (const Use* use : followed.passed) pointers.insert(parameterOf(*use));
-  }
-  return false;
 }
 
 bool isInUav(const Argument& argument) {
@@ -152,10 +136,6 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   const bool allShared = options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent());
   if (!module.lastClassUavId) {
     module.lastClassUavId = ResourceId::Global;
-    module.hasWrittenConstants = any_of(module.constants, [](const auto& row) {
-      const GlobalVariable& global = *row.second.value;
-      return !global.isConstant() && global.getAddressSpace() == ZORIL::Private && isWritten(global);
-    });
     if (!allShared && hasCalledFunctions(*kernel.getParent()))
       findPointerClasses(*kernel.getParent(), module, info.subtarget.NoAlias);
   }
@@ -251,10 +231,8 @@ void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
 unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointer, unsigned space) {
   const auto found = info.pointerUavIds.find(pointer);
   if (found != info.pointerUavIds.end()) return found->second;
-  // Tables that aren't declared as constant, and LLVM's own, lie with the constant data all the same.
-  SmallVector<const Value*, 4> objects;
-  if (pointer && space == ZORIL::Private) getUnderlyingObjects(pointer, objects);
-  const auto isTable = [](const Value* object) { return isa<GlobalVariable>(object); };
-  if (space == ZORIL::Constant || any_of(objects, isTable)) return ResourceId::Constant;
+  const PointerOrigins* origins = pointer && space == ZORIL::Private ? info.moduleInfo.pointerOrigins.get() : nullptr;
+  if (space == ZORIL::Constant || (origins && origins->of(pointer) == PointerOrigins::Table))
+    return ResourceId::Constant;
   return space == ZORIL::Private ? ResourceId::Private : ResourceId::Global;
 }

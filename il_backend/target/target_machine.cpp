@@ -86,6 +86,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILPeepholeOpt());
     addPass(createZORILAtomics());
+    addPass(createZORILTables());
     addPass(createZORILOddTypes());
     return false;
   }

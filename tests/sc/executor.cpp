@@ -190,6 +190,10 @@ std::string Executor::Run(uint32_t steps, uint32_t pause) {
           at = w.pc;
           if (steps <= enough && enough && usesGds_) return "";
           if (!steps--) Fail("it doesn't end");
+          if (!lateWords.empty() && steps % kPace == 0) {
+            memory.Word(lateWords.front().first) = lateWords.front().second;
+            lateWords.pop_front();
+          }
           Step(w);
         }
       } catch (const std::string& what) {

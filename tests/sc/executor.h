@@ -114,6 +114,10 @@ class Executor {
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
 
+  // What others write while the program runs: a word after every so many instructions.
+  std::deque<std::pair<uint64_t, uint32_t>> lateWords;  // places and values
+  static constexpr uint32_t kPace = 300;
+
   uint32_t hardwareId = 0;                             // where waves run; 0: no program asks
 
   // ---- Pixels and vertices

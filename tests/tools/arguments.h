@@ -4,6 +4,8 @@
 //     f32x4:1,2,3,4            a vector
 //     i32[]:1,2,3              a buffer
 //     i32[100]:0               a buffer of 100 elements; the last value fills what is left
+//     late:i32[]:1,2,3         a buffer that the host fills while a GPU's kernel runs, one word after the other. On hosts
+//                              it is full from the start
 //     local:256                local memory, in bytes
 //     pipe:12,100              a pipe for 100 packets of 12 bytes; only hosts have them
 //     f32image2d[4,3]:0,1      an image of 4 x 3 texels, each with four channels; 1d, 1da, 1db, 2d, 2da, 3d
@@ -35,10 +37,12 @@ struct Argument {
   uint32_t order = 0, channelType = 0;   // OpenCL's numbers
   unsigned texelNumbers = 4;
   bool isArray = false;
+  bool isLate = false;
 
   static constexpr size_t kAlignment = 128;  // that of the largest vector
 
-  explicit Argument(const std::string& word) {
+  explicit Argument(std::string word) {
+    if (isLate = word.compare(0, 5, "late:") == 0; isLate) word.erase(0, 5);
     const size_t colon = word.find(':');
     if (colon == word.npos) throw wrong(word, "has no value");
     const std::string values = word.substr(colon + 1);

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "common/build_options.h"
 #include "gpu_backend/sc_options.h"
@@ -218,6 +219,10 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       output_.LDSByteSize = std::max(output_.LDSByteSize, localEnd);
     } else if (a.kind == Argument::Buffer) {
       row = {place(a.data.get(), a.size), high};
+      for (uint32_t at = 0; at + 4 <= a.size && a.isLate; at += 4) {
+        uint32_t& word = memory_.Word(kMemory + row[0] + at);
+        lateWords_.push_back({kMemory + row[0] + at, std::exchange(word, 0)});
+      }
     } else if (a.kind == Argument::Image) {
       row[0] = placeImage(i, a, place(a.data.get(), a.size), at);
     }
@@ -294,6 +299,8 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     paused.erase(std::remove_if(paused.begin(), paused.end(), [&](auto& group) { return runGroup(*group); }),
                  paused.end());
   }
+  for (const auto& [place, value] : lateWords_) memory_.Word(place) = value;
+  lateWords_.clear();
   memcpy(printfBuffer.data(), memory_.At(kMemory + printed, printfBuffer.size()), printfBuffer.size());
   for (size_t i = 0; i < arguments.size(); ++i)
     if ((arguments[i].kind == Argument::Buffer || arguments[i].kind == Argument::Image) && arguments[i].size)
@@ -348,9 +355,11 @@ bool GpuKernel::runGroup(Group& group) {
     memcpy(memory_.At(kPrivate, group.privateBytes), group.privateMemory.data(), group.privateBytes);
   executor.memory = std::move(memory_);
   executor.gds.swap(gds_);
+  executor.lateWords.swap(lateWords_);
   const std::string problem = executor.Run(kMost, kTurn);
   memory_ = std::move(executor.memory);
   gds_.swap(executor.gds);
+  lateWords_.swap(executor.lateWords);
   if (!problem.empty()) throw std::runtime_error(problem);
   if (!executor.HasEnded()) {
     const uint8_t* place = memory_.At(kPrivate, group.privateBytes);

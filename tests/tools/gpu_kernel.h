@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -93,5 +94,6 @@ class GpuKernel {
   std::map<GpuProgramLayout::ImageId, std::vector<uint32_t>> images_;  // descriptors
   std::map<uint32_t, uint32_t> samplers_;
   sctest::GpuMemory memory_;
+  std::deque<std::pair<uint64_t, uint32_t>> lateWords_;     // see Executor
   std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);  // what all groups share
 };

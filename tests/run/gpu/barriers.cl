@@ -35,3 +35,16 @@ kernel void locals(global int* out, int n) {
   REVERSE(CLK_LOCAL_MEM_FENCE)
 }
 kernel void globals(global int* out, int n, global int* t) { REVERSE(CLK_GLOBAL_MEM_FENCE) }
+
+// What the host writes meanwhile, volatile reads see: each time round, and each in its order.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k waits -g 65 -l 65 %s late:i32[]:5,6,7 i32[2]:0; done \
+// RUN:   | FileCheck --check-prefix WAITS %s
+// WAITS-COUNT-3: i32[]:11,17
+kernel void waits(volatile global const int* flags, global int* out) {
+  const int i = get_local_id(0), early = flags[0];
+  barrier(CLK_GLOBAL_MEM_FENCE);
+  while (!flags[1]) {}
+  const int first = flags[0];
+  while (!flags[i % 2 + 1]) {}
+  if (i < 2) out[i] = first + flags[i + 1] + i * flags[0] + (early && early != first);
+}

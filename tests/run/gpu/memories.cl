@@ -89,6 +89,24 @@ kernel void filled(global int* y, int n) {
   y[i] = rows[i][n] + rows[i][n - 1];
 }
 
+// A function that stays gets pointers to them and to private memory, which it also changes. Tables hold addresses.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k either -g 4 -l 4 %s i32[8]:0 i32:1; done \
+// RUN:   | FileCheck --check-prefix EITHER %s
+// EITHER-COUNT-3: i32[]:13,22,17,26,10,43,10,43
+static const int* const both[] = {ups, downs};
+typedef struct { int a[4]; } Four;
+static Four kept[4];
+__attribute__((noinline)) int total(const int* p) { return p[0] + p[1] + p[2] + p[3]; }
+__attribute__((noinline)) void take(Four* to, const Four* from) { *to = *from, to->a[3] += 3; }
+kernel void either(global int* y, int n) {
+  const int i = get_global_id(0);
+  Four own = {{i, 10 * n, 20, 1}}, other;
+  take(&kept[i], &own);
+  take(&other, i & 1 ? &kept[i] : (const Four*)both[n]);
+  y[i] = total(i & 1 ? both[i >> 1] : other.a) + 2 * i + (i & 1) * 10;
+  y[4 + i] = total(i & 1 ? kept[i].a : ups) + (i & 1) * (9 - i);
+}
+
 // Values that local memory takes in several parts.
 // RUN: %run -t gpus -k wide -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck --check-prefix WIDE %s
 // WIDE: i32[]:16,12,8,4
