@@ -89,7 +89,8 @@ symbol* redeclared_function(symbol* known, il_type* type) {
 // using-declaration brought with the same parameters.
 symbol* enter_member_function(const open_class& in, il_type* type, locator& name) {
   symbol* known = name.is_error ? nullptr : own_class_member(in.class_type, name.header);
-  if (known && is_type_name_kind(known->kind)) known = nullptr;          // int stat(struct stat *);
+  const symbol* type_known = known ? underlying_symbol(known) : nullptr;
+  if (known && (is_tag_kind(type_known->kind) || names_unknown_type(type_known))) known = nullptr; // int stat(struct stat *);
   if (!known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
   message_id m = msg_bad_member_redecl;
   symbol* same = nullptr;

@@ -20,6 +20,8 @@
 #include "frontend/il/source_file.h"
 #include "frontend/il/text.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
 
@@ -199,6 +201,7 @@ class argument_scanner {
       case 's': return scan_string(item[1] == 'x');
       case 'p': return scan_accessors();
       case 't': return scan_type();
+      case 'f': return scan_function();
       default: {                       // a name
         if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) return fail(msg_exp_identifier);
         append(aak_name)->name = copy_string_to_il(true, curr_token_text().c_str());
@@ -211,6 +214,17 @@ class argument_scanner {
     il_attribute_arg* arg = append(aak_type);
     arg->type = type_name();
     if (is_error_type(arg->type)) disable(attribute_);
+  }
+
+  void scan_function() {
+    join_name();
+    if (lex.curr_token != tok_identifier) return fail(msg_exp_identifier);
+    const locator& name = lex.curr_token_locator;
+    const symbol* s = visible_symbol(name);
+    il_attribute_arg* arg = append(aak_name);
+    arg->name = name.header->name;
+    arg->routine = s && (s->kind == sk_routine || s->kind == sk_member_function) ? s->routine : nullptr;
+    get_token();
   }
 
   void scan_accessors() {  // each gives two arguments: "get" or "put", and the function's name

@@ -681,12 +681,11 @@ void set_cleanup(attribute_use& use) {
   bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   if (!is_automatic || variable->init_kind != initk_none || is_reference_type(variable->type)) // local memory stays
     return refuse(sev_warning, msg_attribute_cleanup_requires_automatic_storage, use);
-  symbol_header* name;
-  find_symbol(use.arg(0)->name, uint32_t(strlen(use.arg(0)->name)), name);
-  symbol* s = visible_symbol(name);
-  if (!s || s->kind != sk_routine || !s->routine) return refuse(sev_warning, msg_invalid_cleanup_routine, use);
+  il_routine* routine = use.arg(0)->routine;
+  if (!routine || skip_typerefs(routine->type)->routine_supplement->this_class)
+    return refuse(sev_warning, msg_invalid_cleanup_routine, use);
 
-  const il_routine_type_supplement& prototype = *skip_typerefs(s->routine->type)->routine_supplement;
+  const il_routine_type_supplement& prototype = *skip_typerefs(routine->type)->routine_supplement;
   const il_param_type* param = prototype.param_types;
   conversion_result result{};
   bool fits = !prototype.is_prototyped;
@@ -697,8 +696,8 @@ void set_cleanup(attribute_use& use) {
   if (!fits) return refuse(sev_error, msg_bad_type_for_cleanup_routine, use);
   if (result.is_tolerated || result.diagnostic)
     warning_at(msg_nonstandard_conversion_for_cleanup, use.attribute->position);
-  variable->cleanup_routine = s->routine;
-  s->is_referenced = true;
+  variable->cleanup_routine = routine;
+  routine->symbol->is_referenced = true;
   variable->symbol->is_referenced = variable->symbol->value_used = true;
 }
 

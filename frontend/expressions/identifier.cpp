@@ -18,6 +18,7 @@
 #include "frontend/opencl/builtin.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/check.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_wrapup.h"
@@ -167,6 +168,14 @@ static bool names_everybodys_allocation(const locator& name) {
          name.header->operator_kind >= alk_new && name.header->operator_kind <= alk_delete_array;
 }
 
+// "operator int()", where template <class T> operator T() makes it. Null: nothing does.
+static symbol* conversion_named(const locator& name) {
+  const il_type* class_type = name.is_class_qualified ? name.qualifier_class : nullptr;
+  for (int32_t depth = scopes.scope_depth; depth >= 0 && !name.is_qualified && !class_type; --depth)
+    class_type = scopes.stack[depth].assoc_type;
+  return class_type && is_class_type(class_type) ? conversion_made_for(class_type, name.conversion_type) : nullptr;
+}
+
 void scan_identifier(operand& op, uint32_t flags) {
   join_name();
   locator name = lex.curr_token_locator;
@@ -174,6 +183,7 @@ void scan_identifier(operand& op, uint32_t flags) {
   symbol* s = normal_id_lookup(name);
   if (!s && names_everybodys_allocation(name))
     s = name.symbol = allocation_functions(allocation_kind(name.header->operator_kind), nullptr, true);
+  if (!s && name.is_conversion_name && !name.is_error) s = name.symbol = conversion_named(name);
   if (!s && !name.is_qualified && !name.is_error) s = name.symbol = gnu_builtin_named(name.header);
   if (is_cplusplus() && s && is_type_name_kind(s->kind) && next_token() == tok_lparen)
     return scan_functional_cast(op, flags);

@@ -262,6 +262,7 @@ struct il_attribute_arg {
   attribute_arg_kind kind;
   source_position position, end_position;
   union { const char* name; il_constant* constant; il_type* type; };
+  il_routine* routine;                 // that `name` means
 };
 struct il_attribute_group { source_position position, end_position; };
 

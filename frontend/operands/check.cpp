@@ -208,8 +208,24 @@ bool is_bit_field_selection(const il_expr_node* node) {
   return node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
          node->operands->next->field->is_bit_field;
 }
+
+// In C++ `s.bits = 1`, `++s.bits`, `(a, s.bits)` and `c ? s.bits : a` are that object, too.
+static bool designates_bit_field(const il_expr_node* node) {
+  node = skip_parens(node);
+  if (node->kind != enk_operation || !node->is_lvalue) return false;
+  const il_expr_node* first = node->operands;
+  switch (node->op) {
+    case eok_comma: return designates_bit_field(first->next);
+    case eok_question: return designates_bit_field(first->next) || designates_bit_field(first->next->next);
+    case eok_pre_incr: case eok_pre_decr: return designates_bit_field(first);
+    default:
+      return is_bit_field_selection(node) ||
+             (node->op >= eok_assign && node->op <= eok_psubtract_assign && designates_bit_field(first));
+  }
+}
+
 bool operand_designates_bit_field(const operand& op) {
-  return op.kind == ok_expression && op.state == os_lvalue && is_bit_field_selection(skip_parens(op.expr));
+  return op.kind == ok_expression && op.state == os_lvalue && designates_bit_field(op.expr);
 }
 bool operand_designates_vector_component(const operand& op) {
   if (op.kind != ok_expression || op.state != os_lvalue) return false;

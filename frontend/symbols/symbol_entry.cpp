@@ -95,9 +95,15 @@ bool remove_homonym(symbol*& list, symbol* s) {
 
 bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
 
+// Perhaps by "using" in a class. Of what an error or a template's parameter hides, it's assumed.
+bool is_tag(const symbol* s) {
+  while (s && s->kind == sk_projection) s = s->projection->projected;    // null: one that is being entered
+  return s && (is_tag_kind(s->kind) || (s->kind == sk_type && s->type && is_error_type(s->type)));
+}
+
 // int stat(struct stat *);
 bool is_hidden_tag(const symbol& tag, const symbol& other) {
-  return is_tag_kind(tag.kind) && !is_type_name_kind(other.kind) && other.kind != sk_class_template &&
+  return is_tag(&tag) && !is_type_name_kind(other.kind) && other.kind != sk_class_template &&
          other.kind != sk_namespace;
 }
 
@@ -202,7 +208,7 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
     while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
   if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local)
     remark_at(msg_decl_hides_entity, s->position, hidden_local);
-  if (is_cplusplus() && is_tag_kind(s->kind))            // the other symbol of this name hides the tag
+  if (is_cplusplus() && is_tag(s))                       // the other symbol of this name hides the tag
     while (*place && (*place)->scope_number == entry.number) place = &(*place)->next_homonym;
   push_homonym(*place, s);
 }

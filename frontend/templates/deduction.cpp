@@ -9,6 +9,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/table_use.h"
+#include "frontend/templates/alias_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
@@ -210,8 +211,22 @@ static bool is_known_by_text(const il_type* type) {
   return type->kind == tk_template_param && type->template_param_kind != tpk_position;
 }
 
+// template <class T> using P = T *; in f<P>(&i) the parameter Q<T> is P<T>, so it's T *. Null: Q is no alias.
+static il_type* meaning_of_alias(const il_type* pattern, const deduced_args& deduced) {
+  const template_instance* of_pattern =
+      is_class_kind(pattern->kind) && pattern->symbol ? pattern->symbol->class_supplement->instance : nullptr;
+  if (!of_pattern || !of_pattern->of->is_stand_in || of_pattern->of->stand_in_position >= deduced.values.size())
+    return nullptr;
+  const il_template_arg* given = deduced.values[of_pattern->of->stand_in_position];
+  if (!given || given->kind != tak_template) return nullptr;
+  template_symbol_supplement& of = *given->assoc_template->symbol->template_supplement;
+  return of.is_alias ? find_alias_instance(of, of_pattern->args)->type : nullptr;
+}
+
 static bool matches_pattern(il_type* type, il_type* pattern, deduced_args& deduced) {
   const il_type* p = skip_typerefs(pattern);
+  if (il_type* meant = meaning_of_alias(p, deduced))
+    return matches_template_type(type, type_with_qualifiers_of(meant, pattern), deduced);
   if (p->kind == tk_template_param) {
     if (p->template_param_kind != tpk_position)
       return deduced.is_ordering ? is_known_by_text(type) : matches_qualifier(type, p, deduced);

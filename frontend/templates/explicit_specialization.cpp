@@ -14,6 +14,7 @@
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/function_template.h"
@@ -134,6 +135,10 @@ bool declares_plain_member(const function_declaration& f, symbol* named) {
 symbol* declared_instance(const function_declaration& f) {
   symbol* named = f.name.is_qualified ? named_functions(f.state, f.name) : visible_declaration(f.name);
   if (f.name.is_error) return nullptr;
+  if (!named && f.name.is_conversion_name && f.name.is_class_qualified) {          // A::operator int, of operator T
+    symbol* made = conversion_made_for(f.name.qualifier_class, f.name.conversion_type);
+    if (made && made->parent_class == f.name.qualifier_class) return made;
+  }
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;
   const bool is_instance = named->function_instance;       // f<int> without parameters
   if (is_instance && f_identical_types(named->routine->type, f.state.declared_type)) return named;
@@ -278,7 +283,7 @@ class instantiation_directive {
   void instantiate_function(const function_declaration& f) {
     check_storage_class(f);
     symbol* named = named_functions(f.state, f.name);
-    if (!named && f.name.is_class_qualified && f.state.special_kind)
+    if (!named && f.name.is_class_qualified && f.state.special_kind && !f.name.is_conversion_name)
       return soft(msg_generated_function_instantiated, f.name.qualifier_class->symbol);
     if (f.name.is_class_qualified && named && named->parent_class != f.name.qualifier_class)
       return error_at(msg_inherited_member_not_allowed, f.name.position);

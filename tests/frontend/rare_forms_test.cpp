@@ -14,6 +14,49 @@ void check_programs(std::initializer_list<Program> programs) {
   }
 }
 
+TEST(RareForms, Conversions) {
+  check_programs({
+      {"",
+       "struct A { template<class T> operator T *(); }; template<> A::operator int *() { return 0; } "
+       "template A::operator char *(); template<class T> A::operator T *() { return 0; } "
+       "int *f(A a) { return a.operator int *(); } struct B : A { char *g() { return operator char *(); } };"},
+      {"1:804", "struct A { template<class T> operator T *(); }; template<> A::operator int() { return 0; }"},
+      // The nearer base is better, also behind a conversion function; of pointers to members, the nearer derived class.
+      {"",
+       "struct A { }; struct B : A { }; struct C : B { }; struct D { operator B &(); operator C &(); }; "
+       "struct E { operator B *(); operator C *(); }; void f(D d, E e) { const A &a = d; A *b = e; A c = d; }"},
+      {"",
+       "struct A { int i; }; struct B : A { }; struct C : B { }; char f(int B::*); int f(int C::*); "
+       "int a[sizeof f(&A::i) == 1 ? 1 : -1];"},
+      {"", "struct A { int i; }; char f(bool); int f(const int A::*); int a[sizeof f(&A::i) == 4 ? 1 : -1];"},
+  });
+}
+
+TEST(RareForms, NamesOfTwoThings) {
+  check_programs({
+      {"",
+       "struct A { struct T { int i; }; }; struct B : A { using A::T; void T(); }; int f(B b, struct B::T t) { b.T(); "
+       "return t.i; } template<class X> struct C : X { using X::T; void T(); }; void g(C<A> c) { c.T(); }"},
+      {"1:101", "struct A { typedef int T; }; struct B : A { using A::T; void T(); };"},
+      {"",
+       "template<class T> struct A { }; template<class T> using B = A<T>; template<class T> using P = T *; "
+       "template<template<class> class X> struct C; template<> struct C<P> { }; C<P> c; "
+       "template<template<class> class X, class T> void f(X<T>); void g(int *p) { f<B>(A<int>()); f<P>(p); }",
+       "--c++11"},
+      {"1:307", "template<class T> using P = T *; template<template<class> class X, class T> void f(X<T>); "
+       "void g() { f<P>(1); }", "--c++11"},
+      {"",
+       "namespace N { void f(int *); struct S { static void g(int *); }; } "
+       "void f() { int a __attribute__((cleanup(N::f))), b __attribute__((cleanup(N::S::g))); }"},
+  });
+}
+
+// What an assignment gives is the object that it changed.
+TEST(RareForms, AddressesOfBitFields) {
+  for (const char* part : {"s.i", "s.i = 2", "s.i += 2", "++s.i", "s.j, s.i", "s.j ? s.i : s.j"})
+    check_programs({{"1:141", ("struct S { int i : 3, j; } s; int *p = &(" + std::string(part) + ");").c_str()}});
+}
+
 // Friend classes belong to the innermost namespace, and are seen when something else declares them.
 TEST(RareForms, FriendClasses) {
   check_programs({
