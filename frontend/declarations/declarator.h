@@ -45,6 +45,7 @@ struct declarator_state {              // of a translation unit
     const il_type* in_class;           // null: no member
     il_type* type;
   } declared_function{};               // while they are made
+  bool names_instance = false;         // names/access.h
   bool looks_for_parameters = false;   // behind the declared name, into a "(" that may begin them or a value
   bool linkage_precedes = false;       // extern "C" int x; doesn't define x
 };

@@ -1,6 +1,7 @@
 #include "frontend/names/access.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -265,9 +266,16 @@ void check_type_access(const symbol* named, const source_position& at) {
   else check_member_access(named, nullptr, at);
 }
 
+naming_instance::naming_instance() : outer_(std::exchange(declarators.names_instance, true)) {}
+naming_instance::~naming_instance() {
+  declarators.waiting_access_checks.clear();
+  declarators.names_instance = outer_;
+}
+
 void finish_deferred_access_checks(const locator* declared, il_type* type) {
   auto checks = std::move(declarators.waiting_access_checks);
   declarators.waiting_access_checks.clear();
+  if (declarators.names_instance) return;
   const int32_t depth = scopes.scope_depth;
   if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error)
     push_class_scopes(declared->qualifier_class);

@@ -24,6 +24,17 @@ void check_function_access(const symbol* named, const symbol* function, const il
 void check_type_access(const symbol* named, const source_position& at);
 void finish_deferred_access_checks(const locator* declared, il_type* type = nullptr);  // null: nothing is declared
 
+// template struct A<B::T>; template <> int f(B::T); While it lives, anyone may use B::T outside of classes and functions.
+class naming_instance {
+ public:
+  naming_instance();
+  ~naming_instance();
+  naming_instance(const naming_instance&) = delete;
+
+ private:
+  bool outer_;
+};
+
 // The using-declaration by which the class has this member of a base; null: there is none.
 const symbol* using_in_class(const il_type* class_type, const symbol* member);
 

@@ -94,7 +94,7 @@ void namespace_definition(locator& name, bool is_inline, uint8_t visibility) {
     return skip_declaration();
   }
   symbol* known = declared_here(name);
-  if (known && known->kind != sk_namespace) {
+  if (known && (known->kind != sk_namespace || known->assoc_namespace->is_alias)) {
     error_at(msg_id_already_declared, name.position, name.header->name);
     name = error_locator();
     known = nullptr;
@@ -118,11 +118,15 @@ void namespace_alias(locator& name) {  // behind the "="
     error_at(msg_namespace_alias_def_not_allowed, name.position);
     return skip_declaration();
   }
-  join_name();
+  join_namespace_name();
   locator target = lex.curr_token_locator;
   symbol* s = find_named_namespace(target);
   if (!s) {
     if (!target.is_error) error_here(msg_missing_namespace_name);
+    return skip_declaration();
+  }
+  if (target.symbol->is_ambiguous) {
+    error_here(msg_ambiguous_name, s);
     return skip_declaration();
   }
   get_token();
@@ -189,7 +193,7 @@ void scan_directive_attributes(il_namespace& nominated) {
 void scan_using_directive() {          // at "namespace"
   if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   get_token();
-  join_name();
+  join_namespace_name();
   locator name = lex.curr_token_locator;
   symbol* s = find_named_namespace(name);
   if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);

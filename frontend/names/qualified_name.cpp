@@ -121,11 +121,17 @@ void keep_naming_class(const symbol* found, symbol* made) {
     made->parent_class = found->parent_class;
 }
 
+enum named_thing : uint8_t {
+  nt_any,
+  nt_base,
+  nt_value,                            // of no class: only its type can follow, as in i->N::I::~I()
+  nt_namespace                         // as in `using namespace N::M;`
+};
+
 class name_reader {
  public:
-  // `object`: the class of an object in front of "." or "->". The first name may be one of its members. `ends_value`: it
-  // is no class, and only its type can follow: i->N::I::~I().
-  name_reader(il_type* object, bool ends_value) : object_(object), ends_value_(ends_value) {}
+  // `object`: the class of an object in front of "." or "->". The first name may be one of its members.
+  name_reader(il_type* object, named_thing expected) : object_(object), expected_(expected) {}
 
   locator read() {                     // leaves its last token current
     source_position start = lex.curr_token_position;
@@ -261,7 +267,7 @@ class name_reader {
   void enter_symbol_found(symbol* s) {
     name_.is_qualified = true;
     name_.is_class_qualified = false;
-    if (ends_value_ && is_type_name_kind(s->kind) && !is_class_type(s->type) && follows_colons(tok_tilde)) {
+    if (expected_ == nt_value && is_type_name_kind(s->kind) && !is_class_type(s->type) && follows_colons(tok_tilde)) {
       ended_type_ = s;
     } else if (is_type_name_kind(s->kind) && is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) {
       enumeration_ = skip_typerefs(s->type);
@@ -305,7 +311,7 @@ class name_reader {
       return;
     }
     const bool is_behind_object = object_ && !name_.is_qualified;  // b.A::x: the member's access tells
-    symbol* s = find(component, lo_qualifier);
+    symbol* s = find(component, expected_ == nt_namespace ? lo_namespace : lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
     else if (s && !is_behind_object) check_type_access(component.symbol, component.position);
     if (s) return enter_symbol_found(s);
@@ -419,7 +425,7 @@ class name_reader {
 
   locator name_ = null_locator;
   il_type* object_;
-  bool ends_value_;
+  named_thing expected_;
   symbol* ended_type_ = nullptr;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
   const symbol_header* written_qualifier_ = nullptr;     // the last one
@@ -479,12 +485,12 @@ static void db_name(const locator& name) {
                    {name.header ? name.header->name : ""});
 }
 
-static void join_name_tokens(il_type* object, bool names_base = false, bool ends_value = false) {
+static void join_name_tokens(il_type* object, named_thing expected = nt_any) {
   if (lex.curr_token == tok_super) replace_super();
-  const bool is_base = names_base && lex.curr_token == tok_decltype;
+  const bool is_base = expected == nt_base && lex.curr_token == tok_decltype;
   if (lex.curr_token != tok_operator && !is_base && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
-  locator name = name_reader(object, ends_value).read();
+  locator name = name_reader(object, expected).read();
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
@@ -492,8 +498,9 @@ static void join_name_tokens(il_type* object, bool names_base = false, bool ends
 }
 
 void join_name_tokens() { join_name_tokens(nullptr); }
-void join_base_name() { join_name_tokens(nullptr, true); }
-void join_name_of_value() { join_name_tokens(nullptr, false, true); }
+void join_base_name() { join_name_tokens(nullptr, nt_base); }
+void join_namespace_name() { join_name_tokens(nullptr, nt_namespace); }
+void join_name_of_value() { join_name_tokens(nullptr, nt_value); }
 
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_template_word();

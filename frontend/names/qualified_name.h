@@ -20,6 +20,7 @@ inline void join_name() {
 
 // Where only a base, or a member, can be named: also decltype(x).
 void join_base_name();
+void join_namespace_name();            // in `using namespace A::B;`: nothing but namespaces counts
 
 // The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
 void join_member_name(const il_type* class_type);

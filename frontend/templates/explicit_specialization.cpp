@@ -13,6 +13,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
@@ -179,6 +180,7 @@ bool specializes_without_header(symbol* member, const source_position& at) {
 }
 
 void explicit_specialization(token_cache tokens) {
+  const naming_instance any_type;
   if (specialize_class(tokens)) return;
   function_declaration f;
   const uint32_t errors = diag.error_count;
@@ -389,6 +391,7 @@ void explicit_instantiation(token_kind first, const source_position& at) {
     error_here(msg_explicit_instantiation_not_allowed);
     return skip_declaration();
   }
+  const naming_instance any_type;
   get_token();
   const bool is_inline = first == tok_inline;
   instantiation_directive directive(is_inline ? dk_inline : first == tok_extern ? dk_elsewhere : dk_here,

@@ -198,7 +198,11 @@ TEST(CPlusPlus, Using) {
           using namespace lib; using namespace more;
           namespace tools { int c = a; } namespace { int d; } namespace { int e = d; }
           namespace q = parts; int f = q::p + own::p; void g() { using namespace parts; p = 1; }
-          namespace r = f;)", "6:728"},
+          namespace s { struct lib { }; using namespace lib::tools; namespace own = lib::parts; }
+          namespace r = f;
+          namespace q { }
+          namespace k1 { namespace k { } } namespace k2 { namespace k { } } using namespace k1; using namespace k2; namespace t = k;)",
+       "7:728 8:101 9:269"},
       {R"(extern "C" { int f(int x); } extern "C" int v; extern "C++" { int w; }
           extern "D" int x;
           int g() { return f(v); })", "2:339"},
@@ -380,6 +384,10 @@ TEST(CPlusPlus, Access) {
           void R::f(A::P p) { A::P q = p; (void)q; } template <class T> A::P g(A::P p, T) { return p; }
           void R::f(A::Q) { }
           template <class T> A::P h(A::P p, T) { return p; })", "4:268 5:268 5:268"},
+      // An instance may be one for private types, where it is named alone.
+      {R"(class A { struct P { }; }; template <class T> struct B { T *t; }; template <class T> int f(T) { return 1; }
+          template struct B<A::P>; template int f(A::P); template <> struct B<A::P *> { }; template <> int f(A::P *) { return 2; }
+          template <> struct B<const A::P> { A::P *p; };)", "3:268"},
       {R"(class A { protected: template <class T> int f(T); template <class T> int g(T); };
           struct B : A { using A::f; }; int h(B &b) { return b.f<int>(3) + b.B::f<int>(3); }
           int i(B &b) { return b.g<int>(3); })", "3:268"},

@@ -4,8 +4,8 @@
     random_classes.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
     random_classes.py SEED              prints one
 
-Bases are repeated, virtual, public or not; names are hidden, brought back by "using", and kept from others. Each use
-stands in a line of its own: where clang has an error, so has the front end, unless g++ sees it as the front end does.
+Bases are repeated, virtual, public or not; names are hidden, brought back by "using", and kept from others. Namespaces are
+opened again, use each other, and share their names with others inside them. Each use stands in a line of its own: where clang has an error, so has the front end, unless g++ sees it as the front end does.
 Each member has a size of its own, so the sizes of the others tell which member is meant.
 """
 import os
@@ -23,6 +23,7 @@ GCC = ["g++", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-fsyntax-only", "-"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NAMES = "abcd"
 FUNCTIONS = "gh"
+SPACES = "MNO"
 PARAMETERS = {"int": "0", "char *": "(char *)0", "double *": "(double *)0"}
 
 
@@ -37,6 +38,8 @@ class Program(generators.Choices):
         parameters = ", ".join(f"::C{i} *p{i}" for i in range(self.count))
         self.add_function(f"struct Friend {{ void f({parameters}) {{", "} };")
         self.add_function(f"void f({parameters}) {{", "}")
+        for number in range(self.random.randint(10, 30)):
+            self.add_to_namespace(number)
 
     def size(self):
         self.sizes += 1
@@ -72,6 +75,19 @@ class Program(generators.Choices):
             self.lines.append(f"    use(sizeof({way}{self.use()}));")
         self.lines += ["  }", "};"]
 
+    def add_to_namespace(self, number):
+        """A line that opens one, perhaps inside another one, or the file's own."""
+        inside = self.pick([[], [], [0], [0], [0], [0, 0]])
+        inside = [self.pick(SPACES + " ") for _ in inside]
+        space = lambda: "::".join(self.random.sample(SPACES, self.pick([1, 1, 1, 2])))
+        name = self.pick(NAMES)
+        what = self.pick([
+            f"extern char {name}[{self.size()}];", f"extern char {name}[{self.size()}];", f"extern char {name}[{self.size()}];",
+            f"using namespace {space()};", f"using namespace {space()};", f"namespace {self.pick(SPACES)} = {space()};",
+            f"struct {self.pick(SPACES)} {{ static char {name}[{self.size()}]; }};", f"using {space()}::{name};",
+            *[f"void w{number}() {{ use(sizeof({way}{name})); }}" for way in ["", "", "", "::", f"{space()}::", f"{space()}::"]]])
+        self.lines.append(" ".join(f"namespace {one} {{" for one in inside) + " " + what + " }" * len(inside))
+
     def add_functions(self, name, bases):
         """Of one name, each with parameters of its own, and with its own access."""
         if bases and self.random.random() < 0.3:
@@ -97,12 +113,17 @@ class Program(generators.Choices):
 
 def errors(lines, compiler=CLANG + ["-fsyntax-only", "-"]):
     run = subprocess.run(compiler, input="\n".join(lines), capture_output=True, text=True)
-    return {int(n): text for n, text in re.findall(r"<stdin>:(\d+):\d+: error: (.*)", run.stderr)}
+    return {int(n): text for n, text in reversed(re.findall(r"<stdin>:(\d+):\d+: error: (.*)", run.stderr))}  # a line's first
+
+
+def without_use(line):
+    """The namespaces that a line opens stay."""
+    return re.sub(r"void w\d+.*?; }", "", line)
 
 
 def declarations_without_errors(lines):
     """Only uses shall differ: what clang refuses in a class goes."""
-    while wrong := [n for n in errors(lines) if "use(" not in lines[n - 1]]:
+    while wrong := [n for n in errors(map(without_use, lines)) if "use(" not in without_use(lines[n - 1])]:
         for n in wrong:
             is_head = lines[n - 1].startswith(("struct C", "class C"))
             lines[n - 1] = re.sub(" : .*", " {", lines[n - 1]) if is_head else ""
@@ -141,7 +162,7 @@ def differences(front_end, seed):
     if differing or any("  using" in lines[n - 1] for n in found):
         return [f"{path}:{n}: clang: {wrong.get(n)}; here: {found.get(n)}" for n in differing]
     for n in wrong.keys() | found.keys():
-        lines[n - 1] = ""
+        lines[n - 1] = without_use(lines[n - 1]) if "void w" in lines[n - 1] else ""
     for n, size in sizes(lines).items():
         lines[n - 1] = re.sub(r"use\((sizeof\(.*?\))\);", rf"{{ typedef char t[\1 == {size} ? 1 : -1]; }}", lines[n - 1])
     found = front_end_errors(front_end, path, lines)

@@ -44,6 +44,9 @@ typedef short Word;
 enum { limit = 3 };
 static int seen(int) { return 5; }
 static int seen(float) { return 6; }
+template <class T> struct Shaded { enum Shade { dark = Code<T>::is % 50 }; };
+enum { mark = 17 };
+typedef short Kind;
 """
 # The same names, declared behind all templates: these don't see them.
 LATER = """
@@ -108,6 +111,7 @@ class Template:
         self.number, self.params, self.space = number, params, scope
         self.name = f"{scope}K{number}"
         self.inner = None              # the parameters of its member template I
+        self.late = None               # what gives its constant a value, and the line of the constant
         self.functions, self.operators = [], []
 
     def own(self, params=None):
@@ -189,8 +193,9 @@ class Program(random_objects.Lines):
     def renamed(self, params):
         """The same parameters as another declaration calls them."""
         text = "\n".join(f"{p.kind}\t{p.text}\t{p.code}\t{p.name}" for p in params)
-        for p in params:
-            text = re.sub(rf"\b{p.name}\b", self.name("U"), text)
+        for i, p in enumerate(params):
+            name = {"type": "Kind", "value": "mark"}.get(p.kind) if not i and self.may("shared name as a parameter", 0.2) else None
+            text = re.sub(rf"\b{p.name}\b", name or self.name("U"), text)
         return [Param(kind, name, head, code, p.arguments)
                 for p, (kind, head, code, name) in zip(params, (line.split("\t") for line in text.split("\n")))]
 
@@ -209,6 +214,8 @@ class Program(random_objects.Lines):
             return self.pick(types)
         if self.params and self.may("name declared again", 0.1):
             return "Word"
+        if self.may("shared name", 0.1):                   # the file's, a namespace's, a parameter's, a base's or a class's own
+            return "Kind"
         if depth <= 0 or self.may("simple type", 0.35):
             return self.pick(["int", "char", "short", "unsigned", "float", "A", "int", "bool"])
         ways = ["pointer", "const", "instance", "instance", "instance", "member", "rare", "box"]
@@ -218,7 +225,7 @@ class Program(random_objects.Lines):
         if way == "const":
             return f"const {self.type(0)}"
         if way == "rare":
-            return self.pick(self.rare_types)
+            return self.pick(self.rare_types + [f"enum Shaded<{self.type(0)} >::Shade"] * 2)
         if way == "box" or not classes:
             templates = [p.name for p in self.params if p.kind == "template"] + ["Box"]
             return f"{self.pick(templates)}<{self.type(depth - 1)}>"
@@ -233,12 +240,14 @@ class Program(random_objects.Lines):
             return self.pick(values)
         if self.params and self.may("name declared again", 0.1):
             return "limit"
+        if self.may("shared name", 0.1):
+            return "mark"
         if depth <= 0 or self.may("literal", 0.3):
             return str(self.random.randint(0, 5))
         way = self.pick(["member", "member", "code", "sum", "size", "choice"])
         classes = [c for c in self.classes if c.number < self.level]
         if way == "member" and classes:
-            return f"{self.scope(self.pick(classes), depth - 1)}::value"
+            return f"{self.scope(self.pick(classes), depth - 1)}::{self.pick(['value', 'late' if self.is_plain else 'value'])}"
         if way == "code":
             return f"Code<{self.type(depth - 1)} >::is"
         if way == "size":
@@ -292,6 +301,8 @@ class Program(random_objects.Lines):
             params[i].default = f" = {value} "
         inside, outside = (f"namespace N{number} {{", "}") if space else ("", "")
         self.inside = inside, outside
+        if space and self.may("shared name in a namespace", 0.5):
+            self.add(f"{inside} enum {{ mark = {number + 20} }}; typedef int Kind; {outside}")
         self.add(f"{inside} template <")
         for i, p in enumerate(params):
             self.add(", " * bool(i) + p.text)
@@ -300,6 +311,8 @@ class Program(random_objects.Lines):
         self.add(f"> struct K{number}")
         self.add_body(c, params)
         self.add(outside)
+        if c.late:                     # at once: where clang loads a constant, it forgets to define it
+            self.add_outside(*c.late)
         self.add_code(c)
         self.classes.append(c)
         if space and self.may("names declared later", 0.6):
@@ -312,7 +325,7 @@ class Program(random_objects.Lines):
             if self.may("specialised member", 0.3):
                 self.params = []
                 args = self.arguments(params, 0)
-                self.add(f"{inside} template <> int K{number}<{args}>::{name}(int x) {{ return {self.code()}; }} {outside}", True)
+                self.add(f"{inside} template <> int K{number}<{args}>::{name}(int x) {{ return {self.code()} + mark + (int)sizeof(Kind); }} {outside}", True)
 
     def add_code(self, c):
         params = self.renamed(c.params)
@@ -336,7 +349,7 @@ class Program(random_objects.Lines):
         if self.may("field", 0.5):
             self.add(f"  {self.type(1)} {self.name('x')};", True)
         ways = ["function"] * 3 + ["template", "template", "inner", "inner", "friend", "friend", "operator", "conversion", "constructor",
-                                   "up", "table", "static", "member class"]
+                                   "up", "table", "static", "member class", "late", "shared names"]
         for way in self.random.sample(ways, self.random.randint(2, 6)):
             if not self.may(way, 1):
                 continue
@@ -372,6 +385,13 @@ class Program(random_objects.Lines):
                 self.tied(f"  static {self.pick(['int', 'type'])} made;".replace("type made", "int made"),
                           f"{self.header(params)}int {own}::made = {self.code()} + {self.codes_of(params)};" if not args or params
                           else f"int {own}::made = {self.code()};")
+            elif way == "late" and self.is_plain and not args:
+                self.add("  static const int late;", True)
+                others = self.renamed(params)
+                c.late = (f"{self.header(others)}const int {c.own(others)}::late = ({self.codes_of(others)}) % 50 + (mark & 7);",
+                          len(self.lines))
+            elif way == "shared names":
+                self.add(f"  enum {{ mark = {n + 40} }}; typedef {self.type(1)} Kind;", True)
             elif way == "member class":
                 self.add(f"  struct M {{ typedef {self.type(1)} type; int get(int x) {{ return x + {self.code()} + {self.constant(1)}; }} }};", True)
         self.add("};")
@@ -385,13 +405,16 @@ class Program(random_objects.Lines):
         kept = []
         for text, first in self.later:
             if self.random.random() < share:
-                self.add(text, True)
-                last = len(self.lines)
-                self.together.setdefault(first, set()).add(last)
-                self.together.setdefault(last, set()).add(first)
+                self.add_outside(text, first)
             else:
                 kept.append((text, first))
         self.later = kept
+
+    def add_outside(self, text, first):
+        self.add(text, True)
+        last = len(self.lines)
+        self.together.setdefault(first, set()).add(last)
+        self.together.setdefault(last, set()).add(first)
 
     def member(self, c, own, params, declaration, value, head=""):
         """A member function, here or outside."""
