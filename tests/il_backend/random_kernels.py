@@ -5,9 +5,9 @@ own names. The library compiles the same source for the host:
     random_kernels.py BUILD/run 1-100     the kernels of these seeds; those that differ stay in /tmp
     random_kernels.py SEED                prints one
 
-Groups of several waves, in up to three dimensions, share arrays in local memory and a buffer in global memory. What one
-work-item writes others read behind a barrier, which also stands in loops and ifs that all of them take. Between barriers
-work-items take different ways. Float division is left out: OpenCL lets it differ.
+Groups of several waves, in up to three dimensions, share arrays in local memory, variables of the program and a buffer in
+global memory. What one work-item writes others read behind a barrier, which also stands in loops and ifs that all of them
+take. Between barriers work-items take different ways. Float division is left out: OpenCL lets it differ.
 """
 import math
 import pathlib
@@ -36,6 +36,8 @@ class Kernel(Program):
         self.size = math.prod(self.group)
         self.groups = choices.choice([1, 1, 2])
         self.is_plain = choices.random() < 0.4       # each access of local memory names its array
+        self.has_tables = choices.random() < 0.3     # some of the arrays are static: clang's OpenCL C has no such thing
+        self.tables = set()
         super().__init__(seed)
         head = ["#ifdef HAS_LIBRARY_NAMES"]
         head += [f"{result} {name}({', '.join(parameters)}) __attribute__((const));"
@@ -108,19 +110,27 @@ class Kernel(Program):
                 type_, parts, bytes_ = "struct S", [f".{member}" for member, _ in self.members], 8 * len(self.members) + 8
             count = min(self.random.randrange(1, 5), room // (bytes_ * self.size))
             if count:
-                room -= count * bytes_ * self.size
-                self.shared.append((f"s{i}", type_, count, parts))
+                is_table = self.has_tables and (not i or self.chance(0.4))
+                name = f"{'group' if is_table else 's'}{i}"
+                self.shared.append((name, type_, count, parts))
+                if is_table:
+                    self.tables.add(name)
+                    self.write(f"static {type_} all{i}[{count * self.size * self.groups}];", 0)
+                    self.write(f"#define {name} " + (f"(all{i} + (item - lid) * {count})" if self.groups > 1 else f"all{i}"), 0)
+                else:
+                    room -= count * bytes_ * self.size
 
     def helpers(self):
         """Functions that get local pointers. One has barriers."""
         scalars = [entry for entry in self.shared if entry[1] in BITS and not self.is_plain]
         for name, kind, _, _ in scalars:
             attribute = self.pick(["", "__attribute__((noinline)) "])
-            self.write(f"{attribute}static {kind} own_{name}(local {kind}* p, uint n, uint i) {{ {kind} old = p[i % n]; "
+            space, fence = ("", "CLK_GLOBAL_MEM_FENCE") if name in self.tables else ("local ", "CLK_LOCAL_MEM_FENCE")
+            self.write(f"{attribute}static {kind} own_{name}({space}{kind}* p, uint n, uint i) {{ {kind} old = p[i % n]; "
                        f"if (i & 1) p[i / 2 % n] = (ulong)old * 3 + i; return (ulong)p[n - 1] + old; }}", 0)
             attribute = self.pick(["", "__attribute__((noinline)) "])
-            self.write(f"{attribute}static {kind} other_{name}(local {kind}* p, uint i) {{ barrier(CLK_LOCAL_MEM_FENCE); "
-                       f"{kind} found = p[i]; barrier(CLK_LOCAL_MEM_FENCE); return found; }}", 0)
+            self.write(f"{attribute}static {kind} other_{name}({space}{kind}* p, uint i) {{ barrier({fence}); "
+                       f"{kind} found = p[i]; barrier({fence}); return found; }}", 0)
         return scalars
 
     def other_item(self):
@@ -139,7 +149,7 @@ class Kernel(Program):
         is_global = self.chance(0.3)
         if is_global:
             self.write(f"board[item] = {self.integer('int', 1)};", level)
-        fence = "CLK_LOCAL_MEM_FENCE" + " | CLK_GLOBAL_MEM_FENCE" * is_global
+        fence = "CLK_LOCAL_MEM_FENCE" + " | CLK_GLOBAL_MEM_FENCE" * (is_global or self.has_tables)
         self.write(f"barrier({fence});", level)
         found = len(self.variables)
         for name, _, count, parts in self.random.sample(self.shared, self.random.randrange(1, len(self.shared) + 1)):
@@ -201,13 +211,14 @@ class Kernel(Program):
         self.write(f"const uint item = lid + {self.size} * (get_global_id(0) / {x}); in += 4 * item;", 1)
         start = len(self.lines)
         for name, type_, count, _ in own:
-            self.write(f"local {type_} {name}[{count * self.size}];", 1)
+            if name not in self.tables:
+                self.write(f"local {type_} {name}[{count * self.size}];", 1)
         if not self.is_plain:
             self.write("local int sums[8]; if (lid < 8) sums[lid] = lid;", 1)
         for name, _, count, parts in self.shared:
             body = " ".join(f"{name}[lid * {count} + i]{part} = (uint)in[{k} + i & 3] + i;" for k, part in enumerate(parts))
             self.write(f"for (int i = 0; i < {count}; ++i) {{ {body} }}", 1)
-        self.write("barrier(CLK_LOCAL_MEM_FENCE);", 1)
+        self.write("barrier(CLK_LOCAL_MEM_FENCE | CLK_GLOBAL_MEM_FENCE);", 1)
         self.common = ["same", "table[3]"]
         for i in range(4):
             self.declare_scalar(self.pick(INTEGERS), f"in[{i}]", 1)
@@ -279,7 +290,7 @@ def differences(run, seed):
     local = kernel.group
     sizes = ["-g", ",".join(map(str, (local[0] * kernel.groups, *local[1:]))), "-l", ",".join(map(str, local))]
     level, is_wide = choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os", "-Oz"]), choices.random() < 0.5
-    form = choices.choice([".cl", ".ll", ".spir"])
+    form = ".cl" if kernel.has_tables else choices.choice([".cl", ".ll", ".spir"])
     with tempfile.TemporaryDirectory() as directory:
         source, program = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / f"kernel{form}"
         source.write_text(kernel.text())

@@ -26,8 +26,9 @@ class Memories(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
         self.lines, self.functions = [], []
-        self.element = self.pick(ELEMENTS)
-        self.field = ".a" if self.element == "struct Pair" else ""
+        self.is_hot = self.chance(0.3)         # it does little but use a private array of 66 words or more
+        self.element = "struct Pair" if self.is_hot else self.pick(ELEMENTS)
+        self.fields = [".a", ".b"] if self.element == "struct Pair" else [""]
         self.items = self.pick([1, 3, 64, 65])
         self.arrays = []       # that a piece of code may name: (name, space, elements, whether it may write them)
         self.numbers = []      # of type uint
@@ -35,7 +36,7 @@ class Memories(generators.Choices):
         self.write("struct Pair { uint a, b; };")
         self.tables()
         tables = list(self.arrays)
-        for i in range(self.random.randrange(4)):
+        for i in range(0 if self.is_hot else self.random.randrange(4)):
             self.arrays = list(tables)
             self.function(f"f{i}")
         self.arrays = tables
@@ -45,16 +46,16 @@ class Memories(generators.Choices):
         self.lines.append("  " * level + text)
 
     def length(self):
-        return self.pick([1, 4, 7, 16, self.random.randrange(66, 100)])
+        return self.pick([1, 4, 7, 16, self.random.randrange(20, 50), self.random.randrange(66, 100)])
 
     def values(self, count):
         value = lambda: f"{self.random.randrange(100)}"
-        return ", ".join(f"{{{value()}, {value()}}}" if self.field else value() for _ in range(count))
+        return ", ".join(f"{{{value()}, {value()}}}" if len(self.fields) > 1 else value() for _ in range(count))
 
     def tables(self):
         for _ in range(self.random.randrange(5)):
             name, count = self.name("t"), self.length()
-            kind = self.pick(["constant", "static const", "static"])
+            kind = self.pick(["constant", "constant", "static const", "static"])
             if kind == "static" and self.chance(0.5):      # each work-item has its own part
                 self.write(f"static {self.element} {name}[{self.items}][{count}];")
                 self.arrays.append((f"{name}[item]", "", count, True))
@@ -85,7 +86,7 @@ class Memories(generators.Choices):
     def place(self, array, depth=1):
         name, _, count, _ = array
         index = self.random.randrange(count) if self.chance(0.3) else f"{self.number(depth)} % {count}"
-        return f"{name}[{index}]{self.field}"
+        return f"{name}[{index}]{self.pick(self.fields)}"
 
     # ---- Statements
 
@@ -104,7 +105,7 @@ class Memories(generators.Choices):
         if form < 0.35 and len(self.arrays) > 1:
             return self.choose(level)
         if form < 0.5 and self.functions:
-            return self.write(f"{self.pick(self.targets)} += {self.call()};", level)
+            return self.write(f"{self.pick(self.targets)} += {self.call(self.pick(self.functions))};", level)
         if form < 0.58 and self.in_kernel:
             last = self.random.randrange(LATE)
             awaited, before = self.pick([(f"item % {last + 1}",) * 2, (last, last), (last, self.random.randrange(last + 1))])
@@ -117,6 +118,17 @@ class Memories(generators.Choices):
             self.block(level + 1, depth - 1, [counter] * (counter in head))
             return self.write("}", level)
         return self.write(f"{self.pick(self.targets)} {self.pick(['=', '+=', '^='])} {self.number(3)};", level)
+
+    def heat(self, array, level):
+        """So many accesses that the array had better lie in registers."""
+        turn, other = self.name("i"), self.name("i")
+        self.write(f"for (uint {turn} = 0; {turn} < n; ++{turn})", level)
+        self.write(f"for (uint {other} = 0; {other} <= {turn}; ++{other}) {{", level + 1)
+        place = lambda: f"{array[0]}[(x {self.pick('+^')} {self.pick([turn, other, 'y', 7])}) % {array[2]}]{self.pick(self.fields)}"
+        self.write(f"{place()} {self.pick(['=', '+=', '^='])} {self.pick([turn, other, 'x'])};", level + 2)
+        for _ in range(self.random.randrange(3, 9)):
+            self.write(f"x {self.pick(['+=', '^='])} {place()} >> {self.random.randrange(3)};", level + 2)
+        self.write("}", level + 1)
 
     def choose(self, level):
         """A pointer to one of several arrays."""
@@ -143,7 +155,8 @@ class Memories(generators.Choices):
                 part = ".x" if kind[-1].isdigit() else ""
                 self.numbers.append(f"(uint){own}{part}" if kind != "float" else f"(uint)(int){own}")
             else:
-                space, count, is_written = self.pick(["constant", "", "", "global", "local"]), self.length(), self.chance(0.4)
+                space, is_written = self.pick(["constant", "constant", "", "", "", "global", "local"]), self.chance(0.4)
+                count = self.pick([array[2] for array in self.arrays if array[1] == space] or [self.length()])
                 is_written &= space != "constant"
                 parameters.append((space, count, is_written))
                 declared.append(f"{self.pointer(space, is_written)} {own}")
@@ -161,9 +174,9 @@ class Memories(generators.Choices):
         self.write("}")
         self.functions.append((name, parameters))
 
-    def call(self):
-        """Of a function for whose pointers there are arrays that are long enough; else a number."""
-        name, parameters = self.pick(self.functions)
+    def call(self, function):
+        """If there are arrays that are long enough for its pointers; else a number."""
+        name, parameters = function
         arguments = []
         for parameter in parameters:
             if parameter == "n":
@@ -198,16 +211,20 @@ class Memories(generators.Choices):
             self.write(f"local {self.element}* mine = all + item * {self.local};", 1)
             self.write(f"for (uint i = 0; i < {self.local}; ++i) mine[i] = in[i % {self.buffer}];", 1)
             self.arrays.append(("mine", "local", self.local, True))
-        for _ in range(self.random.randrange(3)):
-            name, count = self.name("o"), self.length()
+        for _ in range(1 if self.is_hot else self.random.randrange(4)):
+            name, count = self.name("o"), self.random.randrange(33, 50) if self.is_hot else self.length()
             self.write(f"{self.element} {name}[{count}];", 1)
             self.write(f"for (uint i = 0; i < {count}; ++i) {name}[i] = in[i % {self.buffer}];", 1)
             self.arrays.append((name, "", count, True))
-        for _ in range(self.random.randrange(2, 9)):
+        if self.is_hot:
+            self.heat(self.arrays[-1], 1)
+        for function in self.functions:
+            self.write(f"y += {self.call(function)};", 1)
+        for _ in range(self.random.randrange(0 if self.is_hot else 2, 9)):
             self.statement(1, 2)
         for name, _, count, is_written in self.arrays:
             if is_written:
-                self.write(f"for (uint i = 0; i < {count}; ++i) x = x * 3 + (uint){name}[i]{self.field};", 1)
+                self.write(f"for (uint i = 0; i < {count}; ++i) x = x * 3 + (uint){name}[i]{self.pick(self.fields)};", 1)
         self.write("out[2 * item] = x, out[2 * item + 1] = y;", 1)
         self.write("}")
 
@@ -216,7 +233,7 @@ def differences(run, seed):
     choices = random.Random(seed)
     kernel = Memories(seed)
     width = {"uchar": 8, "short": 16, "ulong": 64}.get(kernel.element, 32)
-    count = kernel.buffer * (2 if kernel.field else 1)
+    count = kernel.buffer * len(kernel.fields)
     sequence = lambda length, least: ",".join(str(choices.randrange(least, 100)) for _ in range(length))
     words = ["-g", kernel.items, "-l", kernel.items]
     arguments = [f"u32[{2 * kernel.items}]:0", f"u{width}[]:{sequence(count, 0)}", f"u{width}[{kernel.items * count}]:1",
