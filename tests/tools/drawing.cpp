@@ -751,11 +751,6 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
 
 // ---- Patches
 
-namespace {
-
-// Where on a patch the corners of its parts lie: of lines, or of triangles that go round against the clock. Each edge has
-// as many parts as its factor says, and so has the inside. Where they differ, the inside is half as wide, and triangles
-// fill what is left around it.
 std::vector<std::array<float, 2>> PartsOfPatch(uint32_t domain, const float* factors) {
   enum { Lines, Triangle, Quad };
   const uint32_t sides = 2 + domain;
@@ -798,8 +793,6 @@ std::vector<std::array<float, 2>> PartsOfPatch(uint32_t domain, const float* fac
   }
   return corners;
 }
-
-}  // namespace
 
 // What programs have among their own words they can also load: constants.
 void Drawing::takeMemory(sctest::Executor* executor, const std::vector<uint32_t>& code) {
@@ -1617,7 +1610,10 @@ void Drawing::mapRings(uint32_t vertices) {
   };
   describe(8, kVertexRing, itemBytes, room, k64Lanes);
   describe(12, kVertexRing, 0, room, 0);
-  memory_.Map(kGeometryRing, 4 * kGeometryRoom);
+  // To get more than the lanes need from the system would take longer than to run them.
+  const uint32_t lanes = vertices * std::max(record.VGT_GS_INSTANCE_CNT >> 2 & 127, 1u),
+                 emitted = std::min((lanes + kLanes) * kGeometryItem, kGeometryRoom);
+  for (uint32_t stream = 0; stream < 4; ++stream) memory_.Map(kGeometryRing + stream * kGeometryRoom, emitted);
   for (uint32_t stream = 0; stream < 4; ++stream) {
     const uint32_t stride = 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount,
                    offset = stream * kGeometryRoom;
@@ -1633,7 +1629,7 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   memory_ = {};
   buffers_.clear(), images_.clear(), vertexExports.clear(), pixelExports.clear();
   memory_.Map(kTables, 8 * kRoom);
-  memory_.Map(kConstants, 256 * kRoom);
+  memory_.Map(kConstants, 64 * kRoom);
   memory_.Map(kFurther, kRoom);
   uint32_t row = 0;
   for (Argument& a : arguments) {

@@ -26,6 +26,11 @@
 #include "sc/switch_names.h"
 #include "tools/arguments.h"
 
+// Where on a patch the corners of its parts lie: of lines, or of triangles that go round against the clock. Each edge has
+// as many parts as its factor says, and so has the inside. Where they differ, the inside is half as wide, and triangles
+// fill what is left around it.
+std::vector<std::array<float, 2>> PartsOfPatch(uint32_t domain, const float* factors);
+
 class Drawing {
  public:
   struct Settings {
