@@ -26,7 +26,6 @@ enum SCBlockFlag : uint32_t {
   SCBlockMark = 1u << 2,
   SCBlockDominatesExit = 1u << 3,
   SCBlockLostAttribute = 1u << 4,    // on the main entry: pixel inputs were removed, the rest can be renumbered
-  SCBlockLostInput = 1u << 5,
   SCBlockKeepOrder = 1u << 8,        // the scheduler leaves it as it is
 };
 

@@ -633,7 +633,8 @@ void ExpansionInfo::ExportOutputs() {
   const bool rejects = compiler->family == chip::Hestel &&
                        (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
              feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
-  if (!rejects && !feedsGeometry && !compiler->copied) HandOnPrimitive();
+  const bool hasPrimitive = !rejects || stage == SCStageDS;        // vertices of a group belong to several
+  if (hasPrimitive && !feedsGeometry && !compiler->copied) HandOnPrimitive();
   if (stage == SCStageGS) FinishGeometry();
   else if (feedsGeometry) ExportToRing();
   else if (compiler->limits->IsLocalVertexStage()) ExportToLocalMemory();

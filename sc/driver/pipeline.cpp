@@ -328,6 +328,7 @@ const StepOrder kStepOrder[] = {
     {"expand IL", "find registers of whole waves", "the old IR begins there"},
     {"mark exact outputs again", "number values", "who rewrites code leaves marked instructions as they are"},
     {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
+    {"set up the threads of merged stages", "expand early", "likewise"},
     {"find induction variables", "unroll loops", "it finds the loops whose rounds are known"},
     {"refine private memory", "turn ifs without memory to selects", "it takes accesses out of ifs"},
     {"refine private memory", "release private memory", "arrays go whose elements have all become values"},

@@ -73,8 +73,14 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
     });
     info->maxInputIndex = int32_t(next) - 1;
   }
-  // The hardware fills all of them, whoever reads them.
-  int32_t registers[15];
+  // The hardware fills those that are left now, even if nobody reads them any more later on.
+  constexpr uint32_t kSlots = 15;
+  uint32_t left = 0;
+  for (SCInst* inst : entry->insts)
+    if (const Input* input = AsInput(inst, Input::PixelInput)) left |= 1u << input->markerValue;
+  for (uint32_t slot = 0; slot < kSlots; ++slot)
+    if (!(left >> slot & 1)) info->ClearInputUsage(slot);
+  int32_t registers[kSlots];
   info->numVgprs = info->AssignInputSlots(0, registers);
   if (info->numVgprs > cfg->compiler->targetInfo->GetVgprBudget()) cfg->compiler->FatalError(SCFatalInputRegisters);
   const int32_t behind = info->UsesParamSlots() ? std::min(info->maxInputIndex + 1, 1) : info->maxInputIndex + 1;
@@ -84,7 +90,7 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
     if (Input* input = AsInput(inst, Input::MadeByChip))
       input->GetDst()->reg = 4 * behind + input->markerValue, info->paramGen = 1;
   }
-  entry->flags &= ~(SCBlockLostAttribute | SCBlockLostInput);
+  entry->flags &= ~SCBlockLostAttribute;
 }
 
 }  // namespace

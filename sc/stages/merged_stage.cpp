@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/analysis/movement.h"
 #include "sc/core/switch_list.h"
 #include "sc/stages/passes.h"
 #include "sc/target/target_info.h"
@@ -442,13 +443,15 @@ void SCMergedStageSetup::WriteTriangles() {
 
 // ---- The rest of the program
 
-// Stores and the like happen once a vertex; then results are handed over, not inputs.
+// Stores and the like happen once a vertex, and what lanes learn from each other changes when some are left out. Then
+// results are handed over, not inputs.
 void SCMergedStageSetup::CopyBody(Vector<SCBlock*>& body) {
   if (outputs_.empty()) return;
   for (const SCBlock* block : body) {
     if (block->callee) return;
     for (const SCInst* inst : block->insts) {
-      const bool isFree = inst->IsControlFlow() || !inst->MustStay();
+      const bool isAlone = !DependsOnActiveLanes(inst) && !ReachesOtherLanes(inst) && inst->opcode != op::LANE_ID;
+      const bool isFree = inst->IsControlFlow() || (isAlone && !inst->MustStay());
       const SCOperand* result = inst->GetDst();
       if (!isFree || (result && result->kind == kind::ScratchGlobalState)) return;
     }

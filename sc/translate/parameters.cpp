@@ -22,6 +22,7 @@ bool IsHestel(const Compiler* compiler) { return compiler->family == chip::Heste
 // Both programs know a parameter by its name alone.
 uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
   constexpr uint32_t kOthers = 32;
+  if (usage == Usage::PrimitiveId) index = 0;            // there is one
   return usage == Usage::Generic ? index : kOthers + 4 * uint32_t(usage) + index % 4;
 }
 

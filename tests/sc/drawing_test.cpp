@@ -587,6 +587,33 @@ TEST(Drawing, ControlPointsAsTheyCame) {
   }
 }
 
+// Whatever else happens to a control point, it isn't taken for a copy.
+TEST(Drawing, AnyOpcodeBehindPassedPoints) {
+  const std::string front = kOneInput + kHullHead + "dcl_literal l1, 0.5, 2.0, 3, 0\nhs_cp_phase\ndcl_output_generic o0\n"
+                            "mov r0.x, vOutputControlPointID.x\nmov o0, vicp[r0.x][0]\n",
+                    behind = "endphase\n" + kFactors + "end\nil_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\n"
+                             "dcl_literal l0, 4.0, 4.0, 0, 0\ndcl_literal l1, -1.0, -1.0, 0, 1.0\nmad o0, vDomain.xyxx, l0, l1\n"
+                             "mov o1, vicp[0][0]\nend\n" + kPixel;
+  Drawing::Settings plain, asking;
+  plain.level = asking.level = 0;
+  asking.switches.TurnOn("HsFindPassThrough");
+  for (uint32_t opcode = 1; opcode < sc::il::kOpcodeCount; ++opcode) {
+    const sc::il::OpcodeRow& row = sc::il::GetOpcodeRow(opcode);
+    if (row.layout != sc::il::Layout::Plain || row.dsts != 1 || row.data || sc::il::HasProperty(opcode, sc::il::DECLARATION)) continue;
+    std::string text = front + row.name.data() + " o0.x___";
+    for (uint32_t i = 0; i < row.srcs; ++i) text += std::string(", l1.") + "xyzw"[i];
+    text += "\n" + behind;
+    try {
+      Drawing drawing(5, text, asking);
+      if (drawing.hullRecord().hull.cpStride) continue;          // as without the option
+      std::vector<Argument> arguments = {Argument("f32[12]:7")}, again = {Argument("f32[12]:7")};
+      EXPECT_EQ(Drawing(5, text, plain).draw(again), drawing.draw(arguments)) << row.name;
+    } catch (const std::exception&) {
+      continue;                                  // it isn't for hull programs, or wants other operands
+    }
+  }
+}
+
 // A client may leave it to the program whether a group's patches leave the chip: when their factors are more than its
 // limit.
 TEST(Drawing, PatchesThatLeaveTheChip) {

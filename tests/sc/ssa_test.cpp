@@ -471,18 +471,17 @@ TEST_F(Clean, RemovedPixelInputs) {
   compiler.switches.currentStage = SCStagePS;
   SCShaderInfoPS info(&compiler);
   compiler.shaderInfo = &info;
+  Block("v0 = INPUT_REGISTER {markerKind=40}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 keep=1}\n");
+  EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
+  EXPECT_EQ(SCBlockLostAttribute, cfg->GetMainEntryBlock()->flags);
+
   info.positionMask = 0xF;
   info.interpolationMask = 0x9;
   info.sampleInterpolation = info.frontFace = true;
-  Block(
-      "v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 "
-      "keep=1}\n"
-      "v2 = INPUT_REGISTER {markerKind=38 markerValue=11}\n v3 = INPUT_REGISTER {markerKind=39}\n");
-  EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
+  for (uint32_t slot : {2, 11}) info.ClearInputUsage(slot);
   EXPECT_EQ(0xBu, info.positionMask);
   EXPECT_EQ(1u, info.interpolationMask);
   EXPECT_TRUE(info.sampleInterpolation && info.frontFace);
-  EXPECT_EQ(SCBlockLostInput, cfg->GetMainEntryBlock()->flags);
 
   int32_t registers[15];
   info.interpolationMask = 0x48;

@@ -66,20 +66,10 @@ class Cleanup {
       for (SCInst* inst : block->insts) {
         if (live_->TestBit(inst->id)) continue;
         inst->Remove();
-        if (inst->opcode == op::INPUT_REGISTER) RemovedInput(static_cast<SCInstInternalOp0*>(inst));
+        if (inst->opcode != op::INPUT_REGISTER || cfg_->compiler->stage() != SCStagePS) continue;
+        if (static_cast<SCInstInternalOp0*>(inst)->markerKind == SCInstInternalOp0::Attribute)
+          cfg_->GetMainEntryBlock()->flags |= SCBlockLostAttribute;
       }
-  }
-
-  // The stage then asks for fewer inputs.
-  void RemovedInput(const SCInstInternalOp0* input) {
-    if (cfg_->compiler->stage() != SCStagePS || !cfg_->compiler->shaderInfo) return;
-    SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(cfg_->compiler->shaderInfo);
-    if (input->markerKind == SCInstInternalOp0::PixelInput) {
-      info->ClearInputUsage(input->markerValue);
-      cfg_->GetMainEntryBlock()->flags |= SCBlockLostInput;
-    } else if (input->markerKind == SCInstInternalOp0::Attribute) {
-      cfg_->GetMainEntryBlock()->flags |= SCBlockLostAttribute;
-    }
   }
 
   // Phis of one value go; their readers read that value, which may make other phis needless. Whether there were any.
