@@ -361,6 +361,7 @@ void scan_lambda(operand& op, uint32_t) {
   traced t(4, "scan_lambda");
   nesting_level guard;
   const source_position start = lex.curr_token_position;
+  ++scopes.names.types;                // its class is another one in each instance
   if (!opt.lambdas) {
     error_here_and_flush_tokens(msg_exp_primary_expr);
     return init_error_operand(op);

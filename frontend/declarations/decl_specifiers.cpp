@@ -774,7 +774,9 @@ void decl_specifiers(uint32_t options, decl_parse_state& state) {
   traced t(3, "decl_specifiers");
   error_position = state.specifiers_start = lex.curr_token_position;
   state.positions.specifiers.start = state.leading_attributes ? state.start : state.specifiers_start;
+  const uint32_t names = scopes.names.values;
   specifier_scanner(options, state).scan();
+  state.has_fixed_type = scopes.names.values == names;
 }
 
 // --- Applying the qualifiers ---

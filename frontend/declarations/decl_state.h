@@ -57,6 +57,7 @@ struct decl_parse_state {
   // --- What it declared ---
   bool is_new_entity : 1;
   bool is_definition : 1;
+  bool has_fixed_type : 1;             // in all instances of the template that it stands in
 
   source_position start;               // of the declaration, leading attributes included
   source_position specifiers_start;

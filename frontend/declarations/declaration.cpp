@@ -316,6 +316,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     if (body_may_follow) ++stop_count(tok_lbrace);
     locator name = null_locator;
     name.position = lex.curr_token_position;
+    const names_of_instance names = scopes.names;
     declarator_params params{};
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
     if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(&name, state.declared_type);
@@ -326,9 +327,14 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     if (body_may_follow) --stop_count(tok_lbrace);
     if (is_field) --stop_count(tok_colon);
     --stop_count(tok_assign);
+    state.has_fixed_type &= scopes.names.values == names.values;
 
     bool body_was_read = declare(name, params);
     free_param_ids(params);
+    if (state.symbol && state.has_fixed_type) {
+      state.symbol->type_may_differ = state.has_auto_type && scopes.names.types != names.types;
+      state.symbol->value_may_differ = scopes.names.values != names.values;
+    }
     --stop_count(tok_comma);
     if (body_was_read) return false;
     if (is_field && opencl_image_access_kind(after_specifiers.specifier_type)) {         // said once for all of them

@@ -564,12 +564,14 @@ class declarator_scanner {
     if (!parameter.has_type_specifier && !parameter.has_specifier_error)
       report_missing_type_specifier(start, parameter.specifier_type, {false, false, false, true});
 
+    const uint32_t names = scopes.names.values;
     locator name = null_locator;
     name.position = error_position = lex.curr_token_position;
     const bool is_pack = lex.curr_token == tok_ellipsis && in_pattern() && templates.has_packs;
     if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
+    const bool has_fixed_type = parameter.has_fixed_type && scopes.names.values == names;
     if (!is_cplusplus()) refuse_parameter_initializer();
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
     if (!name.header && is_whole && !parameter.has_specifier_error) params.has_unnamed = true;
@@ -596,6 +598,7 @@ class declarator_scanner {
 
     param_id* id = add_param_id(params, name, type, storage);
     id->positions = parameter.positions;
+    if (id->symbol && has_fixed_type) id->symbol->type_may_differ = id->symbol->value_may_differ = false;
     return true;
   }
 

@@ -22,6 +22,7 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/builtin_operator.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -218,6 +219,7 @@ void scan_new_operator(operand& op, uint32_t) {
       place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
     if (address_space_code space = pointee_address_space(place->operand.type))
       type = make_qualified_type(type, address_space_qualifier(space));
+  read_for_value value;
   il_dynamic_init* init = scan_new_initializer(type, is_array, range);
   range.end = error_position;
   const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;

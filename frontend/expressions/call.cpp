@@ -52,10 +52,9 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
   if (lex.curr_token != tok_rparen) {
     operand argument;
     do {
-      const uint32_t names = scopes.names_of_instance;
       if (!expand_packs()) break;
       scan_assignment_expr(argument);
-      append_arg_operand(argument, arguments)->is_independent = scopes.names_of_instance == names;
+      append_arg_operand(argument, arguments);
     } while (match_token(tok_comma) && !(in_cfront_mode() && lex.curr_token == tok_rparen));        // f(1, 2,)
   }
   --stop_count(tok_comma);

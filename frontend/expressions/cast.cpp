@@ -198,6 +198,7 @@ void scan_cast(operand& op, const source_position& start) {
   il_type* type = type_name();
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
+  read_for_value value;
   if (begins_vector_literal(type)) {
     scan_vector_literal(type, op);
   } else if (lex.curr_token == tok_lbrace && opt.compound_literals) {

@@ -15,6 +15,7 @@
 #include "frontend/names/access.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -254,6 +255,7 @@ void scan_named_cast(operand& op, uint32_t) {
   }
   source_position end;
   {
+    read_for_value value;
     open_bracket bracket(tok_rparen);
     scan_expr(op);
     end = bracket.close(msg_exp_rparen);
@@ -305,6 +307,7 @@ void scan_functional_cast(operand& op, uint32_t) {
     error_here_and_flush_tokens(msg_exp_lparen);
     return init_error_operand(op);
   }
+  read_for_value values;
   arg_operand_list arguments{};
   if (!is_class_type(type)) expand_pack_to_one();
   const source_position end = scan_call_arguments(arguments);

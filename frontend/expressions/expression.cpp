@@ -8,6 +8,7 @@
 #include "frontend/nesting.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -91,6 +92,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
   source_position start = lex.curr_token_position;
   ref_entry* outer_references = exprs.pending_ref_entries;
   exprs.pending_ref_entries = nullptr;
+  const uint32_t names = scopes.names.types;
 
   expr_scanner* scan_operand = operators.prefix[lex.curr_token];
   if (!scan_operand && is_cplusplus()) scan_operand = operators.cplusplus_prefix[lex.curr_token];
@@ -101,6 +103,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
     init_error_operand(result);
   }
   for (;;) {
+    result.has_fixed_type = scopes.names.types == names;
     if (result.kind == ok_property_ref && !changes_property(lex.curr_token) && !(flags & sf_keep_property))
       read_property(result);
     if (opt.source_dialect == dialect_old_c) join_assignment_operator();

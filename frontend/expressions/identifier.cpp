@@ -68,7 +68,7 @@ static bool make_this_operand(operand& op) {             // false: there is none
 }
 
 void scan_this(operand& op, uint32_t) {
-  ++scopes.names_of_instance;
+  ++scopes.names.types;
   if (!make_this_operand(op)) reject(op, msg_bad_use_of_this, lex.curr_token_position);
   get_token();
 }

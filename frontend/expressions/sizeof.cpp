@@ -122,6 +122,7 @@ static void scan_sizeof_pack(const source_position& at, operand& op) {
 }
 
 void scan_sizeof_operator(operand& op, uint32_t) {
+  read_for_value value;
   source_position at = lex.curr_token_position;
   get_token();
   if (lex.curr_token == tok_ellipsis && opt.variadic_templates) return scan_sizeof_pack(at, op);
@@ -136,6 +137,7 @@ void scan_sizeof_operator(operand& op, uint32_t) {
 
 // The elements that a vector takes room for: 4 of a float3.
 void scan_vecstep_operator(operand& op, uint32_t) {
+  read_for_value value;
   source_position at = lex.curr_token_position;
   get_token();
   sized_operand sized;
@@ -159,6 +161,7 @@ static uint32_t declared_alignment(const sized_operand& sized) {
 }
 
 void scan_alignof_operator(operand& op, uint32_t) {
+  read_for_value value;
   source_position at = lex.curr_token_position;
   get_token();
   sized_operand sized;

@@ -14,6 +14,7 @@
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
@@ -196,6 +197,7 @@ bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
 } // namespace
 
 void scan_type_trait(operand& op, uint32_t) {
+  read_for_value value;
   const token_kind trait = lex.curr_token;
   const source_position start = lex.curr_token_position;
   get_token();

@@ -10,6 +10,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -51,6 +52,7 @@ void make_typeid_operand(il_type* type, il_expr_node* object, il_type* type_info
 } // namespace
 
 void scan_typeid_operator(operand& op, uint32_t) {
+  read_for_value value;
   const source_position start = lex.curr_token_position;
   if (opt.embedded_cplusplus) soft_error_at(msg_rtti_in_embedded_cplusplus, start);
   const bool is_refused = in_constant_context();

@@ -490,7 +490,9 @@ static void join_name_tokens(il_type* object, named_thing expected = nt_any) {
   const bool is_base = expected == nt_base && lex.curr_token == tok_decltype;
   if (lex.curr_token != tok_operator && !is_base && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
+  const uint32_t names = scopes.names.types;
   locator name = name_reader(object, expected).read();
+  name.is_of_instance = scopes.names.types != names;
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;

@@ -254,7 +254,6 @@ arg_operand* append_arg_operand(const operand& op, arg_operand_list& list) {
     count_records(tr_arg_operand, sizeof(arg_operand));
   }
   entry->operand = op;
-  entry->is_independent = false;
   list.append(entry);
   return entry;
 }

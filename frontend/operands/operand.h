@@ -30,6 +30,7 @@ struct operand {
   bool is_xvalue : 1;  // an object that gives up what it has: static_cast<S &&>(s), or what a function returns as S &&
   bool is_exact_name : 1;              // qualified or in parentheses: its call isn't looked up by the arguments
   bool is_noop : 1;                    // __noop(x), which is to have no effect
+  bool has_fixed_type : 1;             // in all instances of the template in which it stands
   bool is_literal_object : 1;          // a constant where a compound literal stands: who needs its object makes it
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
@@ -49,7 +50,6 @@ struct operand {
 
 struct arg_operand {                   // an operand in a list: call arguments
   arg_operand* next;
-  bool is_independent;  // written, and it names nothing of the template's instance in which it stands
   fe::operand operand;
 };
 

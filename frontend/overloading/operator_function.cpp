@@ -39,6 +39,7 @@ class operator_call {
     append_arg_operand(use.left, operands_);
     operand zero;
     make_int_constant_operand(0, zero);
+    zero.has_fixed_type = true;
     if (use.right) append_arg_operand(*use.right, operands_);
     else if (is_postfix && (use.op == tok_incr || use.op == tok_decr))
       append_arg_operand(zero, operands_);  // x++: (x, 0)

@@ -499,7 +499,7 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   if (!arguments.associated) return;
   call_arguments for_others = arguments;
   bool is_independent = true;  // no parameter of the template decides anything
-  for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->is_independent;
+  for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
   if (is_independent) for_others.last = own.last;
   add_associated_candidates(found, for_others, candidates);
 }

@@ -126,10 +126,20 @@ symbol* find_nested_type_symbol(const symbol_header* header, const lookup_state&
 
 bool finds_nested_types() { return is_cplusplus() && (opt.cfront_2_1_mode || opt.cfront_3_0_mode); }
 
+void note_name_of_instance(const symbol* s) {
+  if (!s->is_class_member && (s->parent_namespace || s->scope_number == symbols.file_scope_number)) return;
+  scopes.names.types += s->type_may_differ;
+  scopes.names.values += s->value_may_differ;
+}
+
+void note_joined_name(const locator& name) {
+  scopes.names.types += name.is_of_instance;
+  scopes.names.values += name.is_of_instance;
+}
+
 symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
   symbol* s = find_visible_declaration(header, state);
-  if (s && (s->is_class_member || (!s->parent_namespace && s->scope_number != symbols.file_scope_number)))
-    ++scopes.names_of_instance;
+  if (s) note_name_of_instance(s);
   return s || !finds_nested_types() || (state.options & lo_invisible) ? s : find_nested_type_symbol(header, state);
 }
 
@@ -172,6 +182,10 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
     name.symbol = find_declaration(name.header, state);
     if (!name.symbol && opt.source_dialect == dialect_c && !(options & (lo_invisible | lo_no_fallback)))
       name.symbol = out_of_scope_declaration(name, state);
+  } else if (name.is_qualified) {
+    note_joined_name(name);
+  } else if (name.symbol) {
+    note_name_of_instance(name.symbol);
   }
   symbol* found = final_symbol(name, "normal_id_lookup");
   if (trace.debug_level >= 4) {
@@ -200,7 +214,9 @@ symbol* visible_symbol(const locator& name) {
 
 symbol* visible_declaration(const locator& name, uint32_t options) {
   if (name.is_error) return nullptr;
-  return name.is_qualified ? name.symbol : find_declaration(name.header, lookup_state(options));
+  if (!name.is_qualified) return find_declaration(name.header, lookup_state(options));
+  note_joined_name(name);
+  return name.symbol;
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {

@@ -60,6 +60,13 @@ inline bool is_namespace_kind(scope_kind kind) {         // what stands in it li
 
 inline constexpr int32_t file_scope_index = 0;
 
+// What the instances of a template declare may differ: how often such names were read, by what differs. An expression has
+// the same type in all instances when `types` is the same behind it as in front of it.
+struct names_of_instance {
+  uint32_t types = 0;
+  uint32_t values = 0;               // the same names, and those of which the value alone may differ
+};
+
 struct scope_stack_state {           // of a translation unit
   std::deque<scope_stack_entry> stack;
   int32_t scope_depth = -1;                  // index of the top entry
@@ -68,7 +75,7 @@ struct scope_stack_state {           // of a translation unit
   int32_t function_scope_index = -1;         // innermost function scope
   int32_t namespace_scope_index = -1;        // innermost file or namespace scope
   int32_t instantiation_context = -1;        // innermost: only what is above it, and the file scope, is seen
-  uint32_t names_of_instance = 0;            // how often look-up found one that is declared there
+  names_of_instance names;
   il_scope* curr_function_il_scope = nullptr;
   bool has_using_directives = false;         // in any scope so far
 
@@ -115,6 +122,17 @@ void pop_reopened_scopes(int32_t depth);                 // down to the scope at
 // Closing the top scope: its symbols are checked and leave the look-up, its IL goes to the parent's, and
 // what it saved comes back.
 void pop_scope(bool check_symbols = true);
+
+// While it lives, what is read doesn't decide the type of the expression around it: x of sizeof x and (int)x.
+class read_for_value {
+ public:
+  read_for_value() = default;
+  ~read_for_value() { scopes.names.types = types_; }
+  read_for_value(const read_for_value&) = delete;
+
+ private:
+  uint32_t types_ = scopes.names.types;
+};
 
 void warn_of_old_for_scope(const symbol* s, const source_position& at); // at a use of s
 scope_stack_entry* scope_stack_entry_of_number(int32_t number);     // null: not open

@@ -13,6 +13,7 @@
 #include "frontend/il/region.h"
 #include "frontend/il/text.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/due_table.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
@@ -139,6 +140,7 @@ symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_posit
   s->position = position;
   s->first_seq = position.seq;
   s->first_column = position.column;
+  s->type_may_differ = s->value_may_differ = scopes.instantiation_context >= 0;          // until more is known
   set_symbol_kind(s, kind);
   return s;
 }

@@ -125,6 +125,7 @@ struct symbol {
   bool is_instantiated : 1;          // and was read
   bool is_explicit_instance : 1;     // "template int f<int>();"
   bool may_be_value : 1;             // a type for want of anything better: x of A<y>::x, where y is an error
+  bool type_may_differ : 1, value_may_differ : 1; // among the instances of the template that declares it
   bool is_instantiated_elsewhere : 1; // "extern template int f<int>();"
 
   // What the kind needs (set_symbol_kind), to the record's end.
@@ -189,6 +190,7 @@ struct locator {
   bool has_template_args : 1;        // written explicitly
   bool is_bare_template_id : 1;      // f<int>, without a qualifier: a call's arguments may find others
   bool is_member_of_parameter : 1;   // T::x, where nobody knows T
+  bool is_of_instance : 1;           // part of it is declared by a template's instance, and its type may differ there
   bool is_qualified : 1;             // `symbol` is what the qualifier has, perhaps null
   bool is_class_qualified : 1;
   fe::symbol* symbol;                // found or made

@@ -42,7 +42,7 @@ instantiation_scope::~instantiation_scope() {
   if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
   pop_reopened_scopes(depth_);
   scopes.instantiation_context = outer_context_;
-  scopes.names_of_instance = names_of_instance_;
+  scopes.names = names_;
   scopes.stack[0].default_linkage = file_linkage_;
   scopes.stack[0].linkage_is_given = file_linkage_is_given_;
   std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);

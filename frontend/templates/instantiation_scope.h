@@ -23,7 +23,7 @@ class instantiation_scope {
  private:
   int32_t depth_ = scopes.scope_depth;
   int32_t outer_context_ = scopes.instantiation_context;
-  uint32_t names_of_instance_ = scopes.names_of_instance;
+  names_of_instance names_ = scopes.names;
   linkage_kind file_linkage_ = scopes.stack[0].default_linkage;
   bool file_linkage_is_given_ = scopes.stack[0].linkage_is_given;
   uint32_t pattern_depth_;

@@ -126,6 +126,7 @@ class argument_scanner {
 
   template_args scan() {               // at "<"
     nesting_level guard;
+    const uint32_t values = scopes.names.values;
     do {
       get_token();
       if (lex.curr_token == tok_shr && !args_.first && opt.cplusplus11_mode) split_right_shift();  // A<B<>>
@@ -144,6 +145,7 @@ class argument_scanner {
       }
     } while (lex.curr_token == tok_comma);
     if (lex.curr_token != tok_gt) required_token_no_advance(tok_gt, msg_exp_comma_or_greater_than);
+    if (scopes.names.values != values) ++scopes.names.types;               // A<sizeof(T)>
     return args_.first;
   }
 
