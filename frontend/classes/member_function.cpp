@@ -322,7 +322,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
 }
 
 void keep_default_argument(il_param_type* param) {
-  waiting_default_argument argument{classes.innermost->class_type, param, {}, false};
+  waiting_default_argument argument{classes.innermost->class_type, scopes.top().assoc_type, param, {}, false};
   cache_default_argument(argument.tokens);
   classes.innermost->outermost().waiting_arguments.push_back(argument);
 }
@@ -341,9 +341,12 @@ static void read_default_argument(waiting_default_argument& argument) {
   argument.is_being_read = true;
   const int32_t depth = scopes.scope_depth;
   push_class_scopes(argument.class_type);
-  rescan_cached_tokens(argument.tokens);
-  argument.param->default_arg = scan_lasting_expression(argument.param->type);
-  if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
+  {
+    const parameters_in_front parameters(argument.function, *argument.param);
+    rescan_cached_tokens(argument.tokens);
+    argument.param->default_arg = scan_lasting_expression(argument.param->type);
+    if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
+  }
   skip_rest_of_cache();
   pop_reopened_scopes(depth);
 }

@@ -22,7 +22,12 @@ struct waiting_function {
   token_cache body;                    // from "{" to "}"; empty: it isn't defined here
 };
 
-struct waiting_default_argument { il_type* class_type; il_param_type* param; token_cache tokens; bool is_being_read; };
+struct waiting_default_argument {
+  il_type *class_type, *function;
+  il_param_type* param;
+  token_cache tokens;
+  bool is_being_read;
+};
 
 struct open_class {
   il_type* class_type;

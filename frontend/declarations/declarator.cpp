@@ -1,5 +1,7 @@
 #include "frontend/declarations/declarator.h"
 
+#include <cstring>
+#include <exception>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -861,6 +863,26 @@ param_id* find_param_id(const declarator_params& params, const symbol_header* he
   param_id* id = params.ids;
   while (id && !(id->symbol && id->symbol->header == header)) id = id->next;
   return id;
+}
+
+parameters_in_front::parameters_in_front(const il_type* function, const il_param_type& param) {
+  push_scope({sck_function_prototype});
+  for (const il_param_type* p = function->routine_supplement->param_types; p->number != param.number; p = p->next) {
+    if (!p->name) continue;
+    locator name = null_locator;
+    find_symbol(p->name, uint32_t(strlen(p->name)), name.header);
+    param_id* id = new_param_id();
+    id->type = p->type;
+    id->symbol = enter_symbol(sk_parameter, name, scopes.scope_depth, true);
+    id->symbol->parameter = id;
+    params_.ids.append(id);
+  }
+}
+
+parameters_in_front::~parameters_in_front() {
+  if (std::uncaught_exceptions()) return;                // the whole run ends here
+  pop_scope();
+  free_param_ids(params_);
 }
 
 param_id* new_param_id() {

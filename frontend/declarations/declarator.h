@@ -31,6 +31,19 @@ param_id* find_param_id(const declarator_params& params, const symbol_header* he
 param_id* new_param_id();                                // all zero
 void free_param_ids(declarator_params& params);
 
+// A default argument that is read behind its declaration sees the parameters in front of its own while this lives:
+//
+//     void f(float *p, int size = sizeof *p)
+class parameters_in_front {
+ public:
+  parameters_in_front(const il_type* function, const il_param_type& param);
+  ~parameters_in_front();
+  parameters_in_front(const parameters_in_front&) = delete;
+
+ private:
+  declarator_params params_{};
+};
+
 struct declarator_state {              // of a translation unit
   param_id* avail_param_ids = nullptr;
   struct access_check {

@@ -24,12 +24,12 @@ bool defer_default_argument(il_param_type& param) {
   token_cache tokens{};
   cache_default_argument(tokens);
   if (in_pattern()) discard_token_cache(tokens);
-  else keep(param, {nullptr, templates.function_being_declared, templates.function_args, tokens, false});
+  else keep(param, {scopes.top().assoc_type, nullptr, templates.function_being_declared, templates.function_args, tokens, false});
   return true;
 }
 
-void defer_default_argument(il_param_type& param, il_type* class_type, const token_cache& tokens) {
-  keep(param, {class_type, nullptr, nullptr, tokens, false});
+void defer_default_argument(il_param_type& param, il_type* function, il_type* class_type, const token_cache& tokens) {
+  keep(param, {function, class_type, nullptr, nullptr, tokens, false});
 }
 
 void read_deferred_default_argument(il_param_type& param) {
@@ -47,6 +47,7 @@ void read_deferred_default_argument(il_param_type& param) {
     if (value->class_type) push_class_scopes(value->class_type);
     if (value->of) push_scopes_of_template(value->of->symbol);
     if (value->of) push_template_arguments(value->of->params, value->args);
+    const parameters_in_front parameters(value->function, param);
     token_replay tokens(value->tokens);
     param.default_arg = scan_lasting_expression(param.type);
     if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);

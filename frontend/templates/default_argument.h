@@ -7,7 +7,7 @@ namespace fe {
 
 // At the token behind "=". True: it's a template's, and its tokens are kept.
 bool defer_default_argument(il_param_type& param);
-void defer_default_argument(il_param_type& param, il_type* class_type, const token_cache& tokens);
+void defer_default_argument(il_param_type& param, il_type* function, il_type* class_type, const token_cache& tokens);
 
 void read_deferred_default_argument(il_param_type& param); // if it has one
 

@@ -57,7 +57,7 @@ bool keep_members_of_instance(open_class& in) {
     if (!function.routine->is_class_member && s && s->is_referenced) need_instance(s, error_position);
   }
   for (const waiting_default_argument& argument : in.waiting_arguments)
-    defer_default_argument(*argument.param, argument.class_type, argument.tokens);
+    defer_default_argument(*argument.param, argument.function, argument.class_type, argument.tokens);
   if (opt.instantiation_mode == instantiate_all) need_all_members(in.class_type);
   return true;
 }

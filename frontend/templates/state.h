@@ -10,6 +10,7 @@
 namespace fe {
 
 struct deferred_default_arg {
+  il_type* function;                   // that the declaration gives the parameter
   il_type* class_type;                 // whose member function has the parameter; null: none
   template_symbol_supplement* of;      // or which template's instance, with these arguments
   template_args args;
