@@ -765,6 +765,12 @@ void set_coarse(attribute_use& use) {
   if (is_kernel(use)) setCoarseAttribute(use.routine, use.text(0));
 }
 
+// Of GNU C++ alone.
+void set_link_name(attribute_use& use) {
+  if (opt.gnu_cplusplus_mode) set_routine_link_name(use.arg(0)->name, use.routine);
+  else warning_at(msg_unrecognized_attribute, use.attribute->position, use.attribute->name);
+}
+
 // Only the built-in functions have overloads.
 void check_overloadable(attribute_use& use) {
   uint16_t kind = use.routine->special_kind == sfk_none ? use.routine->builtin_function_kind : uint16_t(0);
