@@ -495,7 +495,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   if (!is_definition) {
     attach_decl_attributes(state);
-    if (scan_default_or_delete(s, false, false)) need_implicit_body(routine);
+    if (scan_default_or_delete(s, false, routine->is_specialization)) need_implicit_body(routine);
     return false;
   }
   // The body uses the names that the definition gives its parameters.

@@ -113,7 +113,8 @@ void check_destructor(il_type* type, const source_position& at, bool is_base) {
   const il_type* object = class_of_objects(type);
   if (!object) return;
   const class_symbol_supplement& members = members_of(object);
-  if (members.destructor) check_member_access(members.destructor, is_base ? nullptr : object, at);
+  if (members.destructor && members.destructor->routine->is_deleted) error_at(msg_deleted_function, at, members.destructor);
+  else if (members.destructor) check_member_access(members.destructor, is_base ? nullptr : object, at);
   else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt)
     soft_error_at(msg_suppressed_destructor_needed, at, object);
 }

@@ -615,7 +615,19 @@ class initializer_scanner {
 
   // --- Designators: .a[1].b = ---
 
+  // "[x](int y) { }", where "[3]" could be a place.
+  static bool closure_follows() {
+    if (lex.curr_token != tok_lbracket || !opt.lambdas) return false;
+    token_cache read{};
+    cache_token_stream_until_matching_token(read);
+    cache_curr_token(read);
+    const token_kind next = get_token();
+    rescan_cached_tokens(read);
+    return next == tok_lparen || next == tok_lbrace;
+  }
+
   bool starts_designation(const level& outermost) {
+    if (closure_follows()) return false;
     if (lex.curr_token == tok_dot || lex.curr_token == tok_lbracket) return opt.designators;
     return lex.curr_token == tok_identifier && opt.extended_designators && outermost.is_class() &&
            next_token() == tok_colon;

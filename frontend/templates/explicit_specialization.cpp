@@ -207,7 +207,10 @@ void explicit_specialization(token_cache tokens) {
       instance->is_specialized = true;
       s->routine->is_specialization = true;
       s->routine->is_template_instance = false;
-      return f.is_definition ? define_function_instance(s->routine, f) : free_param_ids(f.params);
+      if (f.is_definition) return define_function_instance(s->routine, f);
+      s->routine->is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
+      s->routine->is_defined |= s->routine->is_deleted;
+      return free_param_ids(f.params);
     }
     free_param_ids(f.params);
     named = member_of_type(named, f.state.declared_type);

@@ -155,10 +155,12 @@ class declaration_reader {
       }
       template_params params;
       push_scope({sck_template_declaration});
+      const bool may_be_empty = expands_packs() && next_token() != tok_gt; // template <T... t>, where T is nothing
       scan_template_header(params);
-      specializes_ |= params.empty();
-      if (params.empty() && !headers_.empty()) error_here(msg_specialization_after_template_params);
-      if (!params.empty()) headers_.push_back(std::move(params));
+      const bool specializes = params.empty() && !may_be_empty;
+      specializes_ |= specializes;
+      if (specializes && !headers_.empty()) error_here(msg_specialization_after_template_params);
+      if (!specializes) headers_.push_back(std::move(params));
     }
     token_cache tokens = cache_declaration();
     pop_reopened_scopes(depth);

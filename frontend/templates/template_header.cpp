@@ -8,6 +8,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/type_size.h"
@@ -28,6 +29,7 @@ class header_scanner {
         error_here(msg_missing_template_param_decl);
         break;
       }
+      if (!expand_packs(tok_gt)) break;                    // template <T... t>, where T is known
       template_param param{};
       param.position = uint32_t(params_.size());
       ++stop_count(tok_gt);
@@ -97,16 +99,17 @@ class header_scanner {
     token_cache tokens{};
     cache_template_argument(tokens, true);
     terminate_token_cache(tokens);
+    for (const cached_token* t = tokens.first; t; t = t->next)
+      templates.has_packs |= opt.variadic_templates && t->kind == tok_ellipsis;
     {
       token_replay replay(tokens);
       decl_parse_state state{};
       state.start = lex.curr_token_position;
       decl_specifiers(dso_type | dso_gnu_attributes, state);
-      param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
-      templates.has_packs |= param.is_pack;
       locator name = null_locator;
       name.position = lex.curr_token_position;
-      if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract, state, &name, nullptr);
+      if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract | dlo_parameter, state, &name, nullptr);
+      param.is_pack = state.is_pack;
       if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
       param.name = name;
       param.type = checked_type(state.declared_type, state.start);

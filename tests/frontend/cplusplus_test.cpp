@@ -827,6 +827,8 @@ TEST(CPlusPlus, Closures) {
             void i(int = [n] { return n; }());
             void j(int = [=] { return n; }()); })", "2:397 2:1738 3:397"},
       {nested.c_str(), "1:145"},
+      // In braces, "[" begins a place only where no closure follows.
+      {"struct S { template <class F> S(F); }; S s[] = {[](int i) { return i; }, [] { }}; int n[2] = {[1] = 2};", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
   cases[1].options.pop_back();
@@ -990,6 +992,10 @@ TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
           D::~D() {})",
         "4:1778 7:1793 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:1793 22:305",
         {"--opencl=0", "--c++11", "--no_warnings"}},
+       {R"(struct A { ~A() = delete; int x; }; A *a = new A;
+           void f() { A b; }
+           void g() { delete a; }
+           struct B { A a; B() {} };)", "2:1779 3:1779 4:1779", {"--opencl=0", "--c++11"}},
        {R"(class S { S(const S &) = default; S &operator=(const S &) = default; void f() = delete; int g() = default; };
            template <class T> void f(T) = default;)", "1:1777 2:1810", {"--opencl=0", "--c++11", "--microsoft"}}});
 }

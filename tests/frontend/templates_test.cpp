@@ -622,7 +622,11 @@ TEST(Templates, Friends) {
 TEST(Templates, DeletedFunctions) {
   check_cplusplus({{"template <class T> static void f(T) { } extern template void f(int);", "1:1603"}, {R"(template<class T> void f(T) = delete; void f(int); void g() { f(1);
             f(1.0); }
-          template<class T> void h() = default;)", "2:1779 3:1810"}}, "--c++11");
+          template<class T> void h() = default;)", "2:1779 3:1810"},
+          {R"(template<class T> void f(T) { } template<> void f(int) = delete; template<class T> struct A { void g(); };
+            template<> void A<int>::g() = delete;
+            void h(A<int> a) { f('a'); f(1);
+              a.g(); })", "3:1779 4:1779"}}, "--c++11");
 }
 
 TEST(Templates, PacksThatNobodyExpands) {

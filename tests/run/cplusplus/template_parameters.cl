@@ -1,6 +1,7 @@
-// Packs of a class in its member templates, inside and outside; default arguments of parameters that are templates.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[20]:0 | FileCheck %s
-// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10
+// Packs of a class in its member templates, inside and outside, also as types of their parameters; packs of members and
+// functions; default arguments of parameters that are templates.
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[25]:0 | FileCheck %s
+// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10,7,0,1,301,122
 template <class... T> struct Row { };
 template <class T, class... U> struct K {
   template <class I> struct J { static int g() { return 1; } };
@@ -35,11 +36,24 @@ template <class T, template <class U, class V = T> class C> struct W { C<char> c
 template <template <class U, class V = char> class C> int both() { return sizeof(C<char>) + X<C>::g(); }
 template <template <class U, class V = char> class C, class T> int taken(C<T> *) { return sizeof(C<T>); }
 
+template <class... T> struct Types {
+  template <T... t> struct Values { enum { count = sizeof...(t) }; static int sum() { int s = 0, all[] = {s += t...}; return s; } };
+  template <class U, T... t> struct After { enum { count = sizeof...(t) }; };
+};
+struct Point { int x, y, z; };
+template <int Point::*... member> int number(const Point &p) { int r = 0, all[] = {r = r * 100 + p.*member...}; return r; }
+template <int (*...f)(int)> int call() { int r = 0, all[] = {r = r * 10 + f(1)...}; return r; }
+int one(int i) { return i; }
+int two(int i) { return i + 1; }
+
 extern "C" void test(int *o) {
   typedef K<int, char, int> A;
+  const Point point = {1, 2, 3};
   int all[] = {K<int, char, int>::J<int>::g(), K<int, char>::J<int *>::g(), K<int, char, char>::L<int>::g(), K<int>::L<int>::n,
                K<int, char>::L<int>().m('a'), M<int>::J<int, char>::g(), M<int>::J<int *, char, char>::g(),
                A::f(Row<int, char, int>(), (short *)0), A::g(3, 'a', 4), A().m(function), A::D<int *>::v, A::D<int &, Row<int, char, int>>::v,
-               A(1, 2, 3).n, X<P>::g(), X<Q>::g(), Y<R>::g(), Z<P>::g(), sizeof(W<int, Q>), both<P>(), taken((P<short, char> *)0)};
+               A(1, 2, 3).n, X<P>::g(), X<Q>::g(), Y<R>::g(), Z<P>::g(), sizeof(W<int, Q>), both<P>(), taken((P<short, char> *)0),
+               Types<int, char>::Values<3, 4>::sum(), Types<>::Values<>::count, Types<int>::After<char, 5>::count,
+               number<&Point::z, &Point::x>(point), call<one, two, two>()};
   for (int i = 0; i < sizeof all / sizeof *all; ++i) o[i] = all[i];
 }
