@@ -159,12 +159,27 @@ const struct {
               repeat(n / 10, "if (i > $) b += x[i + $0];\n" + repeat(9, "b += x[i + $" + std::string("1];\n"))) +
               "  y[i] = b;\n}\n";
      }},
+    {"rows of stores", 500,
+     [](int n) {
+       return "kernel void k(global float* o, global float* x, float f) {\n  int i = get_global_id(0);\n" +
+              repeat(n, "o[i + $1] = x[i + $3] * f;\n") + "}\n";
+     }},
     {"computed indexes", 500,
      [](int n) { return kernel("int s = 0;\n" + repeat(n, "a = a * 5 + $; s += x[a + 1] * x[a + 2];\n") + "x[0] = s;\n"); }},
     {"calls", 200,
      [](int n) {
        return repeat(n, "int f$(int a, int b) { if (a > b) return a - $; return a * b; }\n") +
               kernel(repeat(n, "a = f$(a, x[$]);\n") + "x[0] = a;\n");
+     }},
+    {"calls in a chain", 60,
+     [](int n) {
+       std::string text = "int f0(int a, global int* x) { return a; }\n";
+       for (int i = 1; i <= n; ++i) {
+         const std::string number = std::to_string(i), called = std::to_string(i - 1);
+         text += "int f" + number + "(int a, global int* x) { if (a > x[" + number + "]) --a; return f" + called +
+                 "(a, x) + " + number + "; }\n";
+       }
+       return text + kernel("x[0] = f" + std::to_string(n) + "(a, x);\n");
      }},
     {"structures", 200,
      [](int n) {

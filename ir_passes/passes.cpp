@@ -5,8 +5,9 @@ void initializeOpenCLPasses(llvm::PassRegistry& registry) {
        {llvm::initializeMemCombinePass, llvm::initializeScalarReplArrayElemPass, llvm::initializeVectorCoarseningPass,
         llvm::initializeZORLivenessPrinterPass, llvm::initializeZORDbgmovePass,
         llvm::initializeZORFenceInfoAnalysisPass, llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass,
-        llvm::initializeZORKernelPerfHintPass, llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass,
-        llvm::initializeZORReciprocalsPass, llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORShareAddressesPass,
+        llvm::initializeZORInlineSingleCallsPass, llvm::initializeZORKernelPerfHintPass,
+        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORReciprocalsPass,
+        llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORShareAddressesPass,
         llvm::initializeZORSimplifyCallPass, llvm::initializeZORSimplifyLibCallsPass,
         llvm::initializeZORSymbolLinkagePass, llvm::initializeZORUseNativeCallsPass})
     initialize(registry);

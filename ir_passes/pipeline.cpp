@@ -169,7 +169,9 @@ const Step kPipeline[] = {
     {simplifyControlFlow,                          1, 5, Any, always},
     {splitLocalArrays,                             2, 5, Gpu, always},
 
-    // The library's smallest functions. Behind a pass over the module, the next ones see only what is left
+    // What gains nothing by passes of its own: functions with a single call, and the library's smallest ones. Behind a
+    // pass over the module, the next ones see only what is left
+    {add<createZORInlineSingleCallsPass>,          2, 5, Any, inlines},
     {add<createZORInlineLeavesPass>,               2, 5, Cpu, inlines},
     {add<createStripDeadPrototypesPass>,           2, 5, Cpu, inlines},
 

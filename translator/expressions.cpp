@@ -141,10 +141,11 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
     case eok_dot_field: case eok_lvalue_cast: case eok_lvalue_adjust: case eok_lvalue:
       return builder.loadValue(lvalueOf(node), node->type);
     case eok_assign: case eok_bassign: {
+      // The value before the place: a long row of stores whose addresses all come first costs LLVM's scheduler three
+      // times the work.
       const il_expr_node* left = node->operands;
-      const ExprValue object = lvalueOf(left);
       llvm::Value* value = rvalueOf(left->next);
-      return builder.assign(object, value, left->type, alignmentOfObject(left->next));
+      return builder.assign(lvalueOf(left), value, left->type, alignmentOfObject(left->next));
     }
     case eok_post_incr: case eok_post_decr: case eok_pre_incr: case eok_pre_decr: return increment(node);
     case eok_call: return call(node);
