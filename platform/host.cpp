@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -196,7 +197,16 @@ TemporaryPlace::TemporaryPlace() : process(getpid()) {
   if (!directory.empty()) path = directory + "OCL" + std::to_string(process) + "T" + std::to_string(temporaryNames++);
 }
 
+std::string TemporaryPlace::file(const char* suffix) {
+  if (!path.empty()) return path + suffix;
+  const int made = memfd_create("OCL", MFD_CLOEXEC);
+  if (made < 0) return {};
+  inMemory.push_back(made);
+  return "/proc/self/fd/" + std::to_string(made);
+}
+
 TemporaryPlace::~TemporaryPlace() {
+  for (const int made : inMemory) close(made);
   if (!path.empty() && process == getpid()) temporaryDirectory.leave();
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace host {
 
@@ -22,11 +23,15 @@ struct TemporaryPlace {
   TemporaryPlace(const TemporaryPlace&) = delete;
   TemporaryPlace& operator=(const TemporaryPlace&) = delete;
 
+  // A file that needs no folder: where there is none, it lies in memory, and goes with this.
+  std::string file(const char* suffix);
+
   std::string path;     // a fresh one; callers append suffixes. Empty: there is no such folder
   std::string problem;  // why
 
  private:
   int process;  // a child leaves its parent's alone
+  std::vector<int> inMemory;
 };
 
 void removeFile(const std::string& path);  // a missing file is fine

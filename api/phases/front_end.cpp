@@ -45,12 +45,13 @@ class OCLFrontend : public LlvmCompilerPhase {
 
 int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
-  const host::TemporaryPlace place;
-  if (place.path.empty()) {
+  const bool keepsSource = isX86Target(binary->target) && v.g;  // for the debugger
+  host::TemporaryPlace place;
+  if (place.path.empty() && keepsSource) {
     log += "Error: no folder for temporary files can be made. " + place.problem + "\n";
     return 1;
   }
-  host::TemporaryFile sourceFile(place.path + ".cl");
+  host::TemporaryFile sourceFile(place.file(".cl"));
   if (!host::writeFile(sourceFile.path, source.data(), source.size())) {
     log += "Error: the source can't be written to " + sourceFile.path + ".\n";
     return 1;
@@ -63,16 +64,15 @@ int OCLFrontend::compile(std::string_view source) {
     compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
 
   const std::string common = commonOptions();
-  const bool keepsSource = isX86Target(binary->target) && v.g;  // for the debugger
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     return tav2llvmCompile(
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output,
         nullptr, keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
   };
-  host::TemporaryFile errors(place.path + ".log");
+  host::TemporaryFile errors(place.file(".log"));
   int status = run(errors.path, "", text);
   if (v.dumpFlags & DUMP_PREPROCESSED) {
-    host::TemporaryFile ignoredErrors(place.path + "preprocess.log");
+    host::TemporaryFile ignoredErrors(place.file("preprocess.log"));
     std::string ignoredOutput;
     run(ignoredErrors.path, " -E -o \"" + options->dumpFileName(".i") + "\"", ignoredOutput);
   }

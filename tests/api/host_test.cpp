@@ -13,6 +13,7 @@
 
 #include <dlfcn.h>
 #include <pthread.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -277,6 +278,7 @@ struct HostInOddState {
   std::string mayFailFor;                // texts that name the cause, with '|' between them
   rlimit memory = {};
   size_t stackSize = 0, memoryBefore = 0;
+  bool hasFolders = true;                // only DLLs need one
 
   void wait(int most) { usleep(random() % most); }
   std::vector<pthread_t> startThreads() {
@@ -314,8 +316,9 @@ struct HostInOddState {
   }
   void loseAllFolders() {
     memoryBefore = usedMemory();
-    if (unshare(CLONE_NEWUSER) || chroot("/proc/self/fdinfo")) return;   // not every system lets us
-    mayFailFor += "no folder for temporary files can be made. /no/such|/tmp: |Failed to find zorocl_as32|";
+    setenv("TMPDIR", "/no/such/folder", 1);
+    hasFolders = unshare(CLONE_NEWUSER | CLONE_NEWNS) ||                 // not every system lets us
+                 mount("none", "/tmp", "tmpfs", MS_RDONLY, nullptr);
   }
   void ignoreChildren() { std::signal(SIGCHLD, SIG_IGN); }
   void loadCopy() {
@@ -337,6 +340,7 @@ struct HostInOddState {
     int wrong = 0;
     const auto tryAll = [&](bool mayFail, int step) {
       for (int i = 0; i < kOutcomes; i += step) {
+        if (!hasFolders && !strcmp(kPrograms[i / 2].what, "DLL")) continue;
         const std::string text = outcome(i);
         bool right = text == usual[i];
         std::istringstream causes(mayFail ? mayFailFor : "");
@@ -349,7 +353,7 @@ struct HostInOddState {
     };
     tryAll(true, 1);
     if (memory.rlim_max) setrlimit(RLIMIT_AS, &memory);
-    tryAll(mayFailFor.find("folder") != mayFailFor.npos, 3);
+    tryAll(false, 3);
     return wrong;
   }
   int compileOnItsStack() {
