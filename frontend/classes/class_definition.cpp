@@ -405,6 +405,7 @@ class member_scanner {
 
   // What the class has by having this field.
   void note_properties(const il_field* field) {
+    if (field->is_bit_field && !field->name) return;     // nobody reads or writes padding
     type_qualifier_set qualifiers = type_qualifiers(field->type, false);
     const il_type* object = skip_typerefs(field->type);
     while (object->kind == tk_array) object = skip_typerefs(object->element_type);
@@ -412,7 +413,7 @@ class member_scanner {
     class_->has_const_member |= (qualifiers & tq_const) || (is_class && object->has_const_member);
     class_->has_volatile_member |= (qualifiers & tq_volatile) || (is_class && object->has_volatile_member);
     class_->has_mutable_member |= field->is_mutable || (is_class && object->has_mutable_member);
-    class_->has_non_class_data |= is_class ? object->has_non_class_data : !field->is_bit_field || field->name;
+    class_->has_non_class_data |= !is_class || object->has_non_class_data;
   }
 
   // --- Types of fields ---

@@ -133,6 +133,7 @@ class constructor_initializer {
         constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
     for (part& p : parts_) {
       if (p.is_nested && !p.is_written) continue;
+      if (p.kind == ci_virtual_base && class_type_->is_abstract && !p.is_written) continue;  // a derived class makes it
       if (copied) copy(p, copied);
       else if (!p.is_written && constructed_class(p.type)) construct(p);
       else if (!p.is_written && p.kind == ci_field) check_missing(*p.field, is_reported);
@@ -408,7 +409,9 @@ void make_implicit_bodies() {
 void destroy_bases_and_members(il_routine* destructor) {
   if (destructor->is_virtual) choose_operator_delete(destructor);
   std::vector<part> parts = parts_of(destructor);
+  const bool is_always_base = skip_typerefs(destructor->type)->routine_supplement->this_class->is_abstract;
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
+    if (p->kind == ci_virtual_base && is_always_base) continue;
     check_destructor(p->type, destructor->symbol->position, p->kind != ci_field);
     il_routine* routine = destructor_of(p->type);
     if (!routine) continue;

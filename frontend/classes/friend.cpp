@@ -50,10 +50,19 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
   return s;
 }
 
-// The function belongs to the namespace around the class.
+// The function belongs to the namespace around the class, or is what the block around a local class declares.
+int32_t scope_of_friend(const locator& name) {
+  int32_t depth = scopes.decl_scope_index;
+  while (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_class_reactivation) --depth;
+  const symbol* known = visible_symbol(name.header);
+  const bool is_in_block = depth > scopes.namespace_scope_index && known && is_function_kind(known->kind) &&
+                           known->scope_number == scopes.stack[depth].number;
+  return is_in_block ? depth : scopes.namespace_scope_index;
+}
+
 symbol* friend_of_namespace(decl_parse_state& state, locator& name) {
   const int32_t saved = scopes.decl_scope_index;
-  scopes.decl_scope_index = scopes.namespace_scope_index;
+  scopes.decl_scope_index = scope_of_friend(name);
   decl_routine(state, name, nullptr);
   scopes.decl_scope_index = saved;
   return state.symbol;

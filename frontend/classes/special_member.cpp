@@ -19,6 +19,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -234,10 +235,23 @@ class special_members {
                                            : class_->symbol->header;
     symbol* s = enter(kind, name);
     il_routine* routine = make_special_member(s, kind, class_, parameter);
+    if (kind == sfk_operator) hide_brought_assignment(s);
     trace_line("check_special_member_functions", 4, "declared for class %t: %nf", class_, s);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
     if (routine->is_virtual) need_table_function(routine);
     return routine;
+  }
+
+  // using Base::operator=; One that takes the same is hidden by the class's own.
+  void hide_brought_assignment(const symbol* own) const {
+    symbol* set = own_class_member(class_, own->header);
+    for (symbol* s : overloads_of(set)) {
+      const symbol* function = underlying_symbol(s);
+      if (s->kind != sk_projection || function->kind != sk_member_function ||
+          !equivalent_param_type_lists(function->routine->type, own->routine->type, 0, nullptr))
+        continue;
+      return remove_from_overload_set(s, set);
+    }
   }
 
   symbol* enter(special_function_kind kind, locator& name) {

@@ -467,7 +467,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   if (token == tok_rparen && !as_parameter) return true;
   if (token == tok_rparen) {
     token = next();
-    return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis;
+    return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis &&
+           token != tok_throw && token != tok_const && token != tok_volatile;
   }
   if (begins_parameters()) return false;
   auto begins_declarator = [&] {

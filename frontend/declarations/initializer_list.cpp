@@ -534,10 +534,10 @@ class initializer_scanner {
     return empty_classes_[type] = !field;
   }
 
-  // struct Empty { } e; struct S { Empty parts[2]; int n; } s = {e, e, 3};
+  // struct Empty { } e; struct S { Empty parts[2]; int n; } s = {e, e, 3}; And what a constructor makes of the value.
   static bool is_element_of(const operand& op, il_type* type) {
     while (is_array_type(type) && !level(type).is_full()) type = skip_typerefs(type)->element_type;
-    return is_class_type(op.type) && is_class_type(type) && fits_whole(op, type);
+    return is_class_type(type) && fits_whole(op, type);
   }
 
   void place_value(std::vector<level>& levels, operand& op) {

@@ -28,8 +28,9 @@ namespace fe {
 namespace {
 
 // The same typedef again: fine, if remarkable.
-bool is_repeated(const symbol* earlier, const locator& name, il_type* type) {
+bool is_repeated(symbol*& earlier, const locator& name, il_type* type) {
   if (!earlier || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number) return false;
+  earlier = underlying_symbol(earlier);                  // using N::S; typedef struct S S;
   if (is_tag_kind(earlier->kind)) return f_identical_types(earlier->type, type); // typedef struct S { ... } S;
   if (earlier->kind != sk_type) return false;
   bool identical = f_identical_types(earlier->type, type);

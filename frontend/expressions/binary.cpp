@@ -307,7 +307,7 @@ void build_comma(const operator_use& use) {
     error_in_expr_at(msg_bad_constant_operator, op.at);
     return op.fail();
   }
-  convert_operand_value(op.left);
+  discard_operand_value(op.left);
   bool left_has_effect = op.left.kind == ok_expression && walk_expr_for_side_effects(op.left.expr);
   if (is_cplusplus() && op.right.state == os_lvalue && op.right.kind != ok_error && op.left.kind != ok_error)
     return build_cplusplus_comma(op);

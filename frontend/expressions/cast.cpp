@@ -127,7 +127,7 @@ void cast_operand_to_union(operand& op, il_type* type, const source_position& ty
 void build_cast(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
   if (op.kind == ok_indefinite_function && is_cplusplus()) {             // the type says which function is meant
-    prep_initializer_operand(op, type, msg_bad_type_conversion);
+    prep_initializer_operand(op, type, msg_bad_type_conversion, co_cast);
     if (is_reference_type(type) && op.kind != ok_error) dereference_reference_operand(op, false);
     return;
   }
@@ -151,7 +151,8 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     error_in_expr_at(msg_bad_cast_type, type_position, type);
     return convert_operand_to_error(op);
   }
-  convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
+  if (is_void_type(type) && !is_array_type(op.type)) discard_operand_value(op);
+  else convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
   if (op.kind == ok_error) return;
   bool about_type;
   if (message_id m = constant_cast_message(op, type, about_type)) {

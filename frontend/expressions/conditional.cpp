@@ -65,7 +65,7 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
 void build_conditional_operator(const source_position& at, operand& op, operand* second, operand& third) {
   operand repeated;
   if (!second) {
-    convert_operand_value(op);
+    convert_operand_value(op, is_cplusplus() ? uint32_t(vcf_keep_lvalue) : 0);       // &(a ?: b)
     copy_operand_for_reuse(op, repeated);
     second = &repeated;
   }

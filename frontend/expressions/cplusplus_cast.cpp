@@ -40,6 +40,12 @@ bool drops_qualifiers(il_type* from, il_type* to) {
   return false;
 }
 
+// Do they differ in const and volatile alone, at whatever depth?
+bool differs_in_qualifiers(il_type* a, il_type* b) {
+  while (is_pointer_type(a) && is_pointer_type(b)) a = referenced_type(a), b = referenced_type(b);
+  return f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers);
+}
+
 // The object around its base, or a pointer to it. There has to be one way, and the same in all objects.
 void convert_to_derived(operand& op, il_type* derived, const il_base_class* base) {
   const il_derivation_step* virtual_step = base->derivations->path;
@@ -121,7 +127,9 @@ void cast_object(cast c, operand& op) {
   }
   if (c.op != tok_const_cast && c.op != tok_lparen && drops_qualifiers(reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
-  const bool is_same = f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
+  const bool is_same = c.op == tok_const_cast
+                           ? differs_in_qualifiers(op.type, type)
+                           : f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
   const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) return convert_to_derived(op, skip_typerefs(type), base);
@@ -186,7 +194,7 @@ void cast_value(cast c, operand& op) {
     if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
   }
   if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {  // the one of this type
-    if (prep_initializer_operand(op, c.type, msg_bad_type_conversion)) convert_operand_to_type(op, c.type, false);
+    if (prep_initializer_operand(op, c.type, msg_bad_type_conversion, co_cast)) convert_operand_to_type(op, c.type, false);
     return;
   }
   convert_operand_value(op);
@@ -200,9 +208,7 @@ void cast_value(cast c, operand& op) {
     if (is_ptr_to_member_type(from) && is_ptr_to_member_type(to) &&
         skip_typerefs(skip_typerefs(from)->member_class_type) == skip_typerefs(skip_typerefs(to)->member_class_type))
       from = skip_typerefs(from)->member_type, to = skip_typerefs(to)->member_type;
-    while (is_pointer_type(from) && is_pointer_type(to)) from = referenced_type(from), to = referenced_type(to);
-    if (!f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers))
-      return error_on_operand(msg_const_cast_changes_type, op);
+    if (!differs_in_qualifiers(from, to)) return error_on_operand(msg_const_cast_changes_type, op);
     return convert_operand_to_type(op, c.type, false);
   }
   if (c.op == tok_reinterpret_cast && !is_pointer_type(c.type) && opt.gnu_cplusplus_mode &&

@@ -9,6 +9,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/template_info.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -235,7 +236,7 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
 static bool precedes_declared_name(bool in_parameters) {
   int32_t depth = scopes.scope_depth;
   while (depth > 0 && scopes.stack[depth].kind == sck_function_prototype) --depth;
-  if (in_parameters && depth == scopes.scope_depth) return false;
+  if (in_parameters && depth == scopes.scope_depth && !(exprs.expr_stack_top && in_constant_context())) return false;
   const bool is_behind_name = in_parameters || declarators.looks_for_parameters;
   while (is_behind_name && depth > 0 && scopes.stack[depth].kind == sck_class_reactivation) --depth;       // int A::f(B::T)
   const scope_kind here = scopes.stack[depth].kind;  // a template's parameters have a scope

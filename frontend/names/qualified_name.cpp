@@ -348,6 +348,14 @@ class name_reader {
     return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == own;
   }
 
+  // p->A<int>::~A<int>(), at the second A.
+  bool arguments_fit() {
+    if (ended_type_ || !template_arguments_follow()) return true;
+    locator component = lex.curr_token_locator;
+    const symbol* made = read_template_id(component);
+    return made && is_type_name_kind(made->kind) && skip_typerefs(made->type) == name_.qualifier_class;
+  }
+
   bool may_be_inherited() const {      // of a base that nobody knows
     return name_.is_class_qualified && name_.qualifier_class->symbol->class_supplement->has_unknown_base;
   }
@@ -388,7 +396,7 @@ class name_reader {
       get_token();
       name_.is_destructor_name = true;
       symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
-      const bool is_own = named && names_qualifier();
+      const bool is_own = named && names_qualifier() && arguments_fit();
       if (is_own && ended_type_) name_.header = named, name_.symbol = ended_type_;
       else if (is_own) name_.header = destructor_symbol_header(name_.qualifier_class->symbol->header);
       if (is_own || name_.is_error) return;

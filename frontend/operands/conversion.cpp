@@ -83,6 +83,14 @@ void convert_operand_value(operand& op, uint32_t keep) {
       change_base(op, eok_add, base, make_pointer_type(skip_typerefs(op.type)->pointed_type));
 }
 
+void discard_operand_value(operand& op) {
+  const bool has_no_size = is_cplusplus() && op.kind != ok_error && op.state == os_lvalue && is_class_type(op.type) &&
+                           is_incomplete_type(op.type);
+  const source_position at = op.start_position;
+  if (has_no_size) take_operand_address(op, &at);        // struct S; S &f(); f();
+  else convert_operand_value(op);
+}
+
 // The operand becomes the constant; how it was written stays.
 static void replace_by_constant(operand& op, const il_constant& constant) {
   operand saved = op;
@@ -630,7 +638,7 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
     if (!found.function) return convert_operand_to_error(op);            // the type is an error
     take_chosen_function(op, found.function);
     user_conversion_info rest;
-    if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);
+    if (find_conversion(op, type, found.is_explicit ? co_cast : co_nested, rest)) apply_conversion(op, type, rest);
     return;
   }
   if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);

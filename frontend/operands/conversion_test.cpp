@@ -68,12 +68,21 @@ bool address_space_converts(const il_type* source, const il_type* destination) {
   return s == d || address_space_included_in(address_space_qualifier(d), address_space_qualifier(s));
 }
 
+// What both lead to: pointers, or pointers to members of one class. False: something else.
+static bool follow_both(il_type*& a, il_type*& b) {
+  const il_type *x = skip_typerefs(a), *y = skip_typerefs(b);
+  if (x->kind != y->kind) return false;
+  if (x->kind == tk_pointer) return a = x->pointed_type, b = y->pointed_type, true;
+  if (x->kind != tk_ptr_to_member || skip_typerefs(x->member_class_type) != skip_typerefs(y->member_class_type) ||
+      is_function_type(x->member_type))
+    return false;
+  return a = x->member_type, b = y->member_type, true;
+}
+
 bool qualification_conversion_possible(il_type* source, il_type* destination, bool& adjusted) {
   bool all_const = true;               // every destination level so far
   adjusted = false;
-  while (is_pointer_type(source) && is_pointer_type(destination)) {
-    source = skip_typerefs(source)->pointed_type;
-    destination = skip_typerefs(destination)->pointed_type;
+  while (follow_both(source, destination)) {
     type_qualifier_set s = own_qualifiers(source), d = own_qualifiers(destination);
     if (qualifiers_not_included(destination, source) || !address_space_converts(source, destination)) return false;
     if (s != d) {
@@ -187,8 +196,7 @@ static bool ptr_to_member_conversion(const conversion_source& source, const il_t
     return false;
   il_type *from = s->member_type, *to = d->member_type;
   if (is_function_type(from) || is_function_type(to)) return f_identical_types(from, to);
-  result.adds_qualifiers = own_qualifiers(from) != own_qualifiers(to);
-  return !qualifiers_not_included(to, from) && f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers);
+  return qualification_conversion_possible(const_cast<il_type*>(s), const_cast<il_type*>(d), result.adds_qualifiers);
 }
 
 static bool impl_conversion(const conversion_source& source, il_type* destination,
@@ -348,24 +356,26 @@ static bool find_copy(const operand& op, il_type* type, const il_base_class* bas
   return find_user_conversion(op, type, occasion, found) || is_temporary;
 }
 
-// &S::f as a pointer to a member of `class_type`, which S is or is a base of.
-static bool is_address_of_member(const il_routine* routine, il_type* pointer) {
+// &S::f as a pointer to a member of the class, which S is or is a base of. A cast goes the other way as well.
+static bool is_address_of_member(const il_routine* routine, il_type* pointer, bool is_cast) {
   il_type *own = skip_typerefs(routine->type)->routine_supplement->this_class,
           *wanted = skip_typerefs(pointer->member_class_type);
-  if (!own || (own != wanted && !base_class_of_type(wanted, own))) return false;
+  const bool is_related =
+      own && (own == wanted || base_class_of_type(wanted, own) || (is_cast && base_class_of_type(own, wanted)));
+  if (!is_related) return false;
   il_type* address = make_ptr_to_member_type(routine->type, own);
   return f_identical_types(own == wanted ? address : ptr_to_member_in_class(address, wanted), pointer);
 }
 
 // The one of a set whose address has this type, or that a reference of it binds to. Of functions that templates make,
 // the more specialised one's.
-static symbol* function_of_type(symbol* set, il_type* type, bool& is_ambiguous) {
+static symbol* function_of_type(symbol* set, il_type* type, bool is_cast, bool& is_ambiguous) {
   type = skip_typerefs(type);
   const bool is_member = type->kind == tk_ptr_to_member;
   il_type* wanted = is_member ? type->member_type : type->kind == tk_pointer ? type->pointed_type : nullptr;
   if (!wanted || !is_function_type(wanted)) return nullptr;
   const auto fits = [&](const il_routine* routine) {
-    if (is_member) return is_address_of_member(routine, type);
+    if (is_member) return is_address_of_member(routine, type, is_cast);
     return !skip_typerefs(routine->type)->routine_supplement->this_class && f_identical_types(routine->type, wanted);
   };
   traced_resolution t("find_addr_of_overloaded_function_match");
@@ -484,7 +494,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
       return is_found;
     }
     bool is_ambiguous = false;
-    if (is_cplusplus()) found.function = function_of_type(op.symbol, type, is_ambiguous);
+    if (is_cplusplus()) found.function = function_of_type(op.symbol, type, occasion == co_cast, is_ambiguous);
     found.is_ambiguous = is_ambiguous;
     return found.function;
   }

@@ -42,13 +42,14 @@ class associated_namespaces {
     for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next) {
       if (arg->kind == tak_type && arg->type) add_type(arg->type);
       const symbol* s = arg->kind == tak_template && arg->assoc_template ? arg->assoc_template->symbol : nullptr;
-      if (s && !s->is_class_member) add(s->parent_namespace);
+      if (s && s->is_class_member) owners_.push_back(s->parent_class);
+      if (s) add(s->is_class_member ? enclosing_namespace_of_class(s->parent_class) : s->parent_namespace);
     }
   }
   const std::vector<il_namespace*>& all() const { return all_; }
 
   std::vector<const il_type*> classes() const {
-    std::vector<const il_type*> result;
+    std::vector<const il_type*> result = owners_;
     for (const il_type* type : types_) {
       if (!is_class_kind(type->kind)) continue;
       result.push_back(type);
@@ -67,6 +68,7 @@ class associated_namespaces {
 
   std::vector<il_namespace*> all_;     // null: the file scope
   std::unordered_set<const il_type*> types_;
+  std::vector<const il_type*> owners_; // of templates that are arguments
 };
 
 void add_function(symbol* s, std::vector<symbol*>& found) {

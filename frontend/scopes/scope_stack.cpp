@@ -201,11 +201,10 @@ void push_file_scope(bool reopened) {
   push_scope(opening);
 }
 
-static void push_namespace_scopes(il_namespace* space) {
+static void push_namespace_scopes(il_namespace* space, bool declares) {
   if (scopes.stack[scopes.namespace_scope_index].assoc_namespace == space) return;
   push_scopes_around(space);
-  // What an instance declares stands where its template does.
-  const bool declares = scopes.instantiation_context >= 0;
+  declares |= scopes.instantiation_context >= 0;         // what an instance declares stands where its template does
   scope_opening opening{declares ? sck_namespace_extension : sck_namespace_reactivation, space->scope->number};
   opening.assoc_namespace = space;
   const int32_t around = scopes.scope_depth;
@@ -213,14 +212,14 @@ static void push_namespace_scopes(il_namespace* space) {
   repeat_template_parameters(around);  // template <class T> void N::f(T): this T, also where N has another
 }
 
-void push_scopes_around(const source_corresp* entity) {
+void push_scopes_around(const source_corresp* entity, bool declares) {
   const il_scope* parent = entity->parent_scope;
-  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type);
-  if (parent && parent->kind == sck_namespace) push_namespace_scopes(parent->assoc_namespace);
+  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type, declares);
+  if (parent && parent->kind == sck_namespace) push_namespace_scopes(parent->assoc_namespace, declares);
 }
 
-void push_class_scopes(il_type* class_type) {
-  push_scopes_around(class_type);
+void push_class_scopes(il_type* class_type, bool declares) {
+  push_scopes_around(class_type, declares);
   if (class_type->is_template_instance) push_template_arguments_of(class_type);
   scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
   opening.type = class_type;
@@ -232,6 +231,7 @@ bool decl_scope_encloses(const source_corresp* entity) {
   if (here.kind == sck_file || scopes.instantiation_context >= 0) return true;
   for (const il_scope* scope = entity->parent_scope; scope;) {
     if (scope->number == here.number) return true;
+    if (scope->kind == sck_class && scope->assoc_type->symbol->scope_number == here.number) return true; // a local one
     if (scope->kind == sck_class) scope = scope->assoc_type->parent_scope;
     else scope = scope->kind == sck_namespace ? scope->assoc_namespace->parent_scope : nullptr;
   }

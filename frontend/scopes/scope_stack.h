@@ -111,8 +111,9 @@ struct scope_opening {
 };
 fe::il_scope* push_scope(const scope_opening& opening);
 void push_file_scope(bool reopened = false);
-void push_scopes_around(const source_corresp* entity);   // opens the classes and namespaces that it belongs to again
-void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
+// Opens the classes and namespaces that it belongs to again. `declares`: the friends of a class belong to the namespace.
+void push_scopes_around(const source_corresp* entity, bool declares = false);
+void push_class_scopes(il_type* class_type, bool declares = false);    // the class, and the scopes around it
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
 void push_template_arguments_of(const il_routine* instance);
 void repeat_template_parameters(int32_t depth);          // (templates/) those that are bound there, and below

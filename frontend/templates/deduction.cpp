@@ -14,6 +14,7 @@
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
+#include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -22,10 +23,19 @@
 namespace fe {
 namespace {
 
+// template <unsigned char N> struct A<N>; It isn't meant by A<256>.
+bool is_cut(const template_param& param, const il_constant& value) {
+  const bool is_known = value.kind == ck_integer && param.kind == sk_constant && !param.type_tokens.first;
+  return is_known && is_integral_type(param.type) &&
+         !int64_value_fits_kind(value.integer_value, is_signed_integer_constant(&value),
+                                skip_typerefs(param.type)->integer_kind);
+}
+
 bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
   if (position == kUnknownPosition) return true;         // nothing can be said yet
   if (arg.kind == tak_template && !takes_template((*deduced.params)[position], arg))
     return deduced.has_wrong_template = true, false;
+  if (arg.kind == tak_nontype && is_cut((*deduced.params)[position], *arg.constant)) return false;
   il_template_arg*& value = deduced.values[position];
   if (!value) return value = copy_template_arg(&arg), true;
   il_template_arg known = *value, other = arg;

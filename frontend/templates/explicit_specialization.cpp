@@ -74,6 +74,7 @@ bool specialize_class(const token_cache& tokens) {
   if (!instance && is_unread_member_class(named)) {        // struct A<int>::I { ... }
     named->class_supplement->first_waiting_token = named->class_supplement->last_waiting_token = nullptr;
     const_cast<symbol*>(named)->is_defined = false;
+    named->type->is_specialization = true;
     token_replay again(tokens);
     return declaration(true), true;
   }

@@ -25,7 +25,10 @@ namespace fe {
 
 bool is_part_of_instance(const il_type* class_type) {
   const template_instance* instance = instance_around(class_type);
-  return instance && !instance->is_specialized;
+  if (!instance || instance->is_specialized) return false;
+  for (; !class_type->symbol->class_supplement->instance; class_type = class_around(class_type))
+    if (class_type->is_specialization) return false;     // template <> struct A<int>::B { ... };
+  return true;
 }
 
 enum : uint32_t { instantiate_none, instantiate_all };  // opt.instantiation_mode

@@ -51,6 +51,71 @@ TEST(RareForms, NamesOfTwoThings) {
   });
 }
 
+TEST(RareForms, ClassesThatAreDefinedElsewhere) {
+  check_programs({
+      // Its friends and what it names in passing belong to its namespace, wherever it's defined.
+      {"",
+       "namespace N { class A; } class N::A { int x; friend class B; friend int f(A &); struct New *next; }; "
+       "namespace N { class B { int g(A &a) { return a.x; } }; int f(A &a) { return a.x; } struct New { int i; }; "
+       "int h(New *n) { return n->i; } }"},
+      {"", "void f() { struct A { struct B; }; struct A::B { int i; }; A::B b; b.i = 1; }"},
+      {"1:268", "void f(); void g() { void f(); struct A { friend void f(); private: int x; }; A a; a.x = 1; }"},
+      {"",
+       "template<int> struct A { struct B; }; template<> struct A<0>::B { static const int n = 1; void f(); struct C { "
+       "void g(); }; }; const int A<0>::B::n; void A<0>::B::f() { } void A<0>::B::C::g() { }"},
+      {"1:798", "template<int> struct A { struct B { void f(); }; }; void A<0>::B::f() { }"},
+  });
+}
+
+TEST(RareForms, WhatIsNotDone) {
+  check_programs({
+      // Abstract classes don't make or end virtual bases, nobody reads what an expression leaves, padding has no value.
+      {"",
+       "struct A { A(int); }; struct B : virtual A { B() { } virtual void f() = 0; }; struct C : B { C() : A(1) { } "
+       "void f() { } } c;"},
+      {"1:294", "struct A { A(int); }; struct B : virtual A { B() { } virtual void f(); };"},
+      {"", "struct A; A &f(bool), &g(); void h(bool b) { f(b); (void)g(); f(b), g(); b ? f(b) : g(); }"},
+      {"", "struct A { const int : 3; int i; }; void f(A a) { A b; b = a; }"},
+  });
+}
+
+TEST(RareForms, QualifiersInDepth) {
+  check_programs({
+      {"", "void f(const int *p, const int **q) { const_cast<int *&>(p) = 0; const_cast<int **&>(q) = 0; }"},
+      {"1:721", "void f(const int *p) { const_cast<char *&>(p) = 0; }"},
+      {"",
+       "struct A { int *x; int *A::*y; }; const int *const A::*p = &A::x; const int *const A::*const A::*q = &A::y; "
+       "template<class T> void f(const int *const T::*); void g() { f(&A::x); }"},
+      {"1:146", "struct A { int *x; }; const int *A::*p = &A::x;"},
+      {"",
+       "struct A { template<class T> operator T **() const; }; void f(A a) { const int *const *p = a; int **q = a; }"},
+      {"", "struct A { }; struct B : A { void f(); void f(int); }; void (A::*p)() = (void (A::*)())&B::f;"},
+  });
+}
+
+TEST(RareForms, TypesThatLookLikeOthers) {
+  check_programs({
+      {"", "void f(int() throw(int), int() throw()); struct A { int f() const; };"},
+      {"",
+       "template<class T> struct A { }; void f(A<int> *a) { a->~A<int>(); a->A<int>::~A<int>(); a->A<int>::~A(); } "
+       "namespace N { using ::A; struct S { }; } void g() { using N::S; typedef struct S S; }"},
+      {"",
+       "class A { struct T; static const int n = 1; template<class, int> struct B; B<T, n> *f(); }; "
+       "A::B<A::T, A::n> *A::f() { return 0; }"},
+      {"1:268", "class A { static const int n = 1; public: template<int> struct B; }; A::B<A::n> *p;"},
+      {"",
+       "template<int, int> struct A { int x; }; template<unsigned char N> struct A<N, 1> { int y; }; int f(A<256, 1> a, "
+       "A<255, 1> b) { return a.x + b.y; }"},
+      {"",
+       "template<template<class> class> struct A { }; struct B { template<class T> struct C { }; friend void f(A<C>); }; "
+       "void g(A<B::C> a) { f(a); }"},
+      {"",
+       "struct B; struct A { void operator=(const B &); }; struct B : A { using A::operator=; }; void f(B b) { b = b; }"},
+      {"", "struct A { A(); A(int); }; A a[2][2] = {1, 2, 3, 4}, b[2][3] = {5};"},
+      {"", "int a, b; int *f() { return &(a ?: b); }"},
+  });
+}
+
 // What an assignment gives is the object that it changed.
 TEST(RareForms, AddressesOfBitFields) {
   for (const char* part : {"s.i", "s.i = 2", "s.i += 2", "++s.i", "s.j, s.i", "s.j ? s.i : s.j"})

@@ -1,6 +1,6 @@
 // What the grammar allows and few write: it has to mean the same as the usual form.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[13]:0 i32:5; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[17]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5
 struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
 struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
 struct Inner { int n; Inner(int n) : n(n) {} };
@@ -16,6 +16,10 @@ int digits(int a, int b = 2) { return 10 * a + b; }
 struct Empty {};
 struct Tagged { Empty tags[2]; int n; };
 struct Local { struct Own { int n; }; typedef Own Same; typedef Same Own; };
+struct Shared { int n; Shared(int n) : n(n) {} };
+struct Shape : virtual Shared { Shape() {} virtual int area() = 0; };
+struct Square : Shape { Square() : Shared(6) {} int area() { return 10 * n + 2; } };
+struct Point { int *x; };
 extern "C" void k(int *out, int n) {
   int ended = 0, i = n;
   { Twice t; t.ended = &ended; ended = -2; t.end(); }
@@ -46,4 +50,18 @@ extern "C" void k(int *out, int n) {
   int *q = &own.n;
   q->Int::~Int();
   out[12] = own.n;
+  int here = 6, none = 0;
+  (++here ?: none) *= 10;
+  out[13] = here;
+  (none ?: here) = 9;
+  out[14] = here;
+  Square square;
+  Shape &shape = square;
+  out[15] = shape.area();
+  const int *fixed = &n;
+  const_cast<int *&>(fixed) = &here;
+  here = 5;
+  Point point = {&here};
+  const int *const Point::*member = &Point::x;
+  out[16] = fixed == &here ? *(point.*member) : 0;
 }
