@@ -449,6 +449,10 @@ class specifier_scanner {
   }
 
   bool scan_tag(token_kind token) {
+    if (il_type* pattern = in_pattern() ? scan_pattern_tag() : nullptr) {
+      if (type_is_allowed()) set_type(pattern);
+      return consume();
+    }
     bool allowed = type_is_allowed(), combines = basic_ == bt_none;
     if (allowed && !combines) bad_combination();
     bool defined = state_.defines_type;

@@ -134,7 +134,7 @@ bool declares_plain_member(const function_declaration& f, symbol* named) {
                                            function_with_params(named, f.state.declared_type));
 }
 
-symbol* declared_instance(const function_declaration& f) {
+symbol* declared_instance(const function_declaration& f, message_id refusal) {
   symbol* named = f.name.is_qualified ? named_functions(f.state, f.name) : visible_declaration(f.name);
   if (f.name.is_error) return nullptr;
   if (!named && f.name.is_conversion_name && f.name.is_class_qualified) {          // A::operator int, of operator T
@@ -142,10 +142,11 @@ symbol* declared_instance(const function_declaration& f) {
     if (made && made->parent_class == f.name.qualifier_class) return made;
   }
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;
-  const bool is_instance = named->function_instance;       // f<int> without parameters
+  const bool is_instance =             // f<int> without parameters
+      (named->kind == sk_routine || named->kind == sk_member_function) && named->function_instance;
   if (is_instance && f_identical_types(named->routine->type, f.state.declared_type)) return named;
   if (!has_function_template(named))
-    return is_instance ? error_at(msg_not_compatible_with_previous_decl, f.name.position, named) : void(), nullptr;
+    return error_at(is_instance ? msg_not_compatible_with_previous_decl : refusal, f.name.position, named), nullptr;
   std::vector<const symbol*> equal;
   symbol* s = function_instance_in_set(named, f.state.declared_type, &equal);
   if (!equal.empty()) {
@@ -190,7 +191,7 @@ void explicit_specialization(token_cache tokens) {
     scan_function_declaration(f, false);
     symbol* named = named_functions(f.state, f.name);
     if (!declares_plain_member(f, named)) {
-      symbol* s = is_function_type(f.state.declared_type) ? declared_instance(f) : nullptr;
+      symbol* s = is_function_type(f.state.declared_type) ? declared_instance(f, msg_not_specializable) : nullptr;
       template_instance* instance = s ? s->function_instance : nullptr;
       if (!s && !f.name.is_error && !is_function_type(f.state.declared_type))
         error_at(msg_not_specializable, f.name.position, named);
@@ -299,7 +300,7 @@ class instantiation_directive {
       return error_at(msg_not_compatible_with_previous_decl, f.name.position, named);
     }
     if (!is_function_type(f.state.declared_type)) return error_at(msg_bad_explicit_instantiation, f.name.position);
-    if (symbol* s = declared_instance(f)) request(s, false);
+    if (symbol* s = declared_instance(f, msg_not_instantiable)) request(s, false);
   }
 
   void check_storage_class(const function_declaration& f) const {

@@ -264,6 +264,28 @@ il_type* scan_pattern_type() {
   return type;
 }
 
+il_type* scan_pattern_tag() {
+  const token_kind key = std::exchange(lex.curr_token, tok_typename);
+  token_cache tokens{};
+  cache_type_tokens(tokens);
+  cached_token* end = nullptr;         // of what stands in front of the last "::"
+  int lists = 0;
+  for (cached_token* t = tokens.first; t && t->next; t = t->next) {
+    lists += (t->kind == tok_lt) - (t->kind == tok_gt);
+    if (!lists && t != tokens.first && t->next->kind == tok_colon_colon) end = t;
+  }
+  bool is_dependent = false;
+  if (end) {
+    cached_token* const rest = std::exchange(end->next, nullptr);
+    is_dependent = text_of({tokens.first, end}).is_dependent;
+    end->next = rest;
+  }
+  rescan_cached_tokens(tokens);
+  il_type* type = is_dependent ? scan_pattern_type() : nullptr;
+  if (!type) lex.curr_token = key;
+  return type;
+}
+
 static bool is_number_in_text(const char* text, const template_param& param) {
   const std::string wanted = number(param.position);
   for (const char* found = text; found && (found = strstr(found, wanted.c_str())); ++found)

@@ -22,6 +22,7 @@ il_constant* scan_pattern_constant(const stop_token_set& end);
 
 // At "typename", "decltype" or "typeof". Null: as above. Else the type's last token is current.
 il_type* scan_pattern_type();
+il_type* scan_pattern_tag();            // at "struct" or "enum": "struct A<T>::X", but not "struct A<T>"
 
 void cache_type_tokens(token_cache& tokens);  // of "typename A<T>::x" or "decltype(...)", all but the last one
 

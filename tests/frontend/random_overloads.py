@@ -4,8 +4,9 @@
     random_overloads.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
     random_overloads.py SEED              prints one
 
-Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Where clang has
-an error, so has the front end, unless g++ sees it as the front end does.
+Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Classes and
+functions may stand in namespaces, from where using-declarations bring them to others: whole sets, or what there is of
+them so far. Where clang has an error, so has the front end, unless g++ sees it as the front end does.
 """
 import os
 import pathlib
@@ -20,6 +21,7 @@ CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0
 GCC = ["g++", "-std=gnu++98", "-m32", "-w", "-fsyntax-only"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 NUMBERS = ["bool", "char", "short", "int", "unsigned", "long", "float", "double"]
+SPACES = ["", "N", "M"]                # of classes, so that arguments tell where to look
 OPERATORS = ["+", "-", "*", "<", "==", "&", "<<", ","]
 
 
@@ -31,6 +33,7 @@ class Program(generators.Choices):
         self.lines = []
         self.calls = []
         self.sizes = 0
+        self.lines.append("struct Last;")
         for _ in range(self.random.randint(2, 5)):
             self.add_class()
         for name in self.classes:
@@ -61,6 +64,15 @@ class Program(generators.Choices):
         self.sizes += 1
         return f"[{self.sizes + 20}]"
 
+    @staticmethod
+    def within(space, text):
+        return f"namespace {space} {{ {text} }}" if space else text
+
+    def bring(self, home, name):
+        """A using-declaration of what the namespace has by now."""
+        space = self.pick([space for space in SPACES if space != home])
+        self.lines.append(self.within(space, f"using {home}::{name};"))
+
     def add_class(self):
         name = "ABCDEF"[len(self.classes)]
         base = f" : {self.pick(self.classes)}" if self.classes and self.random.random() < 0.4 else ""
@@ -73,7 +85,8 @@ class Program(generators.Choices):
         self.conversions[name] = len(conversions) + (self.conversions[base[3:]] if base else 0)
         for kind in conversions:
             members.append(f"operator {kind}(){self.pick(['', ' const'])};")
-        self.lines.append(f"struct {name}{base} {{ {' '.join(members)} }};")
+        space = self.pick(SPACES)
+        self.lines.append(self.within(space, f"struct {name}{base} {{ {' '.join(members)} }};") + f" using {space}::{name};" * bool(space))
         self.classes.append(name)
 
     def parameter_types(self):
@@ -84,6 +97,7 @@ class Program(generators.Choices):
 
     def add_set(self, name):
         count = self.pick([1, 1, 1, 2])
+        home = self.pick(["", "H", "H", "N"])
         seen = set()
         for _ in range(self.random.randint(1, 6)):
             parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
@@ -93,7 +107,14 @@ class Program(generators.Choices):
             if key in seen:
                 continue
             seen.add(key)
-            self.lines.append(f"char (&{name}({parameters})){self.result()};")
+            space = self.pick([home] * 5 + SPACES)
+            self.lines.append(self.within(space, f"char (&{name}({parameters})){self.result()};"))
+            if home and space == home and self.random.random() < 0.3:
+                self.bring(home, name)
+        self.lines.append(f"char (&{name}(Last &)){self.result()};")       # so that the name is always known
+        if home:
+            self.lines.append(self.within(home, f"char (&{name}(Last *)){self.result()};"))
+            self.lines.append(f"using {home}::{name};")
         return name, count
 
     def add_operators(self):
@@ -104,7 +125,10 @@ class Program(generators.Choices):
                 continue
             seen.add((operator, left, right))
             left = self.pick([left, f"const {left} &"])
-            self.lines.append(f"char (&operator{operator}({left}, {right})){self.result()};")
+            home = self.pick(["", "H", "N"])
+            self.lines.append(self.within(home, f"char (&operator{operator}({left}, {right})){self.result()};"))
+            for _ in range(self.random.randint(1, 3) if home else 0):
+                self.bring(home, f"operator{operator}")
 
     # Beside an operator, an object with several conversions isn't ambiguous to the front end as it is to clang.
     def value(self, is_object=False, is_operand=False):
@@ -128,7 +152,7 @@ class Program(generators.Choices):
     def by_address(self, sets):
         name, count = self.pick(sets)
         parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
-        declared = [re.match(rf"char \(&{name}\((.*)\)\)(\[\d+\])", line) for line in self.lines]
+        declared = [re.search(rf"char \(&{name}\((.*)\)\)(\[\d+\])", line) for line in self.lines]
         declared = [match for match in declared if match]
         function = self.pick(declared)
         if self.random.random() < 0.8:

@@ -298,6 +298,11 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <class T> struct V { static int n; }; template <> inline int V<int>::n = 3;
           template <class T> struct D : A<T> { }; template int D<char>::g(); inline template char m(char);)",
        "1:305 2:150 3:150 4:310 4:350 5:745 5:150 6:478 7:93 8:328 9:301 9:329"},
+      {R"(namespace N { } void f(int); int x;
+          template int (N)();
+          template void f(int); template <> void f(int);
+          template <> void x(int);)",
+       "2:488 3:488 3:795 4:795"},
       // The same in other words.
       {R"(template <class T> struct A { typedef T V; typedef int N; struct I { };
             A &a(A<T> &); void b(const V &, N = 3); static N c(A); I *d(I &); N e(V (*)(N), T (&)[3]); void f(A<T *>);
@@ -613,6 +618,8 @@ TEST(Templates, Friends) {
             friend int g(A &) { return 4; } };)",
        "2:305 3:305"},
       {"template <class T> struct A { enum T::E e; }; struct B { enum E { b = 3 }; }; A<B> a = {B::b};", ""},
+      {R"(template <class T> struct S { enum E { e }; struct M { }; };
+          template <class T> struct S<T>::M f(T, enum S<T>::E, struct S<T> *); S<int>::M m = f(1, S<int>::e, (S<int> *)0);)", ""},
       // Inside a namespace, too, it's the class that is declared behind the template.
       {"namespace N { template <class T> class A { friend class B; T x; }; class B { int f(A<int> &a) { return a.x; } }; }",
        ""},

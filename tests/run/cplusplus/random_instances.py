@@ -44,13 +44,19 @@ typedef short Word;
 enum { limit = 3 };
 static int seen(int) { return 5; }
 static int seen(float) { return 6; }
+int weigh(const A &) { return 7; }
+template <class T> int weigh(const T &) { return 8; }
+template <class T> int operator%(const A &, const T &) { return 9; }
 template <class T> struct Shaded { enum Shade { dark = Code<T>::is % 50 }; };
 enum { mark = 17 };
 typedef short Kind;
 """
-# The same names, declared behind all templates: these don't see them.
+# The same names, declared behind all templates: these don't see them, unless a parameter decides the type of an argument.
 LATER = """
 static int seen(char) { return 7; }
+int weigh(A &) { return 10; }
+template <class T> int weigh(T &) { return 11; }
+template <class T> int operator%(A &, const T &) { return 12; }
 namespace Later { typedef char Word; enum { limit = 4 }; static int seen(short) { return 8; } }
 using namespace Later;
 """
@@ -111,6 +117,7 @@ class Template:
         self.number, self.params, self.space = number, params, scope
         self.name = f"{scope}K{number}"
         self.inner = None              # the parameters of its member template I
+        self.names_classes = False     # that are declared behind it: the friend F3, and G3
         self.late = None               # what gives its constant a value, and the line of the constant
         self.functions, self.operators = [], []
 
@@ -311,6 +318,9 @@ class Program(random_objects.Lines):
         self.add(f"> struct K{number}")
         self.add_body(c, params)
         self.add(outside)
+        if c.names_classes:
+            self.add(f"{inside} struct F{number} {{ template <class T> static int get() {{ return T::hidden; }} }};"
+                     f" struct G{number} {{ char x[{number + 3}]; }}; {outside}")
         if c.late:                     # at once: where clang loads a constant, it forgets to define it
             self.add_outside(*c.late)
         self.add_code(c)
@@ -342,6 +352,9 @@ class Program(random_objects.Lines):
             base = self.instance(self.pick(bases), 1)
             self.add(f"  : {base}", True)
         self.add("{")
+        if not args and self.may("classes named first", 0.4):
+            c.names_classes = True
+            self.add(f" private: friend struct F{n}; enum {{ hidden = {n + 30} }}; public: struct G{n} *other;")
         self.add(f"  typedef {self.type(2)} type;", True)
         self.add(f"  enum {{ value = ({self.constant(2)}) & 63 }};" if not self.is_plain or self.may("enumerator")
                  else f"  static const int value = ({self.constant(2)}) & 63;", True)
@@ -584,9 +597,12 @@ class Program(random_objects.Lines):
         if depth <= 0 or not (classes or sets) or self.may("constant", 0.15):
             return self.constant(depth)
         if self.params and self.may("name declared again", 0.1):
-            return self.pick(["seen(3)", "seen('a')", f"seen({self.any(0)})"])
+            return self.pick(["seen(3)", "seen('a')", f"seen({self.any(0)})", f"weigh({self.any(0)})", f"weigh({self.any(0)})",
+                              f"(a % {self.any(0)})"])
         way = self.pick(["call"] * 5 + ["id", "id", "member", "member", "member", "inner", "friend", "operator", "type", "given", "object"])
         c = self.pick(classes) if classes else None
+        if c and c.names_classes and self.may("class named first", 0.15):
+            way = "named first"
         if way == "call" and sets:
             return f"f{self.pick(sets)}({self.any(depth - 1)})"
         if way == "given" and sets:
@@ -601,6 +617,9 @@ class Program(random_objects.Lines):
             return f"{self.scope(c, depth - 1)}::{within}I<{self.arguments(own, depth - 1)}>::id()"
         if way == "friend":
             return f"{self.pick(['told', f'told{c.number}'])}({self.object(depth - 1)})"
+        if way == "named first":
+            own = self.instance(c, depth - 1)
+            return self.pick([f"{c.name.replace('K', 'F')}::get<{own} >()", f"(int)sizeof(*{own}().other)"])
         if way == "operator":
             return f"({self.object(depth - 1)} {self.pick('+-*<')} {self.any(depth - 1)})"
         if way == "object":
