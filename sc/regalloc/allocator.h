@@ -201,6 +201,7 @@ class SCRegisterAllocator {
   struct SpillAccess {
     SCInst* inst;
     uint32_t place;
+    bool isForAllLanes;  // also for those that never ran
   };
 
   // ---- Calls (calls.cpp)

@@ -285,7 +285,8 @@ void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
     fixedVectors_.PushBack(access->GetDst());
     return;
   }
-  spillAccesses_.PushBack({access, place});
+  const bool isForAllLanes = access->IsLoad() && access->GetDst()->kind == kind::FixedVector;
+  spillAccesses_.PushBack({access, place, isForAllLanes});
   const uint32_t offset = 4 * (firstSpillDword_ + place);
   if (access->CanEncodeOffset(offset)) {
     access->SetImmediateOffset(offset);

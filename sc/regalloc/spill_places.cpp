@@ -124,14 +124,14 @@ void SCRegisterAllocator::MoveSpills() {
   DropScratchSetUp();
 }
 
-// What is written before the address is known can't go there.
+// What is written before the address is known can't go there, nor what lanes load that have never had one.
 void SCRegisterAllocator::ChooseLocalPlaces(SpillPlace** next, SpillPlace** end) {
   if (next == end || !spillAddress_) return DropSpillAddress();
   BitVector* isEarly = BitVector::Create(compiler_->nextInstId, compiler_->passArena());
   for (const SCInst* inst = spillAddress_; inst; inst = inst->GetPrevInst()) isEarly->SetBit(inst->id);
   Vector<uint8_t> stays(compiler_->passArena());  // by place
   stays.Resize(mostSpillPlaces_);
-  for (const SpillAccess& access : spillAccesses_) stays[access.place] |= isEarly->TestBit(access.inst->id);
+  for (const SpillAccess& access : spillAccesses_) stays[access.place] |= access.isForAllLanes || isEarly->TestBit(access.inst->id);
 
   SCShaderInfo* info = compiler_->shaderInfo;
   const SCTargetInfo* target = compiler_->targetInfo;

@@ -405,6 +405,9 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
     const Meanings::Meaning meaning = meanings.of[i % 4];
     if (meaning != Meanings::Generic) own = kReadings[kModes + (asksForPrimitive && random() % 2)];
     if (meaning == Meanings::Primitive) own = kReadings[kModes + 1];
+    const bool isDistance = meaning == Meanings::Clip || meaning == Meanings::Cull;
+    if (isDistance && meanings.isWritten[i % 4] && random() % 2)
+      own = {meaning == Meanings::Clip ? "clipdistance" : "culldistance", Reading::Perspective};
   }
   picture.assign(kSize * kSize, {});
   Lanes lanes;
