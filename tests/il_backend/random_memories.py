@@ -34,6 +34,7 @@ class Memories(generators.Choices):
         self.numbers = []      # of type uint
         self.targets = []      # those among them that statements change
         self.write("struct Pair { uint a, b; };")
+        self.write("uint three() { return 3; }")   # takes any arguments
         self.tables()
         tables = list(self.arrays)
         for i in range(0 if self.is_hot else self.random.randrange(4)):
@@ -77,6 +78,8 @@ class Memories(generators.Choices):
         form = self.random.random()
         if not depth or form < 0.3:
             return self.pick(self.numbers) if self.numbers and self.chance(0.8) else f"{self.random.randrange(40)}u"
+        if form < 0.34:
+            return f"three({', '.join(self.number(0) for _ in range(self.random.randrange(4)))})"
         if form < 0.6:
             return f"({self.number(depth - 1)} {self.pick('+-*^&')} {self.number(depth - 1)})"
         if form < 0.9 and self.arrays:
@@ -106,7 +109,7 @@ class Memories(generators.Choices):
             return self.choose(level)
         if form < 0.5 and self.functions:
             return self.write(f"{self.pick(self.targets)} += {self.call(self.pick(self.functions))};", level)
-        if form < 0.58 and self.in_kernel:
+        if form < 0.58 and self.has_late:
             last = self.random.randrange(LATE)
             awaited, before = self.pick([(f"item % {last + 1}",) * 2, (last, last), (last, self.random.randrange(last + 1))])
             self.write(f"while (!late[{awaited}]) {{}}", level)
@@ -145,7 +148,7 @@ class Memories(generators.Choices):
 
     def function(self, name):
         parameters, declared = [], []
-        self.numbers, self.in_kernel = ["n"], False
+        self.numbers, self.has_late = ["n"], self.chance(0.3)
         for _ in range(self.random.randrange(6)):
             own = self.name("a")
             if self.chance(0.5):
@@ -161,10 +164,10 @@ class Memories(generators.Choices):
                 parameters.append((space, count, is_written))
                 declared.append(f"{self.pointer(space, is_written)} {own}")
                 self.arrays.append((own, space, count, is_written))
-        at = self.random.randrange(len(parameters) + 1)
-        parameters.insert(at, "n"), declared.insert(at, "uint n")
-        item = self.random.randrange(len(parameters) + 1)
-        parameters.insert(item, "item"), declared.insert(item, "uint item")
+        for common in ["uint n", "uint item"] + ["volatile global const uint* late"] * self.has_late:
+            at = self.random.randrange(len(parameters) + 1)
+            parameters.insert(at, common.split()[-1])
+            declared.insert(at, common)
         attribute = "__attribute__((noinline)) " if self.chance(0.7) else ""
         self.write(f"{attribute}static uint {name}({', '.join(declared)}) {{")
         self.write(f"uint sum = {' + '.join(self.numbers)};", 1)
@@ -178,11 +181,13 @@ class Memories(generators.Choices):
         """If there are arrays that are long enough for its pointers; else a number."""
         name, parameters = function
         arguments = []
+        if "late" in parameters and not self.has_late:
+            return self.number()
         for parameter in parameters:
             if parameter == "n":
                 arguments.append(f"{self.number(1)} % 5")
-            elif parameter == "item":
-                arguments.append("item")
+            elif parameter in ("item", "late"):
+                arguments.append(parameter)
             elif isinstance(parameter, str):
                 arguments.append(f"({parameter}){self.pick(['', '(uchar)'] if parameter != 'float' else ['(uchar)'])}({self.number(1)})")
             else:
@@ -197,7 +202,7 @@ class Memories(generators.Choices):
     # ---- The kernel
 
     def kernel(self):
-        self.numbers, self.targets, self.in_kernel = ["x", "y"], ["x", "y"], True
+        self.numbers, self.targets, self.has_late = ["x", "y"], ["x", "y"], True
         self.buffer, self.local = self.length(), self.length()
         self.write(f"kernel void k(global uint* out, global const {self.element}* in, global {self.element}* changed, "
                    "volatile global const uint* late, uint n) {")
