@@ -269,11 +269,14 @@ void body_lowering::lower_block(il_statement* s) {
 void body_lowering::lower_statement(il_statement* s, statements& out) {
   switch (s->kind) {
     case stmk_expr: s->expr = lower_lasting(s->expr); break;
-    case stmk_if: case stmk_switch: {
+    case stmk_assigned_goto: s->expr = lower_full(s->expr); break;
+    case stmk_if: case stmk_switch: case stmk_asm: {
       const size_t first = live_.size();
       statements list{};
       if (s->kind == stmk_if) {
         lower_if(s);
+      } else if (s->kind == stmk_asm) {
+        for (il_asm_operand* o = s->asm_entry->operands; o; o = o->next) o->expr = lower_lasting(o->expr);
       } else {
         s->expr = lower_condition(s->expr);
         lower_branch(s->body);
