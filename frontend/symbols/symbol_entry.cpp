@@ -304,7 +304,7 @@ symbol* make_undefined_symbol(locator& name) {
   name.header = header;
   name.position = error_position;
   symbol* s = make_symbol_from_locator(sk_undefined, name);
-  link_symbol_into_scope(s, 0, true);
+  if (!diag.trial_has_failed) link_symbol_into_scope(s, 0, true);        // else nobody hears of it, and the next use tells
   name.is_error = true;
   return s;
 }

@@ -298,6 +298,7 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <class T> struct V { static int n; }; template <> inline int V<int>::n = 3;
           template <class T> struct D : A<T> { }; template int D<char>::g(); inline template char m(char);)",
        "1:305 2:150 3:150 4:310 4:350 5:745 5:150 6:478 7:93 8:328 9:301 9:329"},
+      {"template <class T> int f(); template <int N> int f();\nint (*p)() = f<missing>;", "2:20"},  // tried before
       {R"(namespace N { } void f(int); int x;
           template int (N)();
           template void f(int); template <> void f(int);
