@@ -22,6 +22,7 @@
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -697,7 +698,7 @@ void set_cleanup(attribute_use& use) {
   if (result.is_tolerated || result.diagnostic)
     warning_at(msg_nonstandard_conversion_for_cleanup, use.attribute->position);
   variable->cleanup_routine = routine;
-  routine->symbol->is_referenced = true;
+  record_symbol_reference(su_reference, routine->symbol, use.arg(0)->position, true);
   variable->symbol->is_referenced = variable->symbol->value_used = true;
 }
 

@@ -330,7 +330,8 @@ static void warn_of_definition_at_end_of_file(const source_position& end) {
   const source_position& next = lex.curr_token_position;
   if (next.seq == end.seq || scopes.instantiation_context >= 0) return;
   const il_source_file *here = source_file_for_seq(end.seq).file, *there = source_file_for_seq(next.seq).file;
-  if (here && there && here != there && strcmp(here->full_name, there->full_name))
+  if (!here || !there || !here->full_name || !there->full_name) return;  // "#line" names no file that is there
+  if (here != there && strcmp(here->full_name, there->full_name))
     warning_at(msg_definition_without_semicolon_at_end, end);
 }
 

@@ -506,6 +506,8 @@ il_statement* compound_statement(compound_kind kind) {
 
   if (is_function_body) {
     finish_function();
+    // The calls are there, and a function that they alone name may go with them.
+    for (const goto_checks::cleanup& cleanup : statements.gotos.cleanups) cleanup.variable->cleanup_routine = nullptr;
     resolve_jump_lifetimes(statements.jumps_and_labels);
   } else {
     if (kind == cs_statement_expression) drop_empty_statements_at_end();

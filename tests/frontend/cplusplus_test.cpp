@@ -827,6 +827,7 @@ TEST(CPlusPlus, Closures) {
             void i(int = [n] { return n; }());
             void j(int = [=] { return n; }()); })", "2:397 2:1738 3:397"},
       {nested.c_str(), "1:145"},
+      {"struct S { int x; }\n#line 4 \"made.cpp\"\n; int x = sizeof(S);", ""},
       // In braces, "[" begins a place only where no closure follows.
       {"struct S { template <class F> S(F); }; S s[] = {[](int i) { return i; }, [] { }}; int n[2] = {[1] = 2};", ""},
   };
