@@ -22,11 +22,11 @@ namespace {
 bool at_namespace_level() { return scopes.decl_scope_index == scopes.namespace_scope_index; }
 
 // What the scope declares of this name.
-symbol* declared_here(const locator& name) {
+symbol* declared_here(const locator& name, uint32_t options = 0) {
   if (name.is_error) return nullptr;
   const scope_stack_entry& here = scopes.stack[scopes.decl_scope_index];
   if (here.assoc_namespace || here.kind == sck_file)       // and not what it uses
-    return find_namespace_member(here.assoc_namespace, name.header, lookup_state(0));
+    return find_namespace_member(here.assoc_namespace, name.header, lookup_state(options));
   symbol* s = visible_symbol(name.header);
   return s && s->scope_number == here.number ? s : nullptr;
 }
@@ -236,6 +236,7 @@ void add_function(const locator& name, symbol* added, symbol*& known) {
   symbol* s = make_projection(name, added);
   if (known) {
     known = add_to_overload_set(s, known);
+    known->is_invisible = false;         // beside a friend that only arguments find
   } else {
     link_symbol_into_scope(s, scopes.decl_scope_index, true);
     known = s;
@@ -244,7 +245,7 @@ void add_function(const locator& name, symbol* added, symbol*& known) {
 
 void bring_in(const locator& name, symbol* named) {
   symbol* target = underlying_symbol(named);
-  symbol* known = declared_here(name);
+  symbol* known = declared_here(name, is_function_kind(target->kind) ? uint32_t(lo_invisible) : 0);
   if (known && is_same_entity(known, target)) return;
   if (is_function_kind(target->kind) && (!known || is_function_kind(underlying_symbol(known)->kind))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);

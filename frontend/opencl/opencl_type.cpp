@@ -49,6 +49,13 @@ uint8_t opencl_image_access_kind(const il_type* type) {
   return 0;
 }
 
+bool is_opencl_image_object(const il_type* type) {
+  return is_class_type(type) && std::any_of(std::begin(opencl_types.image_types), std::end(opencl_types.image_types),
+                                            [&](const il_type* image) {
+                                              return image && skip_typerefs(image)->pointed_type == type;
+                                            });
+}
+
 uint8_t opencl_counter_type_kind(const il_type* type) {
   if (!opt.opencl_level || type->kind != tk_typeref) return 0;
   type = skip_to_opencl_type_name(type);

@@ -49,6 +49,7 @@ void record_pipe_element_type(il_type* packet);          // packets of it will n
 // --- Questions ---
 
 uint8_t opencl_image_access_kind(const il_type* type);   // 0 no image type, 1 read-only, 2 write-only, 3 plain
+bool is_opencl_image_object(const il_type* type);        // what image types point to, whatever their name is by now
 const opencl_image_row* opencl_image_row_of(const il_type* type); // null: no image type
 uint8_t opencl_counter_type_kind(const il_type* type);   // 0 no counter, 1 counter32_t, 2 counter64_t
 il_type* opencl_vector_type(il_type* element, uint32_t count);   // a count of 1: the element

@@ -122,6 +122,8 @@ static bool traced_conversion(const char* name, const il_type* source, const il_
 static bool pointer_conversion(const conversion_source& source, il_type* destination,
                                bool ignore_qualifiers, conversion_result& result) {
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
+  // f(0) beside f(image2d_t): no number is an image.
+  if (is_cplusplus() && !is_pointer_type(s) && is_opencl_image_object(d->pointed_type)) return false;
   if (source.constant && is_null_pointer_constant(source.constant) &&
       !(is_pointer_type(s) && f_types_are_compatible(s, d)))
     return true;

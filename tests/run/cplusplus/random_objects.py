@@ -126,6 +126,9 @@ class Class:
 class Lines(generators.Choices):
     """A program that is made by chance, and some of whose lines may be left out."""
     judges = JUDGES
+    compilers = random_programs.JUDGES
+    buffers = [f"i32[{ROOM * 4}]:0"]                 # behind the results
+    main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
 
     def __init__(self, seed, kind):
         super().__init__(f"{seed}{kind}")
@@ -532,16 +535,16 @@ def leave_out(program, path, dialect):
     """Leaves out all lines that aren't C++."""
     path.with_suffix(".h").write_text(program.judges)
     without = set()
-    compilers = [[name, dialect, "-x", "c++", "-w", limit] for name, limit in
-                 (("clang++-14", "-ferror-limit=0"), ("g++", "-fmax-errors=0"))]
+    compilers = [[name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"]
+                 for name in program.compilers]
     agreed = 0
     for turn in range(40):
-        lines, text = refused(compilers[turn % 2], program, path, without)
+        lines, text = refused(compilers[turn % len(compilers)], program, path, without)
         if lines is None:
             return None, text
         without |= lines.union(*(program.together.get(line, ()) for line in lines))
         agreed = 0 if lines else agreed + 1
-        if agreed == 2:
+        if agreed == len(compilers):
             return without, ""
     return None, "too many errors"
 
@@ -554,16 +557,15 @@ def differences(run, seed, kind, make=Program):
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
     path.write_text(program.text(without))
-    main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
-    judged = [random_programs.outside(compiler, path, dialect, program.results, main, program.judges)
-              for compiler in random_programs.JUDGES]
-    if None in (judged[0][0], judged[1][0]):
-        return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
+    judged = [random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
+              for compiler in program.compilers]
+    if any(values is None for values, _ in judged):
+        return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
     is_for_gpus = kind.endswith("gpus")
     for level in ("",) if is_for_gpus else ("-O0", "-O3"):
         found, text = random_programs.here(run, path, program.options + level, program.results,
-                                           "gpus" if is_for_gpus else "host", [f"i32[{ROOM * 4}]:0"])
+                                           "gpus" if is_for_gpus else "host", program.buffers)
         messages += random_programs.compare(path, [values for values, _ in judged], found, text, level)
     if not messages:
         path.unlink()

@@ -545,10 +545,10 @@ def here(run, path, options, count, target="host", arguments=()):
 
 
 def compare(path, judged, found, text, options):
-    """What differs from both judges. Where these two differ C++ leaves the order open."""
+    """What differs from the judges. Where these differ C++ leaves the order open."""
     if not found:
         return [f"{path} {options}: {text}"]
-    wrong = [str(i) for i, (a, b, c) in enumerate(zip(*judged, found)) if a == b != c]
+    wrong = [str(i) for i, (*theirs, ours) in enumerate(zip(*judged, found)) if {ours} != set(theirs) and len(set(theirs)) == 1]
     return [f"{path} {options}: results {' '.join(wrong)} differ"] if wrong else []
 
 
