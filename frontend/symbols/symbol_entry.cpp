@@ -376,8 +376,11 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
     set->next_in_scope = first->next_in_scope;
     set->previous_in_scope = first->previous_in_scope;
     scope_symbol_list* list = nullptr;
-    for (int32_t depth = scopes.scope_depth; depth >= 0 && !list; --depth)
-      if (scopes.stack[depth].number == first->scope_number) list = &symbol_list_of(scopes.stack[depth]);
+    for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
+      scope_stack_entry& scope = scopes.stack[depth];
+      if (!list && scope.number == first->scope_number) list = &symbol_list_of(scope);
+      if (scope.last_symbol_at_push == first) scope.last_symbol_at_push = set;
+    }
     if (set->next_in_scope) set->next_in_scope->previous_in_scope = set;
     else if (list && list->last == first) list->last = set;
     if (set->previous_in_scope) set->previous_in_scope->next_in_scope = set;
@@ -469,6 +472,8 @@ void remove_from_scope_list(symbol* s) {
     int32_t depth = scopes.scope_depth;
     while (depth >= 0 && scopes.stack[depth].number != s->scope_number) --depth;
     if (depth < 0) return;
+    for (scope_stack_entry& scope : scopes.stack)
+      if (scope.last_symbol_at_push == s) scope.last_symbol_at_push = s->previous_in_scope;
     scope_symbol_list& list = symbol_list_of(scopes.stack[depth]);
     first = &list.first;
     last = &list.last;
