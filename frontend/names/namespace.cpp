@@ -249,7 +249,8 @@ void bring_in(const locator& name, symbol* named) {
   if (known && is_same_entity(known, target)) return;
   if (is_function_kind(target->kind) && (!known || is_function_kind(underlying_symbol(known)->kind))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);
-    for (symbol* s = target->overloads; s; s = s->next_in_scope) add_function(name, s, known);
+    for (symbol* s = target->overloads; s; s = s->next_in_scope)
+      if (!underlying_symbol(s)->is_invisible) add_function(name, s, known);         // friends have no name here
     return;
   }
   bool is_type = is_type_name_kind(target->kind);

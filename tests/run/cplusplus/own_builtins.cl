@@ -1,7 +1,7 @@
 // Functions of the program that are called like built-in ones, in scopes, as templates and overloaded: by way of SPIR, too.
 // They stand beside the built-in ones, and replace the one with their own parameters.
-// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[23]:3; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57
+// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[24]:3; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57,56
 namespace N {
 int max(int a, int b) { return a * 100 + b; }
 float isequal(float a, float b) { return a + b; }
@@ -40,6 +40,8 @@ using ::mad24;
 namespace Q { struct First { friend int fma(First, int) { return 1; } }; }
 namespace Q { struct Second { friend int fma(Second, int) { return 2; } friend int hypot(Second) { return 3; } }; }
 int hypot(Q::First) { return 4; }
+struct Third { friend int fma(int, Third) { return 5; } };
+namespace Q { using ::fma; int fma(int, Third) { return 6; } }
 struct Sight { int n; Sight(int n) : n(n) {} Sight(read_only image2d_t i) : n(get_image_width(i)) {} };
 int seen(Sight s) { return s.n; }
 int ended(int step) { float clamp = 3; return step + (int)clamp; }
@@ -73,4 +75,5 @@ kernel void k(global int *o) {
   o[20] = P::mad24(1, 2, 1);
   o[21] = seen(0u) + 9;
   o[22] = hypot(Q::First()) + hypot(Q::Second()) + (int)hypot(30.0f, 40.0f);
+  o[23] = fma(1, Third()) * 10 + Q::fma(1, Third());
 }
