@@ -363,8 +363,7 @@ void scan_pure_specifier(open_class& in, symbol* function) {
   else if (is_sealed) error_here(msg_sealed_pure_virtual);
   else if (routine->is_final || in.class_type->is_final) warning_here(msg_final_pure_virtual);
   get_token();
-  const il_constant& value = lex.curr_token_constant;
-  if (lex.curr_token != tok_int_constant || value.kind != ck_integer || value.integer_value)
+  if (lex.curr_token != tok_int_constant || curr_token_text() != "0")
     return error_here_and_flush_tokens(msg_bad_pure_specifier);
   if (!is_sealed) make_pure(in, routine);
   get_token();

@@ -88,7 +88,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
       declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
-  if (is_declared_here && !is_tag_kind(found->kind)) result.earlier = found;
+  if (is_declared_here && !is_tag_kind(underlying_symbol(found)->kind)) result.earlier = found;
   const bool is_in_namespace = in_file && scope.assoc_namespace;        // f and N::f have nothing to do with each other
   symbol* earlier = !is_in_namespace || is_declared_here ? linked_symbol(name, result.earlier, routine_type) : nullptr;
   if (earlier && is_routine) {

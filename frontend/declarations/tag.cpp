@@ -245,6 +245,11 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   const bool names_itself = name.is_class_qualified && !name.is_error && !name.symbol;  // struct S::S
   symbol* found = names_itself ? class_qualified_id_lookup(name, name.qualifier_class, lo_tag)
                                : normal_id_lookup(name, lo_tag | lo_no_fallback);
+  if (found && name.symbol->is_ambiguous && !tag.has_body && !tag.stands_alone) {
+    error_at(msg_ambiguous_name, tag.name.position, name.symbol);
+    tag.name = error_locator();
+    return nullptr;
+  }
   if (tag.name.is_qualified && !found) {
     report_missing_member(tag.name);
     tag.name = error_locator();

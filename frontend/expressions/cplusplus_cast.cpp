@@ -29,11 +29,17 @@ il_type* referenced_type(il_type* type) {                // of a reference, and 
   return type->kind == tk_pointer ? type->pointed_type : type;
 }
 
+// What a pointer, a reference or a pointer to a member leads to; null: it's none of them.
+il_type* type_behind(const il_type* type) {
+  type = skip_typerefs(type);
+  return type->kind == tk_pointer ? type->pointed_type : type->kind == tk_ptr_to_member ? type->member_type : nullptr;
+}
+
 // Does something behind a pointer or reference lose const, volatile or the like?
 bool drops_qualifiers(il_type* from, il_type* to) {
-  while (skip_typerefs(from)->kind == tk_pointer && skip_typerefs(to)->kind == tk_pointer) {
-    from = skip_typerefs(from)->pointed_type;
-    to = skip_typerefs(to)->pointed_type;
+  while (type_behind(from) && type_behind(to)) {
+    from = type_behind(from);
+    to = type_behind(to);
     if (is_function_type(from) || is_function_type(to)) return false;
     if (own_qualifiers(from) & ~own_qualifiers(to) & (tq_const | tq_volatile | tq_restrict)) return true;
   }
@@ -121,7 +127,8 @@ void cast_object(cast c, operand& op) {
   const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
   if (op.kind == ok_indefinite_function) return converts ? bind_as_reference(c.type, op) : convert_operand_value(op);
   if (op.state != os_lvalue && op.state != os_function) {
-    if (is_class_type(op.type)) materialize_class_rvalue(op);
+    const bool may_be_made = converts || is_rvalue_reference_type(c.type);
+    if (may_be_made && is_class_type(op.type)) materialize_class_rvalue(op);
     else if (converts) return bind_as_reference(c.type, op);
     else return error_on_operand(msg_expr_not_lvalue, op);
   }
@@ -136,6 +143,7 @@ void cast_object(cast c, operand& op) {
   user_conversion_info found;
   const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_cast, found) && !found.is_ambiguous;
   if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
+    if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
     source_position start = op.start_position, end = op.end_position;
     il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
     il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);

@@ -96,6 +96,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
 
   expr_scanner* scan_operand = operators.prefix[lex.curr_token];
   if (!scan_operand && is_cplusplus()) scan_operand = operators.cplusplus_prefix[lex.curr_token];
+  if (lex.curr_token == tok_throw && level > prec_conditional) scan_operand = nullptr;            // 1 + throw 2
   if (scan_operand) {
     scan_operand(result, flags);
   } else {

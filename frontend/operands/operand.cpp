@@ -157,9 +157,11 @@ void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
     make_operand_from_constant(&copy, op);
     return give_enumeration_type(op);
   }
-  copy.type = make_pointer_type(skip_typerefs(copy.type)->pointed_type);         // a template's argument
+  il_type* object = skip_typerefs(copy.type)->pointed_type;              // a template's argument
+  copy.type = make_pointer_type(object);
   make_operand_from_constant(&copy, op);
   dereference_operand(op);
+  op.type = object;                    // perhaps const, of a variable that isn't
 }
 
 void make_undefined_symbol_operand(fe::symbol* undefined, operand& op) {

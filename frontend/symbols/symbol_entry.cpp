@@ -95,9 +95,10 @@ bool remove_homonym(symbol*& list, symbol* s) {
 
 bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
 
-// Perhaps by "using" in a class. Of what an error or a template's parameter hides, it's assumed.
+// Perhaps by "using". Of what an error or a template's parameter hides, it's assumed.
 bool is_tag(const symbol* s) {
-  while (s && s->kind == sk_projection) s = s->projection->projected;    // null: one that is being entered
+  while (s && (s->kind == sk_projection || s->kind == sk_namespace_projection))      // null: one that is being entered
+    s = s->kind == sk_projection ? s->projection->projected : s->projected_symbol;
   return s && (is_tag_kind(s->kind) || (s->kind == sk_type && s->type && is_error_type(s->type)));
 }
 

@@ -219,6 +219,10 @@ class class_template_declarer {
     symbol* known = qualified_ ? qualified_
                     : in_class ? own_class_member(in_class, name_.header)
                                : find_namespace_member(scope.assoc_namespace, name_.header, lookup_state(lo_invisible));
+    const bool is_member = in_class && !is_friend_ && !qualified_;
+    if (is_member && in_class->is_local) return error_at(msg_template_decl_not_allowed, name_.position);
+    if (is_member && name_.header == in_class->symbol->header)
+      return error_at(msg_class_and_member_name_conflict, name_.position);
     if (known) known = underlying_symbol(known);
     if (known && known->kind == sk_class_template && name_.is_qualified && !is_friend_ && !may_declare_here(known))
       return error_at(msg_bad_scope_for_redeclaration, name_.position, known);

@@ -110,6 +110,10 @@ class function_template_declarer {
                  : error_at(msg_not_function_or_static_member, f_.name.position,
                             f_.name.header ? f_.name.header->name : "");
     class_ = f_.name.is_class_qualified ? f_.name.qualifier_class : f_.state.is_friend ? nullptr : in_class_;
+    if (class_ && class_ == in_class_ && class_->is_local)
+      return error_at(msg_template_decl_not_allowed, f_.name.position);
+    if (class_ && class_ == in_class_ && !f_.state.special_kind && f_.name.header == class_->symbol->header)
+      return error_at(msg_return_type_on_constructor, f_.name.position);
     il_type* type = skip_typerefs(f_.state.declared_type);
     if (class_ && !is_static()) type->routine_supplement->this_class = class_;
     if (!check_operator_function_params(f_.state, f_.name, class_) || is_usual_allocation(type)) return;

@@ -14,6 +14,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -75,6 +76,9 @@ void push_scopes_of_template(const symbol* s) {
 // template <int &R>: R is the variable itself.
 static symbol* referenced_object(const il_constant& value) {
   if (value.kind != ck_address || !is_reference_type(value.type)) return nullptr;
+  const bool is_variable = value.address_base_kind == abk_variable;
+  if (is_variable && own_qualifiers(skip_typerefs(value.type)->pointed_type) != own_qualifiers(value.address_variable->type))
+    return nullptr;                    // const int &r may not change an int
   return value.address_base_kind == abk_variable  ? value.address_variable->symbol
          : value.address_base_kind == abk_routine ? value.address_routine->symbol
                                                   : nullptr;

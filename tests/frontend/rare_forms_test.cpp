@@ -116,6 +116,23 @@ TEST(RareForms, TypesThatLookLikeOthers) {
   });
 }
 
+TEST(RareForms, Refused) {
+  check_programs({
+      {"1:29", "void f() { (void)throw; }", "--exceptions"},
+      {"1:323 1:323", "struct A { virtual void f() = 0x0; virtual void g() = 0l; virtual void h() = 0; };"},
+      {"1:440 1:440", "void f() { struct A { template<class T> struct B { }; template<class T> void g(T); }; }"},
+      {"1:283 1:966", "struct A { template<class T> struct A; template<class T> void A(T); template<class T> A(T); };"},
+      {"1:697", "struct A; struct B; void f(const int *A::*B::**p) { (void)reinterpret_cast<int *A::*B::**>(p); }"},
+      {"1:126", "struct A { }; A f(); A &a = const_cast<A &>(f());"},
+      {"1:141 1:141", "struct A { unsigned i : 3; } a; unsigned &i = (unsigned &)a.i, &j = const_cast<unsigned &>(a.i);"},
+      {"1:269", "struct A { struct T; }; struct B { struct T; }; struct C : A, B { struct T *t; };"},
+      {"1:139", "template<const int &r> struct A { void f() { r++; } }; int i; template struct A<i>;"},
+      {"", "namespace N { struct S; } using N::S; void S(int); struct S *s;"},
+      // Nobody needs f, so its parameter goes, and with it what the types of S::* name.
+      {"", "struct S { }; int f(int S::*, const int *S::*, void (S::*)()); int i;"},
+  });
+}
+
 // What an assignment gives is the object that it changed.
 TEST(RareForms, AddressesOfBitFields) {
   for (const char* part : {"s.i", "s.i = 2", "s.i += 2", "++s.i", "s.j, s.i", "s.j ? s.i : s.j"})
