@@ -33,6 +33,9 @@ namespace {
 symbol* qualified_friend(const decl_parse_state& state, const locator& name, bool has_body) {
   il_type* type = state.declared_type;
   symbol* declared = named_functions(state, name);
+  const bool is_implicit = !declared && !has_body && name.is_class_qualified && !name.qualifier_class->is_incomplete &&
+                           (state.special_kind == sfk_constructor || state.special_kind == sfk_destructor);
+  if (is_implicit) return nullptr;     // friend S::S(); It uses nothing of this class.
   if (!declared && has_body) return error_at(msg_qualified_friend_definition, name.position), nullptr;
   const bool is_used = name.symbol && name.symbol->kind == sk_projection && name.symbol->is_using_decl;
   if (declared && !state.special_kind && !is_used && name.is_class_qualified &&

@@ -71,7 +71,7 @@ class special_members {
     note_declared();
     for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
       marks_.is_no_aggregate = marks_.is_no_pod = true;
-      if (b->is_direct || b->is_virtual) note_part(marks_of(b->type));
+      if (b->is_direct || b->is_virtual) note_part(marks_of(b->type), b->is_direct);
     }
     for (const il_field* field = class_->first_field; field; field = field->next) note_field(*field);
     if (class_->has_virtual_functions || class_->has_virtual_bases) {
@@ -147,13 +147,14 @@ class special_members {
     if (is_class_type(type)) note_part(marks_of(type));
   }
 
-  void note_part(const class_symbol_supplement& part) {
+  // `is_direct`: what lies further up is assigned by the bases in between.
+  void note_part(const class_symbol_supplement& part, bool is_direct = true) {
     marks_.needs_construction |= part.needs_construction;
     marks_.needs_destruction |= part.needs_destruction;
     marks_.needs_copy_constructor |= part.needs_copy_constructor;
     marks_.needs_copy_assignment |= part.needs_copy_assignment;
     if (!marks_.has_own_copy_constructor) marks_.copies_nonconst |= part.copies_nonconst;
-    if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst |= part.assigns_nonconst;
+    if (!marks_.has_own_copy_assignment && is_direct) marks_.assigns_nonconst |= part.assigns_nonconst;
     marks_.is_no_pod |= part.is_no_pod;
   }
 

@@ -107,6 +107,9 @@ class specifier_scanner {
         state_.qualifiers = add_memory_attribute(state_.qualifiers);
         return consume();
       case tok_restrict: case tok_restrict_ext: return qualifier(tq_restrict);
+      case tok_lparen:
+        if (drop_parentheses_of_constructor()) begins_special_function();
+        return false;
       case tok_w64:
         w64_position_ = lex.curr_token_position;
         return consume();
@@ -219,6 +222,32 @@ class specifier_scanner {
     if (parameters_follow(name.is_class_qualified ? name.qualifier_class : nullptr))
       state_.special_kind = sfk_constructor;
     return state_.special_kind;
+  }
+
+  // (S)(int), in the class S, and (S::S)(int).
+  bool drop_parentheses_of_constructor() {
+    if (!is_cplusplus() || basic_ != bt_none || sign_ || length_ || !(options_ & dso_may_be_empty)) return false;
+    const source_position saved = error_position;
+    token_cache read{};
+    cache_curr_token(read);
+    get_token();
+    join_name();
+    const locator& name = lex.curr_token_locator;
+    const il_type* in = lex.curr_token != tok_identifier || name.is_error ? nullptr
+                        : name.is_class_qualified                         ? name.qualifier_class
+                        : options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
+    token_kind second;
+    const bool is_own = in && in->symbol && name.header == in->symbol->header &&
+                        next_two_tokens(tok_rparen, second) == tok_rparen && second == tok_lparen;
+    if (is_own) {
+      discard_token_cache(read);
+      cache_curr_token(read);
+      get_token();
+      get_token();
+    }
+    rescan_cached_tokens(read);
+    error_position = saved;
+    return is_own;
   }
 
   // "S(int)" and "S()", not "S(*f)()". `of`: the parameters' types may be named as in this class.

@@ -113,6 +113,13 @@ TEST(RareForms, TypesThatLookLikeOthers) {
        "struct B; struct A { void operator=(const B &); }; struct B : A { using A::operator=; }; void f(B b) { b = b; }"},
       {"", "struct A { A(); A(int); }; A a[2][2] = {1, 2, 3, 4}, b[2][3] = {5};"},
       {"", "int a, b; int *f() { return &(a ?: b); }"},
+      {"",
+       "struct A { (A)(float); A (f)(int); int i; }; (A::A)(float) : i(1) { } A (A::f)(int) { return A(1.0f); } "
+       "template<class T> struct B { (B)(T); }; template<class T> (B<T>::B)(T) { }"},
+      {"", "struct A { }; struct B { friend A::A() throw(); friend A::~A() throw(); };"},
+      {"",
+       "struct A { A &operator=(A &); }; struct B : virtual A { B &operator=(const B &); }; struct C : B { }; "
+       "void f(const C &c) { C d; d = c; }"},
   });
 }
 
