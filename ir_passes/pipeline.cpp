@@ -152,7 +152,7 @@ const Step kPipeline[] = {
 
     {linkage,                                      0, 5, Any, always},
 
-    // Without optimisation
+    // Without optimisation. What objects hold becomes values, too, for images can't lie in memory
     {add<createZORSimplifyCallPass>,               0, 0, Gpu, inlines},
     {inlineAllCalls,                               0, 0, Gpu, inlines},
     {add<createZORDbgmovePass>,                    0, 0, Gpu, inlines},

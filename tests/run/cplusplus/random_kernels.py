@@ -135,29 +135,30 @@ constant int constant_int[4] = {3, 1, 4, 15};
 constant float4 constant_float4[3] = {VECTOR(float4, 1, 2, 3, 4), VECTOR(float4, 5, 6, 7, 8), VECTOR(float4, 9, 10, 11, 12)};
 constant Point constant_Point[3] = {{1, VECTOR(float2, 2, 3)}, {4, VECTOR(float2, 5, 6)}, {7, VECTOR(float2, 8, 9)}};
 """
+MODERN = "template <class F> static int called(const F &f, int i) { return f(i) + 1; }"
 SCALARS = ["int", "float", "char", "uint", "short"]
 VECTORS = ["float2", "float4", "int2", "int4"]
 OTHERS = ["bool", "uchar", "ushort", "long", "ulong", "int *", "Colour", "Point", "short2", "uchar4"]
 ELEMENTS = {"int": ["7", "i", "(i & 3)"], "float4": ["VECTOR(float4, 4, 3, 2, 1)", "f4", "2.0f"], "Point": ["point", "Point()"]}
 MEMORIES = ["global", "local", "constant", "private"]
-PICTURE = (6, 4)
-ROOM = 512
+WIDTH, HEIGHT = 6, 4                   # of the image
+PIXELS = 4 * WIDTH * HEIGHT
+ROOM = 512                             # numbers in global memory
 
 
 class Class:
     def __init__(self, number, scope):
         self.number, self.scope = number, scope
         self.name = f"{scope}C{number}"
-        self.has_default = True
 
 
 class Program(random_objects.Lines):
     judges = judge()
     compilers = ("clang++-14",)
-    buffers = [f"i32[{ROOM}]:0", f"f32image2d[{PICTURE[0]},{PICTURE[1]}]:" + ",".join(str(i % 17) for i in range(PICTURE[0] * PICTURE[1] * 4))]
-    modern = "template <class F> static int called(const F &f, int i) { return f(i) + 1; }"
-    main = (f"static int memory[{ROOM}] __attribute__((aligned(64))); static Picture p = {{{PICTURE[0]}, {PICTURE[1]}}}; "
-            f"for (int i = 0; i < {PICTURE[0] * PICTURE[1] * 4}; ++i) p.pixels[i / 4][i % 4] = i % 17; image2d_t picture = {{&p}}; test(out, memory, picture);")
+    buffers = [f"i32[{ROOM}]:0", f"f32image2d[{WIDTH},{HEIGHT}]:" + ",".join(str(i % 17) for i in range(PIXELS))]
+    main = (f"static int memory[{ROOM}] __attribute__((aligned(64))); static Picture p = {{{WIDTH}, {HEIGHT}}}; "
+            f"for (int i = 0; i < {PIXELS}; ++i) p.pixels[i / 4][i % 4] = i % 17; "
+            "image2d_t picture = {&p}; test(out, memory, picture);")
 
     def __init__(self, seed, kind):
         super().__init__(seed, {"gpus": "kernel"}.get(kind, kind))
@@ -165,7 +166,7 @@ class Program(random_objects.Lines):
         # A number that fills a vector is worse for OpenCL than one from which a class makes an object, and better for the judge.
         self.fills_vectors = self.chance(0.5)
         self.functions = []            # functions: scope, or the class of members; name; types of the parameters
-        self.add(START + self.modern * self.is_modern)
+        self.add(START + MODERN * self.is_modern)
         for number in range(self.random.randint(2, 4)):
             self.add_class(Class(number, self.scope()))
         for _ in range(self.random.randint(6, 14)):
@@ -174,8 +175,8 @@ class Program(random_objects.Lines):
                 name, inside = self.pick(NAMES), self.pick(["N0", "N1"])
                 self.add(f"namespace {inside} {{ using {self.pick(['::', '::', 'N0::', 'N1::'])}{name}; }}", True)
         self.add("kernel void test(global int *out, global int *global_int, read_only image2d_t picture) {\n"
-                 "  int i = 4; float f = 1.5f; float2 f2 = VECTOR(float2, 2, 3); float4 f4 = VECTOR(float4, 1, 2, 3, 4); int2 i2 = VECTOR(int2, 5, 6);\n"
-                 "  int a = 9, b = 6; short s = 3; Colour colour = green; Point point = {8, f2}; Pair<int> pair = {2, 3};")
+                 "  int i = 4; float f = 1.5f; float2 f2 = VECTOR(float2, 2, 3); float4 f4 = VECTOR(float4, 1, 2, 3, 4);\n  int2 i2 = VECTOR(int2, 5, 6);"
+                 " int a = 9, b = 6; short s = 3; Colour colour = green; Point point = {8, f2}; Pair<int> pair = {2, 3};")
         self.variables = {"int": "i", "float": "f", "float2": "f2", "float4": "f4", "int2": "i2", "short": "s", "Colour": "colour", "Point": "point",
                           "Pair<T>": "pair", "T *": "&i", **{c.name: f"c{c.number}" for c in self.classes}}
         for element in ELEMENTS:
@@ -204,7 +205,8 @@ class Program(random_objects.Lines):
         field = self.pick(["int", "float", "float4", "int2"])
         self.classes.append(c)
         self.add(f"{self.inside(c.scope, '').rstrip(' }')}\nstruct {me} {{\n  {field} x; int y;")
-        self.add(f"  {me}() : x({self.pick(['', f'{field}()'])}), y({self.code()}) {{ }}\n  {'explicit ' * self.fills_vectors}{me}(int a) : x({field}()), y(a) {{ }}")
+        self.add(f"  {me}() : x({self.pick(['', f'{field}()'])}), y({self.code()}) {{ }}")
+        self.add(f"  {'explicit ' * self.fills_vectors}{me}(int a) : x({field}()), y(a) {{ }}")
         self.add(f"  int sum() const {{ return total(x) + 3 * y; }}")
         vectors = VECTORS * self.fills_vectors
         for kind in self.random.sample(SCALARS[1:] + vectors, self.pick([0, 0, 1])):
@@ -215,7 +217,8 @@ class Program(random_objects.Lines):
         for _ in range(self.pick([0, 1, 2, 3])):
             name = self.pick(NAMES)
             if self.may("friend"):
-                kinds = [self.pick([me, f"const {me} &"])] + [self.pick([me, f"const {me} &", "int", "float"]) for _ in range(self.pick([0, 1, 1, 2]))]
+                own = [me, f"const {me} &"]
+                kinds = [self.pick(own)] + [self.pick(own + ["int", "float"]) for _ in range(self.pick([0, 1, 1, 2]))]
                 self.random.shuffle(kinds)
                 self.add(f"  friend {self.function(c.scope, name, kinds)}", True)
             else:
@@ -271,7 +274,8 @@ class Program(random_objects.Lines):
         scope, name, kinds = self.pick(functions) if functions else ("", "", [])
         if not functions or built_in and self.may("built-in function", 0.3):
             name, elements, count, *_ = self.pick(built_in)
-            kinds = [self.pick([e for e in elements if e != "double"] + [f"{e}{w}" for e in ("int", "float") for w in (2, 4) if e in elements])] * count
+            vectors = [f"{e}{w}" for e in ("int", "float") for w in (2, 4) if e in elements]
+            kinds = [self.pick([e for e in elements if e != "double"] + vectors)] * count
         values = [self.value(depth - 1) if self.may("another value", 0.12) else self.value_of(kind) for kind in kinds]
         if not self.fills_vectors and (vectors := [v for v in values if self.is_vector(v)]):
             values = [vectors[0] if self.is_number(v) else v for v in values]
@@ -315,19 +319,12 @@ class Program(random_objects.Lines):
             return f"{self.pick(SCALARS + VECTORS)}()"
         return self.pick(["3", "2.5f", "'a'", "7u", *self.variables.values()])
 
-    def element(self, memories=MEMORIES):
-        """A pointer, the type of its elements, and values for them."""
-        kind = self.pick(ELEMENTS)
-        return f"{self.pick(memories)}_{kind}", kind, self.pick(ELEMENTS[kind])
-
     # --- Statements ---
 
     def statement(self):
-        way = self.pick(["call"] * 8 + ["using"] * 3 + ["member"] + ["nothing", "nothing", "end"] + ["image"] * 4 + ["condition"] * 3 + ["element"] * 6)
-        if self.is_modern and self.may("closure", 0.15):
-            way = "closure"
-        return {"call": self.named_like_built_in, "using": self.using, "member": self.member, "nothing": self.nothing, "end": self.end, "image": self.image,
-                "condition": self.condition, "element": self.element_of, "closure": self.closure}[way]()
+        ways = [self.named_like_built_in] * 8 + [self.using] * 3 + [self.member] + [self.nothing, self.nothing, self.end]
+        way = self.pick(ways + [self.image] * 4 + [self.condition] * 3 + [self.element] * 6)
+        return (self.closure if self.is_modern and self.may("closure", 0.15) else way)()
 
     def closure(self):
         """It keeps an image."""
@@ -382,7 +379,9 @@ class Program(random_objects.Lines):
         to = self.pick(["a", "b", "i"])
         operator = self.pick(["=", "+=", "-=", "*=", "|=", "&=", "^=", "<<=", ">>=", "/=", "%="])
         value = self.pick(["a", "b", "i", str(self.random.randint(1, 9))]) if depth <= 0 or self.chance(0.5) else self.choice(depth - 1)
-        value = {"<<=": f"(({value}) & 3)", ">>=": f"(({value}) & 3)", "/=": f"(({value}) & 7 | 1)", "%=": f"(({value}) & 7 | 8)"}.get(operator, value)
+        limits = {"<<=": "& 3", ">>=": "& 3", "/=": "& 7 | 1", "%=": "& 7 | 8"}
+        if operator in limits:
+            value = f"(({value}) {limits[operator]})"
         return f"{to} {operator} {value}"
 
     def choice(self, depth):
@@ -393,13 +392,15 @@ class Program(random_objects.Lines):
     def condition(self):
         start = "int a = 9, b = 6, i = 4;"
         if self.may("vector behind a condition", 0.2):
-            return f"int2 v = i2; i & 1 ? v += {self.pick(['i2', '3'])} : v {self.pick(['-=', '*=', '='])} {self.pick(['i2', '2'])}; RESULT = total(v);"
+            arms = f"v += {self.pick(['i2', '3'])} : v {self.pick(['-=', '*=', '='])} {self.pick(['i2', '2'])}"
+            return f"int2 v = i2; i & 1 ? {arms}; RESULT = total(v);"
         if self.may("initial value", 0.4):
             return f"{start} int r = {self.choice(2)}; RESULT = r + 3 * a + 5 * b + 7 * i;"
         return f"{start} {self.choice(2)}; RESULT = a + 3 * b + 5 * i;"
 
-    def element_of(self):
-        p, kind, value = self.element()
+    def element(self):
+        kind = self.pick(ELEMENTS)
+        p, value = f"{self.pick(MEMORIES)}_{kind}", self.pick(ELEMENTS[kind])
         k = self.random.randint(0, 2)
         ways = [f"RESULT = total(same({p}[{k}]));", f"RESULT = total(front({p} + {k}));", f"RESULT = total(at({p}, {k}));",
                 f"RESULT = total(chosen(i & 1, {p}[{k}], {p}[0]));", f"RESULT = all({p}, {p} + {k + 1});", f"RESULT = view({p}, {k + 1}).sum();",
@@ -412,7 +413,8 @@ class Program(random_objects.Lines):
             space = "" if p.startswith("private") else p.split("_")[0] + " "
             ways += [f"at({p}, {k}) = {value}; RESULT = total({p}[{k}]);", f"put({p}[{k}], {value}); RESULT = total({p}[{k}]);",
                      f"View<{space}{kind}> w = {{{p}, 3}}; w.at({k}) = w[0] = {value}; RESULT = w.sum();",
-                     f"view({p} + 1, 2).fill({value}); RESULT = all({p}, {p} + 3);", f"put({p}[{k}], {self.pick(MEMORIES)}_{kind}[1]); RESULT = total({p}[{k}]);"]
+                     f"view({p} + 1, 2).fill({value}); RESULT = all({p}, {p} + 3);",
+                     f"put({p}[{k}], {self.pick(MEMORIES)}_{kind}[1]); RESULT = total({p}[{k}]);"]
             if kind != "Point":
                 ways += [f"add(add({p}[{k}], {value}), 1); RESULT = total({p}[{k}]);", f"view({p}, 2).at(1) += {value}; RESULT = total({p}[1]);"]
         return self.pick(ways)
