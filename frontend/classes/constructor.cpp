@@ -350,9 +350,18 @@ void need_implicit_body(il_routine* routine) {
     classes.implicit_functions.push_back({routine, error_position});
 }
 
+// Some constructor is there for them, or a destructor.
+static bool has_objects(const il_type* class_type) {
+  for (const il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
+    if ((r->special_kind == sfk_constructor || r->special_kind == sfk_destructor) && (r->is_referenced || r->is_defined))
+      return true;
+  return false;
+}
+
 void need_table_function(il_routine* routine) {
   const il_type* class_type = skip_typerefs(routine->type)->routine_supplement->this_class;
-  if (!class_type->is_incomplete && place_of_tables_of(class_type) != tables_elsewhere)
+  const table_place place = place_of_tables_of(class_type);
+  if (!class_type->is_incomplete && (place == tables_for_all || (place == tables_here && has_objects(class_type))))
     return need_implicit_body(routine);
   classes.functions_of_tables.push_back({routine, error_position});
 }

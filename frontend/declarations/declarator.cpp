@@ -839,7 +839,7 @@ void refuse_parameter_initializer() {
 }
 
 bool check_restrict_allowed(const il_type* type, const source_position& position) {
-  if (is_error_type(type)) return true;
+  if (is_error_type(type) || skip_typerefs(type)->kind == tk_template_param) return true;
   if (!is_pointer_type(type)) {
     const bool is_hidden = type->kind == tk_typeref || scopes.instantiation_context >= 0;
     if (opt.gnu_cplusplus_mode && is_hidden) remark_at(msg_restrict_ignored, position);

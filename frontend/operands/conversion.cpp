@@ -22,6 +22,7 @@
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -58,8 +59,18 @@ static void change_base(operand& op, expr_operator_kind change, il_variable* bas
 
 // --- Value conversions ---
 
+static void take_chosen_function(operand& op, symbol* function);
+
+// f<int>, and nothing says which of the functions f<int> is meant.
+static bool takes_only_function(operand& op) {
+  symbol* function = op.kind == ok_indefinite_function ? only_function_of_template_id(op.symbol) : nullptr;
+  if (function) take_chosen_function(op, function);
+  return function;
+}
+
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
+  if (!(keep & vcf_keep_overload_set)) takes_only_function(op);
   if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function) &&
       !is_ptr_to_member_type(op.type) && !skip_typerefs(op.type)->routine_supplement->this_class) {
     il_expr_node* object = std::exchange(op.object, nullptr);            // a static function
@@ -290,7 +301,8 @@ void convert_operand_to_type(operand& op, il_type* type, bool is_implicit, bool 
   type = rvalue_type_of(type);
   if (op.kind == ok_error) return;
   if (is_error_type(type)) return convert_operand_to_error(op);
-  if (op.kind == ok_indefinite_function) return error_on_operand(msg_ambiguous_function_instance, op, op.symbol);
+  if (op.kind == ok_indefinite_function && !takes_only_function(op))
+    return error_on_operand(msg_ambiguous_function_instance, op, op.symbol);
   il_variable* base = opt.microsoft_mode ? base_of_pointer(type) : nullptr;
   // Before the program begins, the base is null, too.
   if (base && !(constant_is_required() && operand_is_null_constant(op))) {
@@ -577,6 +589,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
                                                    : "conversion_possible: not okay, from %t1 to %t2", op.type, type);
   if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
   if (found.refusal) return report_impossible_conversion(op, failure, found), false;
+  if (!is_possible && takes_only_function(op)) return conversion_possible(op, type, failure, occasion, found);
   if (!is_possible && op.kind == ok_indefinite_function)
     return error_on_operand(found.is_ambiguous ? msg_ambiguous_instance_of_required_type
                                                : msg_no_instance_of_required_type, op, op.symbol), false;

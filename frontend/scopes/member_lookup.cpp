@@ -125,11 +125,13 @@ void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& mo
   }
 }
 
-progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+// `knows_all`: else without bases that depend on a template's parameters.
+progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state,
+                                bool knows_all = true) {
   traced t(4, "find_progenitor");
   progenitor_list all;
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
-    if (!base->is_direct) continue;
+    if (!base->is_direct || (base->is_dependent && !knows_all)) continue;
     trace_line("find_progenitor", 4, "looking for \"%s\" in base class %t", name->name, base->type);
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
@@ -144,11 +146,7 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
   return all;
 }
 
-symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
-  if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
-  traced t(4, "find_projected_symbol");
-  trace_line("find_projected_symbol", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
-  progenitor_list all = find_progenitor(class_type, name, state);
+symbol* projection_of(const progenitor_list& all, il_type* class_type) {
   if (all.empty()) return nullptr;
   const progenitor& chosen = *std::min_element(
       all.begin(), all.end(), [](const progenitor& a, const progenitor& b) { return a.access < b.access; });
@@ -164,7 +162,15 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
   trace_line("find_projected_symbol", 4, s->is_ambiguous ? "find_projected_symbol: ambiguous, the first is %nd of %t"
                                                          : "find_projected_symbol: found %nd of %t",
              s->projection->projected, chosen.declaring_class());
-  add_late_member(s);
+  return s;
+}
+
+symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
+  traced t(4, "find_projected_symbol");
+  trace_line("find_projected_symbol", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
+  symbol* s = projection_of(find_progenitor(class_type, name, state), class_type);
+  if (s) add_late_member(s);
   return s;
 }
 
@@ -193,7 +199,8 @@ symbol* find_own_class_member(il_type* class_type, const symbol_header* name, co
   symbol* s = find_class_member(class_type, name, state);
   if (scopes.instantiation_context < 0) return s;        // template <> int A<int>::f() { ... } is no template
   const bool is_inherited = s && s->kind == sk_projection && !s->is_using_decl && s->projection->base;
-  return is_inherited && s->projection->base->is_dependent ? nullptr : s;
+  if (!is_inherited || !(s->projection->base->is_dependent || s->is_ambiguous)) return s;
+  return projection_of(find_progenitor(class_type, name, state, false), class_type);   // another base may have it, too
 }
 
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state) {

@@ -31,13 +31,25 @@ bool is_cut(const template_param& param, const il_constant& value) {
                                 skip_typerefs(param.type)->integer_kind);
 }
 
-bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
+bool is_same_number(const il_template_arg& a, const il_template_arg& b) {
+  return a.kind == tak_nontype && b.kind == tak_nontype && a.constant->kind == ck_integer &&
+         b.constant->kind == ck_integer && !compare_integer_constants(a.constant, b.constant);
+}
+
+bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced, bool is_bound = false) {
   if (position == kUnknownPosition) return true;         // nothing can be said yet
   if (arg.kind == tak_template && !takes_template((*deduced.params)[position], arg))
     return deduced.has_wrong_template = true, false;
   if (arg.kind == tak_nontype && is_cut((*deduced.params)[position], *arg.constant)) return false;
   il_template_arg*& value = deduced.values[position];
-  if (!value) return value = copy_template_arg(&arg), true;
+  const bool was_bound = value && position < deduced.are_bounds.size() && deduced.are_bounds[position];
+  if (is_bound || was_bound) deduced.are_bounds.resize(deduced.values.size());
+  if (!value || was_bound) {
+    if (is_bound || was_bound) deduced.are_bounds[position] = is_bound;
+    const il_template_arg* known = std::exchange(value, copy_template_arg(&arg));
+    return !known || is_same_number(*known, arg);
+  }
+  if (is_bound) return is_same_number(*value, arg);
   il_template_arg known = *value, other = arg;
   known.next = other.next = nullptr;
   return equal_template_args(&known, &other);
@@ -97,7 +109,11 @@ bool match_bound(const il_type* array, const il_type* pattern, deduced_args& ded
   il_constant* count = alloc_file_scope_constant(ck_integer);
   set_integer_constant(count, int64_t(array->array_bound), ik_int);
   if (is_parameter_itself(bound) && bound->type && is_integral_type(bound->type)) count->type = bound->type;
-  return match_constant(count, bound, deduced);
+  if (!is_parameter_itself(bound)) return match_constant(count, bound, deduced);
+  il_template_arg arg{};
+  arg.kind = tak_nontype;
+  arg.constant = count;
+  return deduce(bound->tp_position, arg, deduced, true);
 }
 
 bool is_expansion(const il_template_arg& arg) { return arg.is_pack_expansion; }

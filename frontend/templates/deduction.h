@@ -24,6 +24,7 @@ struct deduced_args {
   const template_params* params;
   std::vector<il_template_arg*> values; // by position; null: nothing yet. Of a pack: for the element at hand
   std::vector<deduced_pack> packs;
+  std::vector<bool> are_bounds;        // of arrays, by position: numbers of any integral type. Empty: none is
   bool has_wrong_template = false;     // a template that its parameter doesn't take: no base is tried then
   bool is_ordering = false;            // two patterns are compared: what is known by its text alone takes nothing else
 

@@ -776,12 +776,26 @@ symbol* conversion_instance(symbol* function_template, il_type* type) {
   return instance_for(function_template, wanted_result{type});
 }
 
+static symbol* instance_as_given(symbol* with_arguments) {
+  const template_params& params = with_arguments->template_supplement->params;
+  if (std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; })) return nullptr;
+  return instance_for(with_arguments, nothing_more{});
+}
+
 symbol* function_of_template_id(symbol* set) {
   symbol* only = set->overloads;
-  if (!only || only->next_in_scope) return nullptr;
-  const template_params& params = only->template_supplement->params;
-  if (std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; })) return nullptr;
-  return instance_for(only, nothing_more{});
+  return only && !only->next_in_scope ? instance_as_given(only) : nullptr;
+}
+
+symbol* only_function_of_template_id(const symbol* set) {
+  symbol* found = nullptr;
+  for (symbol* s = set->kind == sk_overloaded_function ? set->overloads : nullptr; s; s = s->next_in_scope) {
+    if (s->kind != sk_function_template || !s->has_explicit_args) return nullptr;
+    symbol* instance = instance_as_given(s);
+    if (instance && found) return nullptr;
+    if (instance) found = instance;
+  }
+  return found;
 }
 
 // --- Ordering ---

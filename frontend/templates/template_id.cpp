@@ -191,7 +191,8 @@ class argument_scanner {
 
   // "int()" could be a value, too.
   static bool function_type_follows() {
-    if (next_token() != tok_lparen || !(begins_type(lex.curr_token) || curr_token_type_symbol())) return false;
+    const bool may_be_type = lex.curr_token == tok_typename || (next_token() == tok_lparen && (begins_type(lex.curr_token) || curr_token_type_symbol()));
+    if (!may_be_type) return false;
     token_cache tokens{};
     cache_template_argument(tokens);
     token_cache copy = copy_of_token_cache(tokens);

@@ -301,7 +301,8 @@ TEST(CPlusPlus, WhatNobodyUses) {
           // The first virtual function is defined elsewhere, and with it the table that names the destructor.
           template <class T> struct R { T *p; ~R() { p->drop(); } }; struct L; struct B { virtual ~B(); };
           struct W : B { R<L> r; virtual void f(); W(); }; void h(B *b) { new W; }
-          static int f(); int g() { return f(); } static int k(int = f()); int i() { return sizeof k(); })", "5:114"},
+          class P { virtual ~P(); }; struct Q : P { void f(); }; void u(Q &q) { q.f(); }
+          static int f(); int g() { return f(); } static int k(int = f()); int i() { return sizeof k(); })", "6:114"},
       {"template <class T> struct R { T *p; ~R() { p->drop(); } }; struct L; struct B { virtual ~B(); };\n"
        "struct W : B { R<L> r; virtual void f(); W(); }; void W::f() { }", "1:396"},
   };

@@ -69,6 +69,25 @@ TEST(Templates, InstancesAndDeduction) {
           template <class T> struct G : B<T> { typename G::template C<T> c; typename G::template C<T>::X *p() { return 0; } };
           )" IS("sizeof(G<int>) == 4"),
        ""},
+      // A bound is a number of any type. A name that stands alone isn't looked for in bases that depend on parameters.
+      {R"(template <class T, T N> struct X { }; template <class T, T N> int f(X<T, N>, int (*)[N]); template <class T, T N> int f(int (*)[N], X<T, N>);
+          int a[3], i = f(X<char, 3>(), &a) + f(&a, X<char, 3>()) + f(&a, X<int, 3>());
+          int j = f(X<char, 4>(), &a);)",
+       "3:307"},
+      {R"(template <class T> struct A { int a; }; template <class T> struct B : A<float>, A<T> { void f() { a = 0; } int g() { return B::a; } };
+          void f(B<int> b) { b.f(); }
+          int g(B<int> b) { return b.g(); })",
+       "1:269"},
+      // What names a type is no value; f<int> without a call is the function that needs no more arguments.
+      {R"(template <class T> struct S { typedef int type; }; template <class T> char (&f())[1]; template <int N> char (&f())[2];
+          template <class T> int g() { char t[sizeof f<typename S<T>::type(int())>() == 1 ? 1 : -1]; return sizeof t; } int i = g<int>();
+          template <class T> void h() { } template <class T, class U> void h(U) { } template <class T> void r(__restrict T) { }
+          void k(int *p) { h<int>; void (*q)() = h<int>; void (*r1)(char) = h<int>; bool b = h<int>; b = !h<int> || h<int> == q; r<int *>(p); })",
+       "", {"--no_warnings"}},
+      {R"(template <class T> struct Y { }; void f(Y<int> *y) { y->Y<int>::~Y<int>(); y->~Y<int>(); y->Y<int>::~Y(); }
+          template <class T> void g(Y<T> *y) { y->template Y<T>::~Y<T>(); y->~Y<T>(); } void h(Y<int> *y) { g(y); }
+          void i(Y<int> *y) { y->Y<int>::~Y<char>(); })",
+       "3:479"},
       // A conversion needs the members of a class that only a reference has named; and what fails is read no further.
       {R"(template <class T> struct V { T t; operator T() const; }; int f(const V<int> &x) { return x; }
           template <class T> struct I { typedef typename T::inner type; }; template <bool> struct E { typedef int type; };

@@ -118,7 +118,7 @@ class Template:
         self.name = f"{scope}K{number}"
         self.inner = None              # the parameters of its member template I
         self.names_classes = False     # that are declared behind it: the friend F3, and G3
-        self.late = None               # what gives its constant a value, and the line of the constant
+        self.at_once = []              # what stands right behind the class, and the line of what it belongs to
         self.functions, self.operators = [], []
 
     def own(self, params=None):
@@ -321,8 +321,8 @@ class Program(random_objects.Lines):
         if c.names_classes:
             self.add(f"{inside} struct F{number} {{ template <class T> static int get() {{ return T::hidden; }} }};"
                      f" struct G{number} {{ char x[{number + 3}]; }}; {outside}")
-        if c.late:                     # at once: where clang loads a constant, it forgets to define it
-            self.add_outside(*c.late)
+        for text, first in c.at_once:
+            self.add_outside(text, first)
         self.add_code(c)
         self.classes.append(c)
         if space and self.may("names declared later", 0.6):
@@ -401,8 +401,8 @@ class Program(random_objects.Lines):
             elif way == "late" and self.is_plain and not args:
                 self.add("  static const int late;", True)
                 others = self.renamed(params)
-                c.late = (f"{self.header(others)}const int {c.own(others)}::late = ({self.codes_of(others)}) % 50 + (mark & 7);",
-                          len(self.lines))
+                c.at_once.append((f"{self.header(others)}const int {c.own(others)}::late = ({self.codes_of(others)}) % 50 + (mark & 7);",
+                                  len(self.lines)))      # where clang loads a constant, it forgets to define it later
             elif way == "shared names":
                 self.add(f"  enum {{ mark = {n + 40} }}; typedef {self.type(1)} Kind;", True)
             elif way == "member class":
@@ -478,7 +478,7 @@ class Program(random_objects.Lines):
             if self.inside[0] or self.may("inner specialisation inside", 0.5):
                 self.add(f"  {self.header(c.inner)}struct I<{special}> {body()}", True)
             else:
-                self.later.append((f"{self.header(params)}{self.header(c.inner)}struct {own}::I<{special}> {body()}", len(self.lines)))
+                c.at_once.append((f"{self.header(params)}{self.header(c.inner)}struct {own}::I<{special}> {body()}", len(self.lines)))
 
     def pattern_of(self, param, params):
         """What a specialisation has in the parameter's place."""
