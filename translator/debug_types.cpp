@@ -125,7 +125,7 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
   types[type].reset(result);
 
   llvm::SmallVector<llvm::Metadata*, 16> members;
-  for (const il_field* field = type->first_field; field; field = field->next) {
+  const auto describe = [&](const il_field* field) {
     const Place at = placeOf(field->decl_position);
     const char* fieldName = field->name ? field->name : "";
     const llvm::DINode::DIFlags access = accessOf(field, result);
@@ -139,7 +139,9 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
       members.push_back(builder.createMemberType(result, fieldName, at.file, at.line, bitsOf(field->type),
                                                  alignmentBitsOf(field->type), field->offset * 8, access,
                                                  debugType(field->type)));
-  }
+  };
+  for (const il_field* base = type->class_supplement->nameless_bases; base; base = base->next) describe(base);
+  for (const il_field* field = type->first_field; field; field = field->next) describe(field);
   for (const il_class_list_entry* f = type->class_supplement->friend_classes; f; f = f->next)
     members.push_back(builder.createFriend(result, debugType(f->class_type)));
   builder.replaceArrays(result, builder.getOrCreateArray(members), debugTemplateArguments(type));

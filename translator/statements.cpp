@@ -96,7 +96,10 @@ void T2lStatementTranslator::translateIf(const il_statement* statement) {
     llvm::BasicBlock* end = builder.createBasicBlock("if.end");
     llvm::BasicBlock* thenBlock = builder.createBasicBlock("if.then");
     llvm::BasicBlock* elseBlock = statement->else_statement ? builder.createBasicBlock("if.else") : end;
-    builder.irBuilder.CreateCondBr(condition, thenBlock, elseBlock);
+    // What `if (0)` holds may call functions that nobody defines.
+    const auto* known = llvm::dyn_cast<llvm::ConstantInt>(condition);
+    if (known) builder.irBuilder.CreateBr(known->isZero() ? elseBlock : thenBlock);
+    else builder.irBuilder.CreateCondBr(condition, thenBlock, elseBlock);
     ends.push_back(end);
     builder.setInsertPoint(thenBlock);
     translateStatement(statement->body);

@@ -26,7 +26,8 @@ const char* infix_symbol(const il_expr_node* node) {
     case eok_jdivide: return "/";
     case eok_padd_assign: return "+=";
     case eok_psubtract_assign: return "-=";
-    case eok_assign: case eok_bassign: return is_array_type(node->operands->type) ? nullptr : "=";
+    case eok_assign: case eok_bassign:
+      return is_array_type(node->operands->type) || is_va_list(node->operands->type) ? nullptr : "=";
     case eok_comma: return ",";
     case eok_gnu_min: case eok_gnu_max: return nullptr;
     default: {
@@ -194,6 +195,10 @@ void c_gen_state::put_operation(const il_expr_node* node) {
   }
   switch (node->op) {
     case eok_assign: case eok_bassign:     // of an array
+      if (is_va_list(first->type)) {
+        put_str("va_copy");
+        return put_arguments(first);
+      }
       put_str("(void)memcpy((char *)");
       put_expression(first, true);
       put_str(", (char *)");

@@ -24,6 +24,7 @@
 namespace fe {
 
 bool is_va_list_type(const il_type* type);                // "va_list", which no program defines
+bool is_va_list(const il_type* type);                     // that, or called otherwise; an array for many compilers
 
 struct c_gen_state {
   c_gen_state();

@@ -41,6 +41,11 @@ bool is_va_list_type(const il_type* type) {
   return !strcmp(type->name, "va_list") || !strcmp(type->name, "__builtin_va_list");
 }
 
+bool is_va_list(const il_type* type) {
+  while (type->kind == tk_typeref && !is_va_list_type(type)) type = type->referenced_type;
+  return type->kind == tk_typeref;
+}
+
 std::string c_gen_state::integer_kind_text(integer_kind kind) const {
   static constexpr const char* kC[] = {"char", "signed char", "unsigned char", "short", "unsigned short", "int",
                                        "unsigned int", "long", "unsigned long", "long long", "unsigned long long"};

@@ -314,10 +314,13 @@ void c_gen_state::put_assignments(const std::string& object, const il_type* type
     case dik_none: return;
     case dik_zero: return put_zero_fill(object, end);
     case dik_constant: case dik_nonconstant_aggregate: return put_assignments(object, type, init->constant, end);
-    case dik_expression:
-      put_str(object + " = ");
+    case dik_expression: {
+      const bool is_list = is_va_list(type);
+      put_str(is_list ? "va_copy(" + object + ", " : object + " = ");
       put_expression(init->expr, true);
+      if (is_list) put_char(')');
       return put_str(end);
+    }
     default: internal_error("this initialization as C text");
   }
 }

@@ -458,7 +458,8 @@ class member_scanner {
       return false;
     }
     if (is_class_type(type) && skip_typerefs(type)->has_flexible_array_member) {
-      if (class_->kind != tk_union || (!opt.gnu_c_mode && opt.strict_mode)) {
+      const bool is_usual = is_gnu_mode() || opt.microsoft_mode;         // there also in front of others
+      if (!is_usual && (opt.strict_mode || (class_->kind != tk_union && !opt.c99_mode))) {
         error_at(msg_flexible_array_member_not_allowed, position);
         return false;
       }

@@ -174,6 +174,7 @@ bool check_qualifier(const locator& name, const symbol* earlier, bool is_definit
 static void keep_attribute_marks(il_type* type, const il_type* other, bool other_is_later) {
   il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
   const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
+  if (!to.is_prototyped) to.has_ellipsis |= from.has_ellipsis;           // int f(char *, ...); int f(s) char *s; {}
   to.is_prototyped |= from.is_prototyped;
   to.is_noreturn |= from.is_noreturn;
   to.warn_unused_result |= from.warn_unused_result;

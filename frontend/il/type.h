@@ -213,6 +213,7 @@ struct il_class_type_supplement {
   bool has_generated_fields : 1;     // for its bases and tables: lowering makes them
   const char* guid;                  // of Microsoft's "uuid"; null: none
   const char* source_name;           // lowered instances, where debuggers or hosts ask: "Box<int>"
+  il_field* nameless_bases;          // lowered, for debuggers: those that are no fields
   uint8_t ptr_to_member_kind;        // written for Microsoft's compiler: 1 single inheritance, 2 multiple, 3 virtual
   il_field* anonymous_field;         // owns an anonymous member
   il_class_list_entry* befriending_classes; // classes that declared this one a friend

@@ -23,14 +23,15 @@ bool is_passed_by_address(const il_type* type) {
   return marks.needs_copy_constructor || marks.needs_destruction;
 }
 
-static il_field* insert_field_by_offset(const std::string& name, il_type* type, uint64_t offset, il_type* class_type) {
+static il_field* insert_field_by_offset(const std::string& name, il_type* type, uint64_t offset, il_type* class_type,
+                                        il_field*& fields) {
   il_field* field = alloc_field();
   field->name = copy_string_to_il(true, name.c_str());
   field->type = type;
   field->offset = offset;
   field->is_class_member = true;
   field->parent_scope = class_type->class_supplement->class_scope;
-  il_field** link = &class_type->first_field;
+  il_field** link = &fields;
   while (*link && (*link)->offset <= offset) link = &(*link)->next;
   field->next = *link;
   *link = field;
@@ -47,19 +48,22 @@ void make_class_generated_fields(il_type* class_type) {
   supplement.has_generated_fields = true;
   for (il_base_class* base = supplement.base_classes; base; base = base->next) {
     make_class_generated_fields(base->type);
-    // What has virtual bases is shorter as a base. Its place stays without a name.
-    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty && !base->type->has_virtual_bases) {
-      base->field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type);
-      base->field->is_base_object = true;
-      base->field->access = access_on_way(preferred_path(base));
+    if (base->is_direct && !base->is_virtual && !base->is_optimized_empty) {
+      // What has virtual bases is shorter as a base. Its place stays without a name, and debuggers alone know of it.
+      const bool is_shorter = base->type->has_virtual_bases;
+      il_field* field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type,
+                                               is_shorter ? supplement.nameless_bases : class_type->first_field);
+      field->is_base_object = true;
+      field->access = access_on_way(preferred_path(base));
+      if (!is_shorter) base->field = field;
     }
     if (base->is_virtual && !base->vbase_pointer_holder)
       insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset,
-                             class_type);
+                             class_type, class_type->first_field);
   }
   if (class_type->has_virtual_functions && !supplement.primary_base)
     insert_field_by_offset("__vptr", make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),
-                           supplement.vtbl_pointer_offset, class_type);
+                           supplement.vtbl_pointer_offset, class_type, class_type->first_field);
 }
 
 il_type* make_generated_class(std::initializer_list<generated_field> fields, type_kind kind) {
@@ -74,7 +78,7 @@ il_type* make_generated_class(std::initializer_list<generated_field> fields, typ
     const uint64_t alignment = type_alignment(f.type);
     if (kind == tk_union) end = std::max(end, std::exchange(offset, 0));
     offset = (offset + alignment - 1) / alignment * alignment;
-    insert_field_by_offset(f.name, f.type, offset, type);
+    insert_field_by_offset(f.name, f.type, offset, type, type->first_field);
     offset += skip_typerefs(f.type)->size;
     type->alignment = std::max(type->alignment, uint8_t(alignment));
   }

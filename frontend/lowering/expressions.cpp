@@ -400,17 +400,19 @@ static const il_base_class* selected_base(const il_type* derived, const il_type*
   return nullptr;
 }
 
-// &p->base, which an earlier cast made, is as null as p.
+// &p->base.its_base, which earlier casts made, is as null as p.
 static bool is_known_nonnull(const il_expr_node* pointer) {
-  const auto selects_base = [](const il_expr_node* object) {
-    return has_op(object, eok_points_to_field) && object->operands->next->field->is_base_object;
+  const auto selects_base = [](const il_expr_node* object, expr_operator_kind op) {
+    return has_op(object, op) && object->operands->next->field->is_base_object;
   };
   for (;;) {
-    if (has_op(pointer, eok_cast)) pointer = pointer->operands;
-    else if (has_op(pointer, eok_address_of) && selects_base(pointer->operands)) pointer = pointer->operands->operands;
-    else break;
+    while (has_op(pointer, eok_cast)) pointer = pointer->operands;
+    if (!has_op(pointer, eok_address_of)) return pointer->kind == enk_variable && pointer->variable->is_this;
+    const il_expr_node* object = pointer->operands;
+    while (selects_base(object, eok_dot_field)) object = object->operands;
+    if (!selects_base(object, eok_points_to_field)) return true;
+    pointer = object->operands;
   }
-  return has_op(pointer, eok_address_of) || (pointer->kind == enk_variable && pointer->variable->is_this);
 }
 
 // A null pointer stays one.

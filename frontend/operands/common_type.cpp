@@ -180,7 +180,7 @@ il_type* vector_relational_result_type(const il_type* vector, bool allow_floatin
       case 1: kind = ik_char; break;
       case 2: kind = ik_short; break;
       case 4: kind = ik_int; break;
-      default: kind = ik_long; break;
+      default: kind = element->integer_kind >= ik_long_long ? ik_long_long : ik_long; break;
     }
   }
   return opencl_vector_type(integer_type(kind), type->element_count);

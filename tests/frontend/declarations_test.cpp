@@ -34,6 +34,9 @@ TEST(Declarations, Kernels) {
 
 TEST(Declarations, PlainC) {
   check({
+      {"struct List { int n; char c[]; }; struct Outer { struct List head; int more; };\nint f(char *, ...);\n"
+       "int f(s) char *s; { return 1; }\nint g(void) { return f(\"\", 1, 2); }\n"
+       "typedef long long wide __attribute__((vector_size(16))); wide h(wide a) { return a == 1; }", "", {"--opencl=0"}},
       {"int a[2], *f(void) { return a; }\nint g(void), b;\nint h(void) { return 1; }", "1:65", {"--opencl=0"}},
       {"struct Key { unsigned long low : 5, : 0, all : 64; };\nstruct Key whole = {1, (unsigned long)&whole};\n"
        "struct Key part = {(unsigned long)&part};\nstruct Key braced = {{(unsigned long)&braced}};\n"

@@ -53,3 +53,14 @@ int Shape::count;
 template <class T, int size> struct Box { T value[size]; };
 }
 int f(N::Shape copied, int x) { N::Box<int, 3> b = {{x}}; N::Colour c = N::green; return copied.area(b.value[0]) + c + N::own; }
+
+// A base with virtual bases of its own is shorter than its objects elsewhere. It's a base all the same.
+// RUN: %ir -g --opencl=0 --march=x86-64 --c++ -DSHARED %s | FileCheck %s --check-prefix SHARED
+// SHARED-DAG: ![[SHARING:[0-9]+]] = !DICompositeType(tag: DW_TAG_structure_type, name: "Sharing"
+// SHARED-DAG: !DIDerivedType(tag: DW_TAG_inheritance, scope: !{{[0-9]+}}, baseType: ![[SHARING]], offset: 64
+#ifdef SHARED
+struct Root { int r; };
+struct Sharing : virtual Root { int s; };
+struct Derived : N::Shape, Sharing { Derived() : N::Shape(1) {} };
+int shared() { Derived d; return d.s + d.r; }
+#endif

@@ -18,6 +18,10 @@ kernel void null(global int *out, int zero) {
   out[0] = b == 0;
   b = c;
   out[1] = b == 0;
+  struct F : D { int f; };
+  struct G : F { int g; } *g = 0;
+  b = g;
+  out[0] &= b == 0;
   E *e = 0;
   A *a = static_cast<D *>(e);
   out[2] = a == 0;
