@@ -124,6 +124,7 @@ struct earlier_routine {
   bool is_conflict = false;            // the new one stands alone
   symbol* others = nullptr;            // of its name, which it joins
   const symbol* brought_in = nullptr;  // a conflict with what a using-declaration names
+  bool replaces_builtin = false;
 };
 
 // void f(long), beside "using ::f;"
@@ -150,9 +151,11 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   }
   if (found->kind == sk_function_template) return {nullptr, false, found};
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // in C all are hidden, in C++ this one
+    const bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
+    if (state.is_friend && !has_body && types_agree(found->routine, state.declared_type)) return {found};
     warning_at(msg_builtin_function_hidden, name.position, found);
     remove_from_overload_set(found, others);
-    return {nullptr, false, found->is_overload_member ? others : nullptr};
+    return {nullptr, false, found->is_overload_member ? others : nullptr, nullptr, true};
   }
   if (found->kind != sk_routine || !found->routine) {
     error_at(msg_not_compatible_with_previous_decl, name.position, found);
@@ -306,7 +309,8 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     const bool others_are_invisible = !earlier.others || earlier.others->is_invisible;
     s = earlier.others ? add_overload_of(sk_routine, name, earlier.others, set)
                        : enter_symbol(sk_routine, name, place.depth, earlier.is_conflict);
-    s->is_invisible = state.is_friend && !opt.friend_injection;          // until it's declared outside the class
+    // Until it's declared outside the class.
+    s->is_invisible = state.is_friend && !opt.friend_injection && !earlier.replaces_builtin;
     if (set) set->is_invisible = others_are_invisible && s->is_invisible;
   } else if (!state.is_friend) {
     if (s->is_invisible && opt.strict_mode && s->routine && s->routine->is_defined &&

@@ -1,7 +1,7 @@
 // Functions of the program that are called like built-in ones, in scopes, as templates and overloaded: by way of SPIR, too.
 // They stand beside the built-in ones, and replace the one with their own parameters.
-// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[24]:3; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57,56
+// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[25]:3; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57,56,11
 namespace N {
 int max(int a, int b) { return a * 100 + b; }
 float isequal(float a, float b) { return a + b; }
@@ -40,6 +40,13 @@ using ::mad24;
 namespace Q { struct First { friend int fma(First, int) { return 1; } }; }
 namespace Q { struct Second { friend int fma(Second, int) { return 2; } friend int hypot(Second) { return 3; } }; }
 int hypot(Q::First) { return 4; }
+class Hidden {
+  float4 v;
+  friend float distance(float4 a, float4 b);
+  friend float degrees(float a) { return 8; }
+ public:
+  Hidden(float4 v) : v(v) {}
+};
 struct Third { friend int fma(int, Third) { return 5; } };
 namespace Q { using ::fma; int fma(int, Third) { return 6; } }
 struct Sight { int n; Sight(int n) : n(n) {} Sight(read_only image2d_t i) : n(get_image_width(i)) {} };
@@ -76,4 +83,5 @@ kernel void k(global int *o) {
   o[21] = seen(0u) + 9;
   o[22] = hypot(Q::First()) + hypot(Q::Second()) + (int)hypot(30.0f, 40.0f);
   o[23] = fma(1, Third()) * 10 + Q::fma(1, Third());
+  o[24] = (int)distance((float4)(0), (float4)(0, 3, 0, 0)) + (int)degrees(1.0f);
 }
