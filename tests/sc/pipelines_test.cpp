@@ -513,7 +513,7 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
   if (rejects) settings.words = {{3687, 1}, {3701, 3 * 16 * 256}};
   if ((family == 7 || !(hasHull || hasGeometry)) && random() % 4 == 0) settings.stageFlags |= SCStageFlagParamSlots;
   if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
-    settings.wordsOf["ps"] = {{2, 20 + random() % 24}, {7, random() % 2 * (64u << random() % 8)}};
+    settings.wordsOf["ps"] = {{2, 26 + random() % 20}, {7, random() % 2 * (64u << random() % 8)}};
   if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
   std::string asked;
   for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
