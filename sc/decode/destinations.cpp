@@ -12,21 +12,6 @@ using namespace il;
 
 namespace {
 
-bool IsDoubleResult(uint32_t opcode) {
-  switch (opcode) {
-    case IL_dfrexp: case IL_dadd: case IL_dsub: case IL_dmul: case IL_f2d: case IL_ldexp: case IL_dfrac: case IL_dmad:
-    case IL_ddiv: case IL_dmax: case IL_dmin: case IL_dmov: case IL_dmovc: case IL_dsqrt: case IL_dsqrt_precise:
-    case IL_drcp: case IL_drcp_native: case IL_drsq: case IL_dfrexp_exp: case IL_dfrexp_mant: case IL_itod: case IL_utod:
-    case IL_i64tod: case IL_u64tod: return true;
-  }
-  return false;
-}
-
-bool IsHalfResult(uint32_t opcode) {
-  return opcode != IL_f162f && opcode != IL_pk_f16tof32 &&
-         GetOpcodeRow(opcode).name.find("f16") != std::string_view::npos;
-}
-
 // Whether an instruction of the opcode can clamp its own result. Some opcodes can on later chips only.
 bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
   const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
@@ -89,7 +74,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   if (!scales && !clamps && !inMemory && zeros == kWriteNone && ones == kWriteNone) return;
 
   const ILOperand wanted = operand;
-  const bool isDouble = IsDoubleResult(inst.opcode), isHalf = IsHalfResult(inst.opcode);
+  const bool isDouble = ResultOf(inst.opcode) == Value::Double, isHalf = ResultOf(inst.opcode) == Value::Half;
   const uint32_t computed = isDouble ? kWriteAll : mask;  // doubles are read from x and y
   VRegInfo* result = NewTemp();
   operand.BecomeTemporary(result->regNum);

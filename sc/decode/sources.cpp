@@ -4,42 +4,11 @@
 //     r1.x1z0            T = r1; T.yw = (0, 1.0, 0, 0)            → T
 //     r1_neg(x)          T = r1; T.x = -r1                        → T
 //     cb0[r2.x + 3]      I = r2.x + 3; T = load buffer 0, I       → T
-#include <string_view>
-
 #include "sc/decode/expansion.h"
 
 namespace sc {
 
 using namespace il;
-
-namespace {
-
-bool IsDoubleSource(uint32_t opcode, uint32_t i) {
-  switch (opcode) {
-    case IL_ldexp: return i == 0;
-    case IL_dfrexp: case IL_dadd: case IL_dsub: case IL_dmul: case IL_d2f: case IL_dfrac: case IL_dmad: case IL_dne:
-    case IL_deq: case IL_dge: case IL_dlt: case IL_ddiv: case IL_dmax: case IL_dmin: case IL_dmov: case IL_dmovc:
-    case IL_dabs: case IL_dround_z: case IL_dround_plusinf: case IL_dround_nearest: case IL_dround_neginf:
-    case IL_dsqrt: case IL_dsqrt_precise: case IL_drcp_native: case IL_drcp: case IL_drsq: case IL_dfrexp_exp:
-    case IL_dfrexp_mant: case IL_dtoi: case IL_dtou: case IL_dtoi64: case IL_dtou64: case IL_dclass: return true;
-  }
-  return false;
-}
-
-bool IsIntegerSource(uint32_t opcode, uint32_t i) {
-  if (opcode >= IL_inot && opcode <= IL_umul_high) return true;      // the old ones stand in a row
-  switch (opcode) {
-    case IL_ldexp: return i == 1;
-    case IL_itof: case IL_utof: case IL_icarry: case IL_iborrow: case IL_umad24: case IL_umul24: case IL_imad24:
-    case IL_imul24: case IL_imul24_high: case IL_umul24_high: case IL_itod: case IL_utod: case IL_i64tod:
-    case IL_u64tod: case IL_isub: case IL_uadd: case IL_usub: case IL_idiv: case IL_imod: case IL_uadd3: case IL_uadd_lshl:
-    case IL_imin3: case IL_imed3: case IL_imax3: case IL_ulshl_add: case IL_ulshl_or: case IL_uand_or: case IL_uor3: case IL_uxad: case IL_pk_i16toi32:
-    case IL_pk_u16tou32: return true;
-  }
-  return false;
-}
-
-}  // namespace
 
 // A source that is being computed. Each step reads `now` and writes it again; the first one that writes takes a
 // temporary for that.
@@ -108,11 +77,10 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
   }
 
   // Signs
-  const std::string_view name = GetOpcodeRow(inst.opcode).name;
-  const bool isShort = StartsWith(name, "i16") || StartsWith(name, "u16"), isHalf = StartsWith(name, "f16");
-  const bool isInt = IsIntegerSource(inst.opcode, i);
+  const Value kind = SourceOf(inst.opcode, i);
+  const bool isWide = kind == Value::Double || kind == Value::Long, isHalf = kind == Value::Half;
   uint32_t negates = operand.negates();
-  if (negates && negates != ILOperand::NegateAll && IsDoubleSource(inst.opcode, i))
+  if (negates && negates != ILOperand::NegateAll && isWide)
     negates = negates & 0x80 ? uint32_t(ILOperand::NegateAll) : 0;     // the sign stands in the upper half
   uint32_t negated = kWriteNone;
   for (uint32_t c = 0; c < 4; ++c)
@@ -120,13 +88,20 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
   const bool mixed = negated != kWriteNone && negated != kWriteAll;
   const bool absolute = modifiers & ILOperand::Abs;
 
-  if (isInt || isShort) {
-    const uint32_t subtract = isShort ? IrSubInt16 : IrSubInt, maximum = isShort ? IrMaxInt16 : IrMaxInt;
+  if (kind == Value::Int || kind == Value::Short || kind == Value::Long) {
+    const uint32_t subtract = kind == Value::Int ? IrSubInt : kind == Value::Short ? IrSubInt16 : IrI64SubInt;
     if (absolute) {
       const IRSource value = s.now;
       s.Renew();
       s.Step(subtract, kWriteAll, {IRSource::Int(0), value});
-      s.Apply(maximum, {IRSource(s.temp), value});
+      const IRSource negative = IRSource(s.temp);
+      if (kind == Value::Long) {
+        s.Renew();
+        s.Step(IrI64GeInt, kWriteAll, {value, IRSource::Int(0)});
+        s.Apply(IrCndEInt, {IRSource(s.temp).Swizzled(kSwizzleX), negative, value});
+      } else {
+        s.Apply(kind == Value::Int ? IrMaxInt : IrMaxInt16, {negative, value});
+      }
     }
     if (negated != kWriteNone) {
       const IRSource value = s.now;

@@ -92,8 +92,8 @@ static_assert(std::size(kIndex.words) * 2 < WordIndex::kSlots);
 
 constexpr OpcodeTable MakeOpcodes() {
   OpcodeTable table = {};
-#define IL_OPCODE(value, name, layout, dsts, srcs, data, before, after, properties) \
-  table.rows[value] = {#name, Layout::layout, dsts, srcs, data, before, after, properties};
+#define IL_OPCODE(value, name, layout, dsts, srcs, data, before, after, gives, takes, properties) \
+  table.rows[value] = {#name, Layout::layout, dsts, srcs, data, before, after, *#gives, #takes, properties};
 #include "sc/il/opcodes.def"
 #undef IL_OPCODE
   for (size_t row = 1; row < kOpcodeWords; ++row)

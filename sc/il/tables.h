@@ -66,11 +66,14 @@ enum OpcodeProperty : uint16_t {
   WRITES   = 1 << 15,                                        // changes memory that others see, the group's too
 };
 
+enum class Value : char { None = '-', Float = 'f', Double = 'd', Half = 'h', Int = 'i', Short = 's', Long = 'l' };
+
 struct OpcodeRow {
   std::string_view name;           // ends with a NUL
   Layout      layout;
   uint8_t     dsts, srcs, data;    // operands of the plain form, and the data words after them
   int8_t      depthBefore, depthAfter;
+  char        gives, takes[4];
   uint16_t    properties;
 };
 
@@ -82,6 +85,12 @@ extern const OpcodeTable kOpcodeTable;
 
 // The row of an opcode; one without a layout for numbers that name none.
 inline const OpcodeRow& GetOpcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
+inline Value ResultOf(uint32_t opcode) { return Value(GetOpcodeRow(opcode).gives); }
+inline Value SourceOf(uint32_t opcode, uint32_t i) {
+  const char* takes = GetOpcodeRow(opcode).takes;
+  while (i && takes[1]) ++takes, --i;
+  return Value(*takes);
+}
 inline bool HasProperty(uint32_t opcode, uint32_t any) { return (GetOpcodeRow(opcode).properties & any) != 0; }
 
 // The row of xlt_opcode_table whose whole token is this opcode (the last one where words share it), or -1.

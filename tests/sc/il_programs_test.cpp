@@ -1,5 +1,9 @@
 // IL programs, expanded to the old IR and run there.
 #include <math.h>
+#include <string.h>
+
+#include <list>
+#include <regex>
 
 #include "sc/core/retry.h"
 #include "sc/core/switch_list.h"
@@ -446,12 +450,64 @@ bool IsNear(char kind, const Dwords& expected, const uint32_t* got) {
   return true;
 }
 
+uint32_t OpcodeOf(const std::string& text) {
+  uint32_t found = 0;
+  for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
+    const std::string_view name = il::GetOpcodeRow(opcode).name;
+    const bool isIt = !name.empty() && text.compare(0, name.size(), name) == 0 && strchr(" _", text[name.size()]);
+    if (isIt && name.size() > il::GetOpcodeRow(found).name.size()) found = opcode;
+  }
+  return found;
+}
+
+Dwords Negated(Dwords source, il::Value kind) {
+  for (uint32_t c = 0; c < source.size(); ++c) {
+    const bool borrows = kind == il::Value::Long && c % 2 && source[c - 1];     // its lower half is negative by now
+    source[c] = borrows ? ~source[c] : 0 - source[c];
+    if (kind == il::Value::Short) source[c] &= 0xFFFF;
+  }
+  return source;
+}
+
+// The operations, and those on integers once more for each source: op -(-x) is op x.
+struct Operations {
+  std::list<std::string> texts;
+  std::vector<Operation> all{std::begin(kOperations), std::end(kOperations)};
+
+  Operations() {
+    for (const Operation& operation : kOperations)
+      for (uint32_t i = 0; i < operation.sources.size(); ++i) {
+        const std::string name = operation.text, reg = "r" + std::to_string(i + 1);
+        const il::Value kind = il::SourceOf(OpcodeOf(name), i);
+        if (name.find("_neg") != name.npos) continue;
+        if (kind != il::Value::Int && kind != il::Value::Short && kind != il::Value::Long) continue;
+        texts.push_back(std::regex_replace(name, std::regex("\\b" + reg + "\\b(\\.[xyzw]+)?"), "$&_neg(xyzw)"));
+        Operation negated = operation;
+        negated.text = texts.back().c_str();
+        negated.sources[i] = Negated(operation.sources[i], kind);
+        all.push_back(negated);
+      }
+  }
+};
+
 }  // namespace
+
+// Names say what opcodes compute with, but for a few.
+TEST(IlPrograms, OpcodesOfIntegers) {
+  const std::regex ofIntegers("(wave_(scan_)?)?[iu](8|16|64)?(?!nvariant|nit|nterp|av)[a-z].*|b[fi].*");
+  for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
+    const il::OpcodeRow& row = il::GetOpcodeRow(opcode);
+    if (row.dsts != 1 || !row.srcs || !std::regex_match(std::string(row.name), ofIntegers)) continue;
+    const il::Value kind = il::SourceOf(opcode, 0);
+    EXPECT_TRUE(kind == il::Value::Int || kind == il::Value::Short || kind == il::Value::Long) << row.name;
+  }
+}
 
 // Many in a program: most of a run's time goes to what surrounds it.
 TEST(IlPrograms, Operations) {
   constexpr uint32_t kTogether = 30;
-  const uint32_t count = std::size(kOperations);
+  const Operations operations;
+  const uint32_t count = operations.all.size();
   for (uint32_t first = 0; first < count; first += kTogether) {
     const uint32_t end = std::min(count, first + kTogether);
     std::string head = "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_wavesize 64\ndcl_cb cb1[1]\ndcl_raw_uav_id(0)\n"
@@ -460,14 +516,14 @@ TEST(IlPrograms, Operations) {
     for (uint32_t i = first; i < end; ++i) {
       body += "mov r0, l0.x\n";
       uint32_t number = 0;
-      for (const Dwords& source : kOperations[i].sources) {
+      for (const Dwords& source : operations.all[i].sources) {
         const std::string literal = "l" + std::to_string(++literals);
         head += "dcl_literal " + literal;
         for (uint32_t c = 0; c < 4; ++c) head += ", " + std::to_string(source[c % source.size()]);
         head += "\n";
         body += "mov r" + std::to_string(++number) + ", " + literal + "\n";
       }
-      body += kOperations[i].text + std::string("\nuav_raw_store_id(0) mem0, r9.x, r0\niadd r9.x, r9.x, l0.w\n");
+      body += operations.all[i].text + std::string("\nuav_raw_store_id(0) mem0, r9.x, r0\niadd r9.x, r9.x, l0.w\n");
     }
     const IlTranslation il(head + body + "endmain\nend\n");
     ASSERT_TRUE(il.good) << il.messages;
@@ -479,14 +535,14 @@ TEST(IlPrograms, Operations) {
           GpuKernel kernel(family, il.words, level);
           kernel.run(memory, {1, 1, 1}, {1, 1, 1});
         } catch (const std::exception& problem) {
-          ADD_FAILURE() << "from " << kOperations[first].text << " on" << where << ": " << problem.what();
+          ADD_FAILURE() << "from " << operations.all[first].text << " on" << where << ": " << problem.what();
           continue;
         }
         const uint32_t* got = reinterpret_cast<const uint32_t*>(memory[0].data.get());
         for (uint32_t i = first; i < end; ++i, got += 4)
-          EXPECT_TRUE(IsNear(kOperations[i].kind, kOperations[i].result, got))
-              << kOperations[i].text << where << ": " << testing::PrintToString(Dwords(got, got + 4)) << ", not "
-              << testing::PrintToString(kOperations[i].result);
+          EXPECT_TRUE(IsNear(operations.all[i].kind, operations.all[i].result, got))
+              << operations.all[i].text << where << ": " << testing::PrintToString(Dwords(got, got + 4)) << ", not "
+              << testing::PrintToString(operations.all[i].result);
       }
   }
 }

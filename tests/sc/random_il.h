@@ -100,6 +100,7 @@ struct Statement {
   uint32_t op = 0, dst = 0, mask = 15;
   bool conditional = false;                                        // a jump: only when source 0 isn't 0
   uint32_t src[3] = {}, swizzle[3][4] = {};                        // registers; from kMostRegisters on literals
+  uint32_t minus[3] = {};                                          // of operations: the channels that have one
   std::vector<std::vector<Statement>> bodies;                      // then, else; cases
   std::vector<int> labels;                                         // of cases; -1: default
   enum Change { Load, Store, Sum } change = Load;
@@ -112,6 +113,7 @@ struct Op {
   const char* name;
   int sources;
   uint32_t (*f)(uint32_t, uint32_t, uint32_t);
+  bool copies = false;                                             // a minus would turn the bit of a float's sign
 };
 // What has no result gives the nearest number that there is.
 template <class T>
@@ -132,9 +134,9 @@ constexpr Op kOps[] = {
     {"umin", 2, [](uint32_t a, uint32_t b, uint32_t) { return a < b ? a : b; }},
     {"ilt", 2, [](uint32_t a, uint32_t b, uint32_t) { return int32_t(a) < int32_t(b) ? ~0u : 0; }},
     {"ieq", 2, [](uint32_t a, uint32_t b, uint32_t) { return a == b ? ~0u : 0; }},
-    {"cmov_logical", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a ? b : c; }},
+    {"cmov_logical", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a ? b : c; }, true},
     {"imad", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
-    {"mov", 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
+    {"mov", 1, [](uint32_t a, uint32_t, uint32_t) { return a; }, true},
     {"inegate", 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
     {"udiv", 2, [](uint32_t a, uint32_t b, uint32_t) { return Divide(a, b, false); }},
     {"umod", 2, [](uint32_t a, uint32_t b, uint32_t) { return Divide(a, b, true); }},
@@ -198,7 +200,7 @@ class Program {
   // `leavesUnwritten`: it computes with registers that nobody has written. In the executor, these must be zero.
   explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false, bool shares = true,
                    bool owns = false, bool leavesUnwritten = false)
-      : random_(seed), registers_(registers), variant_(seed / 11 % 3),
+      : random_(seed), signs_(seed), registers_(registers), variant_(seed / 11 % 3),
         asksLanes_(asksLanes), shares_(shares), owns_(owns), leavesUnwritten_(leavesUnwritten) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
@@ -398,6 +400,8 @@ class Program {
                     : s.kind == Statement::Sums ? 27
                                                 : std::size(kOps));
       if (s.kind == Statement::Wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
+      if (s.kind == Statement::Wide || s.kind == Statement::Half || (s.kind == Statement::Assign && !kOps[s.op].copies))
+        for (uint32_t& minus : s.minus) minus = signs_() % 6 ? 0 : s.kind == Statement::Wide ? 15 : 1 + signs_() % 15;
     }
     return s;
   }
@@ -415,7 +419,10 @@ class Program {
     const bool isLiteral = s.src[i] >= kMostRegisters;
     std::string text = (isLiteral ? "l" + std::to_string(s.src[i] - kMostRegisters) : Register(s.src[i])) + ".";
     for (uint32_t select : s.swizzle[i]) text += "xyzw"[select];
-    return text;
+    if (s.minus[i]) text += "_neg(";
+    for (uint32_t c = 0; c < 4; ++c)
+      if (s.minus[i] >> c & 1) text += "xyzw"[c];
+    return text + (s.minus[i] ? ")" : "");
   }
   static std::string Literal(const Statement& s, int i, uint32_t c) {
     return "l" + std::to_string(s.src[i] % std::size(kLiterals)) + "." + "xyzw"[s.swizzle[i][c]];
@@ -748,6 +755,9 @@ class Program {
     for (int i = 0; i < 3; ++i)
       for (int c = 0; c < 4; ++c)
         a[i][c] = (s.src[i] < kMostRegisters ? m.r[s.src[i]] : kLiterals[s.src[i] - kMostRegisters])[s.swizzle[i][c]];
+    for (int i = 0; i < 3 && s.kind != Statement::Wide; ++i)
+      for (int c = 0; c < 4; ++c)
+        if (s.minus[i] >> c & 1) a[i][c] = 0 - a[i][c];
     auto write = [&](auto value) { Write(s, m, value); };
     const uint32_t word = a[0][0] & 15;
     switch (s.kind) {
@@ -764,7 +774,10 @@ class Program {
         write([&](uint32_t c) { return a[0][c]; });
         break;
       case Statement::Wide: {
-        const auto pair = [&a](int i) { return a[i][0] | uint64_t(a[i][1]) << 32; };
+        const auto pair = [&](int i) {
+          const uint64_t value = a[i][0] | uint64_t(a[i][1]) << 32;
+          return s.minus[i] ? 0 - value : value;
+        };
         const uint64_t result = kWideOps[s.op].f(pair(0), pair(1));
         write([&](uint32_t c) { return uint32_t(result >> 32 * (c & 1)); });
         break;
@@ -816,7 +829,7 @@ class Program {
     }
   }
 
-  std::mt19937 random_;
+  std::mt19937 random_, signs_;
   uint32_t registers_, variant_, firstOutput_ = 0, firstCounter_ = 0;
   bool asksLanes_, shares_, owns_, leavesUnwritten_;
   std::vector<Body> functions_;
