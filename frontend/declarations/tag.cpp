@@ -35,6 +35,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/explicit_specialization.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
@@ -373,6 +374,8 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     found = nullptr;                   // the body is read all the same, for a type that nobody sees
     tag.name = error_locator();
   }
+  const template_instance* instance = tag.has_body ? instance_named(found) : nullptr;
+  if (instance && !instance->is_specialized) had_error |= !specializes_without_header(found, tag.name.position);
   if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
     error_at(msg_bad_scope_for_definition, tag.name.position, found);
     had_error = true;

@@ -174,10 +174,14 @@ bool forget_definition(template_symbol_supplement& of, const source_position& at
   return true;
 }
 
-bool specializes_without_header(symbol* member, const source_position& at) {
+bool specializes_without_header(symbol* s, const source_position& at) {
   const bool is_old_dialect = opt.microsoft_mode || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
-  if (opt.old_specializations && is_old_dialect) return specialize_member(member, at), true;
-  soft_error_at(opt.strict_mode ? msg_nonstd_old_specialization : msg_old_specialization_not_allowed, at, member);
+  if (opt.old_specializations && is_old_dialect) {
+    if (template_instance* instance = instance_named(s)) instance->is_specialized = true;
+    else specialize_member(s, at);
+    return true;
+  }
+  soft_error_at(opt.strict_mode ? msg_nonstd_old_specialization : msg_old_specialization_not_allowed, at, s);
   return false;
 }
 

@@ -10,7 +10,7 @@ void explicit_instantiation(token_kind first,
 // "#pragma instantiate A<int>": `tokens` end with ";". Or do_not_instantiate: it's elsewhere.
 void instantiation_pragma(bool is_elsewhere, token_cache tokens);
 
-// void A<int>::f() { }: a member that is specialised without "template <>". False: it may not be.
-bool specializes_without_header(symbol* member, const source_position& at);
+// void A<int>::f() { } or struct A<int> { }, without "template <>". False: it may not be specialised so.
+bool specializes_without_header(symbol* s, const source_position& at);
 
 } // namespace fe

@@ -117,6 +117,7 @@ TEST(Templates, InstancesAndDeduction) {
 
 TEST(Templates, SpecialisationsInstantiationsAndDepth) {
   check_cplusplus({
+      {"template <class T> struct B { };\nstruct B<int> { int i; }; struct B<long>; template <> struct B<char> { };", "2:798"},
       {"template <int N> struct F { enum { v = F<N - 1>::v + F<N - 2>::v }; };\n"
        "template <> struct F<1> { enum { v = 1 }; }; template <> struct F<0> { enum { v = 0 }; };\n" IS(
            "F<40>::v == 102334155"),
