@@ -116,7 +116,7 @@ symbol* enter_special_function(const open_class& in, const decl_parse_state& sta
   bool is_destructor = state.special_kind == sfk_destructor;
   symbol*& slot = is_destructor ? known.destructor : known.constructors;
   if (name.is_error) return make_symbol_from_locator(sk_member_function, name);
-  if (symbol* same = slot ? redeclared_function(slot, state.declared_type) : nullptr) {
+  if (symbol* same = slot && !is_destructor ? redeclared_function(slot, state.declared_type) : slot) {
     error_at(msg_bad_member_redecl, name.position, same);
     name = error_locator();
     return make_symbol_from_locator(sk_member_function, name);

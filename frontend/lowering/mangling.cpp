@@ -480,6 +480,7 @@ void mangler::plain_type(const il_type* t) {
     case tk_array: array(t, t->element_type); break;
     case tk_routine:
       qualifiers(t->routine_supplement->this_qualifiers);
+      if (const auto convention = unusual_convention(t)) text_ += "U3cc" + std::to_string(convention);
       text_ += 'F';
       type(t->return_type);
       parameters(t);

@@ -39,6 +39,7 @@
 #include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -129,6 +130,12 @@ std::string text_code(const char* text) {
   return "Y" + with_length(code);
 }
 
+// "stdcall": other functions of the same parameters are other types.
+std::string convention_code(const il_type* routine) {
+  const calling_convention convention = unusual_convention(routine);
+  return convention ? "H" + std::to_string(convention) : "";
+}
+
 std::string bound_code(const il_type* array) {
   if (!array->bound_is_dependent_constant) return std::to_string(array->bound_is_expr ? 0 : array->array_bound);
   const il_constant* bound = array->array_bound_dependent;
@@ -154,8 +161,8 @@ std::string unqualified_type_code(const il_type* type) {
     case tk_pointer:
       return (!type->is_reference ? "P" : type->is_rvalue_reference ? "E" : "R") + type_code(type->pointed_type);
     case tk_routine:
-      return qualifier_code(type->routine_supplement->this_qualifiers) + "F" + parameter_codes(type) + "_" +
-             type_code(type->return_type);
+      return qualifier_code(type->routine_supplement->this_qualifiers) + convention_code(type) + "F" +
+             parameter_codes(type) + "_" + type_code(type->return_type);
     case tk_vector: return "a" + std::to_string(type->element_count) + "_" + type_code(type->element_type);
     case tk_class: case tk_struct: case tk_union: return class_code(type);
     case tk_ptr_to_member: return "M" + class_code(type->member_class_type) + type_code(type->member_type);

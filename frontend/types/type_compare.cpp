@@ -61,15 +61,24 @@ bool parameters_match(const il_type* a, const il_type* b) {
   return of_a.position == of_b.position && of_a.level == of_b.level;
 }
 
-calling_convention effective_convention(const il_type* routine_type) {
-  calling_convention convention = routine_type->routine_supplement->calling_convention;
-  if (convention != cc_default) return convention;
+calling_convention usual_convention(const il_type* routine_type) {
   return opt.microsoft_mode && routine_type->routine_supplement->this_class
              ? cc_thiscall
              : calling_convention(opt.default_calling_convention);
 }
 
+calling_convention effective_convention(const il_type* routine_type) {
+  const calling_convention convention = routine_type->routine_supplement->calling_convention;
+  return convention == cc_default ? usual_convention(routine_type) : convention;
+}
+
 } // namespace
+
+calling_convention unusual_convention(const il_type* routine_type) {
+  const calling_convention convention = effective_convention(routine_type);
+  const bool is_usual = convention == usual_convention(routine_type) || convention == cc_cl_kernel_call;
+  return is_usual || !(opt.microsoft_mode || is_gnu_mode()) ? cc_default : convention;
+}
 
 bool routine_conventions_equivalent(const il_type* a, const il_type* b) {
   return !(opt.microsoft_mode || is_gnu_mode()) || effective_convention(a) == effective_convention(b);

@@ -40,6 +40,7 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_t
 bool interchangeable_types(il_type* a, il_type* b);      // accepted for each other with at most a warning
 bool integer_kinds_same_ignoring_sign(const il_type* a, const il_type* b);
 bool routine_conventions_equivalent(const il_type* a, const il_type* b);  // are they called alike?
+calling_convention unusual_convention(const il_type* routine_type);      // cc_default: most functions are called so
 bool array_bounds_equal(const il_type* a, const il_type* b);
 bool exception_specs_compatible(const il_type* a, const il_type* b);      // all that b throws, a may throw
 

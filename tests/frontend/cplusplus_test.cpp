@@ -829,6 +829,7 @@ TEST(CPlusPlus, Closures) {
             void j(int = [=] { return n; }()); })", "2:397 2:1738 3:397"},
       {nested.c_str(), "1:145"},
       {"struct S { int x; }\n#line 4 \"made.cpp\"\n; int x = sizeof(S);", ""},
+      {"struct A { ~A(int); ~A(); }; void f(A a) {}", "1:410 1:406"},
       // In braces, "[" begins a place only where no closure follows.
       {"struct S { template <class F> S(F); }; S s[] = {[](int i) { return i; }, [] { }}; int n[2] = {[1] = 2};", ""},
   };
@@ -1014,7 +1015,7 @@ TEST(CPlusPlus, DeclaratorsThatSayTooMuch) {
           struct U { int a; } i(), j;
           extern "C" void c(int); extern "C" void c(char); void c(float);
           void d(int); extern "C" void d(int);)",
-       "1:410 1:967 1:455 1:1671 1:1670 2:439 3:1673 4:350 4:350 4:350 5:258 6:234w 6:258 7:308 8:341 9:340"},
+       "1:410 1:967 1:406 1:455 1:1671 1:1670 2:439 3:1673 4:350 4:350 4:350 5:258 6:234w 6:258 7:308 8:341 9:340"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

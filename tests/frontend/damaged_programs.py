@@ -17,6 +17,7 @@ import limited  # noqa: E402
 DIALECTS = [["--opencl=0", "--c++", "--il"], ["--opencl=0", "--c++11", "--exceptions", "--il"], ["--c++", "--il"],
             ["--c++11", "--exceptions", "--c-text"], ["--opencl=0", "--c++11", "--c-text"], ["--il"],
             ["--opencl=0", "--c++", "--microsoft"], ["--opencl=0", "--microsoft", "--c-text"],
+            ["--opencl=0", "--g++", "--relax", "--il"], ["--opencl=0", "--g++", "--c++11", "--relax", "--exceptions", "--il"],
             ["--c++11", "--microsoft"], ["--opencl=0", "--c++11", "--no_defer_parse_function_templates"]]
 TOKEN = re.compile(r'\s*(?:#[^\n]*\n|//[^\n]*|"(?:\\.|[^"\\\n])*"|\'(?:\\.|[^\'\\\n])*\'|\w+|[-+*/%&|^<>=!.:]{1,3}|.)', re.S)
 STRING = re.compile(r'R"\((.*?)\)"|((?:"(?:\\.|[^"\\\n])*"\s*)+)', re.S)

@@ -1,6 +1,7 @@
-// Functions behind pointers: what packs make of their parameters, and structures that hold pointers to members.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -Wf,--c++11 -w -O$l" %s i32[11]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,2,10,13,5,9,1,6,98,1,7
+// Functions behind pointers: what packs make of their parameters, structures that hold pointers to members, and types
+// that differ in how their functions are called alone.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -Wf,--c++11 -w -O$l" %s i32[12]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,2,10,13,5,9,1,6,98,1,7,6
 template <class F> struct function;
 template <class R, class... P> struct function<R(P...)> {
   enum { count = sizeof...(P) };
@@ -29,6 +30,9 @@ template <class... P> struct caller {  // a template in an instance that extern 
 };
 struct place { int A::*x; int behind; };
 static int add(int a, char b) { return a + b; }
+static int __attribute__((stdcall)) called_otherwise(int i) { return i + 1; }
+static int called_as_usual(int i) { return i + 2; }
+template <class F> int result_of(F f) { static int calls; return f(++calls); }
 
 extern "C" void k(int *out) {
   function<int(int, char)> f = { add };
@@ -37,6 +41,7 @@ extern "C" void k(int *out) {
   int (*of_char)(char) = &A::next;
   const int values[] = { f(3, 4), f.count, make(&A::twice, 13)(a, 1, 2), make(&A::twice, 13).behind, a.*p.x, p.behind,
                          sizeof(place) >= sizeof p.x + sizeof(int), a(5), of_char('a'),
-                         sizeof(int (A::*)()) == 2 * sizeof(void *), caller<int, char>().call(add, 5, 2) };
-  for (int i = 0; i < 11; ++i) out[i] = values[i];
+                         sizeof(int (A::*)()) == 2 * sizeof(void *), caller<int, char>().call(add, 5, 2),
+                         result_of(called_otherwise) + result_of(called_as_usual) + 1 };
+  for (int i = 0; i < 12; ++i) out[i] = values[i];
 }
