@@ -87,8 +87,8 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
   DenseMap<const GlobalValue*, uint32_t> privateAlignments;   // … and where their frames must begin, if not at any 16
 
-  // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory
-  // count from the data's beginning, and each access adds where that is.
+  // Constant data lie where only the run knows. When some of them hold addresses of others, or pointers to private memory
+  // may lead there, pointers count from the data's beginning, and each access adds where that is.
   bool hasRelativeConstants = false;
   // Null: the program has no variables but constant ones.
   std::unique_ptr<const PointerOrigins> pointerOrigins;

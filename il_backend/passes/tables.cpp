@@ -1,4 +1,4 @@
-// Where pointers to private memory and to tables meet, the run decides for each access:
+// Accesses to tables become those to constant memory. Where pointers to them and to private memory meet, the run decides:
 //
 //     x = *p          →          if (p < kFirstTable) x = *p
 //                                else x = *(constant int*)(p - kFirstTable)
@@ -110,19 +110,21 @@ class ZORILTables final : public FunctionPass {
   bool runOnFunction(Function&) override;
 
  private:
+  void readData(Instruction& access, unsigned operand);
   void resolve(Instruction& access, ArrayRef<unsigned> operands);
 
   const PointerOrigins* origins;
+  bool isRelative;
 };
 char ZORILTables::ID;
 
 // A pointer to constant memory takes the place of one to private memory.
-void readData(Instruction& access, unsigned operand) {
+void ZORILTables::readData(Instruction& access, unsigned operand) {
   IRBuilder<> builder(&access);
   Value* const pointer = access.getOperand(operand);
   Type* const number = access.getModule()->getDataLayout().getIntPtrType(pointer->getType());
-  Value* const place =
-      builder.CreateSub(builder.CreatePtrToInt(pointer, number), ConstantInt::get(number, PointerOrigins::kFirstTable));
+  Value* place = builder.CreatePtrToInt(pointer, number);
+  if (isRelative) place = builder.CreateSub(place, ConstantInt::get(number, PointerOrigins::kFirstTable));
   Type* const type = pointer->getType()->getPointerElementType()->getPointerTo(ZORIL::Constant);
   access.setOperand(operand, builder.CreateIntToPtr(place, type));
   auto* call = dyn_cast<MemIntrinsic>(&access);
@@ -165,7 +167,8 @@ void ZORILTables::resolve(Instruction& access, ArrayRef<unsigned> operands) {
 bool ZORILTables::runOnFunction(Function& function) {
   const auto& module = ZORILModuleInfo::of(getAnalysis<MachineModuleInfoWrapperPass>().getMMI());
   origins = module.pointerOrigins.get();
-  if (!origins || !origins->areRelative) return false;
+  isRelative = module.hasRelativeConstants;
+  if (!origins) return false;
   SmallVector<std::pair<Instruction*, SmallVector<unsigned, 2>>, 16> accesses;
   for (Instruction& instruction : instructions(function)) {
     SmallVector<unsigned, 2> operands;

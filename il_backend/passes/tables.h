@@ -22,8 +22,8 @@ class PointerOrigins {
   PointerOrigins(const Module&, bool dataHoldAddresses);
   unsigned of(const Value* pointer) const;
 
-  // Whether an access may get to both, as only the run tells, or finds the address among the data. Then such an address
-  // is the place in the data and this, which is above all private memory.
+  // Whether an access may get to both, as only the run tells, or finds the address among the data: then addresses must
+  // be relative. That of a table is its place in the data and this, which is above all private memory.
   bool areRelative = false;
   static constexpr uint32_t kFirstTable = 1 << 20;
   bool areTablesWritten = false;

@@ -118,9 +118,8 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
     return dag.getConstant(array->second.offset + address->getOffset(), at, type);
   }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
-    const bool isTable = address->getAddressSpace() == ZORIL::Private;
-    const bool isRelative = isTable ? module.pointerOrigins->areRelative : module.hasRelativeConstants;
-    const int64_t first = isTable && isRelative ? PointerOrigins::kFirstTable : 0;
+    const bool isRelative = module.hasRelativeConstants, isTable = address->getAddressSpace() == ZORIL::Private;
+    const int64_t first = isRelative && isTable ? PointerOrigins::kFirstTable : 0;
     const SDValue place = dag.getConstant(first + offset + address->getOffset(), at, type);
     return isRelative ? place : dag.getNode(ISD::ADD, at, type, getConstantBase(dag, at), place);
   }

@@ -6,7 +6,6 @@
 #include <llvm/IR/Module.h>
 
 #include "common/llvm_compile_options.h"
-#include "il_backend/passes/tables.h"
 
 using namespace llvm;
 
@@ -231,8 +230,6 @@ void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
 unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointer, unsigned space) {
   const auto found = info.pointerUavIds.find(pointer);
   if (found != info.pointerUavIds.end()) return found->second;
-  const PointerOrigins* origins = pointer && space == ZORIL::Private ? info.moduleInfo.pointerOrigins.get() : nullptr;
-  if (space == ZORIL::Constant || (origins && origins->of(pointer) == PointerOrigins::Table))
-    return ResourceId::Constant;
+  if (space == ZORIL::Constant) return ResourceId::Constant;
   return space == ZORIL::Private ? ResourceId::Private : ResourceId::Global;
 }

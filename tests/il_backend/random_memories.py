@@ -63,11 +63,12 @@ class Memories(generators.Choices):
             else:
                 self.write(f"{kind} {self.element} {name}[{count}] = {{{self.values(count)}}};")
                 self.arrays.append((name, "constant" if kind == "constant" else "", count, False))
-        found = [array for array in self.arrays if not array[1] and not array[3]]
-        if found and self.chance(0.2):
-            chosen = [self.pick(found) for _ in range(3)]
-            self.write(f"static const {self.element}* const rows[3] = {{{', '.join(array[0] for array in chosen)}}};")
-            self.arrays.append(("rows[n % 3]", "", min(array[2] for array in chosen), False))
+        for space, kind in ("", "static const"), ("constant", "constant"):
+            found = [array for array in self.arrays if array[1] == space and not array[3]]
+            if found and self.chance(0.2):
+                chosen, rows = [self.pick(found) for _ in range(3)], self.name("rows")
+                self.write(f"{kind} {self.element}* {'const' if not space else space} {rows}[3] = {{{', '.join(array[0] for array in chosen)}}};")
+                self.arrays.append((f"{rows}[n % 3]", space, min(array[2] for array in chosen), False))
 
     def pointer(self, space, is_written):
         return f"{space} {'' if is_written or space == 'constant' else 'const '}{self.element}*".strip()
