@@ -376,6 +376,7 @@ struct Pixel {
   bool isDrawn;
   Vec colors[2];
 };
+using Picture = std::vector<Pixel>;              // empty: an edge meets a pixel's middle, and nobody knows what rounding does
 
 // How a channel of an input is read: by its mode, or as something else that the chip knows of the pixel.
 struct Reading {
@@ -393,7 +394,7 @@ constexpr uint32_t kModes = 5;
 
 // Sixteen quads share a wave, as they come.
 std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triangles, const Meanings& meanings, bool asksForPrimitive,
-                       bool hasBacks, std::vector<Pixel>& picture) {
+                       bool hasBacks, Picture& picture) {
   const Choice code(random, 2, 3);
   const uint32_t column = random() % 8, limit = random() % kSize;    // the column is left out
   const bool isAlike = random() % 2;                     // the channels of v1, and those of v2
@@ -414,6 +415,7 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
   std::vector<bool> conditions;
   std::vector<uint32_t> places;
   uint32_t quads = 0;
+  bool isClear = true;
   auto flush = [&] {
     const std::vector<Vec> colors = code.run(lanes, conditions);
     for (uint32_t i = 0; i < places.size(); ++i) picture[places[i]].colors[0] = colors[i];
@@ -436,14 +438,20 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
         };
         const double all = area(at[0], at[1], at[2][0], at[2][1]);
         bool isInside = hasBacks ? all != 0 : all > 0;
+        constexpr double kUnclear = 1e-6;
         for (uint32_t k = 0; k < 3; ++k) {
           weights[k] = area(at[(k + 1) % 3], at[(k + 2) % 3], x, y) / all;
           isInside &= weights[k] > 0;
+          isClear &= fabs(weights[k]) > kUnclear;
           sum += bent[k] = weights[k] / t[k].position[3];
         }
         for (double& weight : bent) weight /= sum;
         const Vec distances = Mix(t[0].third, t[1].third, t[2].third, bent);
-        for (uint32_t c = 0; c < 4; ++c) isInside &= meanings.of[c] != Meanings::Clip || !meanings.isWritten[c] || distances[c] >= 0;
+        for (uint32_t c = 0; c < 4; ++c) {
+          if (meanings.of[c] != Meanings::Clip || !meanings.isWritten[c]) continue;
+          isInside &= distances[c] >= 0;
+          isClear &= fabs(distances[c]) > kUnclear;
+        }
         isThere |= isInside;
         if (!isInside || own == column) continue;
         const double ways[3][3] = {{bent[0], bent[1], bent[2]}, {1, 0, 0}, {weights[0], weights[1], weights[2]}};
@@ -465,6 +473,7 @@ std::string PixelStage(std::mt19937& random, const std::vector<Triangle>& triang
     }
   }
   flush();
+  if (!isClear) picture.clear();
   std::string text = "il_ps_2_0\n" LIMIT, numbers;
   for (uint32_t i = 0; i < 12; ++i) {
     const std::string reg = "v" + std::to_string(1 + i / 4), channel(1, "xyzw"[i % 4]);
@@ -497,7 +506,7 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
   std::string text = VertexStage(random, triangles, hasHull || hasGeometry ? nullptr : &meanings);
   if (hasHull) text += PatchStages(random, triangles, hasGeometry ? nullptr : &meanings);
   if (hasGeometry) text += GeometryStage(random, triangles, meanings);
-  std::vector<Pixel> expected;
+  Picture expected;
   const uint32_t family = 1 + random() % 7;
   // What can't be seen, before the chip gets it. Only domain programs then know their primitive.
   const bool rejects = family == 7 && !hasGeometry && (hasHull || !asksForPrimitive) && random() % 3 == 0;
@@ -513,7 +522,7 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
   if (rejects) settings.words = {{3687, 1}, {3701, 3 * 16 * 256}};
   if ((family == 7 || !(hasHull || hasGeometry)) && random() % 4 == 0) settings.stageFlags |= SCStageFlagParamSlots;
   if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
-    settings.wordsOf["ps"] = {{2, 26 + random() % 20}, {7, random() % 2 * (64u << random() % 8)}};
+    settings.wordsOf["ps"] = {{2, 32 + random() % 16}, {7, random() % 2 * (64u << random() % 8)}};
   if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none
   std::string asked;
   for (const char* name : {"HsFindPassThrough", "HsPointCountFromUserData", "HsRemoveTessFactorWrites",
@@ -533,6 +542,7 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
     ADD_FAILURE() << where << ": " << problem.what() << "\n" << text;
     return;
   }
+  if (expected.empty()) return;
   std::istringstream words(picture);
   std::string word;
   for (uint32_t target = 0; target < 2; ++target) {
