@@ -207,7 +207,9 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
   llvm::FunctionType* type = typeConverter.functionType(routine->type);
   const ValueNames names(context, true);
   auto* function = llvm::Function::Create(
-      type, linkageOf(routine->storage_class, routine->is_weak, isDefined(routine), routine->may_be_repeated),
+      type,
+      linkageOf(routine->storage_class, routine->is_weak, isDefined(routine),
+                routine->may_be_repeated || (routine->is_def_for_inlining_only && !opt.opencl_level)),
       nameOf(routine), module);
   setFunctionAttributes(routine, function, isKernel);
   if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);

@@ -141,6 +141,30 @@ earlier_routine stand_beside(symbol* brought_in, decl_parse_state& state, const 
   return {nullptr, true};
 }
 
+const il_attribute* gnu_inline_attribute(const decl_parse_state& state) {
+  const il_attribute* found = find_attribute(state.leading_attributes, "gnu_inline");
+  return found ? found : find_attribute(state.trailing_attributes, "gnu_inline");
+}
+
+// GNU's "extern inline" and C99's "inline" define a function that others may inline, and no more.
+bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
+  if (!state.is_inline || scopes.function_scope_index >= 0) return false;
+  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && (opt.opencl_level || gnu_inline_attribute(state)));
+  if (gnu_model) return written == sc_extern;
+  return opt.c99_inlining && written == sc_unspecified;
+}
+
+// extern inline int f(void) { ... }    int f(void) { ... }      the second one is f
+bool gives_way(il_routine* routine, const decl_parse_state& state) {
+  if (is_cplusplus() || !routine->is_def_for_inlining_only ||
+      is_definition_for_inlining(state, state.effective_storage_class))
+    return false;
+  regions.table[size_t(routine->body_region)].scope = nullptr;
+  routine->body_region = 0;
+  routine->is_defined = routine->is_def_for_inlining_only = routine->is_inline = false;
+  return true;
+}
+
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   symbol* others = found;
@@ -167,7 +191,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   if (has_same_params) keep_calling_convention(routine, state);
   const bool agrees = types_agree(routine, state.declared_type);
   if (is_cplusplus() && !agrees && !has_same_params) return {nullptr, false, found};
-  if (is_definition && routine->is_defined) {
+  if (is_definition && routine->is_defined && !gives_way(routine, state)) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;
     name = error_locator();
@@ -241,11 +265,6 @@ il_routine* make_routine_entity(il_type* type, storage_class storage) {
   return routine;
 }
 
-const il_attribute* gnu_inline_attribute(const decl_parse_state& state) {
-  const il_attribute* found = find_attribute(state.leading_attributes, "gnu_inline");
-  return found ? found : find_attribute(state.trailing_attributes, "gnu_inline");
-}
-
 // All inline declarations of a function have the attribute "gnu_inline", or none.
 void check_gnu_inline_redeclaration(const decl_parse_state& state, const il_routine* earlier, const locator& name) {
   constexpr uint32_t kFirstWithCheck = 40300;
@@ -254,14 +273,6 @@ void check_gnu_inline_redeclaration(const decl_parse_state& state, const il_rout
   if (own && !before) error_at(msg_first_decl_not_gnu_inline, own->position);
   if (before && !own && opt.gnu_version >= kFirstWithCheck)
     error_at(msg_missing_gnu_inline_attr_on_redeclaration, name.position, before->position);
-}
-
-// GNU's "extern inline" and C99's "inline" define a function that others may inline, and no more.
-bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
-  if (!state.is_inline || scopes.function_scope_index >= 0) return false;
-  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && (opt.opencl_level || gnu_inline_attribute(state)));
-  if (gnu_model) return written == sc_extern;
-  return opt.c99_inlining && written == sc_unspecified;
 }
 
 } // namespace
@@ -364,7 +375,8 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     routine->is_kernel = true;
     give_kernel_its_name(routine, s);
   }
-  if (is_definition_for_inlining(state, written)) routine->is_def_for_inlining_only = true;
+  if (is_definition || is_definition_for_inlining(state, written))
+    routine->is_def_for_inlining_only = is_definition_for_inlining(state, written);
   else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;
 
   state.symbol = s;

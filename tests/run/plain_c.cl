@@ -53,6 +53,11 @@ static int vectors(int x) {
   return a[0] + a[2] + a[3] + (x ? a : step)[1];
 }
 
+// The first one is for inlining alone, and may be all that there is here.
+extern inline __attribute__((gnu_inline)) int replaced(int x) { return x; }
+static int early(int x) { return replaced(x); }
+int replaced(int x) { return x + 1; }
+
 extern const char mark __attribute__((weak));
 
 void test(int *o) {
@@ -68,5 +73,5 @@ void test(int *o) {
   o[8] = level(on);
   halved(0);
   o[9] = halved(6);
-  o[10] = sizeof(list) > 4 ? 6 : 0;
+  o[10] = early(5);
 }
