@@ -481,9 +481,7 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   const symbol* first = named && named->kind == sk_overloaded_function ? named->overloads : nullptr;
   if (first && first->has_explicit_args)                 // get<0>(pair)
     for (symbol*& set : found) set = make_function_template_id(set, first->explicit_args);
-  if (found.size() == 1 && routine &&
-      (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
-    found.clear();
+  if (found.size() == 1 && routine && found[0] == named) found.clear();
   return found;
 }
 

@@ -1,7 +1,7 @@
 // Functions of the program that are called like built-in ones, in scopes, as templates and overloaded: by way of SPIR, too.
 // They stand beside the built-in ones, and replace the one with their own parameters.
-// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[25]:3; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57,56,11
+// RUN: for spir in "" ZOR_OPENCL_SPIR=1; do for chip in host gpus; do env $spir %run -t $chip -o "-w -x vuz++" %s i32[26]:3; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:302,5,10,7,10,8,123,14,2,9,2,700,300,40,23,7,8,90,4,14,3,9,57,56,11,21
 namespace N {
 int max(int a, int b) { return a * 100 + b; }
 float isequal(float a, float b) { return a + b; }
@@ -40,6 +40,11 @@ using ::mad24;
 namespace Q { struct First { friend int fma(First, int) { return 1; } }; }
 namespace Q { struct Second { friend int fma(Second, int) { return 2; } friend int hypot(Second) { return 3; } }; }
 int hypot(Q::First) { return 4; }
+// "using" knows the first of them, arguments all.
+namespace R { struct Ink { int n; }; struct Oil { int n; }; int mix(const Ink &) { return 1; } }
+namespace S { using R::mix; }
+namespace R { int mix(Oil) { return 2; } }
+namespace S { int painted(R::Oil o, R::Ink i) { return mix(o) * 10 + mix(i); } }
 class Hidden {
   float4 v;
   friend float distance(float4 a, float4 b);
@@ -84,4 +89,7 @@ kernel void k(global int *o) {
   o[22] = hypot(Q::First()) + hypot(Q::Second()) + (int)hypot(30.0f, 40.0f);
   o[23] = fma(1, Third()) * 10 + Q::fma(1, Third());
   o[24] = (int)distance((float4)(0), (float4)(0, 3, 0, 0)) + (int)degrees(1.0f);
+  R::Oil oil = {1};
+  R::Ink ink = {2};
+  o[25] = S::painted(oil, ink);
 }
