@@ -166,7 +166,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
   const bool is_constructed = constructed_class(variable->type), in_parentheses = lex.curr_token == tok_lparen;
-  if (!is_constructed && !has_value) return;
+  if (!is_constructed && !has_value) return check_for_missing_initializer(s, variable->type);
   const int32_t depth = scopes.scope_depth;
   push_scopes_around(variable);
   if (is_constructed) {

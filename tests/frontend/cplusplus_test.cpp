@@ -746,6 +746,8 @@ TEST(CPlusPlus, InitialValues) {
           T e = {{1, d}};
           void h(int p) { static int s = p; static T t = {{p, 2}}, u = {{1, 2}}; static const int *q = &u.x[1]; })";
   check({{source, "1:255 2:260 4:372", {"--opencl=0", "--c++", "--no_warnings"}},
+         {"struct A { static int &r, i; static const int n, m = 3; };\nint &A::r;\nconst int A::n;\nconst int A::m; int A::i;",
+          "2:255 3:260", {"--opencl=0", "--c++"}},
          {"int g();\nconstant int d = g();", "2:59", {"--c++", "--no_warnings"}}});
 }
 
