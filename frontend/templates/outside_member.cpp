@@ -402,8 +402,12 @@ void complete_static_member(const symbol* member) {
   if (!variable->is_template_instance || member->is_instantiated) return;
   const bool may_be_constant =
       is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const && !variable->is_member_constant;
-  if (may_be_constant || (is_array_type(variable->type) && is_incomplete_type(variable->type)))
-    read_outside_definition(member);
+  if (!may_be_constant && !(is_array_type(variable->type) && is_incomplete_type(variable->type))) return;
+  template_symbol_supplement& of = *instance_around(member->parent_class)->of;
+  if (is_too_deep(of, member)) return;                   // const int A<T>::x = A<T *>::x
+  ++of.depth;
+  read_outside_definition(member);
+  --of.depth;
 }
 
 void read_outside_specializations(template_symbol_supplement& of) {

@@ -2,7 +2,7 @@
 // RUN: ways=$(grep -c '^#elif' %s); for n in $(seq 1 $ways); do \
 // RUN:   (case '%fe' in *qemu*) ;; *) ulimit -v 500000;; esac; %fe --opencl=0 --c++ --c++11 -w --display_error_number -DWAY=$n %s 2>&1 | \
 // RUN:    grep -oE 'error #[0-9]+' | head -n 1 | sed "s/^/$n: /"; true); done | FileCheck %s
-// CHECK-COUNT-21: error #459
+// CHECK-COUNT-22: error #459
 // CHECK-NOT: error
 #if !WAY
 #elif WAY == 1
@@ -80,6 +80,11 @@ template <class T, class U> struct P {};
 template <class T> auto f(T t) -> decltype(f(P<T, int>()) + f(P<int, T>()));
 int x = f(P<int, int>());
 #elif WAY == 22
+template <class T, class U> struct P {};
+template <class T> struct A { static const int x; };
+template <class T> const int A<T>::x = A<P<T, int> >::x + A<P<int, T> >::x;
+int x[A<char>::x];
+#elif WAY == 23
 template <int N> int f() { return f<N - 1>() + 1; }
 template <> int f<0>() { return 0; }
 int x = f<500>();
