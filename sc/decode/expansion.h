@@ -23,8 +23,6 @@ namespace sc {
 constexpr uint32_t kMostArrays = 4096;      // of arrays and of buffers
 constexpr uint32_t kXYYY = 0x01010100;      // a swizzle: a descriptor's index, and what follows it
 
-inline bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
-
 // An operand of a new instruction: a register with a swizzle and modifiers, or a literal.
 struct IRSource {
   IRSource(VRegInfo* r = nullptr, uint32_t s = kIdentitySwizzle) : reg(r), swizzle(s) {}
