@@ -51,8 +51,8 @@ void make_class_generated_fields(il_type* class_type) {
     if (base->is_direct && !base->is_virtual && !base->is_optimized_empty) {
       // What has virtual bases is shorter as a base. Its place stays without a name, and debuggers alone know of it.
       const bool is_shorter = base->type->has_virtual_bases;
-      il_field* field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type,
-                                               is_shorter ? supplement.nameless_bases : class_type->first_field);
+      il_field*& fields = is_shorter ? supplement.nameless_bases : class_type->first_field;
+      il_field* field = insert_field_by_offset(prefixed("__b_", base->type), base->type, base->offset, class_type, fields);
       field->is_base_object = true;
       field->access = access_on_way(preferred_path(base));
       if (!is_shorter) base->field = field;
