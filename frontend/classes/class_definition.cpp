@@ -274,6 +274,11 @@ class member_scanner {
       check_member_specifiers(state, name);
     }
     if (is_cplusplus() && name.header && declare_property(state, name)) return false;
+    if (is_function_type(state.declared_type) && !state.type_is_from_declarator && name.header &&
+        state.written_storage_class != sc_typedef && is_data_in_template(class_, name.header)) {
+      error_at(msg_function_type_not_allowed, name.position);
+      state.declared_type = error_type();
+    }
     if (!is_function_type(state.declared_type)) note_data_in_interface(state, name);
     if (!is_cplusplus() || !name.header) declare_field(state, name);
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);

@@ -254,6 +254,22 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
   else free_param_ids(f.params);
 }
 
+// What the reading of its template made in its place. Null: there is none.
+static const il_type* checked_class_like(const il_type* class_type) {
+  if (const template_instance* instance = instance_named(class_type->symbol))
+    return instance->source && !instance->is_specialized ? instance->source->checked_class : nullptr;
+  const il_type* around = class_around(class_type);
+  if (around) around = checked_class_like(around);
+  const symbol* same = around ? own_class_member(around, class_type->symbol->header) : nullptr;
+  return same && is_tag_kind(same->kind) && same->kind != sk_enum ? same->type : nullptr;
+}
+
+bool is_data_in_template(const il_type* class_type, const symbol_header* name) {
+  const il_type* checked = checked_class_like(class_type);
+  const symbol* member = checked ? own_class_member(checked, name) : nullptr;
+  return member && (member->kind == sk_field || member->kind == sk_static_data_member);
+}
+
 void check_definition_when_complete(template_symbol_supplement& of) {
   if (!opt.parse_templates || seq_is_in_system_header(of.position.seq)) return;
   if (scopes.instantiation_context >= 0 && !reads_for_errors_alone()) return;            // done with its own template

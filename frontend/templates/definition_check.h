@@ -25,6 +25,11 @@ bool declares_member(const template_symbol_supplement& of, const outside_member&
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens);
 
+// Is the member no function, as far as its template tells? Then no argument makes it one.
+//
+//     template <class T> struct A { T x; };       A<int(int)> is an error
+bool is_data_in_template(const il_type* class_type, const symbol_header* name);
+
 bool checks_function_bodies();                           // where they're defined
 bool reads_for_errors_alone(const il_type* class_type);  // it, or the class around it
 

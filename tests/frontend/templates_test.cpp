@@ -148,6 +148,13 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           #pragma instantiate A<int>)",
        "4:490 1:279"},
       {"template <class T> T h(T t) { return t; }\n#pragma instantiate h", "2:302"},
+      // No argument makes a function of a member that is data; F f is one, whatever T is.
+      {R"(typedef int F(int); template <class T> struct A { F f; T x;
+          static T y; struct B {
+          T z; }; }; template <class T> struct A<T *> { F f;
+          typename T::F x; }; struct C { typedef ::F F; };
+          A<F> a; A<F>::B b; A<C *> c; int i = A<int>().f(1);)",
+       "1:171 2:171 3:171 4:171"},
   });
 }
 
