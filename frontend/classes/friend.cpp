@@ -127,6 +127,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
   if (name.is_error) return false;
   report_missing_return_type(state, name);
   if (reads_for_errors_alone(in.class_type)) {           // each instance declares its own
+    in.class_type->symbol->class_supplement->has_unread_friends = true;
     const bool has_own_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
     if (!has_own_body) return false;
     if (checks_function_bodies() && !name.is_qualified && is_function_type(state.declared_type)) {
@@ -211,7 +212,8 @@ void declare_friend_class(open_class& in, const decl_parse_state& state) {
   if (type == in.class_type) return warning_at(msg_useless_friend_decl, state.start);
   for (const il_class_list_entry* known = type->class_supplement->befriending_classes; known; known = known->next)
     if (known->class_type == in.class_type) return remark_at(msg_dupl_friend_decl, state.start);
-  if (reads_for_errors_alone(in.class_type)) return;       // each instance has its own friends
+  if (reads_for_errors_alone(in.class_type))               // each instance has its own friends
+    return void(in.class_type->symbol->class_supplement->has_unread_friends = true);
   il_class_list_entry *of_class = alloc_class_list_entry(), *of_friend = alloc_class_list_entry();
   of_class->class_type = type;
   of_class->next = in.class_type->class_supplement->friend_classes;

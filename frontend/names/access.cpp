@@ -228,6 +228,7 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
       if (b != base && b->type == base->type &&
           is_usable_in_base(b, access_in_class(b->type, member), in, object, through))
         return;
+  if (in->symbol->class_supplement->has_unread_friends) return;          // perhaps one of them stands here
   report_access_error(member, through, at, refusal);
 }
 

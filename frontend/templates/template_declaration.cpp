@@ -165,8 +165,10 @@ class declaration_reader {
     token_cache tokens = cache_declaration();
     pop_reopened_scopes(depth);
     const il_type* in_class = scopes.stack[scopes.decl_scope_index].assoc_type;
-    if (tokens.first->kind == tok_friend && in_class && reads_for_errors_alone(in_class))
+    if (tokens.first->kind == tok_friend && in_class && reads_for_errors_alone(in_class)) {
+      in_class->symbol->class_supplement->has_unread_friends = true;
       return discard_token_cache(tokens);
+    }
     if (headers_.empty() && scopes.stack[scopes.decl_scope_index].kind == sck_class && !opt.microsoft_mode)
       return error_at(msg_specialization_not_allowed, tokens.first->position);
     if (tokens.first->kind == tok_friend && in_class && in_class->is_local) {

@@ -156,6 +156,11 @@ TEST(RareForms, FriendClasses) {
       {"1:20", "class A { friend class B; }; B *b;"},
       {"", "class A { friend class B; int x; }; void f(class B *); class B { int f(A a) { return a.x; } };"},
       {"", "struct B { int x; }; namespace N { class A { friend class B; }; int f(B b) { return b.x; } }"},
+      // A template is read alone before its friends are known: those of each instance count.
+      {"",
+       "template<class T> struct A { class B { friend struct A; typedef int I; }; typename B::I i; class C { "
+       "template<class U> friend struct A; typedef int I; }; typename C::I j; }; A<int> a;"},
+      {"1:268", "template<class T> struct A { class B { typedef int I; }; typename B::I i; };"},
       {"", "void f() { class A { friend class B; int x; }; class B { int f(A a) { return a.x; } }; }"},
   });
 }
