@@ -176,8 +176,8 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   if (found->kind == sk_function_template) return {nullptr, false, found};
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // in C all are hidden, in C++ this one
     const bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
-    if (state.is_friend && !has_body && types_agree(found->routine, state.declared_type)) return {found};
-    warning_at(msg_builtin_function_hidden, name.position, found);
+    if (!is_cplusplus() || has_body || !types_agree(found->routine, state.declared_type))
+      warning_at(msg_builtin_function_hidden, name.position, found);
     remove_from_overload_set(found, others);
     return {nullptr, false, found->is_overload_member ? others : nullptr, nullptr, true};
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
+#include <unordered_map>
 #include <utility>
 
 #include "frontend/base/settings.h"
@@ -9,6 +11,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
@@ -20,6 +23,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -362,6 +366,31 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
   }
   switch_to_il_region(saved);
   return last;
+}
+
+void settle_redeclared_builtins(il_scope* file_scope) {
+  const auto source_name = [](const il_routine* r) { return r->has_external_name ? r->alt_name : r->name; };
+  std::unordered_multimap<std::string_view, il_routine*> undefined;
+  for (il_routine* r = file_scope->routines; r; r = r->next)
+    if (r->is_referenced && !r->is_defined && !r->has_external_name && !r->alias_target && !r->alias_target_name &&
+        r->special_kind == sfk_none && !r->builtin_function_kind)
+      undefined.emplace(r->name, r);
+  if (undefined.empty()) return;
+  for (il_routine* r = file_scope->routines; r; r = r->next) {
+    if (!is_builtin_routine(r) || !source_name(r)) continue;
+    const auto [first, last] = undefined.equal_range(source_name(r));
+    if (first != last && r->symbol && r->symbol->lazy_builtin_pending) {
+      r->symbol->lazy_builtin_pending = false;
+      declare_lazybuiltin_remaining(r->symbol);          // the loop comes to them later
+    }
+    for (auto own = first; own != last; ++own) {
+      il_routine* declared = own->second;
+      if (declared->builtin_function_kind || !f_types_are_compatible(r->type, declared->type, cf_unqualified_return))
+        continue;
+      declared->builtin_function_kind = r->builtin_function_kind;
+      set_routine_link_name(r->name, declared);
+    }
+  }
 }
 
 // What SPIR leaves open until the program is loaded.

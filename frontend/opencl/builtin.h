@@ -47,6 +47,8 @@ void declare_opencl_builtins_named(symbol_header* name); // which is new
 void declare_extension_builtins(opencl_extension extension); // those that come with it
 void declare_pending_pipe_builtins();  // for the packets that record_pipe_element_type got since
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
+// float sqrt(float);    is the built-in function when the program, all of which is read, doesn't define it.
+void settle_redeclared_builtins(il_scope* file_scope);
 
 // A function of one signature, under its own name.
 symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_type, uint16_t kind);
