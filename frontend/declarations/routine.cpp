@@ -165,6 +165,18 @@ bool gives_way(il_routine* routine, const decl_parse_state& state) {
   return true;
 }
 
+// float __attribute__((overloadable)) length(float4);    Only built-in functions have the attribute, and all stay.
+symbol* overloadable_builtin(const decl_parse_state& state, const locator& name) {
+  if (!find_attribute(state.leading_attributes, "overloadable") &&
+      !find_attribute(state.trailing_attributes, "overloadable"))
+    return nullptr;
+  locator again = null_locator;
+  again.header = name.header;
+  symbol* known = normal_id_lookup(again, 0);            // with all overloads
+  symbol* same = known ? function_with_params(known, state.declared_type) : nullptr;
+  return same && is_builtin(same) && types_agree(same->routine, state.declared_type) ? same : nullptr;
+}
+
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   symbol* others = found;
@@ -176,6 +188,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   if (found->kind == sk_function_template) return {nullptr, false, found};
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // in C all are hidden, in C++ this one
     const bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
+    if (symbol* builtin = has_body ? nullptr : overloadable_builtin(state, name)) return {builtin};
     if (!is_cplusplus() || has_body || !types_agree(found->routine, state.declared_type))
       warning_at(msg_builtin_function_hidden, name.position, found);
     remove_from_overload_set(found, others);

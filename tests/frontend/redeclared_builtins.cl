@@ -1,10 +1,12 @@
 // Declared again, a built-in function is still the built-in one, unless the program defines it further down.
 // RUN: for options in -w "-w -x vuz++"; do %run -o "$options" -g 1 -l 1 %s f32[8]:0; done | FileCheck %s
-// CHECK-COUNT-2: f32[]:1,5,42,7,0.25,3,0,0
+// CHECK-COUNT-2: f32[]:1,5,42,7,0.25,3,5,2
 float step(float, float);
 float length(float4);
 float max(float, float);
 float fract(float, global float *);
+float __attribute__((overloadable)) distance(float2, float2);
+float __attribute__((overloadable)) distance(float4, float4);
 kernel void k(global float *p) {
   int4 convert_int4(float4);
   p[0] = step(1.0f, 2.0f);
@@ -12,5 +14,7 @@ kernel void k(global float *p) {
   p[2] = max(1.0f, 2.0f);
   p[3] = convert_int4((float4)(7.5f)).x;
   p[4] = fract(3.25f, p + 5);
+  p[6] = distance((float2)(3, 0), (float2)(0, 4));
+  p[7] = distance(3.0f, 1.0f);
 }
 float max(float a, float b) { return 42.0f; }
