@@ -256,11 +256,14 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
 
 // What the reading of its template made in its place. Null: there is none.
 static const il_type* checked_class_like(const il_type* class_type) {
-  if (const template_instance* instance = instance_named(class_type->symbol))
-    return instance->source && !instance->is_specialized ? instance->source->checked_class : nullptr;
+  const template_instance* instance = instance_named(class_type->symbol);
+  if (class_type->is_specialization || (instance && (instance->is_specialized || !instance->source))) return nullptr;
+  if (instance && instance->source->checked_class) return instance->source->checked_class;
   const il_type* around = class_around(class_type);
   if (around) around = checked_class_like(around);
   const symbol* same = around ? own_class_member(around, class_type->symbol->header) : nullptr;
+  if (same && same->kind == sk_class_template)
+    return same->template_supplement->partial_specializations.empty() ? same->template_supplement->checked_class : nullptr;
   return same && is_tag_kind(same->kind) && same->kind != sk_enum ? same->type : nullptr;
 }
 

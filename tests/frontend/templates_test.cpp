@@ -151,10 +151,11 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
       // No argument makes a function of a member that is data; F f is one, whatever T is.
       {R"(typedef int F(int); template <class T> struct A { F f; T x;
           static T y; struct B {
-          T z; }; }; template <class T> struct A<T *> { F f;
-          typename T::F x; }; struct C { typedef ::F F; };
-          A<F> a; A<F>::B b; A<C *> c; int i = A<int>().f(1);)",
-       "1:171 2:171 3:171 4:171"},
+          T z; }; template <class U> struct D {
+          T z; }; struct E { T z; }; }; template <class T> struct A<T *> { F f;
+          typename T::F x; }; struct C { typedef ::F F; }; template <> struct A<F>::E { F z; };
+          A<F> a; A<F>::B b; A<F>::D<int> d; A<F>::E e; A<C *> c; int i = A<int>().f(1);)",
+       "1:171 2:171 3:171 4:171 5:171"},
   });
 }
 
@@ -483,9 +484,10 @@ TEST(Templates, DefinitionsThatNobodyUses) {
             strnig name;
             int y; int y;
             T f(int); int f(int);
-            void g(); void g(); };
+            void g(); void g();
+            template <class U> struct M { T t; U u; typename A<U>::B b; M<T> *m; pnit at; }; };
           A<int> a, b;)",
-       "2:20 3:101 4:406 5:406"},
+       "2:20 3:101 4:406 5:406 6:20"},
       {R"(template <class T> struct A { int f(); struct N { int g(); }; static T s; template <class U> int h(U); ~A(); };
           template <class T> int A<T>::f() { return 1; } template <class T> A<T>::~A() { } template <class T> T A<T>::s;
           template <class T> int A<T>::N::g() { return 1; } template <class T> template <class U> int A<T>::h(U) { return 1; }
