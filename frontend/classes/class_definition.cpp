@@ -719,6 +719,9 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
     class_type->is_transparent_union = check_transparent_union(class_type, error_position);
   error_position = saved;
   process_dependent_type_fixups(class_type->symbol);
+  const il_type* around = class_around(class_type);
+  if (around && !in.is_unnamed && reads_for_errors_alone(around))  // template <> struct A<int>::S may have other members
+    class_type->symbol->class_supplement->has_unknown_base = true;
   if (!in.outer && !keep_members_of_instance(in)) read_waiting_tokens(in);
   return true;
 }

@@ -477,6 +477,8 @@ TEST(Templates, DefinitionsThatNobodyUses) {
             A(const A &); A(S<T> *); operator T() const; template <class U> U m(U, T); typename A::unknown h(T (S<T>::*)());
             struct C { friend class A; T t; int u; } d; typedef S<T(T, int)> F; S<A> own; };
           template <class T> struct B { void f(B<T *>); void f(B<T **>); int a[T::n < 3]; B<typename T::template R<int>::x> b; };
+          template <class T> struct G { struct S { int f(); }; template <class U> struct R { };
+            enum { v = S::v, w = R<int>::w }; typedef typename S::type type; char x[sizeof(((S *)0)->x)]; };
           template <class T> struct E; template <class T> bool operator==(const E<T> &, const E<T> &);
           template <class T> struct E { friend bool operator== <T>(E const &, E const &); };)",
        ""},
