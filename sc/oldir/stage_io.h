@@ -28,9 +28,9 @@ class VRegInfo;
 // IL's numbers of what a value means. The next stage finds a value by this and its index.
 enum class Usage : uint8_t {
   Position = 0, PointSize = 1, Color = 2, BackColor = 3, Fog = 4, SampleCoverage = 5, Generic = 6, ClipDistance = 7,
-  CullDistance = 8, PrimitiveId = 9, VertexId = 10, InstanceId = 11, IsFrontFace = 12, TargetIndex = 17,
-  ViewportIndex = 18, SampleIndex = 20, EdgeFactor = 21, InsideFactor = 22, DetailFactor = 23, DensityFactor = 24,
-  StreamId = 25, ObjectId = 26, PrimitiveValid = 28, VertexValid = 29,
+  CullDistance = 8, PrimitiveId = 9, VertexId = 10, InstanceId = 11, IsFrontFace = 12, Normal = 16,
+  TargetIndex = 17, ViewportIndex = 18, SampleIndex = 20, EdgeFactor = 21, InsideFactor = 22, DetailFactor = 23,
+  DensityFactor = 24, StreamId = 25, ObjectId = 26, PrimitiveValid = 28, VertexValid = 29,
   PrimitiveCoordinates = 31,         // no usage of IL: the chip itself makes the parameter, behind all others
 };
 

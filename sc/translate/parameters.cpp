@@ -5,6 +5,7 @@
 //
 // Hestel's hardware hands on the places itself, one an attribute: each wave has a region, each lane 512 bytes of it.
 #include <algorithm>
+#include <iterator>
 
 #include "sc/core/shader_info.h"
 #include "sc/oldir/ircfg.h"
@@ -19,11 +20,17 @@ bool IsHestel(const Compiler* compiler) { return compiler->family == chip::Heste
 
 }  // namespace
 
-// Both programs know a parameter by its name alone.
+// Both programs know a parameter by its name alone, and clients have eight bits for its slot:
+//      0 to 31    generic ones, by their index
+//     32 to 63    what a vertex has only one of, by its usage
+//     64 to 255   others, by their index and usage
 uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
-  constexpr uint32_t kOthers = 32;
-  if (usage == Usage::PrimitiveId) index = 0;            // there is one
-  return usage == Usage::Generic ? index : kOthers + 4 * uint32_t(usage) + index % 4;
+  constexpr Usage kOthers[] = {Usage::ClipDistance, Usage::CullDistance, Usage::Color,
+                               Usage::BackColor,    Usage::Fog,          Usage::Normal};
+  if (usage == Usage::Generic) return index;
+  const Usage* other = std::find(std::begin(kOthers), std::end(kOthers), usage);
+  if (other == std::end(kOthers)) return 32 + uint32_t(usage);
+  return 64 + std::size(kOthers) * (index % 32) + (other - kOthers);
 }
 
 // Of the vertex.
