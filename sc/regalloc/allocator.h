@@ -188,6 +188,8 @@ class SCRegisterAllocator {
   }
 
   // ---- Better places than private memory (spill_places.cpp)
+  bool MaySpill() const;
+  void SetUpScratchFirst();
   void PlaceSpillAddress();
   void MoveSpills();
   void DropSpillAddress();

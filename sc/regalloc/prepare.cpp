@@ -49,6 +49,7 @@ void SCRegisterAllocator::Prepare() {
     AddBlock(block);
   }
   if (usesM0) PlaceM0();
+  SetUpScratchFirst();
   PlaceSpillAddress();
   KeepRegistersForAllLanes();
   vector_.budget -= std::min(vector_.budget, fixedCount_);
@@ -99,11 +100,14 @@ void SCRegisterAllocator::KeepForAllLanes(const SCInst* inst) {
   forAllLanes_.dwords = std::max(forAllLanes_.dwords, dwords);
 }
 
-// Only for programs that spill vector values: those with a single function begin again when they do.
+// Vector values. Programs with a single function begin again when they do.
+bool SCRegisterAllocator::MaySpill() const {
+  return compiler_->retry->Has(CompileRetryState::ScratchPrepared) ||
+         !(cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne());
+}
+
 void SCRegisterAllocator::KeepRegistersForAllLanes() {
-  const bool maySpill = compiler_->retry->Has(CompileRetryState::ScratchPrepared) ||
-                        !(cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne());
-  if (!maySpill) forAllLanes_.dwords = 0;
+  if (!MaySpill()) forAllLanes_.dwords = 0;
   if (!forAllLanes_.dwords) return;
   forAllLanes_.first = fixedCount_;
   // Where loads may be tried again, their addresses must stay.

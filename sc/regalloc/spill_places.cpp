@@ -19,7 +19,7 @@ namespace sc {
 
 using namespace op;
 
-// ---- The thread's address in local memory
+// ---- Where memory is, as early as that can be known
 
 namespace {
 
@@ -58,7 +58,13 @@ void RemoveUnread(SCInst* inst) {
 
 }  // namespace
 
-// All code finds it in the same register.
+// Values can't go to private memory in front of this, and must all have registers there. Pixel programs may load their
+// inputs as soon as they begin.
+void SCRegisterAllocator::SetUpScratchFirst() {
+  if (cfg_->known.scratchResource && MaySpill()) Hoist(cfg_).Run(cfg_->known.scratchResource);
+}
+
+// A thread's address in local memory: all code finds it in the same register.
 void SCRegisterAllocator::PlaceSpillAddress() {
   SCInst* keep = std::exchange(cfg_->known.ldsSpillAddress, nullptr);
   if (!keep) return;
