@@ -457,7 +457,7 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     join_name();
     return lex.curr_token;
   };
-  auto begins_parameters = [=] {
+  auto begins_parameters = [=](declaration_place place) {
     if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
     const symbol* type = curr_token_type_symbol();
     if (type && type->may_be_value) return next_token() == tok_identifier;         // (int(T::x) + 1)
@@ -470,7 +470,7 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis &&
            token != tok_throw && token != tok_const && token != tok_volatile;
   }
-  if (begins_parameters()) return false;
+  if (begins_parameters(place)) return false;
   auto begins_declarator = [&] {
     return token == tok_star || token == tok_amp || (token == tok_and_and && opt.rvalue_refs) ||
            token == tok_ptr_to_member || token == tok_lparen || token == tok_const || token == tok_volatile ||
@@ -479,7 +479,15 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;
   if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
-  if (!named) return token != tok_lbracket && !begins_type(token);       // "int (*[3])(int)"
+  if (!named) {
+    if (token == tok_lbracket) return false;             // "int (*[3])(int)"
+    if (!begins_type(token)) return true;
+    stop_token_set end{};                                // "S((int))" is a type, "S((int)x)" a value
+    end.counts[tok_rparen] = 1;
+    cache_token_stream(read, end);
+    token = next();
+    return token != tok_rparen && token != tok_lparen;
+  }
   if (token == tok_operator || token == tok_colon_colon) return false;
   // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
   const bool is_qualified = lex.curr_token_locator.is_qualified;
@@ -494,7 +502,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     } else if (token == tok_throw && next() == tok_lparen) {             // int (*f() throw(A))()
       cache_token_stream_until_matching_token(read);
     } else if (token == tok_lparen) {
-      if (next() != tok_rparen && !begins_parameters()) return true;
+      // "int(f(int()));" declares f.
+      if (next() != tok_rparen && !begins_parameters(place == dp_condition ? place : dp_parameter)) return true;
       stop_token_set end{};
       end.counts[tok_rparen] = 1;
       cache_token_stream(read, end);

@@ -143,11 +143,24 @@ static void settle_deduced_result(il_type* type, const il_statement* body) {
   set_routine_calling_method_flag(type, body->position);
 }
 
+static void cache_token(token_kind token, token_cache& tokens) {         // that nobody wrote
+  const current_token saved = lex;
+  lex.curr_token = token;
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  cache_curr_token(tokens);
+  static_cast<current_token&>(lex) = saved;
+}
+
 void cache_function_body(token_cache& tokens) {
   do {
     stop_token_set body{};
     body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
     cache_token_stream(tokens, body);
+    if (lex.curr_token != tok_lbrace) {                  // A() : b(1);
+      error_here(msg_exp_lbrace);
+      cache_token(tok_lbrace, tokens);
+      return cache_token(tok_rbrace, tokens);
+    }
     cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token != tok_rbrace) return;
     cache_curr_token(tokens);
@@ -158,17 +171,10 @@ void cache_function_body(token_cache& tokens) {
 // "{ } catch (...) { }" becomes "{ try { } catch (...) { } }".
 static void put_try_into_body() {
   token_cache tokens{};
-  const auto add = [&tokens](token_kind token) {
-    const current_token saved = lex;
-    lex.curr_token = token;
-    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
-    cache_curr_token(tokens);
-    static_cast<current_token&>(lex) = saved;
-  };
-  add(tok_lbrace);
-  add(tok_try);
+  cache_token(tok_lbrace, tokens);
+  cache_token(tok_try, tokens);
   cache_function_body(tokens);
-  add(tok_rbrace);
+  cache_token(tok_rbrace, tokens);
   rescan_cached_tokens(tokens);
 }
 

@@ -539,6 +539,7 @@ class enum_scanner {
   }
 
   bool takes_wide_values() const { return opt.gnu_c_mode || is_cplusplus(); }
+  bool has_long_long_kinds() const { return !opt.strict_mode || opt.long_long; }
 
   void scan_value() {
     source_position at = lex.curr_token_position;
@@ -576,7 +577,9 @@ class enum_scanner {
       return is_last ? check_fixed_value(at) : void();
     }
     integer_kind kind = skip_typerefs(value_.type)->integer_kind,
-                 widest = takes_wide_values() ? ik_unsigned_long : ik_int;
+                 widest = !takes_wide_values()    ? ik_int
+                          : !has_long_long_kinds() ? ik_unsigned_long
+                                                   : ik_unsigned_long_long;
     if (integer_constant_is_kind_max(&value_, widest)) {
       error_at(msg_enum_value_out_of_int_range, at);
       return set_error_constant(&value_);
@@ -600,14 +603,15 @@ class enum_scanner {
   void choose_kind() {
     if (has_fixed_kind()) return;  // as given
     static constexpr integer_kind kPacked[] = {ik_char, ik_signed_char, ik_unsigned_char, ik_short, ik_unsigned_short};
-    static constexpr integer_kind kWide[] = {ik_int, ik_unsigned_int, ik_long, ik_unsigned_long};
+    static constexpr integer_kind kWide[] = {ik_int,           ik_unsigned_int, ik_long,
+                                             ik_unsigned_long, ik_long_long,    ik_unsigned_long_long};
     integer_kind kind = ik_none;
     if (opt.short_enums || type_->is_packed_enum)
       for (integer_kind k : kPacked)
         if (kind == ik_none && all_fit(k)) kind = k;
     if (takes_wide_values())
       for (integer_kind k : kWide)
-        if (kind == ik_none && all_fit(k)) kind = k;
+        if (kind == ik_none && (k < ik_long_long || has_long_long_kinds()) && all_fit(k)) kind = k;
     if (kind == ik_none && takes_wide_values()) warning_at(msg_insufficient_enum_range, type_->symbol->position);
     if (kind == ik_none) kind = ik_int;
     // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.

@@ -194,9 +194,9 @@ void need_named_functions(il_expr_node* argument) {
 }
 
 // The call evaluates what the declaration wrote.
-void append_default_argument(arg_operand_list& arguments, const il_param_type& param) {
+void append_default_argument(arg_operand_list& arguments, const il_param_type& param, const il_routine* routine) {
   operand argument;
-  read_deferred_default_argument(const_cast<il_param_type&>(param));
+  read_deferred_default_argument(const_cast<il_param_type&>(param), routine);
   if (!param.default_arg) read_waiting_default_argument(param);
   if (param.default_arg) {
     il_copy_control control;
@@ -234,7 +234,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     }
     if (param) param = param->next;
   }
-  for (; param && param->has_default_arg && !has_error; param = param->next) append_default_argument(arguments, *param);
+  for (; param && param->has_default_arg && !has_error; param = param->next)
+    append_default_argument(arguments, *param, routine);
   // A list that broke off is no short one.
   if (param && !has_error) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
   else check_sentinel_argument(prototype, arguments, end);

@@ -48,7 +48,13 @@ bool drops_qualifiers(il_type* from, il_type* to) {
 
 // Do they differ in const and volatile alone, at whatever depth?
 bool differs_in_qualifiers(il_type* a, il_type* b) {
-  while (is_pointer_type(a) && is_pointer_type(b)) a = referenced_type(a), b = referenced_type(b);
+  for (;;) {
+    const bool are_arrays =
+        is_array_type(a) && is_array_type(b) && skip_typerefs(a)->array_bound == skip_typerefs(b)->array_bound;
+    if (are_arrays) a = skip_typerefs(a)->element_type, b = skip_typerefs(b)->element_type;
+    else if (point_alike(a, b)) a = pointee_of(a), b = pointee_of(b);
+    else break;
+  }
   return f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers);
 }
 
@@ -195,11 +201,15 @@ bool check_dynamic_cast(const cast& c, operand& op) {
 }
 
 void cast_value(cast c, operand& op) {
+  if (is_void_type(c.type)) {
+    discard_operand_value(op);
+    return op.kind == ok_error ? void() : convert_operand_to_type(op, c.type, false);
+  }
   if (is_class_type(op.type) || is_class_type(c.type)) {
     user_conversion_info found;
     if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found))
       return apply_conversion(op, c.type, found);
-    if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
+    return error_on_operand(msg_bad_type_conversion, op);
   }
   if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {  // the one of this type
     if (prep_initializer_operand(op, c.type, msg_bad_type_conversion, co_cast)) convert_operand_to_type(op, c.type, false);
@@ -207,16 +217,11 @@ void cast_value(cast c, operand& op) {
   }
   convert_operand_value(op);
   if (op.kind == ok_error) return;
-  if (is_void_type(c.type)) return convert_operand_to_type(op, c.type, false);
   if (c.op != tok_reinterpret_cast) c.type = pointer_to_part(c.type, op.type);
   if (c.op != tok_const_cast && drops_qualifiers(op.type, c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_const_cast) {
-    il_type *from = op.type, *to = c.type;
-    if (is_ptr_to_member_type(from) && is_ptr_to_member_type(to) &&
-        skip_typerefs(skip_typerefs(from)->member_class_type) == skip_typerefs(skip_typerefs(to)->member_class_type))
-      from = skip_typerefs(from)->member_type, to = skip_typerefs(to)->member_type;
-    if (!differs_in_qualifiers(from, to)) return error_on_operand(msg_const_cast_changes_type, op);
+    if (!differs_in_qualifiers(op.type, c.type)) return error_on_operand(msg_const_cast_changes_type, op);
     return convert_operand_to_type(op, c.type, false);
   }
   if (c.op == tok_reinterpret_cast && !is_pointer_type(c.type) && opt.gnu_cplusplus_mode &&

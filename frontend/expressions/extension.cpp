@@ -265,7 +265,7 @@ il_type* scan_typeof_operator(source_position& end) {
   if (opt.report_gnu_extensions) warning_at(msg_typeof_is_gnu_extension, at);
   get_token();
   sized_operand operand;
-  scan_sized_operand(operand);
+  scan_sized_operand(operand, is_cplusplus());
   end = operand.end_position;
   if (is_error_type(operand.type)) return operand.type;
   il_type* type = alloc_type(tk_typeref);

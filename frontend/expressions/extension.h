@@ -17,6 +17,6 @@ struct sized_operand {
   source_position position, end_position;
   il_expr_node* expr;                  // null: a type was written
 };
-void scan_sized_operand(sized_operand& result);          // behind the keyword
+void scan_sized_operand(sized_operand& result, bool takes_bit_fields = false);     // behind the keyword
 
 } // namespace fe

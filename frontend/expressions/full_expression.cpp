@@ -89,9 +89,10 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op);
-  discard_operand_value(op);
   // ({ f(); x; }): the last one is the value.
   const bool is_value = in_statement_expression && is_last_in_block();
+  if (is_value) convert_operand_value(op);
+  else discard_operand_value(op);
   if (!is_value) check_expression_has_effect(op);
   il_expr_node* node = finish_full_expression(op);
   if (!is_value) mark_expr_value_discarded(node);

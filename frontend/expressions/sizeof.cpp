@@ -83,7 +83,7 @@ void make_sizeof_operand(const sized_operand& sized, const source_position& at, 
 
 } // namespace
 
-void scan_sized_operand(sized_operand& result) {
+void scan_sized_operand(sized_operand& result, bool takes_bit_fields) {
   expr_context context{ek_unevaluated};
   context.unevaluated_cleanup_deferred = true;
   result = {};
@@ -94,7 +94,7 @@ void scan_sized_operand(sized_operand& result) {
     scan_expr(op, prec_unary);
     convert_operand_value(op, kKeepAll);
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
-    if (operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)
+    if (!takes_bit_fields && operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)
       error_on_operand(msg_sizeof_bit_field, op);
     result.type = op.type;
     result.position = op.start_position;

@@ -1,5 +1,7 @@
 #include "frontend/names/namespace.h"
 
+#include <cstring>
+
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -200,6 +202,7 @@ void scan_using_directive() {          // at "namespace"
   if (name.is_error) {
   } else if (s && name.symbol->is_ambiguous) {
     error_here(msg_ambiguous_name, s);
+  } else if (!s && !name.qualifier_namespace && !strcmp(name.header->name, "std")) {   // each program has it
   } else if (!s) {
     error_here(msg_missing_namespace_name);
   } else {

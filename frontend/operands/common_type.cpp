@@ -119,7 +119,7 @@ static bool is_null_pointer(const operand& op) { return op.kind == ok_constant &
 //     int*, float*  or  int*, 5   an error; a warning where the dialect takes any pointer
 // C++: one of them converts to the other's type, which may point to a base, or both to one that is more qualified.
 static il_type* common_type_by_conversion(const operand& a, const operand& b) {
-  if (is_pointer_type(a.type) && is_pointer_type(b.type))
+  if (point_alike(a.type, b.type))
     if (il_type* type = composite_pointer_type(a.type, b.type)) return type;
   user_conversion_info found;
   if (find_conversion(a, b.type, co_initialization, found)) return b.type;
@@ -133,6 +133,15 @@ static il_type* common_type_by_conversion(const operand& a, const operand& b) {
 
 il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {
   if (il_type* type = common_type_by_conversion(a, b); type && is_ptr_to_member_type(type)) return type;
+  if (is_ptr_to_member_type(a.type) && is_ptr_to_member_type(b.type)) {  // of the class that has both, as const as both
+    il_type *of_a = skip_typerefs(skip_typerefs(a.type)->member_class_type),
+            *of_b = skip_typerefs(skip_typerefs(b.type)->member_class_type);
+    il_type* of_both = base_class_of_type(of_b, of_a) ? of_b : base_class_of_type(of_a, of_b) ? of_a : nullptr;
+    if (of_both)
+      if (il_type* type =
+              composite_pointer_type(ptr_to_member_in_class(a.type, of_both), ptr_to_member_in_class(b.type, of_both)))
+        return type;
+  }
   error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
   return error_type();
 }

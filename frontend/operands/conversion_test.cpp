@@ -70,13 +70,8 @@ bool address_space_converts(const il_type* source, const il_type* destination) {
 
 // What both lead to: pointers, or pointers to members of one class. False: something else.
 static bool follow_both(il_type*& a, il_type*& b) {
-  const il_type *x = skip_typerefs(a), *y = skip_typerefs(b);
-  if (x->kind != y->kind) return false;
-  if (x->kind == tk_pointer) return a = x->pointed_type, b = y->pointed_type, true;
-  if (x->kind != tk_ptr_to_member || skip_typerefs(x->member_class_type) != skip_typerefs(y->member_class_type) ||
-      is_function_type(x->member_type))
-    return false;
-  return a = x->member_type, b = y->member_type, true;
+  if (!point_alike(a, b) || (is_ptr_to_member_type(a) && is_function_type(pointee_of(a)))) return false;
+  return a = pointee_of(a), b = pointee_of(b), true;
 }
 
 bool qualification_conversion_possible(il_type* source, il_type* destination, bool& adjusted) {

@@ -51,7 +51,7 @@ bool type_in_builtin_category(il_type* type, char letter) {
     case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
     case 'E': return is_enum_type(type);
     case 'P': return pointee;
-    case 'O': return pointee && !is_function_type(pointee);
+    case 'O': return pointee && !is_function_type(pointee) && !is_void_type(pointee);
     case 'F': return pointee && is_function_type(pointee);
     case 'M': return skip_typerefs(type)->kind == tk_ptr_to_member;
     default: return false;
@@ -149,7 +149,8 @@ class candidate_maker {
       for (il_type* known : tried)
         if (f_identical_types(known, type)) return;
       tried.push_back(type);
-      try_match(letters, type);
+      if (selects_member(letters)) try_objects(letters, type);
+      else try_match(letters, type);
     };
     for (int i = selects_member(letters) ? 1 : 0; i < (is_left_changed_ ? 1 : 2); ++i) {
       if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
@@ -157,6 +158,11 @@ class candidate_maker {
         for (const il_routine* r : conversion_functions(operands_[i]->type))
           if (!is_left_changed_ || gives_changeable_object(r)) propose(value_of_result(r), letters[i]);
     }
+    if (letters[0] != 'P' && letters[0] != 'O') return;
+    for (size_t i = 0, count = tried.size(); i < count; ++i)             // const int * and volatile int *
+      for (size_t j = 0; j < i; ++j)
+        if (il_type* type = point_alike(tried[i], tried[j]) ? composite_pointer_type(tried[i], tried[j]) : nullptr)
+          propose(type, letters[0]);
     if (letters[0] != 'P') return;
     type_qualifier_set qualifiers = 0; // const char * and void * are both const void *
     bool has_void = false;
@@ -170,20 +176,31 @@ class candidate_maker {
   // p->*m: the left one points to an object of the member's class.
   static bool selects_member(const char* letters) { return letters[0] == 'O' && letters[1] == 'M'; }
 
-  il_type* pointer_to_member_object(const il_type* member) const {
-    il_type *object = skip_typerefs(member)->member_class_type, *left = skip_typerefs(operands_[0]->type);
-    return make_pointer_type(left->kind == tk_pointer ? type_with_qualifiers_of(object, left->pointed_type) : object);
+  // One candidate for each pointer that the left operand is, or converts to.
+  void try_objects(const char* letters, il_type* member) {
+    std::vector<il_type*> tried;
+    const auto try_pointer = [&](il_type* pointer) {
+      const il_type *object = pointee_of(pointer), *own = skip_typerefs(member)->member_class_type;
+      if (!type_in_builtin_category(pointer, 'O') ||
+          (skip_typerefs(object) != skip_typerefs(own) && !base_class_of_type(object, own)))
+        return;
+      for (il_type* known : tried)
+        if (f_identical_types(known, pointer)) return;
+      tried.push_back(pointer);
+      try_match(letters, member, pointer);
+    };
+    if (!is_class_type(operands_[0]->type)) try_pointer(type_of_value(*operands_[0]));
+    else for (const il_routine* r : conversion_functions(operands_[0]->type)) try_pointer(value_of_result(r));
   }
 
-  void try_match(const char* letters, il_type* common) {
+  void try_match(const char* letters, il_type* common, il_type* object = nullptr) {
     trace_overload("try_builtin_operands_match: considering %s", letters);
     candidate_function candidate{nullptr, letters, {}};
     candidate.operator_kind = operator_kind_;
     for (int i = 0; i < 2 && operands_[i]; ++i) {
       trace_overload(i ? "try_builtin_operands_match: operand 2" : "try_builtin_operands_match: operand 1");
       arg_match& match = candidate.matches.emplace_back();
-      if (common && i == 0 && selects_member(letters))
-        determine_arg_match_level(*operands_[i], pointer_to_member_object(common), match);
+      if (object && i == 0) determine_arg_match_level(*operands_[i], object, match);
       else if (common) determine_arg_match_level(*operands_[i], common, match);
       else if (is_class_type(operands_[i]->type)) match_object(i, letters[i], match);
       else match_value(*operands_[i], letters[i], match);

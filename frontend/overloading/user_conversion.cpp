@@ -172,20 +172,27 @@ class conversion_search {
 std::vector<il_routine*> conversion_functions(const il_type* class_type) {
   class_type = skip_typerefs(class_type);
   is_incomplete_type(class_type);                          // an instance of a template gets its members
-  std::vector<il_routine*> all;
-  for_each_conversion_function(class_type, [&](il_routine* routine) { all.push_back(routine); });
+  struct conversion { const il_type* in; il_routine* routine; };         // the class that has it, perhaps by "using"
+  std::vector<conversion> all;
+  const auto add_those_of = [&](const il_type* in) {
+    for_each_conversion_function(in, [&](il_routine* routine) { all.push_back({in, routine}); });
+    const il_scope* members = in->class_supplement->class_scope;
+    for (const il_using_decl* u = members ? members->using_decls.first : nullptr; u; u = u->next)
+      if (u->entity_kind == iek_routine && static_cast<il_routine*>(u->entity)->special_kind == sfk_conversion)
+        all.push_back({in, static_cast<il_routine*>(u->entity)});
+  };
+  add_those_of(class_type);
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    for_each_conversion_function(skip_typerefs(base->type), [&](il_routine* routine) { all.push_back(routine); });
-  const auto class_of = [](const il_routine* r) { return skip_typerefs(r->type)->routine_supplement->this_class; };
-  const auto is_hidden = [&](const il_routine* routine) {
-    return std::any_of(all.begin(), all.end(), [&](const il_routine* known) {
-      return base_class_of_type(class_of(known), class_of(routine)) &&
-             f_identical_types(skip_typerefs(known->type)->return_type, skip_typerefs(routine->type)->return_type);
+    add_those_of(skip_typerefs(base->type));
+  const auto is_hidden = [&](const conversion& c) {
+    return std::any_of(all.begin(), all.end(), [&](const conversion& known) {
+      return base_class_of_type(known.in, c.in) && f_identical_types(skip_typerefs(known.routine->type)->return_type,
+                                                                     skip_typerefs(c.routine->type)->return_type);
     });
   };
   std::vector<il_routine*> visible;
-  for (il_routine* routine : all)
-    if (!is_hidden(routine)) visible.push_back(routine);
+  for (const conversion& c : all)
+    if (!is_hidden(c)) visible.push_back(c.routine);
   return visible;
 }
 

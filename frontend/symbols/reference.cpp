@@ -95,7 +95,10 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
   source_corresp* entity = symbol_il_source_corresp(s);
   if (in_expression) {
     if (entity) entity->is_referenced = true;
-    if (is_cplusplus() && !(use & su_unevaluated)) need_instance(s, at);
+    const bool is_body_needed =
+        !(use & su_unevaluated) &&
+        !(use & su_address && s->kind == sk_member_function && s->routine->is_pure_virtual);
+    if (is_cplusplus() && is_body_needed) need_instance(s, at);
     if (use & su_address) mark_address_taken(s);
   }
   if (s->kind == sk_variable) record_variable_use(use, s, at);

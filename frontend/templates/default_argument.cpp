@@ -1,5 +1,6 @@
 #include "frontend/templates/default_argument.h"
 
+#include "frontend/declarations/declarator.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
@@ -32,7 +33,7 @@ void defer_default_argument(il_param_type& param, il_type* function, il_type* cl
   keep(param, {function, class_type, nullptr, nullptr, tokens, false});
 }
 
-void read_deferred_default_argument(il_param_type& param) {
+void read_deferred_default_argument(il_param_type& param, const il_routine* function) {
   deferred_default_arg* value = param.deferred_default;
   if (!value || param.default_arg) return;
   if (value->is_being_read || templates.have_no_end) return error_here(msg_recursive_default_arg);
@@ -48,6 +49,9 @@ void read_deferred_default_argument(il_param_type& param) {
     if (value->of) push_scopes_of_template(value->of->symbol);
     if (value->of) push_template_arguments(value->of->params, value->args);
     const parameters_in_front parameters(value->function, param);
+    // Its friends let the function name what they keep to themselves.
+    if (const symbol* s = function ? function->symbol : nullptr)
+      declarators.declared_function = {s->header, s->is_class_member ? s->parent_class : nullptr, function->type};
     token_replay tokens(value->tokens);
     param.default_arg = scan_lasting_expression(param.type);
     if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);

@@ -9,7 +9,7 @@ namespace fe {
 bool defer_default_argument(il_param_type& param);
 void defer_default_argument(il_param_type& param, il_type* function, il_type* class_type, const token_cache& tokens);
 
-void read_deferred_default_argument(il_param_type& param); // if it has one
+void read_deferred_default_argument(il_param_type& param, const il_routine* function); // if it has one
 
 void cache_default_argument(token_cache& tokens);        // to the "," or ")" behind it
 

@@ -67,15 +67,21 @@ il_type* base_type_of_derived(il_type* type) {
 
 il_type* skip_typerefs_base_type(const il_type* type) { return base_type_of_derived(skip_typerefs(type)); }
 
+static il_type* pointer_like(const il_type* pointer, il_type* pointee) {
+  pointer = skip_typerefs(pointer);
+  return pointer->kind == tk_pointer ? make_pointer_type(pointee)
+                                     : make_ptr_to_member_type(pointee, pointer->member_class_type);
+}
+
 // What both point to: each level has the qualifiers of both. `gains`: one of them has fewer.
 static il_type* composite_pointee(il_type* a, il_type* b, bool& gains) {
   type_qualifier_set both = own_qualifiers(a) | own_qualifiers(b);
   bool inner_gains = false;
   il_type* type;
-  if (is_pointer_type(a) && is_pointer_type(b)) {
-    type = composite_pointee(skip_typerefs(a)->pointed_type, skip_typerefs(b)->pointed_type, inner_gains);
+  if (point_alike(a, b)) {
+    type = composite_pointee(pointee_of(a), pointee_of(b), inner_gains);
     if (!type) return nullptr;
-    type = make_pointer_type(type);
+    type = pointer_like(a, type);
     if (inner_gains) both |= tq_const; // else a pointer could be stored that drops qualifiers
   } else {
     if (!f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) return nullptr;
@@ -87,8 +93,8 @@ static il_type* composite_pointee(il_type* a, il_type* b, bool& gains) {
 
 il_type* composite_pointer_type(il_type* a, il_type* b) {
   bool gains;
-  il_type* pointee = composite_pointee(skip_typerefs(a)->pointed_type, skip_typerefs(b)->pointed_type, gains);
-  return pointee ? make_pointer_type(pointee) : nullptr;
+  il_type* pointee = composite_pointee(pointee_of(a), pointee_of(b), gains);
+  return pointee ? pointer_like(a, pointee) : nullptr;
 }
 
 } // namespace fe

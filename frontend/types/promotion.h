@@ -9,6 +9,6 @@ il_type* type_after_default_argument_promotion(il_type* type);
 il_type* make_pointer_to_pointee_type(
     il_type* type);  // what an array decays to; of a pointer: without its own qualifiers
 il_type* base_type_of_derived(il_type* type);            // null: not derived
-il_type* composite_pointer_type(il_type* a, il_type* b); // C++; null: none
+il_type* composite_pointer_type(il_type* a, il_type* b); // C++, of types that point alike; null: none
 
 } // namespace fe

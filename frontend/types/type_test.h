@@ -51,6 +51,19 @@ inline int32_t vector_type_element_count(const il_type* t) {
 inline bool is_nullptr_type(const il_type* t) { return has_kind(t, tk_nullptr); }
 inline bool is_union_type(const il_type* t) { return has_kind(t, tk_union); }
 inline bool is_ptr_to_member_type(const il_type* t) { return has_kind(t, tk_ptr_to_member); }
+// What a pointer or a pointer to a member leads to; null: it's neither.
+inline il_type* pointee_of(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_pointer ? t->pointed_type : t->kind == tk_ptr_to_member ? t->member_type : nullptr;
+}
+// int * and char *, int S::* and char S::*: only what they lead to can differ.
+inline bool point_alike(const il_type* a, const il_type* b) {
+  a = skip_typerefs(a);
+  b = skip_typerefs(b);
+  if (a->kind == tk_ptr_to_member && b->kind == tk_ptr_to_member)
+    return skip_typerefs(a->member_class_type) == skip_typerefs(b->member_class_type);
+  return a->kind == tk_pointer && b->kind == tk_pointer;
+}
 inline bool is_template_param_type(const il_type* t) { return has_kind(t, tk_template_param); }
 inline bool is_class_type(const il_type* t) { return is_class_kind(skip_typerefs(t)->kind); }
 inline bool is_struct_or_class_type(const il_type* t) { return is_class_type(t) && !is_union_type(t); }

@@ -27,6 +27,7 @@ TEST(CPlusPlus, Enumerations) {
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:2142"},
+      {R"(enum C { r, g, b }; enum D { d = (enum C)-1, e }; typedef char t[sizeof(D) == 8 && e == 0x100000000 ? 1 : -1];)", ""},
       {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
           namespace N { enum class Z { z }; } N::Z z = N::Z::z;)",
        ""},
@@ -867,6 +868,18 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       {R"(struct A { A(int); A(A &); A &operator=(const A &); }; struct B : A { B(); }; struct C { operator B() const; };
           void f(const A &); void g(A a, C c) { a = c; f(c); const A &r = c; }
           void h(A); void i(C c) { h(c); })", "3:315"},
+      // Pointers to members can lead to others, and casts choose among functions.
+      {R"(struct A { int i; const int c; volatile int v; A(); }; struct B : A { void f(int); void f(); }; struct C : B { int d; C(); };
+          void (A::*p)() = static_cast<void (A::*)()>(&B::f), (C::*q)() = (void (C::*)())&B::f; const int *a[3];
+          int A::*A::*m; const int A::*const A::*n = m; int A::*A::*o = const_cast<int A::*A::*>(n); int *(*b)[3] = const_cast<int *(*)[3]>(&a);
+          void f(bool k) { const volatile int C::*r = k ? &A::c : &C::v; r = k ? &A::c : &C::d; }
+          const int A::*A::*s = m;)", "5:146"},
+      // What two objects convert to meets in a pointer that is as const as both; "using" decides between two bases.
+      {R"(struct P { operator const int *(); } p; struct Q { operator volatile int *(); } q; bool b = p == q; int i = p - q, j = *+p;
+          struct D { operator const D *(); int x; } d; struct M { operator volatile int D::*(); } m; int k = d->*m;
+          struct R { operator void *(); operator const int *() const; operator int *(); } r; int l = r - r, n = r[1] = 2;
+          struct U { operator int(); }; struct V { operator int(); }; struct W : U, V { using U::operator int; }; struct X : W { } x; int o = x;
+          struct E : D { operator D *(); } e; int D::*z; int s = e->*z;)", "5:353"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -1103,6 +1116,10 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
   check({{R"(struct T { T(int); T(); T(void (*)(int), int = 0); T(T (*f)()); void d(int); int x; }; int m(); int h(int); int i;
              void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
              void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1); })",
+          "", {"--opencl=0", "--c++"}},
+         {R"(struct S { S(int); S(); int x; }; long x; int a = (S((int)x).x), b = (S(((int)x))).x, c = sizeof(S((int)1));
+             template <class T> struct I { }; I<int((int))> i; I<int((*)(int))> j;
+             void f() { int(g(int())); int(h(S)); g(0); h(S()); })",
           "", {"--opencl=0", "--c++"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {

@@ -266,6 +266,12 @@ TEST(RefusedClasses, DefinitionsOutside) {
           namespace N { namespace M { template <class T> struct C { }; int x; } } struct S { };
           void g(S *s) { s->N::M::C<int>; }
           void h(S *s) { s->N::M::x; })", "3:1025 4:1025", {"--no_warnings"}},
+      // The unused has no value to be known; an abstract class leaves its virtual bases to others. No body follows ";".
+      {R"(using namespace std; struct S; S &s(); void f() { s(); (void)s(); s(), 1; static_cast<void>(s()); }
+          struct B { int n : 3; } b; typedef __typeof__(b.n) N; N n = 1 << 20;
+          struct V { V(int); virtual void f() = 0; }; struct A : virtual V { }; struct D : A { D() : V(1) { } void f(); };
+          struct E { E(int); }; struct F : E { F() : E(1); };
+          struct G : E { G() : E(2) { } };)", "4:130", {"--no_warnings"}},
       {"static int main() { return 0; }", "1:381"},
       {"inline int main() { return 0; }", "1:407"},
   });

@@ -649,6 +649,11 @@ TEST(Templates, Friends) {
             friend int f(A &) { return 3; }
             friend int g(A &) { return 4; } };)",
        "2:305 3:305"},
+      // The function's friends let it make its own arguments. Nobody calls what is pure by its address.
+      {R"(template <class T> struct A { void f(const T &t = T()) { } virtual void g() = 0; };
+          class B { friend void A<B>::f(const B &); B(); }; struct C : A<B> { void g() { f(); } };
+          template <class T> void A<T>::g() { T::missing; } void (A<int>::*p)() = &A<int>::g;)",
+       ""},
       {"template <class T> struct A { enum T::E e; }; struct B { enum E { b = 3 }; }; A<B> a = {B::b};", ""},
       {R"(template <class T> struct S { enum E { e }; struct M { }; };
           template <class T> struct S<T>::M f(T, enum S<T>::E, struct S<T> *); S<int>::M m = f(1, S<int>::e, (S<int> *)0);)", ""},

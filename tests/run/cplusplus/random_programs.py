@@ -41,6 +41,22 @@ template <class R, class T, class A> static Method<R, T, A> method(R (T::*f)(A) 
   return m;
 }
 template <class T> static const T &larger(const T &a, const T &b) { return a.order() < b.order() ? b : a; }
+enum Tone { dark = 3, bright = 9 };
+struct Fixed { int raw; Fixed(int i) : raw(i * 16 + 1) { } };
+static int value(int i) { return i; }
+static int value(const Fixed &f) { return f.raw; }
+template <int n> struct Size { };
+template <class D, class B> static char down(Size<sizeof(static_cast<D &>(*(B *)0))> *);
+template <class D, class B> static char (&down(...))[2];
+template <class D, class B> static char down_by_pointer(Size<sizeof(static_cast<const D *>((B *)0))> *);
+template <class D, class B> static char (&down_by_pointer(...))[2];
+template <class D, class M, class B> static int there_and_back(int n) {
+  D d;
+  M &m = d;
+  m.mark = n;
+  B &b = m;
+  return static_cast<M &>(b).mark + static_cast<const M *>(&b)->mark;
+}
 """
 MODERN = "template <class T> static T &&moved(T &t) { return static_cast<T &&>(t); }\n"
 PLAIN = """
@@ -59,6 +75,14 @@ static Log all;
 """
 SAME_TYPE = "bool std::type_info::operator==(const type_info &o) const { return this == &o; }\n"
 FUNCTIONS = 16
+# What an operator's function takes, and the operands without an object of a class that mean something beside it: the
+# function only if it asks for the enumeration itself, else the language's own operator.
+BOTH_WAYS = [("Tone", "int"), ("int", "Tone")]
+WITHOUT_OBJECT = {
+    ("Fixed", "Fixed"): [("Tone", "Tone"), *BOTH_WAYS], ("Fixed", "int"): [("Tone", "Tone"), *BOTH_WAYS],
+    ("Fixed", "Tone"): [("Tone", "int")], ("Tone", "Fixed"): [("int", "Tone")],
+    ("Tone", "int"): BOTH_WAYS, ("int", "Tone"): BOTH_WAYS, ("Tone", "Tone"): [("Tone", "Tone"), *BOTH_WAYS],
+}
 JUDGES = ("clang++-14", "g++")
 
 
@@ -95,7 +119,9 @@ class Program(generators.Choices):
         self.is_modern, kind = kind == "modern", "plain" if kind == "modern" else kind
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
         self.lines = [START + (PLAIN if self.is_plain else "") + (MODERN if self.is_modern else "")]
-        self.classes = []
+        self.classes, self.operators = [], []
+        self.add_operators()
+        self.add_shapes()
         for number in range(self.random.randint(3, 6)):
             self.add_class(Class(number))
         for c in self.classes:
@@ -113,6 +139,44 @@ class Program(generators.Choices):
 
     def guarded(self, text):
         return f"try {{ {text} }} catch (...) {{ r = -1; }}" if self.throws else text
+
+    # --- What numbers convert to, and classes whose bases can be there twice ---
+
+    def add_operators(self):
+        for operator in self.random.sample(["+", "-", "*", "<", "==", "|"], 4):
+            kinds = self.pick(WITHOUT_OBJECT)
+            a, b = (kind if kinds == ("Tone", "Tone") else self.pick([kind, f"const {kind} &"]) for kind in kinds)
+            self.lines.append(f"static int operator{operator}({a} a, {b} b) {{ return value(a) * 3 + value(b); }}")
+            self.operators.append((operator, kinds))
+
+    def operation(self, number):
+        operator, kinds = self.pick(self.operators)
+        operands = {"Fixed": f"Fixed({number})", "Tone": self.pick(["dark", "bright", f"Tone({number} & 7)"]), "int": f"({number})"}
+        given = [self.pick({"Fixed": ["Fixed", "Tone", "int"], "Tone": ["Tone"], "int": ["Tone", "int"]}[kind]) for kind in kinds]
+        if "Fixed" not in given:
+            given = self.pick(WITHOUT_OBJECT[kinds])
+        return f"({operands[given[0]]} {operator} {operands[given[1]]})"
+
+    def add_shapes(self):
+        self.shapes = []
+        for number in range(6):
+            s = Class(number)
+            s.name = f"S{number}"
+            for base in self.random.sample(self.shapes, min(number, self.pick([0, 1, 2, 2]))):
+                s.bases.append((base, self.is_plain and self.chance(0.3)))
+            bases = ", ".join(("virtual " if v else "") + b.name for b, v in s.bases)
+            self.lines.append(f"struct {s.name}{' : ' + bases if bases else ''} {{ int mark; }};")
+            shared = {}
+            s.own_parts = s.parts(shared)
+            s.all_parts = s.own_parts + sum(shared.values(), [])
+            self.shapes.append(s)
+
+    def cast_down(self, number):
+        d, b = self.random.sample(self.shapes, 2)
+        middle = [m for m in self.shapes if d.all_parts.count(m) == 1 and m.all_parts.count(b) == 1 and b in m.own_parts]
+        if middle and self.chance(0.6):
+            return f"there_and_back<{d.name}, {self.pick(middle).name}, {b.name}>({number})"
+        return f"(int)sizeof({self.pick(['down', 'down_by_pointer'])}<{d.name}, {b.name}>(0))"
 
     # --- Classes ---
 
@@ -244,7 +308,7 @@ class Program(generators.Choices):
         if depth <= 0 or self.chance(0.2):
             return self.pick(ints + [str(self.random.randint(0, 20))])
         objects = [(v, t) for v, t in self.variables if isinstance(t, Class)]
-        ways = ["sum", "sum", "product", "compare"]
+        ways = ["sum", "sum", "product", "compare", "operation", "cast down"]
         if objects:
             ways += ["field", "get", "call"]
         if not pure:
@@ -260,6 +324,10 @@ class Program(generators.Choices):
                 ways += ["virtual", "virtual", "cast", "typeid", "pointer to function"]
         way = self.pick(ways)
         sub = lambda p=pure: self.number(depth - 1, p)
+        if way == "operation":
+            return self.operation(sub(True))
+        if way == "cast down":
+            return self.cast_down(sub(True))
         if way in ("sum", "product", "compare"):
             a, b = sub(), sub(True)
             if self.chance(0.5):
@@ -375,7 +443,7 @@ class Program(generators.Choices):
         self.budget -= 1
         c = self.pick(self.classes)
         n = c.number
-        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference", "union", "null", "null"]
+        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference", "union", "null", "null", "either"]
         if depth > 0 and self.budget > 0:
             ways += ["if", "if", "for", "for", "while", "do", "switch", "goto", "block", "declaring if", "declaring while"]
             ways += ["try"] * 5 * self.throws
@@ -433,6 +501,14 @@ class Program(generators.Choices):
             text = f"{c.name} &{v} = {self.lvalue(c)};"
             self.variables.append((v, c))
             return text
+        if way == "either":              # of two objects, of which one is const: it's no copy
+            w, chosen = self.name("w"), self.name("chosen")
+            a, b = self.random.sample([v, w], 2)
+            if self.chance(0.5):
+                return (f"{{ int {v} = {value}; const int {w} = n & 15, &{chosen} = ({self.number(1)}) & 1 ? {a} : {b}; {v} += 5; "
+                        f"r += {chosen} + (&{chosen} == &{v}); }}")
+            return (f"{{ {c.name} {v}(l, {value}); const {c.name} {w}(l, 2), &{chosen} = ({self.number(1)}) & 1 ? {a} : {b}; "
+                    f"{v}.x{n} += 5; r += {chosen}.get{n}() + (&{chosen} == &{v}); }}")
         if way == "static":
             text = f"static {c.name} {v}(&all, {value.count('l') and 3});"
             self.variables.append((v, c))
@@ -458,7 +534,9 @@ class Program(generators.Choices):
             return f"if (({value} & 7) == 5) return {self.number(2)};"
         if way == "if":
             other = f" else {self.braces(depth - 1)}" if self.chance(0.5) else ""
-            return f"if ({value} & 1) {self.braces(depth - 1)}{other}"
+            known = self.pick([v for v, t in self.variables if t is None])
+            condition = self.pick([f"{value} & 1", f"int({known})", f"bool({value} & 1)", f"Fixed({known}).raw & 32"])
+            return f"if ({condition}) {self.braces(depth - 1)}{other}"
         if way == "block":
             return self.braces(depth - 1)
         if way in ("for", "while", "do"):
@@ -472,7 +550,8 @@ class Program(generators.Choices):
             if way == "for":
                 return f"for (int {i} = 0; {i} < {bound}; ++{i}) {body}"
             if way == "while":
-                return f"{{ int {i} = 0; while ({i}++ < {bound} && {self.number(1)} != 3) {body} }}"
+                start, goes_on = self.pick([(0, f"{i}++ < {bound} && {self.number(1)} != 3"), (bound, f"int({i}--)")])
+                return f"{{ int {i} = {start}; while ({goes_on}) {body} }}"
             return f"{{ int {i} = 0; do {body} while (++{i} < {bound} && {self.number(1)} != 3); }}"
         if way == "switch":
             self.loops, loops = 0, self.loops
