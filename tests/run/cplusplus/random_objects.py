@@ -112,7 +112,7 @@ def odd_members(n):
 class Class:
     def __init__(self, number):
         self.number, self.name = number, f"C{number}"
-        self.bases, self.members = [], []
+        self.bases, self.members, self.arrays = [], [], []
         self.moves = False             # an object that may lose its value, or be changed, is treated in another way
         self.copies_itself = False     # by functions whose references don't reach all memory
 
@@ -163,7 +163,7 @@ class Program(Lines):
         super().__init__(seed, kind)
         self.is_memory = kind == "memory"
         self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
-        self.classes, self.functions = [], []
+        self.classes, self.functions, self.uses_of_friends = [], [], []
         self.last = []                 # members that are defined behind all that calls them
         self.add((f"#ifndef VECTOR{PLAIN}#endif" if self.is_plain else "") + START +
                  (MODERN if self.is_modern else "") + (ARRAYS if self.is_memory else ""))
@@ -173,6 +173,8 @@ class Program(Lines):
             for _ in range(self.random.randint(2, 4)):
                 self.add_functions(self.name("f"))
             self.add_operators()
+            for number in range(self.random.randint(1, 2)):
+                self.add_class_with_friends(number)
         if self.is_memory:
             self.add_uncalled_functions()
         calls = []
@@ -200,9 +202,14 @@ class Program(Lines):
             for o in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 2]))):
                 if len(o.parts()) < 4:
                     c.members.append((o, self.name("m")))
+            whole = [o for o in self.classes if o.has_default and len(o.parts()) < 3]
+            if whole and self.may("array of objects", 0.3):
+                c.arrays.append((self.pick(whole), self.name("m")))
         odd = [] if is_empty or not self.is_memory else [m for m in odd_members(n) if self.may(m[0], 0.15)]
         for kind, field in [*fields, *((o.name, m) for o, m in c.members)]:
             self.add(f"  {kind} {field};")
+        for o, m in c.arrays:
+            self.add(f"  {o.name} {m}[2];")
         for _, declaration, *_ in odd:
             self.add(f"  {declaration};")
 
@@ -221,6 +228,9 @@ class Program(Lines):
         for i, (o, m) in enumerate(c.members):
             sets.append(f"{m}.set{o.number}(k + {i + 5});")
             reads.append(f"{i + 7} * {m}.sum{o.number}()")
+        for o, m in c.arrays:
+            sets.append(f"{m}[0].set{o.number}(k + 9); {m}[1].set{o.number}(k + 11);")
+            reads.append(f"{m}[0].sum{o.number}() + 3 * {m}[1].sum{o.number}()")
         self.add(f"  void set{n}(int k) {{ {' '.join(sets)} }}")
         self.add(f"  int sum{n}() const {{ return ({' + '.join(reads) or '1'}) & 0xFFFF; }}")
 
@@ -276,10 +286,10 @@ class Program(Lines):
                 self.add(f"  {me} &operator=({kind} o) {{ set{n}(o.sum{n}() + {self.code()}); "
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}return *this; }}", True)
         # Classes have no moves by themselves, and those with a destructor get none from the others either.
-        if self.may("destructor", 0.3) or any(o.moves for o, _ in parts):
+        if self.may("destructor", 0.3) or any(o.moves for o, _ in parts + c.arrays):
             self.add(f"  ~{me}() {{ set{n}({self.code()}); }}")
-        c.moves |= any(o.moves for o, _ in parts)
-        c.copies_itself |= any(o.copies_itself for o, _ in parts)
+        c.moves |= any(o.moves for o, _ in parts + c.arrays)
+        c.copies_itself |= any(o.copies_itself for o, _ in parts + c.arrays)
 
         # Conversions, operators and functions
         if self.may("conversion", 0.7):
@@ -332,6 +342,46 @@ class Program(Lines):
         parts += [f"{field.split('[')[0]}()" for _, field in fields] + [f"{name}()" for _, _, names, *_ in odd for name in names]
         parts += [f"{m}({'' if o.has_default else '6'})" for o, m in c.members]
         return f" : {', '.join(parts)}" if parts else ""
+
+    # --- Friends, whose parameters may have types that the class keeps to itself ---
+
+    def add_class_with_friends(self, number):
+        me, code = f"K{number}", self.code
+        maker, reader = f"Maker{number}", f"Reader{number}"
+        self.add(f"template <class T> struct {maker} {{\n  int n;\n"
+                 f"  {maker}(T *t, int k) : n(t->secret + k) {{ t->secret = {code()}; }}\n"
+                 f"  {maker}(int k) : n(k) {{ }}\n"
+                 f"  int read(const T &t, int k = T(5).secret) const {{ return t.secret * 2 + k + n; }}\n"
+                 f"  template <class U> static int count(T t, U u) {{ return t.secret + (int)u; }}\n}};\n"
+                 f"struct {reader} {{ int read(int) const; static int sum(int, int); template <class T> int all(T t) const {{ return T(7).secret + t.secret; }} }};")
+        a = self.pick(["n", "3", f"n + {code()}"])
+        # The declaration in the class, what is defined behind it, and a use.
+        friends = [
+            (f"friend {maker}<{me}>::{maker}({me} *, int);", "", f"{maker}<{me}>(&k, {a}).n + k.tell()"),
+            (f"friend int {maker}<{me}>::read(const {me} &, int) const;", "", f"{maker}<{me}>(2).read(k{self.pick(['', ', 4'])})"),
+            (f"friend struct {maker}<{me}>;", "", f"{maker}<{me}>::count(k, 2.5f)"),
+            (f"template <class T> friend struct {maker};", "", f"{maker}<{me}>(&k, 1).read(k)"),
+            (f"friend int {reader}::read(int) const;", f"int {reader}::read({me}::Key key) const {{ return {me}(key).secret + {code()}; }}",
+             f"{reader}().read({a})"),
+            (f"friend int {reader}::sum(int, int);", f"int {reader}::sum({me}::Key a, {me}::Key b) {{ return {me}::Part(a).p + b; }}",
+             f"{reader}::sum({a}, 2)"),
+            (f"friend struct {reader};", "", f"{reader}().all(k)"),
+            (f"template <class T> friend Key turn{number}(Key);",
+             f"template <class T> {me}::Key turn{number}({me}::Key k) {{ {me}::Part p(k); return p.p + (int)T(2.5f); }}",
+             f"turn{number}<{self.pick(['int', 'float'])}>({a})"),
+            (f"friend int open{number}(const {me} &, Key, Part);",
+             f"int open{number}(const {me} &k, {me}::Key a, {me}::Part p) {{ return k.secret + a * p.p; }}", f"open{number}(k, {a}, 4)"),
+            (f"friend int peek{number}(const {me} &k, Part p) {{ Key a = p.p; return k.secret - a; }}", "", f"peek{number}(k, {a})"),
+        ]
+        chosen = self.random.sample(friends, self.random.randint(2, 5))
+        self.add(f"class {me} {{\n  int secret;\n  typedef int Key;\n  struct Part {{ int p; Part(int i) : p(i + {code()}) {{ }} }};\n"
+                 f"  {me}(int s) : secret(s) {{ }}")
+        for declaration, _, _ in chosen:
+            self.add(f"  {declaration}")
+        self.add(f"public:\n  static {me} make(int s) {{ return {me}(s); }}\n  int tell() const {{ return secret; }}\n}};")
+        for _, definition, use in chosen:
+            self.add(definition)
+            self.uses_of_friends.append((me, use))
 
     # --- Functions outside classes ---
 
@@ -475,7 +525,10 @@ class Program(Lines):
         if place[0] == "(":            # references don't reach it
             operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
-                         "number", "member", "chain", "vector", "condition"])
+                         "number", "member", "chain", "vector", "condition", "friend"])
+        if way == "friend" and self.uses_of_friends:
+            kind, use = self.pick(self.uses_of_friends)
+            return f"{kind} k = {kind}::make({self.random.randint(1, 50)}); RESULT = {use};".join("{}")
         if way == "made":
             value = self.pick([self.any(2), self.object(c)])
             form = self.pick([f"{c.name} {v} = {value};", f"{c.name} {v}(({value}));", f"{c.name} {v} = {c.name}({value});"])
