@@ -62,7 +62,7 @@ static bool make_this_operand(operand& op) {             // false: there is none
   }
   if (is_cplusplus() && is_in_closure()) return make_captured_this(op);
   const il_scope* function = scopes.curr_function_il_scope;
-  if (!function || !function->this_variable) return false;
+  if (!function || !function->this_variable || function == exprs.without_locals_of) return false;
   make_operand_from_expr(make_variable_operand(function->this_variable), op);
   return true;
 }
