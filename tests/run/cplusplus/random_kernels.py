@@ -169,11 +169,14 @@ class Program(random_objects.Lines):
         self.add(START + MODERN * self.is_modern)
         for number in range(self.random.randint(2, 4)):
             self.add_class(Class(number, self.scope()))
+        sources = {}
         for _ in range(self.random.randint(6, 14)):
             self.add_function()
             if self.may("using in a namespace", 0.2):
-                name, inside = self.pick(NAMES), self.pick(["N0", "N1"])
-                self.add(f"namespace {inside} {{ using {self.pick(['::', '::', 'N0::', 'N1::'])}{name}; }}", True)
+                name, inside, source = self.pick(NAMES), self.pick(["N0", "N1"]), self.pick(["::", "::", "N0::", "N1::"])
+                # From two namespaces they could bring functions with the same parameters, which is an error here.
+                source = sources.setdefault((name, inside), source)
+                self.add(f"namespace {inside} {{ using {source}{name}; }}", True)
         self.add("kernel void test(global int *out, global int *global_int, read_only image2d_t picture) {\n"
                  "  int i = 4; float f = 1.5f; float2 f2 = VECTOR(float2, 2, 3); float4 f4 = VECTOR(float4, 1, 2, 3, 4);\n  int2 i2 = VECTOR(int2, 5, 6);"
                  " int a = 9, b = 6; short s = 3; Colour colour = green; Point point = {8, f2}; Pair<int> pair = {2, 3};")
