@@ -248,7 +248,8 @@ uint32_t FillGroupOutput(const SCShaderInfoVS* info, uint32_t positions, SCShade
   const SCTargetInfo* target = compiler->targetInfo;
   whole->vsFlagA = info->vsFlagA;
   whole->PA_CL_VS_OUT_CNTL = target->PackVsOutControl(info);
-  whole->SPI_VS_OUT_CONFIG = SCTargetInfo::PackVsOutConfig(info->paramExportCount ? info->paramExportCount - 1 : 0);
+  whole->SPI_VS_OUT_CONFIG = SCTargetInfo::PackVsOutConfig(
+      !info->paramExportCount ? 0 : info->UsesParamSlots() ? 1 : info->paramExportCount - 1);
   whole->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(positions);
   whole->geometry.vgprCompCnt = 2, whole->geometry.maxOutputVertexCount = 1;
   whole->esGsRingItemSize = 4;

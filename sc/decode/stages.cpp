@@ -779,6 +779,14 @@ void ExpansionInfo::ExportVertex() {
   Vector<uint8_t> isDone(cfg->arena);
   isDone.Resize(cfg->outputs.size());
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i) isDone[i] = !IsParameter(cfg->outputs[i]);
+  // Colours are whole: opaque, and without highlights.
+  for (StageOutput& output : cfg->outputs) {
+    const bool isPrimary = output.type == reg::vPriColor;
+    if (!(isPrimary || output.type == reg::vSecColor) || !IsParameter(output)) continue;
+    const uint32_t missing = ~output.written & 15;
+    if (missing) Emit(IrMovFloat, output.value, MaskOfBits(missing), {IRSource::Float(isPrimary)});
+    output.written = 15;
+  }
   PairHalves(isDone);
   for (uint32_t i = 0; i < cfg->outputs.size(); ++i)
     if (!isDone[i]) EmitInst(Export(ExportTo::Parameter, i, cfg->outputs[i].value, cfg->outputs[i].written));
