@@ -23,7 +23,8 @@ template <class T> struct box<T *> { T *v; };
 template <class T> int first(T c) { box<T> b; return b.of(c.a) + box<int>::n; }
 inline int area(cell c) { return first(c); }
 """}
-COUNT = int(os.environ.get("N", "40").replace("5%", "4"))    # "make quick" asks for few
+WANTED = os.environ.get("N", "40")
+COUNT = max(4, 40 * int(WANTED[:-1]) // 100) if WANTED.endswith("%") else int(WANTED)    # a share, as in random_cases.h
 FACTOR, WORD = 0x9E3779B97F4A7C15, (1 << 64) - 1
 rng = random.Random(int(os.environ.get("SEED", 1)))
 
