@@ -23,7 +23,7 @@ struct TemporaryPlace {
   TemporaryPlace(const TemporaryPlace&) = delete;
   TemporaryPlace& operator=(const TemporaryPlace&) = delete;
 
-  // A file that needs no folder: where there is none, it lies in memory, and goes with this.
+  // A file that needs no folder: where there is none, it lies in memory, and goes with this. Empty: nor can it there.
   std::string file(const char* suffix);
 
   std::string path;     // a fresh one; callers append suffixes. Empty: there is no such folder

@@ -47,11 +47,11 @@ int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
   const bool keepsSource = isX86Target(binary->target) && v.g;  // for the debugger
   host::TemporaryPlace place;
-  if (place.path.empty() && keepsSource) {
+  host::TemporaryFile sourceFile(place.file(".cl"));
+  if (sourceFile.path.empty() || (keepsSource && place.path.empty())) {
     log += "Error: no folder for temporary files can be made. " + place.problem + "\n";
     return 1;
   }
-  host::TemporaryFile sourceFile(place.file(".cl"));
   if (!host::writeFile(sourceFile.path, source.data(), source.size())) {
     log += "Error: the source can't be written to " + sourceFile.path + ".\n";
     return 1;
