@@ -591,7 +591,8 @@ typedef struct CompilerHandle {
  *
  * Plain C++ (-Wf,--opencl=0 -x vuz++) has functions instead of kernels, best declared extern "C". If the program has
  * them, a host calls `void _main(void)` first, which makes the objects at file scope, and at the end
- * `void __destroy_static_objects(void)`. A program's own main() calls _main itself. */
+ * `void __destroy_static_objects(void)`. A program's own main() calls _main itself, and what a linker makes of such
+ * objects does both. */
 
 /* Dimensions from `dimensions` on have sizes and counts of 1, and 0 for all others. */
 typedef struct VtcWorkItem {

@@ -191,7 +191,8 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     return;
   }
   if (routine->is_constructor_attr) warning_at(msg_not_on_this_device, position, "constructor");
-  if (routine->is_destructor_attr) warning_at(msg_not_on_this_device, position, "destructor");
+  if (routine->is_destructor_attr && !routine->is_compiler_generated)
+    warning_at(msg_not_on_this_device, position, "destructor");
   if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && isForGpu())
     refuse(msg_variadic_function_on_gpu, routine->name);
   std::string kernelName;

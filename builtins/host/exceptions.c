@@ -113,14 +113,16 @@ typedef struct {
   State* state;
 } Place;
 enum { ROWS = 128, PLACES = 8 };
-static Place places[ROWS][PLACES];
-static State *threads, *workItems;
-static int isLocked;
+// What is weak here and in types.c is there once in a program that a linker puts together of several objects.
+__attribute__((weak)) Place __zor_places[ROWS][PLACES];
+__attribute__((weak)) State* __zor_threads;
+__attribute__((weak)) int __zor_states_locked;
+static State* workItems;
 
 static void lock(void) {
-  while (__sync_lock_test_and_set(&isLocked, 1)) {}
+  while (__sync_lock_test_and_set(&__zor_states_locked, 1)) {}
 }
-static void unlock(void) { __sync_lock_release(&isLocked); }
+static void unlock(void) { __sync_lock_release(&__zor_states_locked); }
 
 static State* find(State** list, const void* owner) {
   lock();
@@ -152,7 +154,7 @@ static void begin(State* state, const void* owner, u8 isWorkItem) {
   state->last = 0;
 }
 
-static Place* rowOf(const void* thread) { return places[(size_t)thread >> 12 & (ROWS - 1)]; }  // a page apart, at least
+static Place* rowOf(const void* thread) { return __zor_places[(size_t)thread >> 12 & (ROWS - 1)]; }  // a page apart, at least
 
 static Place* placeOf(const void* thread) {
   Place* const row = rowOf(thread);
@@ -176,7 +178,7 @@ __attribute__((noinline)) State* __zor_exception_state(void) {
   }
   const void* thread = __zor_thread();
   const Place* place = placeOf(thread);
-  State* state = place ? place->state : threads ? find(&threads, thread) : 0;
+  State* state = place ? place->state : __zor_threads ? find(&__zor_threads, thread) : 0;
   return state && isOver(state, thread) ? 0 : state;
 }
 
@@ -187,13 +189,13 @@ void __zor_enter_thread(State* state) {
   for (int i = 0; i < PLACES && !place; ++i)
     if (__sync_bool_compare_and_swap(&row[i].thread, 0, thread)) place = &row[i];
   if (place) place->state = state;
-  else add(&threads, state);
+  else add(&__zor_threads, state);
 }
 
 void __zor_leave_thread(State* state) {
   Place* place = placeOf(state->owner);
   if (place) __sync_lock_release(&place->thread);
-  else take(&threads, state);
+  else take(&__zor_threads, state);
 }
 
 // A work-item that an exception ends comes back here, too.

@@ -5,7 +5,7 @@
 //
 // `_main` runs the first kind of all sources, once (ir_passes/static_objects.cpp); the program's main function begins
 // with it, and other hosts call it by name. What has a destructor is noted in a list, the last object first;
-// `__destroy_static_objects` goes through it.
+// `__destroy_static_objects` goes through it when the program ends.
 #include <cstring>
 #include <string>
 
@@ -247,7 +247,7 @@ void make_static_init_routine() {
         loop->body = as_statement(step);
         list.append(loop);
       });
-  end->is_weak = true;
+  end->is_weak = end->is_destructor_attr = true;
 }
 
 } // namespace fe

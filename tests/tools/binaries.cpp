@@ -6,6 +6,7 @@
 // tests/same_binaries.sh has two builds write the same files, and read each other's.
 //
 //     build/binaries compile ARCHITECTURE CHIP [OPTIONS FILE]...   FILE.elf of each program, and FILE.log
+//     build/binaries objects [OPTIONS FILE OBJECT]...              for a linker of this host
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -134,12 +135,26 @@ void compile(const char* arch, const char* chip, const char* options, const std:
   vtcBinaryFini(binary);
 }
 
+bool makeObject(const char* options, const char* file, const char* object) {
+  const TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", nullptr);
+  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
+  const std::string text = readFile(file);
+  vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_SOURCE);
+  const VtcError error = vtcCompile(compiler, binary, options, VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr);
+  fputs(vtcGetCompilerLog(compiler), stderr);
+  size_t size = 0;
+  const void* data = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, nullptr);
+  if (data) std::ofstream(object, std::ios::binary).write(static_cast<const char*>(data), size);
+  vtcBinaryFini(binary);
+  return !error && data;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const std::string mode = argc > 2 ? argv[1] : "";
   CompilerOptions options = {sizeof options};
-  if (mode != "compile") options.scLibrary = "test_recorder";  // makes GPU code without a back end
+  if (mode == "write" || mode == "read") options.scLibrary = "test_recorder";  // makes GPU code without a back end
   compiler = vtcCompilerInit(&options, nullptr);
   if (mode == "write" && argc > 3) {
     write(argv[2], argv[3]);
@@ -149,9 +164,12 @@ int main(int argc, char** argv) {
     for (const auto& [name, path] : files) read(path);
   } else if (mode == "compile" && argc > 5) {
     for (int i = 4; i + 1 < argc; i += 2) compile(argv[2], argv[3], argv[i], argv[i + 1]);
+  } else if (mode == "objects" && argc > 4) {
+    for (int i = 2; i + 2 < argc; i += 3)
+      if (!makeObject(argv[i], argv[i + 1], argv[i + 2])) return 1;
   } else {
     fprintf(stderr, "usage: binaries write DIRECTORY KERNELS.ll | read DIRECTORY | "
-                    "compile ARCHITECTURE CHIP [OPTIONS FILE]...\n");
+                    "compile ARCHITECTURE CHIP [OPTIONS FILE]... | objects [OPTIONS FILE OBJECT]...\n");
     return 1;
   }
   vtcCompilerFini(compiler);
