@@ -61,8 +61,10 @@ class LibraryLinkState {
   SmallPtrSet<Constant*, 16> scanned;  // constants whose operands were seen
 };
 
-// The first definition that the linker may not replace, else the first one.
+// The first definition that the linker may not replace, else the first one, be it the program's.
 GlobalValue* LibraryLinkState::find(StringRef name) {
+  const GlobalValue* own = program.getNamedValue(name);
+  const bool isDefined = own && !own->isDeclaration();
   GlobalValue* replaceable = nullptr;
   const auto look = [&](const Module& module) -> GlobalValue* {
     GlobalValue* value = module.getNamedValue(name);
@@ -77,7 +79,7 @@ GlobalValue* LibraryLinkState::find(StringRef name) {
     modules.push_back(std::move(module));
     if (GlobalValue* value = look(*modules.back())) return value;
   }
-  return replaceable;
+  return isDefined ? nullptr : replaceable;
 }
 
 // Functions and variables that `constant` is made of.
