@@ -271,8 +271,9 @@ double fma(double a, double b, double c) {
   return result;
 }
 
-// ---- Jumps out of functions, for exceptions. `place` has 64 words of 32 bits: what functions leave as they found it,
-// the caller's stack pointer, and where it goes on.
+// ---- Jumps out of functions, for exceptions and C. `place` has 64 words of 32 bits: what functions leave as they found
+// it, the caller's stack pointer, and where it goes on. C's headers call the first one `_setjmp`.
+#define NOT_ZERO "cmpl $1, %eax\nadcl $0, %eax\n"
 
 #ifdef __x86_64__
 #ifdef _WIN32
@@ -305,7 +306,7 @@ int __attribute__((naked)) setjmp(int* place) {
 }
 
 void __attribute__((naked)) longjmp(int* place, int value) {
-  __asm__("movl " VALUE ", %eax\n"
+  __asm__("movl " VALUE ", %eax\n" NOT_ZERO
           "movq " PLACE ", %r8\n" EACH_REGISTER(LOAD) EACH_VECTOR(LOAD_VECTOR)
           "movq (%r8), %rsp\n"
           "jmpq *8(%r8)");
@@ -327,7 +328,7 @@ int __attribute__((naked)) setjmp(int* place) {
 
 void __attribute__((naked)) longjmp(int* place, int value) {
   __asm__("movl 4(%esp), %ecx\n"
-          "movl 8(%esp), %eax\n"
+          "movl 8(%esp), %eax\n" NOT_ZERO
           "movl 8(%ecx), %ebx\n"
           "movl 12(%ecx), %ebp\n"
           "movl 16(%ecx), %esi\n"
@@ -336,6 +337,7 @@ void __attribute__((naked)) longjmp(int* place, int value) {
           "jmpl *4(%ecx)");
 }
 #endif
+int _setjmp(int* place) __attribute__((alias("setjmp")));
 
 // An address that only the thread at hand has: that of its own record, which the system keeps in a segment register.
 void* __zor_thread(void) {

@@ -1,9 +1,9 @@
 // What old programs in C are full of, on the host and as C text.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[11]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[12]:0; done | FileCheck %s
 // RUN: %fe --no_warnings --opencl=0 --march=%host --c-text -o %t.c %s
-// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[11], i; test(o); printf("i32[]:"); \
-// RUN:   for (i = 0; i < 11; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
-// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6
+// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[12], i; test(o); printf("i32[]:"); \
+// RUN:   for (i = 0; i < 12; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
+// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31
 
 // Where a condition has a "continue", the loop goes on with the condition.
 static int rounds(int n) {
@@ -58,6 +58,18 @@ extern inline __attribute__((gnu_inline)) int replaced(int x) { return x; }
 static int early(int x) { return replaced(x); }
 int replaced(int x) { return x + 1; }
 
+// Back to a function that is still running, and never with 0.
+extern int _setjmp(int *);
+extern void longjmp(int *, int);
+static int place[64];
+static int jumps(void) {
+  volatile int n = 0;
+  const int given = _setjmp(place);
+  n = n * 10 + given;
+  if (n < 30) longjmp(place, n ? 0 : 3);
+  return n;
+}
+
 extern const char mark __attribute__((weak));
 
 void test(int *o) {
@@ -74,4 +86,5 @@ void test(int *o) {
   halved(0);
   o[9] = halved(6);
   o[10] = early(5);
+  o[11] = jumps();
 }

@@ -17,7 +17,7 @@ void *operator new[](size n) { return take(n); }
 void *operator new(size n, Arena &a, long x) { return take(n); }
 void *operator new(size n, Big b) { return take(n); }
 template <class T> void *operator new[](size n, T t, int) { return take(n); }
-void operator delete(void *) throw() { *out++ = 1; }
+__attribute__((weak)) void operator delete(void *) throw() { *out++ = 1; }   // the library has a weak one, too
 void operator delete[](void *) throw() { *out++ = 2; }
 void operator delete(void *p, Arena &a, long x) { *out++ = 1000 + a.id + x; }
 void operator delete(void *p, Big b) { *out++ = 2000 + b.a[4]; }
