@@ -240,8 +240,10 @@ class constructor_initializer {
   // The member or base that is named; a base may have another name.
   part* find_part(locator& name, const il_type*& named_type) {
     symbol* s = name.is_error ? nullptr : class_qualified_id_lookup(name, class_type_);
-    if (s && s->kind == sk_field && name.symbol == s)
+    if (s && s->kind == sk_field && name.symbol == s) {
+      if (name.is_qualified) error_at(msg_qualified_name_not_allowed, name.position);  // A() : A::m(1)
       return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
+    }
     if (!s || !is_type_name_kind(s->kind)) {
       locator other = name;
       if (name.is_qualified) prefer_tag(other);

@@ -293,7 +293,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
     note_variable_set(s);
   }
   pop_reopened_scopes(depth);
-  if (is_definition) check_completeness(state, name, is_tentative);
+  if (is_definition || (is_cplusplus() && is_void_type(state.declared_type)))
+    check_completeness(state, name, is_tentative);
   note_cleanup(s->variable);
 }
 

@@ -111,15 +111,18 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
 }
 
 // What gives the memory back when the object's constructor fails. Null: nobody, as for places that the program has
-// chosen.
+// chosen. `may_fail`: else it only has to be there for the program to use.
 il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_global, const il_routine* allocates,
-                                const source_position& at) {
+                                bool may_fail, const source_position& at) {
   const il_routine_type_supplement& taken = *skip_typerefs(allocates->type)->routine_supplement;
   const bool is_placement = taken.param_types->next || taken.has_ellipsis;
   symbol* set = allocation_functions(kind == alk_new ? alk_delete : alk_delete_array, type, is_global);
-  bool is_ambiguous;
+  bool is_ambiguous = false;
   symbol* chosen = is_placement ? corresponding_deallocation_function(allocates, set)
                                 : usual_deallocation_function(set, as_none, is_ambiguous);
+  if (is_ambiguous) error_in_expr_at(msg_ambiguous_name, at, set);
+  if (chosen && chosen->is_class_member) check_member_access(chosen, nullptr, at);
+  if (!may_fail) return nullptr;
   if (!chosen && is_placement && constructed_class(type))
     warning_in_expr_at(msg_no_matching_delete, at, allocates->symbol, kind == alk_new ? "" : "[]");
   if (!chosen || takes_given_place(allocates)) return nullptr;
@@ -247,8 +250,9 @@ void scan_new_operator(operand& op, uint32_t) {
   node->new_delete->dynamic_init = init;
   if (opt.strict_mode && lex.curr_token == tok_lbracket)
     diag_here(diag.strict_mode_severity, msg_operator_needs_parentheses);
-  if (opt.exceptions && init)
-    node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, routine, range.start);
+  const bool may_fail = opt.exceptions && init;
+  if (may_fail || is_class_type(type))
+    node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, routine, may_fail, range.start);
   free_arg_operand_list(arguments);
   finish(node, range, op);
 }

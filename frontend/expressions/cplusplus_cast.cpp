@@ -235,9 +235,9 @@ void cast_value(cast c, operand& op) {
   const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) || has_kind(op.type, tk_nullptr) ||
                           (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type));
   const bool needs_bits = is_possible && found.reinterprets;
-  const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));
-  bool is_allowed =
-      c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
+  const bool from_void = is_pointer_type(op.type) && is_void_type(referenced_type(op.type)) &&
+                         is_pointer_type(c.type) && !is_function_type(referenced_type(c.type));
+  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || from_void;
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   apply_conversion(op, c.type, found);
 }

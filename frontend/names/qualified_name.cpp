@@ -232,6 +232,7 @@ class name_reader {
     get_token();
     symbol* s = scan_template_id(named, at, template_parameter(component.symbol));
     keep_naming_class(component.symbol, s);
+    if (s && component.symbol->kind == sk_projection) check_type_access(component.symbol, at);  // s has its own access
     if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;
@@ -310,14 +311,22 @@ class name_reader {
       name_.is_qualified = true;  // std::f is ::f
       return;
     }
-    const bool is_behind_object = object_ && !name_.is_qualified;  // b.A::x: the member's access tells
+    const bool is_behind_object = object_ && !name_.is_qualified;
     symbol* s = find(component, expected_ == nt_namespace ? lo_namespace : lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
-    else if (s && !is_behind_object) check_type_access(component.symbol, component.position);
+    // b.A::x, where b's class has a type A: the member's access tells. Only the name of a base may be closed itself.
+    else if (s && (!is_behind_object || names_base(component.symbol)))
+      check_type_access(component.symbol, component.position);
     if (s) return enter_symbol_found(s);
     if (may_be_inherited()) return void(is_unknown_ = true);
     if (!component.is_error) error_here(msg_name_before_colons_not_a_scope);
     name_.is_qualified = name_.is_error = true;
+  }
+
+  // The name that a class has of its base.
+  static bool names_base(const symbol* s) {
+    const il_type* base = s->kind == sk_projection && !s->is_using_decl ? s->projection->base->type : nullptr;
+    return base && base->symbol && base->symbol->header == s->header;
   }
 
   symbol* find(locator& component, uint32_t options) const {

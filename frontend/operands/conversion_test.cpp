@@ -238,7 +238,7 @@ static bool vector_bits_convert(const il_type* s, const il_type* d) {
 static bool reinterpretation_possible(const il_type* s, const il_type* d, conversion_result& result) {
   start(result);
   bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
-  if ((from_pointer || s->kind == tk_nullptr) && is_integral_type(d)) {
+  if ((from_pointer || s->kind == tk_nullptr) && is_integral_type(d) && !(is_cplusplus() && is_enum_type(d))) {
     if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
     else if (d->size == s->size) advise(msg_pointer_to_same_size_int, result);
     return true;

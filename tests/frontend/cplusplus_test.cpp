@@ -371,7 +371,14 @@ TEST(CPlusPlus, Access) {
           int i(B b) { return b.y + A::z; })", "3:413 4:268 5:268 6:268 6:268"},
       {R"(struct A { int x; }; struct B : private A { int f() { return x; } }; struct C : B { int f() { return x; } };
           int f(B b) { return b.x; }
-          int g(B b) { return b.A::x; })", "1:268 2:268 3:272"},
+          int g(B b) { return b.A::x; })", "1:268 2:268 3:268 3:272"},
+      {R"(struct A { static int s; }; template<class T> struct P { struct Q { }; }; typedef A T;
+          struct B : private A, private P<int> { int f(B b) { return b.A::s; } P<char> p; typedef A U; };
+          int f(B b) { return b.T::s + b.U::s; }
+          int g(B b) { return b.A::s; }
+          struct C : B { P<char> p; };
+          B::P<char> p;
+          B::Q q;)", "4:268 5:268 6:268 7:268"},
       {R"(class A { int x; friend int f(A a) { return a.x; } friend int g(A); friend class B; friend struct A; };
           int g(A a) { return a.x; }
           class B { int f(A a) { return a.x; } };

@@ -277,6 +277,17 @@ TEST(RefusedClasses, DefinitionsOutside) {
   });
 }
 
+// Each line holds one fault.
+TEST(RefusedClasses, EachLine) {
+  check_cplusplus({
+      {R"(extern void v;
+          struct A { int m; A() : A::m(1) { } };
+          enum E { e } f = (E)(int *)0;
+          void (*g)() = static_cast<void (*)()>((void *)0);)",
+       "1:70 2:286 3:174 4:174"},
+  });
+}
+
 TEST(RefusedClasses, WordsOfMembers) {
   check_cplusplus({
       {R"(struct S { typedef int T; S(); void *operator new(unsigned); friend struct F; }; struct F { int F; };
@@ -536,7 +547,10 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:247", "struct A { int x; }; struct B { }; void f(B b) { b.A::x; }"},
       {"1:1025", "namespace N { int x; } struct B { }; void f(B b) { b.N::x; }"},
       {"1:29", "void *operator new(unsigned, int); void f() { new () int; }"},
-      {"1:268", "class A { void *operator new(unsigned); void operator delete(void *); }; void f() { new A; }"},
+      {"1:268", "class A { void *operator new(unsigned); }; void f() { new A; }"},
+      {"1:268", "class A { void operator delete(void *); }; void f() { ::new A; new A; }"},
+      {"1:269", "struct A { void operator delete(void *); }; struct B { void operator delete(void *); };"
+                " struct C : A, B { }; void f() { new C; }"},
       {"1:258", "void f() { new struct S { int x; }; }"},
       {"1:1596", "void f() { new auto; }", "--c++11"},
       {"1:882", "int i = static_cast<int>(1);", "--embedded_c++"},
