@@ -22,16 +22,16 @@ struct Family {
 };
 
 const StringMap<Family> kFamilies = [] {
-  enum { by_element, as_a_whole };
+  enum { each, whole };
   StringMap<Family> families;
-  const auto add = [&](unsigned kind, bool isWhole, StringRef names) {
-    SmallVector<StringRef, 80> each;
-    names.split(each, ' ');
-    for (const StringRef name : each) families[name] = {!isWhole, kind == 457};
-  };
-#define FE_GENERIC_BUILTINS(kind, way, names) add(kind, way, names);
-#include "frontend/opencl/generic_kinds.def"
-#undef FE_GENERIC_BUILTINS
+#define FE_BUILTINS(when)
+#define FE_EXTENSION_BUILTINS(extension)
+#define FE_BUILTIN(name, level, kind, family, way, ...) \
+  families[StringRef(name).take_until([](char c) { return c == '#' || c == '@'; })] = {way == each, family == 457};
+#include "frontend/opencl/builtins.def"
+#undef FE_BUILTINS
+#undef FE_EXTENSION_BUILTINS
+#undef FE_BUILTIN
   return families;
 }();
 

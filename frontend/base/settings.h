@@ -1,5 +1,5 @@
 // The settings of a run: every option and language switch, as the command line left them. Modules read
-// them as opt.name and never write them.
+// them as opt.name and leave them alone, but for keyword_init(), which lets processors with vectors subscript them.
 //
 // An option without a comment turns on what its name says. Options whose names are no C++ names are
 // called bool_enabled, cplusplus11_sfinae and so on. driver/options.def has the command line's spelling;

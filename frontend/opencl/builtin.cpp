@@ -32,6 +32,7 @@ struct opencl_builtin_row {
   const char* name;
   uint8_t minimum_level;
   uint16_t kind;
+  uint16_t family;                     // as a kind; 0: none
   int8_t first, second;                // which codes stand for sets; -1: none
   bt::code codes[8];                   // result, parameters, end
 };
@@ -48,7 +49,8 @@ namespace bt {                         // for the names of the codes
 constexpr row_or_group kRows[] = {
 #define FE_BUILTINS(when) {load::when, {}, {}},
 #define FE_EXTENSION_BUILTINS(extension) {load::by_extension, ext_##extension, {}},
-#define FE_BUILTIN(name, level, kind, first, second, ...) {{}, {}, {name, level, kind, first, second, {__VA_ARGS__}}},
+#define FE_BUILTIN(name, level, kind, family, way, first, second, ...) \
+  {{}, {}, {name, level, kind, family, first, second, {__VA_ARGS__}}},
 #include "frontend/opencl/builtins.def"
 #undef FE_BUILTINS
 #undef FE_EXTENSION_BUILTINS
@@ -150,7 +152,7 @@ symbol* enter_generic_instance(const char* name, const char* link_name, il_type*
 // The family by whose rules the row's functions are named and called; 0: by the table's.
 uint16_t generic_kind_of(const opencl_builtin_row& row, load when) {
   const bool by_table = when != load::by_extension ? opt.table_builtin_mode : opt.overload_builtin_mode;
-  return by_table ? 0 : generic_builtin_kind(std::string(row.name, length_of_source_name(row.name)));
+  return by_table ? 0 : row.family;
 }
 
 // Calls `declare(name, external name, routine type)` for each overload of a row until it returns false.

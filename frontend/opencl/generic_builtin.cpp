@@ -1,29 +1,9 @@
 #include "frontend/opencl/generic_builtin.h"
 
-#include <cstring>
-
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
-
-uint16_t generic_builtin_kind(const std::string& name) {
-  static constexpr struct { uint16_t kind; const char* names; } kFamilies[] = {
-#define FE_GENERIC_BUILTINS(kind, way, names) {kind, names},
-#include "frontend/opencl/generic_kinds.def"
-#undef FE_GENERIC_BUILTINS
-  };
-  size_t length = name.size();
-  for (const char* rounding : {"_rte", "_rtz", "_rtp", "_rtn"})
-    if (length > 4 && !name.compare(length - 4, 4, rounding)) length -= 4;
-  for (const auto& family : kFamilies)
-    for (const char* at = family.names; *at; at += strspn(at, " ")) {
-      const size_t candidate = strcspn(at, " ");
-      if (candidate == length && !name.compare(0, length, at, length)) return family.kind;
-      at += candidate;
-    }
-  return 0;
-}
 
 std::string generic_builtin_link_name(const std::string& name, uint16_t kind, const std::vector<il_type*>& params) {
   const auto code = [&](size_t i) { return format_opencl_type_code(params[i]); };

@@ -13,8 +13,7 @@
 
 namespace fe {
 
-// The builtin kind that stands for the family; a rounding mode behind the name makes no difference. 0: none.
-uint16_t generic_builtin_kind(const std::string& name);
+// kind: the one that stands for the family.
 std::string generic_builtin_link_name(const std::string& name, uint16_t kind, const std::vector<il_type*>& params);
 
 } // namespace fe
