@@ -266,8 +266,10 @@ static void match_object_argument(const operand& argument, il_type* param_type, 
   user_conversion_info& found = match.conversion;
   const bool is_possible = find_conversion(argument, param_type, occasion, found);
   match.fills_vector = found.fills_vector;
-  if (!is_possible) {
-    if (found.is_ambiguous) match.level = ml_user_conversion; // an error only if this function is chosen
+  if (!is_possible) {                                    // perhaps an error, but only if this function is chosen
+    const bool lacks_copy = found.copies_object && !is_reference_type(param_type) && occasion != co_nested;
+    if (lacks_copy && !(found.base && found.base->is_ambiguous)) match.level = found.base ? ml_std_conversion : ml_exact;
+    else if (found.is_ambiguous) match.level = ml_user_conversion;
     return;
   }
   if (found.function && !found.copies_object) {
@@ -388,11 +390,13 @@ static int compare_referenced_qualifiers(const il_type* a, const il_type* b) {
 
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   if (!a.param_type || !b.param_type) return 0;
-  bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
-  if (a_adds != b_adds) return a_adds ? -1 : 1;
-  if (!a_adds) return 0;
-  if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
+  const bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
+  if (!a_adds && !b_adds) return 0;
+  if (is_reference_type(a.param_type) && is_reference_type(b.param_type)) {  // to different types: none is nearer
     if (const int order = compare_referenced_qualifiers(a.param_type, b.param_type)) return order;
+  } else if (a_adds != b_adds) {
+    return a_adds ? -1 : 1;
+  }
   // Both point to more than was given: the less qualified one is nearer.
   bool adjusted;
   bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
