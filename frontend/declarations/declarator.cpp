@@ -573,6 +573,10 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
+    if (name.is_qualified && !name.is_error) {
+      error_at(msg_qualified_name_not_allowed, name.position);
+      name = error_locator();
+    }
     const bool has_fixed_type = parameter.has_fixed_type && scopes.names.values == names;
     if (!is_cplusplus()) refuse_parameter_initializer();
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
@@ -821,7 +825,8 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
   if (state.has_auto_type && !(options & dlo_closure))
     check_auto_declarator(options, state, name ? name->position : state.start);
   pop_reopened_scopes(depth);
-  const bool names_operator = name && name->header && name->header->operator_kind && !name->is_error;
+  const bool names_operator =
+      name && name->header && (name->header->operator_kind || name->is_conversion_name) && !name->is_error;
   if (names_operator && !is_function_type(state.declared_type)) {        // int operator+;
     if (!is_error_type(state.declared_type)) error_at(msg_function_type_required, name->position);
     *name = error_locator();

@@ -32,6 +32,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/state.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -203,8 +204,9 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
                                equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr);
   if (has_same_params) keep_calling_convention(routine, state);
   const bool agrees = types_agree(routine, state.declared_type);
-  if (is_cplusplus() && !agrees && !has_same_params) return {nullptr, false, found};
-  if (is_definition && routine->is_defined && !gives_way(routine, state)) {
+  if (is_cplusplus() && !agrees && !has_same_params && !is_main(state, name)) return {nullptr, false, found};
+  const bool has_body = routine->is_defined || templates.member_bodies.count(routine);      // of an instance's friend
+  if (is_definition && has_body && !gives_way(routine, state)) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;
     name = error_locator();

@@ -63,6 +63,13 @@ bool placement_follows() {
   return !is_type;
 }
 
+bool is_too_large(const il_type* type, const operand& count) {
+  const uint64_t each = skip_typerefs(type)->size;
+  if (count.kind != ok_constant || !each) return false;
+  const uint64_t most = std::min<uint64_t>(target.largest_object / each, INT64_MAX);
+  return compare_integer_constant_to_int64(&count.constant, int64_t(most)) > 0;
+}
+
 void make_size_operand(il_type* type, const operand& count, operand& size) {
   il_constant bytes{};
   set_integer_constant(&bytes, int64_t(skip_typerefs(type)->size), target.size_t_int_kind);
@@ -230,6 +237,10 @@ void scan_new_operator(operand& op, uint32_t) {
   if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, range.start);
   if (is_incomplete_type(type) && !is_error_type(type)) {
     error_in_expr_at(msg_incomplete_type_not_allowed, range.start);
+    set = nullptr;
+  }
+  if (set && is_too_large(type, count)) {
+    error_on_operand(msg_array_size_too_large, count);
     set = nullptr;
   }
   if (set) make_size_operand(type, count, arguments.first->operand);
