@@ -58,17 +58,26 @@ void dump_initialization(const il_variable* variable) {
 
 } // namespace
 
-bool has_lasting_member(const il_type* class_type) {
-  if (class_type->has_const_member) return true;
+bool has_lasting_member(const il_type* class_type, bool counts_const) {
+  if (class_type->has_const_member && counts_const) return true;
   if (is_cplusplus())
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_direct && !constructed_class(base->type) && has_lasting_member(skip_typerefs(base->type)))
+      if (base->is_direct && !constructed_class(base->type) &&
+          has_lasting_member(skip_typerefs(base->type), counts_const))
         return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
-    if (is_reference_type(type) || (is_class_kind(type->kind) && has_lasting_member(type))) return true;
+    if (is_reference_type(type) || (is_class_kind(type->kind) && has_lasting_member(type, counts_const))) return true;
   }
   return false;
+}
+
+void check_zero_value(const source_position& at, const il_type* type) {
+  il_type* object = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(type)));
+  const bool has_reference =
+      is_cplusplus() && (is_reference_type(object) ||
+                         (is_class_kind(object->kind) && !constructed_class(object) && has_lasting_member(object, false)));
+  if (has_reference) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
 }
 
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern, bool in_parentheses) {

@@ -15,7 +15,10 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
 // A variable declared without one.
 void check_for_missing_initializer(symbol* variable, il_type* type);
 void check_for_missing_initializer(const source_position& at, const il_type* type);     // new const int
-bool has_lasting_member(const il_type* class_type);      // without constructors: a const or a reference
+void check_zero_value(const source_position& at, const il_type* type);   // S(), {1}: no reference begins with zeros
+
+// Of a class without constructors: a const or a reference.
+bool has_lasting_member(const il_type* class_type, bool counts_const = true);
 
 // The value for an object of `type`, from the current token on. An array without a bound gets it.
 struct scanned_initializer {

@@ -70,6 +70,7 @@ il_constant* make_zero_initializer(il_type* type) {
     value->dynamic_init = init;
     return value;
   }
+  check_zero_value(lex.curr_token_position, type);
   il_type* plain = skip_typerefs(type);
   if (!has_parts(type) && plain->kind != tk_vector) {
     il_constant zero{};
@@ -205,6 +206,8 @@ class level {
       expected = e.end;
       if (is_class()) field = skip_unnamed_fields(e.field->next);
     }
+    for (const il_field* f = has_gaps || type_->kind == tk_union ? nullptr : field; f; f = skip_unnamed_fields(f->next))
+      check_zero_value(lex.curr_token_position, f->type);
     if (has_gaps && is_class()) fill_up_to(expected, ~uint64_t(0));
     else if (has_gaps && !is_unbounded()) fill_up_to(expected, limit_);
     return aggregate;

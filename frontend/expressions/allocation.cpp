@@ -106,6 +106,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     init = construct_object(type, arguments, all, is_array ? or_whole : or_allocated);
     if (init && is_empty) begin_with_zeros(init);
   } else if (!arguments) {
+    check_zero_value(range.start, type);
     init = alloc_dynamic_init(dik_zero);
   } else {
     operand value = arguments.first->operand;

@@ -6,6 +6,7 @@
 //     dynamic_cast<T>(e)         to the object around a base, if it is one
 //     T(a, b), T()               a new object or value
 #include "frontend/classes/object.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
@@ -302,10 +303,12 @@ static void make_value_of_nothing(il_type* type, const source_position& at, oper
     error_in_expr_at(msg_incomplete_type_not_allowed, at);
     return init_error_operand(op);
   }
-  if (is_reference_type(type) || is_array_type(type)) {
-    error_in_expr_at(is_array_type(type) ? msg_bad_cast_type : msg_bad_type_conversion, at, type);
+  const bool has_no_value = is_array_type(type) || is_function_type(type);
+  if (is_reference_type(type) || has_no_value) {
+    error_in_expr_at(has_no_value ? msg_bad_cast_type : msg_bad_type_conversion, at, type);
     return init_error_operand(op);
   }
+  check_zero_value(at, type);
   if (is_class_type(type)) {
     init_operand(ok_expression, op);
     return make_temporary_operand(type, alloc_dynamic_init(dik_zero), false, op);
