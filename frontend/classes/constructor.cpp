@@ -275,6 +275,7 @@ class constructor_initializer {
     expand_pack_to_one();
     get_token();
     if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
+    else if (lex.curr_token == tok_rparen) check_zero_value(lex.curr_token_position, type);
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
     if (is_array_type(type)) {
       error_here(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, member);
