@@ -239,6 +239,8 @@ symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet)
   traced t(4, "enter_symbol");
   symbol* s = make_symbol_from_locator(kind, name);
   link_symbol_into_scope(s, depth, quiet);
+  const bool was_compared = kind == sk_member_function || kind == sk_function_template || kind == sk_class_template;
+  if (quiet && was_compared && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth > 0 && (kind == sk_type || is_tag_kind(kind))) number_local_entity(s);
   if (trace.debug_level >= 4) db_symbol(s, "symbol created: ", 2);
   return s;

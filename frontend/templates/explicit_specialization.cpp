@@ -406,8 +406,18 @@ void explicit_instantiation(token_kind first, const source_position& at) {
   instantiation_directive directive(is_inline ? dk_inline : first == tok_extern ? dk_elsewhere : dk_here,
                                     lex.curr_token_position);
   ++stop_count(tok_semicolon);
+  ++stop_count(tok_lbrace);            // what defines something doesn't belong here
   token_cache tokens{};
   cache_token_stream(tokens, lex.stop_tokens.back());
+  --stop_count(tok_lbrace);
+  if (lex.curr_token == tok_lbrace) {
+    error_here(msg_exp_semicolon);
+    flush_until_matching_token();
+    get_token();
+    match_token(tok_semicolon);
+    --stop_count(tok_semicolon);
+    return discard_token_cache(tokens);
+  }
   if (lex.curr_token == tok_semicolon) cache_curr_token(tokens);
   terminate_token_cache(tokens);
   bool is_class;

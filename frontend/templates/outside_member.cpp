@@ -64,6 +64,9 @@ class declared_name {
         case tok_semicolon:
         case tok_lbracket:
         case tok_end_of_source: return;
+        case tok_comma:                // int A<T>::x, A<T>::y
+          if (behind_name) return;
+          break;
         default: break;
       }
       behind_name = false;
@@ -122,6 +125,17 @@ source_position find_default_argument() {
     if (lex.curr_token == tok_assign) return lex.curr_token_position;
   }
   return null_source_position;
+}
+
+// Behind the name and its parameters: what else does the declaration declare? One header, one declaration.
+source_position find_second_declarator() {
+  token_cache first{};
+  stop_token_set end{};
+  end.counts[tok_comma] = end.counts[tok_lbrace] = end.counts[tok_colon] = end.counts[tok_try] = 1;
+  if (lex.curr_token == tok_rparen) get_token();
+  cache_tokens_with_template_ids(first, end);
+  discard_token_cache(first);
+  return lex.curr_token == tok_comma ? lex.curr_token_position : null_source_position;
 }
 
 bool same_path(const std::vector<declared_name::part>& a, const std::vector<declared_name::part>& b) {
@@ -310,11 +324,12 @@ bool is_storage_class(token_kind token) {
 
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
   declared_name name;
-  source_position default_argument;
+  source_position default_argument, second_declarator;
   {
     token_replay replay(tokens);
     name.find();
     default_argument = find_default_argument();
+    if (!default_argument && !name.is_class) second_declarator = find_second_declarator();
   }
   size_t place;
   const uint32_t errors = diag.error_count;
@@ -340,8 +355,19 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     error_at(msg_template_depth_mismatch, tokens.first->position, of->symbol);
     return true;
   }
-  for (const template_param& param : headers[0])
-    if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
+  for (const template_params& params : headers)
+    for (const template_param& param : params)
+      if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
+  if (!of->tokens.first && !name.is_class) {
+    error_at(msg_incomplete_type_not_allowed, tokens.first->position);
+    discard_token_cache(tokens);
+    return true;
+  }
+  if (second_declarator) {
+    error_at(msg_exp_semicolon, second_declarator);
+    discard_token_cache(tokens);
+    return true;
+  }
   if (default_argument) error_at(msg_default_arg_expr_not_allowed, default_argument);
   if (is_storage_class(tokens.first->kind)) {
     error_at(msg_storage_class_not_allowed, tokens.first->position);
