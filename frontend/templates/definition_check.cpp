@@ -273,9 +273,13 @@ bool is_data_in_template(const il_type* class_type, const symbol_header* name) {
   return member && (member->kind == sk_field || member->kind == sk_static_data_member);
 }
 
+bool checks_definitions_at(const source_position& at) {
+  if (!opt.parse_templates || seq_is_in_system_header(at.seq)) return false;
+  return scopes.instantiation_context < 0 || reads_for_errors_alone();                   // else it's done already
+}
+
 void check_definition_when_complete(template_symbol_supplement& of) {
-  if (!opt.parse_templates || seq_is_in_system_header(of.position.seq)) return;
-  if (scopes.instantiation_context >= 0 && !reads_for_errors_alone()) return;            // done with its own template
+  if (!checks_definitions_at(of.position)) return;
   if (scopes.stack[scopes.decl_scope_index].kind != sck_class) return check_definition(of);
   classes.innermost->outermost().waiting_templates.push_back(&of);
 }

@@ -30,6 +30,7 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
 //     template <class T> struct A { T x; };       A<int(int)> is an error
 bool is_data_in_template(const il_type* class_type, const symbol_header* name);
 
+bool checks_definitions_at(const source_position& at);   // the source, and no instance of what stands there
 bool checks_function_bodies();                           // where they're defined
 bool reads_for_errors_alone(const il_type* class_type);  // it, or the class around it
 

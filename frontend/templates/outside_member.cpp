@@ -324,7 +324,7 @@ bool is_storage_class(token_kind token) {
 
 bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
   declared_name name;
-  source_position default_argument, second_declarator;
+  source_position default_argument{}, second_declarator{};
   {
     token_replay replay(tokens);
     name.find();

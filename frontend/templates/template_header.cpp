@@ -8,9 +8,11 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/definition_check.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -186,6 +188,7 @@ class header_scanner {
     if (param.is_pack) return discard_token_cache(tokens);
     param.has_default = true;
     param.default_arg = tokens;
+    if (checks_definitions_at(param.name.position)) check_default_template_argument(param);
   }
 
   template_params& params_;

@@ -108,16 +108,36 @@ il_constant* scan_constant_argument(il_type* type) {
   return result;
 }
 
-// The type of N in template <class T, T N>: read again, with what T is here.
-il_type* type_of_parameter(template_symbol_supplement& of, const template_param& param, template_args args) {
-  if (!param.type_tokens.first || in_pattern() || of.is_stand_in) return param.type_tokens.first ? nullptr : param.type;
+// The type of N in template <class T, T N>: read again, with what T is here. Only patterns have no template yet.
+il_type* type_of_parameter(template_symbol_supplement* of, const template_param& param, template_args args) {
+  if (!param.type_tokens.first || in_pattern() || of->is_stand_in) return param.type_tokens.first ? nullptr : param.type;
   instantiation_scope scope;
-  push_scopes_of_template(of.symbol);
-  push_template_arguments(of.params, args);
+  push_scopes_of_template(of->symbol);
+  push_template_arguments(of->params, args);
   token_replay tokens(param.type_tokens);
   il_type* type = type_name();
   adjust_parameter_type(type);
   return type;
+}
+
+// Null: it's something else, such as A<int>. Its last token stays current.
+const symbol* scan_template_name() {
+  join_name();
+  const bool is_name = lex.curr_token == tok_identifier && !lex.curr_token_locator.has_template_args;
+  return is_name ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+}
+
+// At "T::template x" in a pattern. Null: it's a template that is known, or none.
+il_template* scan_unknown_template() {
+  stop_token_set end{};
+  end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
+  if (!in_pattern() || next_token() != tok_colon_colon || !scan_pattern_constant(end)) return nullptr;
+  locator name = null_locator;
+  name.header = error_symbol_header();
+  template_symbol_supplement& unknown = new_template(make_symbol_from_locator(sk_class_template, name), {});
+  unknown.is_stand_in = true;
+  unknown.stand_in_position = kUnknownPosition;
+  return unknown.entity;
 }
 
 class argument_scanner {
@@ -220,7 +240,7 @@ class argument_scanner {
     stop_token_set end{};
     end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
     if (in_pattern() && (arg->constant = scan_pattern_constant(end))) return arg;
-    il_type* type = param ? type_of_parameter(*of_, *param, args_.first) : nullptr;
+    il_type* type = param ? type_of_parameter(of_, *param, args_.first) : nullptr;
     token_cache tokens{};
     cache_template_argument(tokens);   // so that ">" ends it
     terminate_token_cache(tokens);
@@ -235,20 +255,8 @@ class argument_scanner {
 
   static il_template_arg* scan_template(const template_param* param) {
     il_template_arg* arg = alloc_template_arg(tak_template);
-    stop_token_set end{};
-    end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
-    if (in_pattern() && next_token() == tok_colon_colon && scan_pattern_constant(end)) {   // T::template x
-      locator name = null_locator;
-      name.header = error_symbol_header();
-      template_symbol_supplement& unknown = new_template(make_symbol_from_locator(sk_class_template, name), {});
-      unknown.is_stand_in = true;
-      unknown.stand_in_position = kUnknownPosition;
-      arg->assoc_template = unknown.entity;
-      return arg;
-    }
-    join_name();
-    const symbol* s =
-        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    if ((arg->assoc_template = scan_unknown_template())) return arg;
+    const symbol* s = scan_template_name();
     const bool is_template = s && s->kind == sk_class_template;
     if (is_template) arg->assoc_template = s->template_supplement->entity;
     if (!is_template || (param && !takes_template(*param, *arg))) {
@@ -271,7 +279,8 @@ bool kinds_fit(const template_param& param, const il_template_arg& arg) {
   return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
 }
 
-bool read_default_argument(template_symbol_supplement& of, const template_param& param, template_args args,
+// `of`: null where the default is written.
+bool read_default_argument(template_symbol_supplement* of, const template_param& param, template_args args,
                            il_template_arg& arg) {
   token_replay tokens(param.default_arg);
   if (param.kind == sk_type) {
@@ -281,10 +290,8 @@ bool read_default_argument(template_symbol_supplement& of, const template_param&
     end.counts[tok_gt] = 1;
     if (!in_pattern() || !(arg.constant = scan_pattern_constant(end)))
       arg.constant = scan_constant_argument(type_of_parameter(of, param, args));
-  } else {
-    join_name();
-    const symbol* s =
-        lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+  } else if (!(arg.assoc_template = scan_unknown_template())) {
+    const symbol* s = scan_template_name();
     if (!s || s->kind != sk_class_template) return error_here(msg_exp_template_arg), false;
     arg.assoc_template = s->template_supplement->entity;
   }
@@ -321,9 +328,14 @@ il_template_arg* default_template_argument(template_symbol_supplement& of, const
   }
   push_template_arguments(of.params, args);
   if (scope && depends_on_parameters(args)) templates.pattern_depth = 1;
-  const bool is_read = read_default_argument(of, param, args, *arg);
+  const bool is_read = read_default_argument(&of, param, args, *arg);
   if (!scope) pop_reopened_scopes(depth);
   return is_read ? arg : nullptr;
+}
+
+void check_default_template_argument(const template_param& param) {
+  il_template_arg unused{};
+  read_default_argument(nullptr, param, nullptr, unused);
 }
 
 bool complete_template_args(template_symbol_supplement& of, template_args& args) {

@@ -26,6 +26,8 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args);
 
 // What a parameter is when nothing is said, with the arguments in front of it. Null: an error.
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args);
+// Is it one for this parameter, as far as it needs no arguments? Else it's reported.
+void check_default_template_argument(const template_param& param);
 // Adds what is missing at the end from the defaults. False: there are too few or too many.
 bool complete_template_args(template_symbol_supplement& of, template_args& args);
 

@@ -299,6 +299,15 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T> template <class U> void A<T>::h(U u = 1) { }
           template <class T> void A<T>::h(int) { } template <class T> class B { } int b;)",
        "1:65 1:65 2:350 3:350 4:350 5:150 5:65"},
+      {R"(template <class T> struct A { static int x, y; void f(); template <class U> struct I; }; template <class T> struct N;
+          template <class T> int A<T>::x = 1, A<T>::y = 2;
+          template <class T> template <class U = int> struct A<T>::I { };
+          template <class T> void N<T>::f() { }
+          template void A<int>::f() { } template struct A<char> { };
+          template <class T> struct B { void T(); struct I { template <class> struct T { }; }; struct J { template <class> void T(); }; };
+          template <class T = missing> struct C; template <template <class> class X = N<int> > struct D;
+          template <class T, template <class> class X = T::template R> struct E { X<int> x; }; struct H { template <class> struct R { }; }; E<H> e;)",
+       "2:65 3:956 4:70 5:65 5:65 6:499 6:499 6:499 7:20 7:899"},
       {"template <class T> void f(T) __attribute__((unused)); template <class T> void f(T) __attribute__((unused));\n"
        "template <class T> void g(T); template <class T> __attribute__((unused)) void g(T) { }",
        "1:2193w 2:2192w"},
