@@ -127,11 +127,12 @@ const symbol* scan_template_name() {
   return is_name ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
 }
 
-// At "T::template x" in a pattern. Null: it's a template that is known, or none.
+// At "T::template x" or "A<T>::template x" in a pattern. Null: it's a template that is known, or none.
 il_template* scan_unknown_template() {
   stop_token_set end{};
   end.counts[tok_gt] = end.counts[tok_comma] = end.counts[tok_ellipsis] = 1;
-  if (!in_pattern() || next_token() != tok_colon_colon || !scan_pattern_constant(end)) return nullptr;
+  const token_kind next = next_token();
+  if (!in_pattern() || (next != tok_colon_colon && next != tok_lt) || !scan_pattern_constant(end)) return nullptr;
   locator name = null_locator;
   name.header = error_symbol_header();
   template_symbol_supplement& unknown = new_template(make_symbol_from_locator(sk_class_template, name), {});
