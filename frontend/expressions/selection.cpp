@@ -304,7 +304,7 @@ static il_type* scan_destroyed_type(il_type* object) {
   if (is_class_type(object) && object->symbol->header == name.header) return object;
   const auto names_object = [&](const symbol* s) {
     return s && is_type_name_kind(s->kind) &&
-           (interchangeable_types(skip_typerefs(s->type), object) || base_class_of_type(object, s->type));
+           (f_types_are_compatible(skip_typerefs(s->type), object, cf_ignore_qualifiers) || base_class_of_type(object, s->type));
   };
   locator member = name;               // struct S { typedef S Self; }; p->~Self();
   if (is_class_type(object) && !name.is_qualified)
@@ -356,7 +356,7 @@ static bool select_end_of_value(operand& op, bool through_pointer) {
   join_name_of_value();
   const locator& name = lex.curr_token_locator;
   if (lex.curr_token != tok_identifier || !name.is_destructor_name || name.is_class_qualified || name.is_error ||
-      !interchangeable_types(skip_typerefs(name.symbol->type), object))
+      !f_types_are_compatible(skip_typerefs(name.symbol->type), object, cf_ignore_qualifiers))
     return false;
   error_position = lex.curr_token_end_position;
   get_token();

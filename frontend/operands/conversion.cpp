@@ -599,7 +599,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     return report_missing_user_conversion(op, type, co_initialization, found.is_ambiguous), false;
   if (!is_possible && is_reference_type(type)) {
     if (il_type* value = type_of_new_object(op, type))   // which can't be made
-      return conversion_possible(op, value, failure, occasion, found);
+      return conversion_possible(op, value, failure, co_initialization, found);
     return report_unbound_reference(op, type), false;
   }
   if (!is_possible) convert_operand_value(op);           // the message tells what its value would be

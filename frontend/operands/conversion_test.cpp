@@ -346,10 +346,10 @@ static bool find_copy(const operand& op, il_type* type, const il_base_class* bas
                       user_conversion_info& found) {
   const bool is_base_known = take_base(base, found);
   if (!is_cplusplus()) return is_base_known;
-  const bool is_temporary = !base && op.state == os_rvalue;
+  const bool is_volatile = own_qualifiers(op.type) & tq_volatile;        // const S & is what copies take
+  const bool is_temporary = !base && op.state == os_rvalue && !is_volatile;
   if (is_temporary && !skip_typerefs(type)->symbol->class_supplement->copies_nonconst) return true;
-  if (!has_copy_constructor(type))
-    return is_base_known && (is_temporary || !(own_qualifiers(op.type) & tq_volatile));  // const S & is what copies take
+  if (!has_copy_constructor(type)) return is_base_known && !is_volatile;
   return find_user_conversion(op, type, occasion, found) || is_temporary;
 }
 

@@ -43,11 +43,13 @@ template <class Function> void for_each_conversion_template(const il_type* class
 class conversion_search {
  public:
   // `copies`: the object is one of the class already. Then, and where a cast asks for a new object as B(x) does, what a
-  // constructor takes may be another thing that it converts to.
-  conversion_search(const operand& op, conversion_occasion occasion, bool copies = false)
+  // constructor takes may be another thing that it converts to. `is_for_reference`: const B &b(x) needs an object that
+  // x becomes as in B t = x.
+  conversion_search(const operand& op, conversion_occasion occasion, bool copies = false, bool is_for_reference = false)
       : op_(op),
         copies_(copies),
-        converts_argument_((copies && occasion != co_nested) || occasion == co_cast || occasion == co_direct),
+        constructs_(occasion == co_cast || (occasion == co_direct && !is_for_reference)),
+        converts_argument_((copies && occasion != co_nested) || constructs_),
         is_explicit_(occasion == co_cast || occasion == co_direct),
         is_condition_(occasion == co_condition) {}
 
@@ -65,7 +67,7 @@ class conversion_search {
       if (first ? first->next && !first->next->has_default_arg : !takes_anything) continue;
       if (first && skip_typerefs(first->type) == skip_typerefs(class_type))
         continue;  // its argument would have to be made first
-      if (constructor->routine->is_explicit_ctor && !is_explicit_) continue;
+      if (constructor->routine->is_explicit_ctor && !constructs_) continue;
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
       if (takes_anything) w.taken.level = ml_ellipsis;
@@ -162,7 +164,7 @@ class conversion_search {
   }
 
   const operand& op_;
-  bool copies_, converts_argument_, is_explicit_, is_condition_, is_ambiguous_ = false;
+  bool copies_, constructs_, converts_argument_, is_explicit_, is_condition_, is_ambiguous_ = false;
   way best_{};
   std::vector<symbol*> equals_;        // as good as the best one, and itself
 };
@@ -213,7 +215,7 @@ static bool copies_object(const operand& op, const il_type* type) {
 static conversion_search search_user_conversion(const operand& op, il_type* target, conversion_occasion occasion,
                                                 bool copies) {
   il_type* type = type_of_object(target);
-  conversion_search search(op, occasion, copies);
+  conversion_search search(op, occasion, copies, is_reference_type(target));
   if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
   if (has_members(op.type) && !copies) search.try_conversion_functions(target, false);
   return search;
