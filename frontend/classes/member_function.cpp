@@ -22,6 +22,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/table_use.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
@@ -340,6 +341,7 @@ static void read_default_argument(waiting_default_argument& argument) {
                argument.class_type);
   argument.is_being_read = true;
   const int32_t depth = scopes.scope_depth;
+  auto outer_checks = std::exchange(declarators.waiting_access_checks, {});
   push_class_scopes(argument.class_type);
   {
     const parameters_in_front parameters(argument.function, *argument.param);
@@ -348,6 +350,8 @@ static void read_default_argument(waiting_default_argument& argument) {
     if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
   }
   skip_rest_of_cache();
+  finish_deferred_access_checks(nullptr);                  // as a member of the class
+  declarators.waiting_access_checks = std::move(outer_checks);
   pop_reopened_scopes(depth);
 }
 

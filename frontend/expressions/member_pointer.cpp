@@ -25,13 +25,6 @@ static bool is_part_of_operand(token_kind next) {
          next == tok_decr;
 }
 
-// `&f`, in a member function, where `&S::f` is meant.
-static int severity_of_short_form() {
-  if (opt.strict_mode) return diag.strict_mode_severity;
-  const bool is_common = opt.microsoft_mode && !opt.gnu_cplusplus_mode && opt.microsoft_version < 1400;
-  return is_common || opt.cfront_2_1_mode || opt.cfront_3_0_mode ? sev_none : sev_error;
-}
-
 bool scan_address_of_member(operand& op) {
   join_name();
   locator name = lex.curr_token_locator;
@@ -42,7 +35,7 @@ bool scan_address_of_member(operand& op) {
   symbol* s = underlying_symbol(name.symbol);
   const bool is_function = s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class;
   if (!is_function && (is_short || s->kind != sk_field)) return false;
-  if (is_short) diag_in_expr_at(severity_of_short_form(), msg_nonstd_member_function_address, name.position);
+  if (is_short) diag_in_expr_at(severity_of_short_member_pointer(), msg_nonstd_member_function_address, name.position);
   check_member_access(name.symbol, is_short ? nullptr : name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
   if (!is_function && s->field->is_bit_field) error_in_expr_at(msg_address_of_bit_field, name.position);

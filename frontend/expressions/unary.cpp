@@ -103,6 +103,7 @@ void build_address(const operator_use& use) {
   if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
   if (op.kind == ok_indefinite_function && op.object && is_this_object(op.object))
     op.object = nullptr;                                   // &S::f in a function of S
+  if (selects_static_function(op)) return convert_operand_value(op);     // &a.f<int>
   if (op.object) {                                         // &a.f
     const bool is_special = op.kind == ok_expression && op.expr->kind == enk_routine &&
                             op.expr->routine->special_kind == sfk_destructor;

@@ -155,8 +155,11 @@ class marker {
         return;
       case tk_routine:
         need_type(type->return_type, true);
-        for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
+        for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next) {
           need_type(param->type, true);
+          if (param->default_arg && opt.no_code_gen)       // else lowering forgets it: calls have copies
+            walk_expr_tree(param->default_arg, control_);
+        }
         if (const il_exception_spec* thrown = type->routine_supplement->exception_spec)
           for (il_exception_spec_type* one = thrown->types; one; one = one->next) need_type(one->type, true);
         return;

@@ -8,7 +8,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
-#include "frontend/templates/template_info.h"
+#include "frontend/templates/state.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -46,18 +46,23 @@ bool is_friend_template(const template_instance* instance, const il_type* of) {
   return instance && instance->of->befriending_classes.count(of);
 }
 
-// template <class T> friend int A<T>::f();
-bool is_friend_member(const symbol* function, const il_type* of) {
-  const template_instance* instance = instance_around(function->parent_class);
+// template <class T> friend int A<T>::f(); template <class T> friend struct A<T>::B;
+bool is_friend_member(const symbol* function_or_class, const il_type* of) {
+  if (!function_or_class->is_class_member) return false;
+  const template_instance* instance = instance_around(function_or_class->parent_class);
   if (!instance) return false;
   const auto& members = instance->of->friend_members;
   return std::any_of(members.begin(), members.end(), [&](const template_symbol_supplement::friend_member& member) {
-    return member.of == of && member.name == function->header;
+    const symbol* s = function_or_class;
+    for (size_t i = member.path.size(); i > 0; s = s->parent_class->symbol)
+      if (!s->is_class_member || s->header != member.path[--i]) return false;
+    return member.of == of && s->class_supplement->instance == instance;
   });
 }
 
 // friend int f(int); friend int A::g(int); template <class T> friend int h(T); and here that one is declared.
 bool declares_friend(const il_type* of) {
+  if (templates.function_being_declared && templates.function_being_declared->befriending_classes.count(of)) return true;
   const auto& declared = declarators.declared_function;
   if (!declared.name) return false;
   const auto is_declared = [&](const symbol* s, il_type* type) {
@@ -87,7 +92,7 @@ bool function_here_is_friend(const il_type* of) {
     for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
       if (f->routine == routine) return true;
     if (is_friend_template(routine->symbol ? routine->symbol->function_instance : nullptr, of)) return true;
-    if (routine->symbol && routine->symbol->is_class_member && is_friend_member(routine->symbol, of)) return true;
+    if (routine->symbol && is_friend_member(routine->symbol, of)) return true;
   }
   return false;
 }
@@ -95,7 +100,7 @@ bool function_here_is_friend(const il_type* of) {
 bool is_friend_class(const il_type* c, const il_type* of) {
   for (const il_class_list_entry* f = of->class_supplement->friend_classes; f; f = f->next)
     if (f->class_type == c) return true;
-  return c->symbol && is_friend_template(c->symbol->class_supplement->instance, of);
+  return c->symbol && (is_friend_template(c->symbol->class_supplement->instance, of) || is_friend_member(c->symbol, of));
 }
 
 bool is_member_or_friend_here(const il_type* of) {

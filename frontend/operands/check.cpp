@@ -209,19 +209,29 @@ bool is_bit_field_selection(const il_expr_node* node) {
          node->operands->next->field->is_bit_field;
 }
 
-// In C++ `s.bits = 1`, `++s.bits`, `(a, s.bits)` and `c ? s.bits : a` are that object, too.
-static bool designates_bit_field(const il_expr_node* node) {
-  node = skip_parens(node);
-  if (node->kind != enk_operation || !node->is_lvalue) return false;
-  const il_expr_node* first = node->operands;
-  switch (node->op) {
-    case eok_comma: return designates_bit_field(first->next);
-    case eok_question: return designates_bit_field(first->next) || designates_bit_field(first->next->next);
-    case eok_pre_incr: case eok_pre_decr: return designates_bit_field(first);
-    default:
-      return is_bit_field_selection(node) ||
-             (node->op >= eok_assign && node->op <= eok_psubtract_assign && designates_bit_field(first));
+// In C++ `s.bits = 1`, `++s.bits` and `(a, s.bits)` are that object, too.
+static const il_expr_node* named_object(const il_expr_node* node) {
+  for (;;) {
+    node = skip_parens(node);
+    if (node->kind != enk_operation || !is_cplusplus()) return node;
+    if (node->op == eok_comma) node = node->operands->next;
+    else if (node->op == eok_pre_incr || node->op == eok_pre_decr ||
+             (node->op >= eok_assign && node->op <= eok_psubtract_assign)) node = node->operands;
+    else return node;
   }
+}
+
+const il_expr_node* selected_bit_field(const il_expr_node* node) {       // perhaps of a value read from it
+  node = named_object(node);
+  return is_bit_field_selection(node) ? node : nullptr;
+}
+
+// And perhaps `c ? s.bits : a`.
+static bool designates_bit_field(const il_expr_node* node) {
+  node = named_object(node);
+  if (!node->is_lvalue) return false;
+  if (node->kind != enk_operation || node->op != eok_question) return is_bit_field_selection(node);
+  return designates_bit_field(node->operands->next) || designates_bit_field(node->operands->next->next);
 }
 
 bool operand_designates_bit_field(const operand& op) {

@@ -52,6 +52,7 @@ bool operand_designates_vector_component(const operand& op);
 bool operand_is_null_constant(const operand& op);
 bool operand_is_zero_constant(const operand& op);
 bool is_bit_field_selection(const il_expr_node* node);
+const il_expr_node* selected_bit_field(const il_expr_node* node);        // the selection behind it; null: it is none
 message_id returned_pointer_message(const il_expr_node* pointer); // it points to what ends with the function; 0: it doesn't
 il_routine* routine_of_operand(const operand& op);
 const il_constant* variable_constant_value(const il_variable* variable); // of a const one; null: not known

@@ -68,11 +68,17 @@ static bool takes_only_function(operand& op) {
   return function;
 }
 
+bool selects_static_function(operand& op) {
+  if (!op.object) return false;
+  takes_only_function(op);
+  return op.kind != ok_error && op.kind != ok_indefinite_function && !is_ptr_to_member_type(op.type) &&
+         !skip_typerefs(op.type)->routine_supplement->this_class;
+}
+
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
   if (!(keep & vcf_keep_overload_set)) takes_only_function(op);
-  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function) &&
-      !is_ptr_to_member_type(op.type) && !skip_typerefs(op.type)->routine_supplement->this_class) {
+  if (!(keep & vcf_keep_function) && op.kind != ok_indefinite_function && selects_static_function(op)) {
     il_expr_node* object = std::exchange(op.object, nullptr);            // a static function
     convert_operand_value(op, keep);
     return combine_object_with_static_member(object, op);
@@ -354,8 +360,8 @@ static il_type* promoted_type_of_bit_field(const il_expr_node* selection) {
 }
 
 il_type* promoted_type_of_operand(const operand& op) {
-  if (op.kind == ok_expression && is_bit_field_selection(op.expr) && opt.source_dialect != dialect_old_c)
-    return promoted_type_of_bit_field(op.expr);
+  if (op.kind == ok_expression && opt.source_dialect != dialect_old_c)
+    if (const il_expr_node* selection = selected_bit_field(op.expr)) return promoted_type_of_bit_field(selection);
   return type_after_integral_promotion(op.state == os_lvalue ? rvalue_type_of(op.type) : op.type);
 }
 

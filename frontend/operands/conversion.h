@@ -16,6 +16,7 @@ enum value_conversion_flags : uint32_t {
   vcf_keep_function = 1, vcf_keep_array = 2, vcf_keep_lvalue = 4, vcf_keep_overload_set = 8
 };
 void convert_operand_value(operand& op, uint32_t keep = 0);
+bool selects_static_function(operand& op);              // a.f, whose object doesn't matter
 void discard_operand_value(operand& op);                 // "a;" and "a, b": nobody reads a
 void convert_lvalue_to_rvalue(operand& op);
 void convert_array_to_pointer(operand& op, bool in_any_dialect = false); // C89 leaves arrays that are no objects

@@ -364,20 +364,27 @@ static bool is_address_of_member(const il_routine* routine, il_type* pointer, bo
   return f_identical_types(own == wanted ? address : ptr_to_member_in_class(address, wanted), pointer);
 }
 
+int severity_of_short_member_pointer() {
+  if (opt.strict_mode) return diag.strict_mode_severity;
+  const bool is_common = opt.microsoft_mode && !opt.gnu_cplusplus_mode && opt.microsoft_version < 1400;
+  return is_common || opt.cfront_2_1_mode || opt.cfront_3_0_mode ? sev_none : sev_error;
+}
+
 // The one of a set whose address has this type, or that a reference of it binds to. Of functions that templates make,
 // the more specialised one's.
-static symbol* function_of_type(symbol* set, il_type* type, bool is_cast, bool& is_ambiguous) {
+static symbol* function_of_type(const operand& op, il_type* type, bool is_cast, bool& is_ambiguous) {
   type = skip_typerefs(type);
   const bool is_member = type->kind == tk_ptr_to_member;
   il_type* wanted = is_member ? type->member_type : type->kind == tk_pointer ? type->pointed_type : nullptr;
   if (!wanted || !is_function_type(wanted)) return nullptr;
+  if (is_member && !op.is_exact_name && severity_of_short_member_pointer() == sev_error) return nullptr;
   const auto fits = [&](const il_routine* routine) {
     if (is_member) return is_address_of_member(routine, type, is_cast);
     return !skip_typerefs(routine->type)->routine_supplement->this_class && f_identical_types(routine->type, wanted);
   };
   traced_resolution t("find_addr_of_overloaded_function_match");
   symbol *made = nullptr, *made_from = nullptr;
-  for (symbol* member : overloads_of(set)) {
+  for (symbol* member : overloads_of(op.symbol)) {
     symbol *s = underlying_symbol(member), *of = nullptr;
     if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
     if (!s || !fits(s->routine)) continue;
@@ -491,7 +498,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
       return is_found;
     }
     bool is_ambiguous = false;
-    if (is_cplusplus()) found.function = function_of_type(op.symbol, type, occasion == co_cast, is_ambiguous);
+    if (is_cplusplus()) found.function = function_of_type(op, type, occasion == co_cast, is_ambiguous);
     found.is_ambiguous = is_ambiguous;
     return found.function;
   }

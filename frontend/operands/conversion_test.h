@@ -58,6 +58,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
 const il_base_class* base_class_of_type(const il_type* class_type, const il_type* type);
 
 il_type* ptr_to_member_in_class(il_type* type, il_type* class_type);   // to the same member, of another class
+int severity_of_short_member_pointer();                  // `&f`, in a member function, where `&S::f` is meant
 
 // The type that its value has: arrays and functions are pointers.
 il_type* type_of_value(const operand& op);

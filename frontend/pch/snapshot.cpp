@@ -320,7 +320,7 @@ template <class A> void keep(A& a, qualified_pattern& pattern) {
   keep(a, pattern.name);
 }
 template <class A> void keep(A& a, template_symbol_supplement::friend_member& member) {
-  keep(a, member.name);
+  keep(a, member.path);
   keep(a, member.of);
 }
 template <class A> void keep(A& a, template_text& text) {

@@ -195,6 +195,7 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     else return nullptr;
     if (!s) return nullptr;
     s = underlying_symbol(s);
+    if (names_own_class(s) && part.args) s = skip_typerefs(s->type)->symbol->class_supplement->instance->of->symbol;
     if (s->kind != sk_class_template || !part.args) continue;
     const symbol* named = scan_qualifier(s, params, tokens, part.args);
     const il_type* type = named ? skip_typerefs(named->type) : nullptr;  // of an alias, the class that it stands for
@@ -337,7 +338,10 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   if (!of) return diag.error_count != errors;            // said already
   if (tokens.first->kind == tok_friend) {
     template_symbol_supplement& primary = of->primary ? *of->primary : *of;
-    primary.friend_members.push_back({name.member, scopes.stack[scopes.decl_scope_index].assoc_type});
+    std::vector<symbol_header*> path;
+    for (size_t i = place + 1; i + 1 < name.parts.size(); ++i) path.push_back(name.parts[i].name);
+    path.push_back(name.member);
+    primary.friend_members.push_back({std::move(path), scopes.stack[scopes.decl_scope_index].assoc_type});
     discard_token_cache(tokens);
     return true;
   }

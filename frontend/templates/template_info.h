@@ -116,11 +116,11 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
   il_type* checked_class = nullptr;    // its members, as far as the template alone tells (definition_check.h)
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
-  struct friend_member {
-    symbol_header* name;
+  struct friend_member {               // template <class T> friend int A<T>::B::f(); in the class `of`
+    std::vector<symbol_header*> path;  // B, f
     il_type* of;
   };
-  std::vector<friend_member> friend_members; // template <class T> friend int A<T>::f(); in the class `of`
+  std::vector<friend_member> friend_members;
   uint32_t outside_specializations = 0; // how many of those that stand outside the class around it were read
 
   // Of a function:

@@ -881,6 +881,13 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           int A::*A::*m; const int A::*const A::*n = m; int A::*A::*o = const_cast<int A::*A::*>(n); int *(*b)[3] = const_cast<int *(*)[3]>(&a);
           void f(bool k) { const volatile int C::*r = k ? &A::c : &C::v; r = k ? &A::c : &C::d; }
           const int A::*A::*s = m;)", "5:146"},
+      // Without its class's name, a function in it is no member that a pointer leads to.
+      {R"(struct A { static int f(int (A::*)()), f(int (*)(int)); int g(); static int g(int); template <class T> static int h(T);
+            void i() { f(&g); f(&A::h<int>); }
+            void j() { int (A::*p)() = &g; } }; int (*p)(int) = &A().h<int>, (*q)(int) = &(A().h<int>);)", "3:389"},
+      // Bit fields that were written to are still narrow.
+      {R"(struct B { unsigned n : 2; } b; bool t = (b.n = 0) - 1 < 0; char c[sizeof(1 ? -(b.n += 1) : 0) == 4 ? 1 : -1]; typedef int I;
+          typedef __typeof__(+(b.n = 1)) I; typedef __typeof__(-(t, ++b.n)) I; typedef __typeof__(+(t ? b.n : b.n)) U; typedef unsigned U;)", ""},
       // What two objects convert to meets in a pointer that is as const as both; "using" decides between two bases.
       {R"(struct P { operator const int *(); } p; struct Q { operator volatile int *(); } q; bool b = p == q; int i = p - q, j = *+p;
           struct D { operator const D *(); int x; } d; struct M { operator volatile int D::*(); } m; int k = d->*m;

@@ -272,6 +272,12 @@ TEST(RefusedClasses, DefinitionsOutside) {
           struct V { V(int); virtual void f() = 0; }; struct A : virtual V { }; struct D : A { D() : V(1) { } void f(); };
           struct E { E(int); }; struct F : E { F() : E(1); };
           struct G : E { G() : E(2) { } };)", "4:130", {"--no_warnings"}},
+      // Arguments by default are the class's own, here and outside. S::S is a base, though a constructor elsewhere.
+      {R"(class A { friend class B; A(); static int k; void f(int, int = k); static void g() __attribute__((weak)); };
+          class B { void f(int, const A & = A(), int = A::k); }; void A::f(int = k, int) { f(); }
+          void g(int = A::k);
+          struct S { S(int); typedef S T; }; struct T : S::S { T() : S::S(1) { } }; struct U : S::T { U() : S::T(1) { } };)",
+       "3:268", {"--no_warnings"}},
       {"static int main() { return 0; }", "1:381"},
       {"inline int main() { return 0; }", "1:407"},
   });

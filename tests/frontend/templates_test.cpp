@@ -663,6 +663,18 @@ TEST(Templates, Friends) {
           class B { friend void A<B>::f(const B &); B(); }; struct C : A<B> { void g() { f(); } };
           template <class T> void A<T>::g() { T::missing; } void (A<int>::*p)() = &A<int>::g;)",
        ""},
+      // Classes and what stands in them, templates that name private types, members of templates in the template itself.
+      {R"(template <class T> struct A { struct B { void f(); struct C { void f(); }; }; struct D { void f(); }; };
+          class P { static int k; template <class T> friend struct A<T>::B; template <class T> friend void A<T>::D::f(); };
+          template <class T> void A<T>::B::f() { P::k = 1; } template <class T> void A<T>::B::C::f() { P::k = 1; }
+          template <class T> void A<T>::D::f() { P::k = 1; } template struct A<int>;
+          template <class T> struct E { struct B { void f() { P::k = 1; } }; }; template struct E<int>;)", "5:268"},
+      {R"(template <class T> class A { typedef int P; template <class U> friend int f(U &, typename U::P); };
+          template <class U> int f(U &, typename U::P) { return 1; }
+          template <class U> int g(U &, typename U::P) { return 1; }
+          A<int> a; int i = f(a, 1), j = g(a, 1);)", "3:268"},
+      {R"(template <class T> struct A { template <class U> void f(U); template <class V> template <class U> friend void A<V>::f(U); int k;
+            private: int p; }; template <class T> template <class U> void A<T>::f(U u) { u.p = 1; } void g(A<int> a, A<char> b) { a.f(b); })", ""},
       {"template <class T> struct A { enum T::E e; }; struct B { enum E { b = 3 }; }; A<B> a = {B::b};", ""},
       {R"(template <class T> struct S { enum E { e }; struct M { }; };
           template <class T> struct S<T>::M f(T, enum S<T>::E, struct S<T> *); S<int>::M m = f(1, S<int>::e, (S<int> *)0);)", ""},
