@@ -129,8 +129,12 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
     const Place at = placeOf(field->decl_position);
     const char* fieldName = field->name ? field->name : "";
     const llvm::DINode::DIFlags access = accessOf(field, result);
-    if (field->is_base_object)
+    const bool isPointer = skip_typerefs(field->type)->kind == tk_pointer;
+    if (field->is_base_object && !isPointer)
       members.push_back(builder.createInheritance(result, debugType(field->type), field->offset * 8, 0, access));
+    else if (field->is_base_object && opt.cpu_target)      // virtual; api/phases/back_end.cpp tells the place
+      members.push_back(builder.createInheritance(result, debugType(skip_typerefs(field->type)->pointed_type),
+                                                  field->offset, 0, access | llvm::DINode::FlagVirtual));
     else if (field->is_bit_field)
       members.push_back(builder.createBitFieldMemberType(result, fieldName, at.file, at.line, field->bit_size,
                                                          field->offset * 8 + field->bit_offset, field->offset * 8,

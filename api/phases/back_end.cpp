@@ -5,6 +5,8 @@
 //
 // The assembler and the linker are the host's own programs. For GPUs the loader makes the GPU back end.
 #include <llvm/BinaryFormat/Magic.h>
+#include <llvm/DebugInfo/DWARF/DWARFContext.h>
+#include <llvm/Object/ObjectFile.h>
 #include <llvm/Support/Program.h>
 
 #include "api/phases/llvm_phase.h"
@@ -43,6 +45,31 @@ class X86BackEndPhase final : public BackEndPhase {
   }
 };
 
+// Our objects hold the address of each virtual base. LLVM describes a virtual base in one way alone to debuggers, as if
+// its distance N stood in front of a table of functions. So the front end gives the place of the address for N, and here
+// the description becomes that of an address.
+void describeVirtualBases(std::string& image) {
+  using namespace llvm::dwarf;
+  if (image.find(".debug_info") == image.npos) return;
+  auto file = llvm::object::ObjectFile::createObjectFile({image, ""});
+  if (!file) return llvm::consumeError(file.takeError());
+  const auto notes = llvm::DWARFContext::create(**file);
+  for (const auto& unit : notes->compile_units())
+    for (const llvm::DWARFDebugInfoEntry& entry : unit->dies()) {
+      const llvm::DWARFDie die(unit.get(), &entry);
+      const auto place = die.getTag() == DW_TAG_inheritance ? die.find(DW_AT_data_member_location) : llvm::None;
+      const auto known = place ? place->getAsBlock() : llvm::None;
+      if (!known || known->size() < 7) continue;
+      auto* words = const_cast<uint8_t*>(known->data());  // in the image
+      // dup deref constu N minus deref plus  ->  plus_uconst N deref, and nothing more
+      const size_t length = known->size() - 6;
+      std::copy_n(words + 3, length, words + 1);
+      words[0] = DW_OP_plus_uconst;
+      words[1 + length] = DW_OP_deref;
+      std::fill(words + 2 + length, words + known->size(), DW_OP_nop);
+    }
+}
+
 bool X86BackEndPhase::storeExecutable(std::string_view image) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
   if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) !=
@@ -53,10 +80,11 @@ bool X86BackEndPhase::storeExecutable(std::string_view image) {
 
 bool X86BackEndPhase::storeImage(std::string_view encoded) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
-  const std::string image = decodeObjectImage(encoded);
+  std::string image = decodeObjectImage(encoded);
   // Assembly comes here when it is the input, or when use-jit was off for the compile that made it.
   if (llvm::identify_magic(image) != llvm::file_magic::elf_relocatable)
     return fail("Error: this is no object image. Assembly text needs -fno-use-jit.\n");
+  describeVirtualBases(image);
   if (!storeExecutable(image)) return false;
   dump(DUMP_OBJECT, ".o", image);
   return true;
@@ -98,6 +126,7 @@ bool X86BackEndPhase::buildDll(std::string_view assembly) {
   }
   if (!runTool(kLinker, "ld", std::move(arguments))) return false;
   if (!host::readFile(dll.path, content)) return fail("Internal Error:  Storing X86 DLL failed!\n");
+  describeVirtualBases(content);
   dump(DUMP_DLL, ".dll", content);
   return storeExecutable(content);
 }

@@ -57,9 +57,12 @@ void make_class_generated_fields(il_type* class_type) {
       field->access = access_on_way(preferred_path(base));
       if (!is_shorter) base->field = field;
     }
-    if (base->is_virtual && !base->vbase_pointer_holder)
-      insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type), base->vbase_pointer_offset,
-                             class_type, class_type->first_field);
+    if (base->is_virtual && !base->vbase_pointer_holder) {
+      il_field* field = insert_field_by_offset(prefixed("__p_", base->type), make_pointer_type(base->type),
+                                               base->vbase_pointer_offset, class_type, class_type->first_field);
+      field->is_base_object = true;                        // or rather, leads there
+      field->access = access_on_way(preferred_path(base));
+    }
   }
   if (class_type->has_virtual_functions && !supplement.primary_base)
     insert_field_by_offset("__vptr", make_pointer_type(make_qualified_type(table_entry_type(), tq_const)),

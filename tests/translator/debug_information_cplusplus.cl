@@ -58,6 +58,10 @@ int f(N::Shape copied, int x) { N::Box<int, 3> b = {{x}}; N::Colour c = N::green
 // RUN: %ir -g --opencl=0 --march=x86-64 --c++ -DSHARED %s | FileCheck %s --check-prefix SHARED
 // SHARED-DAG: ![[SHARING:[0-9]+]] = !DICompositeType(tag: DW_TAG_structure_type, name: "Sharing"
 // SHARED-DAG: !DIDerivedType(tag: DW_TAG_inheritance, scope: !{{[0-9]+}}, baseType: ![[SHARING]], offset: 64
+// A pointer in the object leads to the virtual base.
+// RUN: %binaries objects "-g -fforce-jit -w -x vuz++ -Wf,--opencl=0 -DSHARED" %s %t.o; llvm-dwarfdump-14 %t.o | \
+// RUN:   FileCheck %s --check-prefix PLACE
+// PLACE: DW_AT_data_member_location (DW_OP_plus_uconst 0x{{[48]}}, DW_OP_deref, DW_OP_nop
 #ifdef SHARED
 struct Root { int r; };
 struct Sharing : virtual Root { int s; };
