@@ -101,10 +101,11 @@ il_scope* new_il_scope_in_region(bool new_region, scope_kind kind, void* assoc) 
 // --- Parents ---
 
 void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope) {
-  il_scope* function = scopes.curr_function_il_scope;
-  bool is_local = scope && function && !prefix_of(scope).is_file_scope;
-  if (is_local) entity->enclosing_routine = function->assoc_routine;
-  if (!is_local || !prefix_of(entity).is_file_scope) {
+  // Not the current function: a local class that names another one for the first time stands in none.
+  il_scope* function = scope && !prefix_of(scope).is_file_scope ? scope : nullptr;
+  while (function && function->kind != sck_function) function = function->parent;
+  if (function) entity->enclosing_routine = function->assoc_routine;
+  if (!function || !prefix_of(entity).is_file_scope) {
     entity->parent_scope = scope;
     return;
   }

@@ -29,6 +29,7 @@ inline Outcome compile(const std::string& source, std::vector<const char*> optio
   for (std::sregex_iterator m(result.text.begin(), result.text.end(), message), end; m != end; ++m)
     result.messages += (result.messages.empty() ? "" : " ") + (*m)[1].str() + ":" + (*m)[3].str() +
                        ((*m)[2] == "warning" ? "w" : (*m)[2] == "remark" ? "r" : "");
+  if (result.text.find("Internal error") != std::string::npos) result.messages += "internal error";
   return result;
 }
 

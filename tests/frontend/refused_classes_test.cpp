@@ -215,7 +215,7 @@ TEST(RefusedClasses, Members) {
                          void (A::*i())() { return &A::f; } };)",
        "3:413"},
       {R"(struct A { int x; static int s; int &r; A(); }; struct B { int z; }; struct C : B, A { struct { int q[3]; } t; }; struct D : virtual A { };
-          int i[__builtin_offsetof(C, x) + __builtin_offsetof(C, t.q[1])];
+          int i[__builtin_offsetof(C, x) && __builtin_offsetof(C, t.q[1]) > 15 ? 1 : -1];
           int f() { return __builtin_offsetof(A, s); }
           int g() { return __builtin_offsetof(D, x); }
           int h() { return __builtin_offsetof(A, r); })",
@@ -517,6 +517,8 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:1859", "struct A { int a[3]; A() : a(1) { } };"},
       {"1:776", "struct A { int a[3]; A() : a(1) { } };", "--no_g++"},
       {"1:1402w", "int f(int i) { return reinterpret_cast<int>(i); }"},
+      {"1:302", "void f(); void f(int); void g() { reinterpret_cast<void (&)(char)>(f); }"},
+      {"", "class A; typedef int (A::*F)(int); bool is_set(F f) { return f; }", "--no_code_gen"},
       {"1:287w", "int &r = *(int *)0;"},
       {"1:343r", "char c; const int &r = c;", "--remarks"},
       {"1:677", "const volatile int &r = 1;"},
