@@ -340,7 +340,7 @@ class Program(Lines):
     def parts_from_nothing(self, c, fields, odd):
         parts = [f"{base.name}({'' if base.has_default else '5'})" for base in c.bases]
         parts += [f"{field.split('[')[0]}()" for _, field in fields] + [f"{name}()" for _, _, names, *_ in odd for name in names]
-        parts += [f"{m}({'' if o.has_default else '6'})" for o, m in c.members]
+        parts += [f"{m}({'' if o.has_default else '6'})" for o, m in c.members] + [f"{m}()" for _, m in c.arrays]
         return f" : {', '.join(parts)}" if parts else ""
 
     # --- Friends, whose parameters may have types that the class keeps to itself ---
