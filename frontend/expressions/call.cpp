@@ -120,7 +120,8 @@ bool moves_object(const il_routine* routine) {
 }
 
 void convert_argument(operand& argument, const il_param_type& param, bool is_moved) {
-  if (is_union_type(param.type) && (param.is_transparent_union || skip_typerefs(param.type)->is_transparent_union)) {
+  if (opt.gnu_c_mode && is_union_type(param.type) &&
+      (param.is_transparent_union || skip_typerefs(param.type)->is_transparent_union)) {
     convert_operand_value(argument);
     if (convert_to_transparent_union(argument, param.type)) return;
   }
