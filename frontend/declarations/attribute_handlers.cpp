@@ -577,6 +577,8 @@ void set_nonnull(attribute_use& use) {
   for (const il_attribute_arg* arg = use.arg(0); arg; arg = arg->next) {
     int64_t number;
     if (!get_attribute_int_arg(use, arg, 1, kLargestInt - 1, number)) return;
+    number -= number_of_objects(*prototype);
+    if (!number) return error_at(msg_nonnull_on_nonpointer, arg->position);
     il_param_type* param = param_of_number(*prototype, number);
     if (!param) return error_at(msg_nonnull_parameter_number_too_large, arg->position);
     if (!is_pointer_type(param->type)) return error_at(msg_nonnull_on_nonpointer, arg->position);
@@ -596,7 +598,7 @@ void set_sentinel(attribute_use& use) {
 void check_alloc_size(attribute_use& use) {
   const auto* prototype = prototype_of(use);
   if (!prototype) return;
-  int64_t params = 0, number;
+  int64_t params = number_of_objects(*prototype), number;
   for (const il_param_type* p = prototype->param_types; p; p = p->next) ++params;
   for (const il_attribute_arg* arg = use.arg(0); arg; arg = arg->next)
     if (!get_attribute_int_arg(use, arg, 1, params, number)) return;

@@ -108,7 +108,9 @@ class specifier_scanner {
         return consume();
       case tok_restrict: case tok_restrict_ext: return qualifier(tq_restrict);
       case tok_lparen:
-        if (drop_parentheses_of_constructor()) begins_special_function();
+        if (!drop_parentheses_of_constructor()) return false;
+        if (lex.curr_token == tok_tilde) state_.special_kind = sfk_destructor;
+        else begins_special_function();
         return false;
       case tok_w64:
         w64_position_ = lex.curr_token_position;
@@ -231,19 +233,29 @@ class specifier_scanner {
     token_cache read{};
     cache_curr_token(read);
     get_token();
+    const bool is_destructor = options_ & dso_member && lex.curr_token == tok_tilde;       // (~S)()
+    token_cache tilde{};
+    if (is_destructor) {
+      cache_curr_token(read);
+      cache_curr_token(tilde);
+      get_token();
+    }
     join_name();
     const locator& name = lex.curr_token_locator;
     const il_type* in = lex.curr_token != tok_identifier || name.is_error ? nullptr
                         : name.is_class_qualified                         ? name.qualifier_class
                         : options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
     token_kind second;
-    const bool is_own = in && in->symbol && name.header == in->symbol->header &&
+    const bool is_own = in && in->symbol && (name.header == in->symbol->header || name.is_destructor_name) &&
                         next_two_tokens(tok_rparen, second) == tok_rparen && second == tok_lparen;
     if (is_own) {
       discard_token_cache(read);
+      read = tilde;
       cache_curr_token(read);
       get_token();
       get_token();
+    } else {
+      discard_token_cache(tilde);
     }
     rescan_cached_tokens(read);
     error_position = saved;

@@ -18,6 +18,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/outside_member.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -297,6 +298,20 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
 
 // The type that "~S" ends, at S: the object's class itself, a base of it, or a name that is known here. Null: an error, reported.
 static il_type* scan_destroyed_type(il_type* object) {
+  if (is_class_type(object) && lex.curr_token == tok_identifier && next_token() == tok_lt) {
+    locator own = lex.curr_token_locator;
+    if (own.header == object->symbol->header) own.symbol = object->symbol;
+    else class_qualified_id_lookup(own, object);
+    if (symbol* of = template_named(own.symbol)) {         // p->~A<int>(), whatever A is here
+      const source_position at = lex.curr_token_position;
+      get_token();
+      const symbol* s = scan_template_id(of, at);
+      get_token();
+      if (s && f_types_are_compatible(s->type, object, cf_ignore_qualifiers)) return object;
+      if (s) error_in_expr_at(msg_not_a_member, at, object->symbol, destructor_symbol_header(own.header)->name);
+      return nullptr;
+    }
+  }
   join_name();
   locator name = lex.curr_token_locator;
   const source_position at = lex.curr_token_position;

@@ -35,7 +35,7 @@ class declared_name {
   uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
   bool is_class = false;
 
-  void find() {                        // in a replay of the declaration
+  void find(const token_cache& declaration) {            // in a replay of it
     is_class = begins_class(lex.curr_token);
     for (bool behind_name = false;;) {
       switch (lex.curr_token) {
@@ -45,8 +45,10 @@ class declared_name {
           continue;
         case tok_lparen:
         case tok_rparen:
-          // The parameters, or the end of int (*A<T>::p)(int). But T (&A<T>::f())[2] goes on.
-          if (behind_name && (lex.curr_token == tok_rparen || !begins_pointer(next_token()))) return;
+          // The parameters, or the end of int (*A<T>::p)(int). But T (&A<T>::f())[2] and T (A<T>::f)(int) go on.
+          if (behind_name &&
+              (lex.curr_token == tok_rparen || !(begins_pointer(next_token()) || is_group(declaration))))
+            return;
           break;
         case tok_attribute: case tok_declspec: case tok_decltype: case tok_typeof: case tok_underlying_type:
           get_token();
@@ -75,6 +77,16 @@ class declared_name {
   }
 
  private:
+  static bool is_group(const token_cache& declaration) { // "(...)" in front of another "("
+    const cached_token* t = declaration.first;
+    while (t && t->sequence_number != lex.curr_token_sequence_number) t = t->next;
+    for (int open = 0; t; t = t->next) {
+      open += (t->kind == tok_lparen) - (t->kind == tok_rparen);
+      if (!open) return t->next && t->next->kind == tok_lparen;
+    }
+    return false;
+  }
+
   void scan_name() {
     parts.clear();
     member = nullptr;
@@ -328,7 +340,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   source_position default_argument{}, second_declarator{};
   {
     token_replay replay(tokens);
-    name.find();
+    name.find(tokens);
     default_argument = find_default_argument();
     if (!default_argument && !name.is_class) second_declarator = find_second_declarator();
   }

@@ -13,12 +13,17 @@ namespace fe {
 
 // The first of int, unsigned int and so on that has all of its values.
 static il_type* promoted_enumeration(const il_type* type) {
-  if (type->size > target.int_type.size) return integer_type(type->integer_kind);
+  const bool is_wide = type->size > target.int_type.size;
+  if (is_wide && type->integer_supplement->underlying_type) return integer_type(type->integer_kind);
   bool fits = true;
   for (const il_constant* c = type->enumerators; c; c = c->next)
     fits &= c->kind != ck_integer || !is_integral_type(c->type) || is_signed_integral_type(c->type) ||
-            int32_t(c->integer_value) >= 0;
-  return integer_type(fits ? ik_int : ik_unsigned_int);
+            (is_wide ? int64_t(c->integer_value) : int32_t(c->integer_value)) >= 0;
+  if (!is_wide) return integer_type(fits ? ik_int : ik_unsigned_int);
+  if (!fits) return integer_type(type->integer_kind);
+  return integer_type(type->integer_kind == ik_unsigned_long        ? ik_long
+                      : type->integer_kind == ik_unsigned_long_long ? ik_long_long
+                                                                    : type->integer_kind);
 }
 
 il_type* type_after_integral_promotion(il_type* type) {

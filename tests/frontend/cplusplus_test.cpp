@@ -27,6 +27,7 @@ TEST(CPlusPlus, Enumerations) {
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:2142"},
+      {R"(enum A { a = 1ULL << 40 }; enum B { b = 1ULL << 63 }; char t[-a < 0 && -b > 0 ? 1 : -1];)", ""},
       {R"(enum C { r, g, b }; enum D { d = (enum C)-1, e }; typedef char t[sizeof(D) == 8 && e == 0x100000000 ? 1 : -1];)", ""},
       {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
           namespace N { enum class Z { z }; } N::Z z = N::Z::z;)",

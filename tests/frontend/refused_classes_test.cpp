@@ -272,6 +272,18 @@ TEST(RefusedClasses, DefinitionsOutside) {
           struct V { V(int); virtual void f() = 0; }; struct A : virtual V { }; struct D : A { D() : V(1) { } void f(); };
           struct E { E(int); }; struct F : E { F() : E(1); };
           struct G : E { G() : E(2) { } };)", "4:130", {"--no_warnings"}},
+      // A block in a member function declares what its namespace has. Parentheses around the name change nothing.
+      {R"(namespace N { struct S { void f(); }; } void N::S::f() { int g(); extern int v; v = g(); } long g(); char v;
+          namespace N { int g(), v;
+            long g(); } struct C { (~C)(); (C)(int); }; (C::~C)() { }
+          template <class T> struct A { struct K { }; A f(K); (A)(int); }; template <class T> (A<T>::A)(int) { }
+          template <class T> A<T> (A<T>::f)(K) { return 1; } A<int> a = A<int>(1).f(A<int>::K());
+          template <class T> A<T> (A<T>::g)(K) { return 1; })", "3:150 6:745"},
+      // A local name hides the template, but not for what ends its object.
+      {R"(template <class T> struct A { ~A(); }; void f(A<int> *a) { struct A { }; a->~A<int>(); a->~A(); }
+          void g(A<int> *a) { a->~A<char>(); }
+          struct B { B(const char *) __attribute__((nonnull(2))); void *f(int) __attribute__((alloc_size(2))); }; B b("");
+          struct D { void f(char *) __attribute__((nonnull(1))); };)", "2:135 4:1622"},
       // Arguments by default are the class's own, here and outside. S::S is a base, though a constructor elsewhere.
       {R"(class A { friend class B; A(); static int k; void f(int, int = k); static void g() __attribute__((weak)); };
           class B { void f(int, const A & = A(), int = A::k); }; void A::f(int = k, int) { f(); }
