@@ -15,6 +15,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/redeclaration.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -82,8 +83,14 @@ bool parameters_are_known(il_type* function) {
   return true;
 }
 
-symbol* redeclared_function(symbol* known, il_type* type) {
-  return parameters_are_known(type) ? function_with_params(known, type) : nullptr;
+symbol* redeclared_function(symbol* known, il_type* type, const source_position& at) {
+  bool is_clear = parameters_are_known(type);
+  symbol* same = is_clear ? function_with_params(known, type) : nullptr;
+  if (same || !reads_for_errors_alone()) return same;
+  for (const symbol* s : overloads_of(known))
+    is_clear &= s->kind != sk_member_function || parameters_are_known(s->routine->type);
+  if (!is_clear) note_unclear_member(at);
+  return nullptr;
 }
 
 // The function may be declared already: then it's an error. Or it's another one of its name, and hides what a
@@ -98,12 +105,12 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   const bool is_function = is_function_kind(underlying_symbol(known)->kind);
   if (!is_function) {
     error_at(msg_id_already_declared, name.position, name.header->name);
-  } else if ((same = redeclared_function(known, type)) && same->kind == sk_projection) {
+  } else if ((same = redeclared_function(known, type, name.position)) && same->kind == sk_projection) {
     remove_from_overload_set(same, known);
     if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
     same = nullptr;
   }
-  if (same) error_at(m, name.position, same);
+  if (same) report_repeated_member(name.position, same);
   else if (is_function && parameters_are_known(type) && !overload_distinguishable(known, type, false, m))
     error_at(m, name.position);
   else if (is_function) return add_member(sk_member_function, name, known);
@@ -117,8 +124,8 @@ symbol* enter_special_function(const open_class& in, const decl_parse_state& sta
   bool is_destructor = state.special_kind == sfk_destructor;
   symbol*& slot = is_destructor ? known.destructor : known.constructors;
   if (name.is_error) return make_symbol_from_locator(sk_member_function, name);
-  if (symbol* same = slot && !is_destructor ? redeclared_function(slot, state.declared_type) : slot) {
-    error_at(msg_bad_member_redecl, name.position, same);
+  if (symbol* same = slot && !is_destructor ? redeclared_function(slot, state.declared_type, name.position) : slot) {
+    report_repeated_member(name.position, same);
     name = error_locator();
     return make_symbol_from_locator(sk_member_function, name);
   }

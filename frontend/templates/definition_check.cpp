@@ -19,6 +19,7 @@
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -27,14 +28,28 @@
 namespace fe {
 namespace {
 
+// A class that nobody knows: members with T in their types can be compared.
+il_type* stand_in_class(const template_param& param) {
+  locator name = param.name;
+  if (!name.header) name.header = unnamed_tag_symbol_header();
+  symbol* s = make_symbol_from_locator(sk_class_or_struct, name);
+  il_type* type = s->type = alloc_type(tk_class);
+  type->symbol = s;
+  type->name = name.header->name;
+  type->is_local = true;               // what is made from it is unknown, too
+  return type;
+}
+
+enum parameter_meaning : uint8_t { pm_error, pm_class };
+
 // False: there is a pack among others.
-bool make_arguments(const template_params& params, il_list<il_template_arg>& args) {
+bool make_arguments(const template_params& params, parameter_meaning meaning, il_list<il_template_arg>& args) {
   for (const template_param& param : params) {
     if (param.is_pack && &param != &params.back()) return false;
     il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
                                               : param.kind == sk_constant ? tak_nontype
                                                                           : tak_template);
-    if (param.kind == sk_type) arg->type = error_type();
+    if (param.kind == sk_type) arg->type = meaning == pm_class ? stand_in_class(param) : error_type();
     else if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();
     else arg->assoc_template = param.own->template_supplement->entity;
     args.append(arg);
@@ -55,8 +70,9 @@ void release_typedefs(il_scope& scope) {
 // What is read while it lives serves its errors alone: nobody calls the functions, nor those that are named there.
 class reading_for_errors {
  public:
-  explicit reading_for_errors(const template_symbol_supplement& of)
-      : context_(nullptr, of.position), shown_(std::exchange(diag.min_reported_severity, sev_soft_error)),
+  explicit reading_for_errors(const template_symbol_supplement& of, int lowest_severity = sev_soft_error)
+      : context_(nullptr, of.position),
+        shown_(std::exchange(diag.min_reported_severity, std::max(diag.min_reported_severity, lowest_severity))),
         needed_(symbols.needed_instances.size()), first_region_(regions.table.size()) {}
   ~reading_for_errors() {
     diag.min_reported_severity = shown_;
@@ -95,11 +111,14 @@ bool reads_for_errors_alone(const il_type* class_type) {
   return instance && instance->is_check;
 }
 
-static void check_class_definition(template_symbol_supplement& of) {
+// Its class; null: there is none.
+static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_meaning meaning) {
   il_list<il_template_arg> args{}, source_args{};
   template_symbol_supplement& primary = of.primary ? *of.primary : of;
-  if (!make_arguments(primary.params, args) || !make_arguments(of.params, source_args)) return;
-  reading_for_errors reading(of);
+  if (!make_arguments(of.params, meaning, source_args)) return nullptr;
+  if (!of.primary) args = source_args;
+  else if (!make_arguments(primary.params, meaning, args)) return nullptr;
+  reading_for_errors reading(of, meaning == pm_class ? sev_catastrophe : sev_soft_error);
   template_instance& instance = make_template_class(primary, args.first);
   instance.instance_symbol->type->class_supplement->template_args =      // what messages call it
       of.primary ? of.pattern_args : own_parameters_as_args(of.params);
@@ -107,13 +126,34 @@ static void check_class_definition(template_symbol_supplement& of) {
   instance.source_args = source_args.first;
   instance.is_check = instance.instance_symbol->class_supplement->is_for_errors_alone = true;
   read_class_instance(instance);
-  of.checked_class = instance.instance_symbol->type;
-  if (il_scope* members = of.checked_class->class_supplement->class_scope) release_typedefs(*members);
+  il_type* result = instance.instance_symbol->type;
+  if (il_scope* members = result->class_supplement->class_scope) release_typedefs(*members);
+  return result;
+}
+
+static void check_class_definition(template_symbol_supplement& of) {
+  const size_t known = templates.unclear_members.size();
+  of.checked_class = read_class_for_errors(of, pm_error);
+  if (templates.unclear_members.size() != known) read_class_for_errors(of, pm_class);
+  if (!reads_for_errors_alone()) templates.unclear_members.clear();      // else the class around it tells more
+}
+
+void note_unclear_member(const source_position& at) {
+  templates.unclear_members.push_back(at);
+}
+
+void report_repeated_member(const source_position& at, const symbol* same) {
+  const std::vector<source_position>& unclear = templates.unclear_members;
+  const bool was_unclear = std::find(unclear.begin(), unclear.end(), at) != unclear.end();
+  const int lowest = diag.min_reported_severity;
+  if (was_unclear) diag.min_reported_severity = sev_soft_error;
+  error_at(msg_bad_member_redecl, at, same);
+  diag.min_reported_severity = lowest;
 }
 
 static void check_function_definition(template_symbol_supplement& of) {
   il_list<il_template_arg> args{};
-  if (!checks_function_bodies() || !make_arguments(of.definition.params, args)) return;
+  if (!checks_function_bodies() || !make_arguments(of.definition.params, pm_error, args)) return;
   reading_for_errors reading(of);
   read_function_for_errors(of, args.first);
 }

@@ -25,6 +25,13 @@ bool declares_member(const template_symbol_supplement& of, const outside_member&
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens);
 
+// template <class T> struct A { void f(T); void f(const T &); void f(T); };
+//
+// Which of them are the same shows when T is a class that nobody knows. So where a name has several functions like
+// these, the class is read once more with such classes, and for this alone.
+void note_unclear_member(const source_position& at);     // one of several, and its parameters aren't known
+void report_repeated_member(const source_position& at, const symbol* same);
+
 // Is the member no function, as far as its template tells? Then no argument makes it one.
 //
 //     template <class T> struct A { T x; };       A<int(int)> is an error

@@ -44,6 +44,7 @@ struct template_state {                // of a translation unit
   template_symbol_supplement* function_being_declared = nullptr;
   template_args function_args = nullptr;
   bool specializes_member = false;     // behind "template <> template <class U>"
+  std::vector<source_position> unclear_members;          // of the template that is read for its errors (definition_check.h)
   const symbol* wanted_member = nullptr; // outside definitions are read for it; null: none is
 };
 extern thread_local template_state& templates;

@@ -495,20 +495,34 @@ static bool lists_parameters(const token_cache& list, const template_params& par
   return !t;
 }
 
-// A<T> in A, which is read for its errors alone: T isn't known, but the members of A<T> are. Null: another class.
-static symbol* class_around_itself(const template_symbol_supplement& of) {
+// The class around this place that `of` is read as for its errors alone; null: there is none.
+static const template_instance* checked_class_around(const template_symbol_supplement& of) {
   const template_instance* instance = nullptr;
   for (int32_t depth = scopes.scope_depth; depth >= 0 && !instance; --depth) {
     const il_type* around = scopes.stack[depth].assoc_type;
     instance = around && is_class_type(around) && around->symbol ? around->symbol->class_supplement->instance : nullptr;
     if (instance && (!instance->is_check || instance->source != &of)) instance = nullptr;
   }
+  return instance;
+}
+
+// A<T> in A, which is read for its errors alone: T isn't known, but the members of A<T> are. Null: another class.
+static symbol* class_around_itself(const template_symbol_supplement& of) {
+  const template_instance* instance = checked_class_around(of);
   if (!instance) return nullptr;
   token_cache list{};
   cache_template_argument_list(list);
   if (!lists_parameters(list, of.params)) return rescan_cached_tokens(list), nullptr;
   discard_token_cache(list);
   return instance->instance_symbol;
+}
+
+// The same with other names for the parameters: A<U>, where U is a typedef for T.
+static symbol* class_around_itself(const template_symbol_supplement& of, const il_template_arg* args) {
+  for (const il_template_arg* arg = args; arg; arg = arg->next)
+    if (arg->kind != tak_type || type_contains_error(arg->type)) return nullptr;
+  const template_instance* instance = args ? checked_class_around(of) : nullptr;
+  return instance && equal_template_args(instance->args, args) ? instance->instance_symbol : nullptr;
 }
 
 symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter) {
@@ -521,6 +535,8 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
   if (reads_for_errors_alone())
     if (symbol* own = class_around_itself(of)) return own;
   template_args args = argument_scanner(&of).scan();
+  if (reads_for_errors_alone())
+    if (symbol* own = class_around_itself(of, args)) return own;
   if (has_unknown(args) || (of.is_stand_in && !in_pattern())) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;

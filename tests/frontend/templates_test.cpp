@@ -477,6 +477,12 @@ TEST(Templates, FunctionsThatTemplatesCantBe) {
 
 TEST(Templates, DefinitionsThatNobodyUses) {
   check_cplusplus({
+      // Which members are the same, whatever T is?
+      {R"(template <class T, class U> struct A { typedef T V; A(T); void f(T); void f(U); void f(T &); void f(const T &); void f(typename T::x);
+          A(V); void f(V); void g(A<U, T>); void g(A *); void g(A<V, U> *);
+          template <class W> void h(T, W); template <class W> void h(U, W); template <class W> void h(V, W);
+          struct I { void k(T); void k(V *); void k(V); }; template <class W> struct J { void k(T, W); void k(W, T); void k(V, W); }; };)",
+       "2:406 2:406 2:406 3:406 4:406 4:406"},
       // All of this may be right, whatever T and N are.
       {R"(template <class T> struct S { T x; typedef typename T::type type; };
           template <class T, int N> struct A : T, S<T> {
