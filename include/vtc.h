@@ -167,7 +167,7 @@ typedef uint32_t VtcQueryType;
 enum {
   VTC_QUERY_METADATA_VERSION = 0, /* uint32_t[3] */
   VTC_QUERY_DEVICE_NAME = 1, /* text */
-  VTC_QUERY_MEMORY_SIZES = 2, /* uint32_t[6]: bytes of local, private, region memory, in hardware and in a buffer */
+  VTC_QUERY_MEMORY_SIZES = 2, /* uint32_t[6]: bytes of local, private, region memory, each in hardware and a buffer */
   VTC_QUERY_KERNEL_FLAGS = 3, /* uint32_t */
   VTC_QUERY_UNIQUE_ID = 4, /* uint32_t */
   VTC_QUERY_RESOURCE_IDS = 5, /* uint32_t[5]: of global and private memory, then 1, 1, 2 */
@@ -300,33 +300,142 @@ typedef struct KernelArgRecord {
 typedef struct PrintfRecord {
   uint32_t recordSize; /* of this record: 24, or 32 with 8-byte pointers */
   uint32_t printfId;
-  uint32_t argSizeCount; /* of each argument in bytes, then of the format */
+  uint32_t argSizeCount; /* of each argument in bytes, then of the format. A string's is that of a pointer */
   uint32_t formatLength;
   const uint32_t* argSizes; /* not aligned: read them with memcpy */
   const char* format;       /* as source text: a line end is "\n", a backslash "\\" */
 } PrintfRecord;
 
-/* ---- What a GPU program finds in memory, besides its arguments (cbIndex, cbOffset) ----
+/* ---- GPU kernels: what a host gives them, and how it starts them ----
  *
- * Constant buffer 0 tells how the kernel was started. A row has four 32-bit words, x, y, z and w:
+ * vtcGetDeviceBinary gives the image of a kernel. It begins with a VtcGpuKernel, whose offsets count from the image's
+ * start. To run the kernel, a host
  *
- *     0    global size; w: number of dimensions        6   added to each global id: the global offset
- *     1    size of a group                             7   added to each group's id
- *     2    number of groups                            8   constants and printf, see below
- *     9    global offset, once more; with addresses of 64 bits from y on
- *     10   size of a region in work-items, 11 number of regions, 12 groups in a region; usually there is one
+ *     1. copies the code, all of codeSize, to a multiple of 256 where the chip executes and reads it
+ *     2. fills constant buffers: 0 tells how the kernel was started, 1 has the arguments
+ *     3. makes the user data that the kernel asks for, and has the chip put them into scalar registers
+ *     4. sets the chip up as the VtcGpuKernel says, and starts the groups, in waves of 64 work-items.
  *
- * A pointer to local memory is an offset in that of the group, at or behind the kernel's own arrays, whose size
- * VTC_QUERY_MEMORY_SIZES tells. Where an image argument lies there are two rows: width, height, depth (1 for arrays)
- * and channel type, then channel order and number of layers.
+ * Memory: addresses have 64 bits for "zoril64". For "zoril" they have 32, and count from the base of the buffer that
+ * the host gives as VTC_USER_MEMORY. 0 is the null pointer.
  *
- * Constants: the symbol "__OpenCL_N_global" in VTC_SEC_RODATA is the content of constant buffer N, that of 0
- * lies where row 8 of constant buffer 0 says.
+ * Arguments: cbIndex and cbOffset of a KernelArgRecord tell where one begins, always at a multiple of 16.
+ *   - Numbers, vectors and structures lie there as C has them; vectors of 3 elements take the room of 4. But char8,
+ *     char16, short8, short16 and their unsigned forms have four elements in each 16 bytes: elements 4 to 7 begin 16
+ *     bytes behind 0 to 3, and so on.
+ *   - A pointer to global or constant memory is an address.
+ *   - A pointer to local memory has 32 bits, an offset in that of the group. The kernel's own arrays come first, and
+ *     VTC_QUERY_MEMORY_SIZES tells their size. So it is with region memory.
+ *   - Of an image there is a VtcGpuImage; its texels are user data.
+ *   - Of a sampler there is the sum of its VTC_CLK_ values. The sampler itself is user data, too.
  *
- * printf: row 8 also has the address of a buffer, behind that of the constants, and then the size of each
- * work-item's part of it; with addresses of 64 bits that size begins row 9. A part begins with the number of
- * 32-bit words that the work-item wrote behind it. They are, for each call, a printfId and the arguments, which
- * fill whole words; strings end with a NUL. */
+ * Constants: if the program has some, they are the symbol "__OpenCL_0_global" in VTC_SEC_RODATA. The host copies them
+ * to memory. "__OpenCL_N_global", which only IL text of others makes, is the content of constant buffer N.
+ *
+ * printf: kernels that have PrintfRecords want a buffer with a part for each work-item, in the order of global ids, x
+ * first. A part begins with the number of 32-bit words that the work-item wrote behind it, which the host sets to 0
+ * before. They are, for each call, the printfId and the arguments. These fill whole words; of a string there is its
+ * text, with its NUL. A call that no longer fits is left out. */
+
+typedef uint32_t VtcUserDataKind;
+enum {
+  VTC_USER_IMAGE = 0,     /* an image that kernels read, by its resourceId; 8 words */
+  VTC_USER_SAMPLER = 1,   /* by its id; 4 words */
+  VTC_USER_CONSTANTS = 2, /* a constant buffer, with a stride of 16 bytes; 4 words */
+  VTC_USER_MEMORY = 4,    /* an image that kernels write, by its resourceId; 8 words. All other numbers mean the
+                             whole of global memory, as a buffer without a stride; 4 words */
+  VTC_USER_COUNTERS = 7,  /* a part of the memory that all groups share: where it begins, times 2^16, plus its size, in
+                             bytes. Counter n is its word n */
+  VTC_USER_REGION = 8,    /* another part, region memory, which begins with zeros */
+  /* The address, in 2 words, of a table with an entry for each number. */
+  VTC_USER_IMAGES = 17,         /* 8 words an entry */
+  VTC_USER_SAMPLERS = 19,       /* 4 words */
+  VTC_USER_CONSTANT_TABLE = 20, /* 4 words */
+  VTC_USER_MEMORY_TABLE = 23,   /* 8 words */
+  /* The address of the runtime's own table. Its words 4 to 7 are the buffer of private memory: see privateWords. */
+  VTC_USER_RUNTIME = 24
+};
+
+/* What the host puts into scalar registers before a kernel starts. Buffers, images and samplers have the form that the
+ * chip wants. */
+typedef struct VtcUserData {
+  VtcUserDataKind kind;
+  uint32_t number;        /* in bits 0 to 23 */
+  uint32_t firstRegister;
+  uint32_t registerCount; /* in bits 0 to 23 */
+  uint32_t reserved;
+} VtcUserData;
+
+typedef struct VtcGpuKernel {
+  uint32_t recordSize; /* with words that hosts don't need */
+  uint32_t reserved1[657];
+  uint32_t codeOffset; /* word 658 */
+  uint32_t reserved2[2];
+  uint32_t codeSize;
+  uint32_t reserved3[6];
+  uint32_t vectorRegisters, scalarRegisters; /* words 668, 669: how many a wave needs */
+  uint32_t reserved4[4];
+  /* Words 674 to 676: what the chip's register MODE holds when a wave starts. */
+  uint32_t floatMode; /* bits 0 to 7: how floats are rounded, and whether denormal ones count */
+  uint32_t clampMode; /* bit 8: clamping makes 0 of NaN */
+  uint32_t ieeeMode;  /* bit 9: IEEE rules for signalling NaNs */
+  uint32_t reserved5[4];
+  uint32_t privateWords; /* word 681: private memory of a work-item. Word n of lane l lies at byte 256 n + 4 l of the
+                            wave's part of that buffer */
+  uint32_t localSize;    /* bytes of a group. 32768 when arguments point to local memory: then the host may give less,
+                            the kernel's own arrays and what the arguments take */
+  uint32_t reserved6[16];
+  uint32_t userDataCount, userDataOffset; /* words 699, 700: VtcUserData[] */
+  uint32_t reserved7[27];
+  uint32_t pgmRsrc2; /* word 728: the chip's register COMPUTE_PGM_RSRC2. By it the chip puts behind the user data, whose
+                        registers bits 1 to 5 count, those of a group's ids x, y and z that bits 7 to 9 ask for, and for
+                        bit 0 where the wave's part of private memory begins, in bytes. Bits 15 to 23 are localSize in
+                        units of 256 bytes on chips of the family EK, of 512 on others */
+} VtcGpuKernel;
+
+/* Constant buffer 0. Sizes and counts are 1 in dimensions that the kernel doesn't have. */
+typedef struct VtcGpuRange {
+  uint32_t globalSize[3], dimensions;
+  uint32_t localSize[3], reserved1;
+  uint32_t groupCount[3], reserved2[13];
+  uint32_t globalOffset[3], reserved3; /* the first global ids */
+  uint32_t firstGroup[3], reserved4;   /* added to the ids of groups, but not to global ids */
+  union {
+    struct {
+      uint32_t constants, printfBuffer, printfSize, reserved; /* addresses; bytes of a work-item's part */
+      uint32_t globalOffset[3], reserved2;                    /* once more */
+    } narrow; /* "zoril" */
+    struct {
+      uint32_t constants[2], printfBuffer[2], printfSize, globalOffset[3];
+    } wide; /* "zoril64" */
+  } as;
+  uint32_t regionSize[3], reserved5;       /* in work-items. Usually all groups are one region */
+  uint32_t regionCount[3], reserved6;
+  uint32_t groupsInRegion[3], reserved7;
+  uint32_t reserved8[8];
+} VtcGpuRange;
+
+/* Channel order and type are OpenCL's numbers. */
+typedef struct VtcGpuImage {
+  uint32_t width, height, depth; /* 1 where the image has no such dimension */
+  uint32_t channelType, channelOrder;
+  uint32_t layers; /* 1 for images that are no arrays */
+  uint32_t reserved[2];
+} VtcGpuImage;
+
+/* ---- Samplers: a host passes sums of these. In OpenCL C the names begin with CLK_; SPIR has other numbers ---- */
+
+enum {
+  VTC_CLK_NORMALIZED_COORDS_FALSE = 0,
+  VTC_CLK_NORMALIZED_COORDS_TRUE = 1,
+  VTC_CLK_ADDRESS_NONE = 0,
+  VTC_CLK_ADDRESS_REPEAT = 2,
+  VTC_CLK_ADDRESS_CLAMP_TO_EDGE = 4,
+  VTC_CLK_ADDRESS_CLAMP = 6,
+  VTC_CLK_ADDRESS_MIRRORED_REPEAT = 8,
+  VTC_CLK_FILTER_NEAREST = 16,
+  VTC_CLK_FILTER_LINEAR = 32
+};
 
 typedef uint32_t VtcArch;
 enum {
@@ -576,7 +685,7 @@ typedef struct CompilerHandle {
  * size:
  *
  *     1, 2, 3, 4   integers of 1, 2, 4 and 8 bytes     5, 6   float, double
- *     7            a pointer or an image               38     a sampler: 4 bytes, the sum of its CLK_ constants
+ *     7            a pointer or an image               38     a sampler: 4 bytes, a sum of VTC_CLK_ values
  *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements;
  *                  those of 3 take the room of 4
  *     40, 42       a struct, or a gap in one: rows for its members or bytes follow, then one of type 0 with the
@@ -659,6 +768,10 @@ VTC_RECORD_SIZE(VtcWorkItem, 88, 176);
 VTC_RECORD_SIZE(VtcHost, 20, 40);
 VTC_RECORD_SIZE(VtcHostImage, 36, 64);
 VTC_RECORD_SIZE(VtcHostPipe, 128, 128);
+VTC_RECORD_SIZE(VtcUserData, 20, 20);
+VTC_RECORD_SIZE(VtcGpuKernel, 2916, 2916);
+VTC_RECORD_SIZE(VtcGpuRange, 240, 240);
+VTC_RECORD_SIZE(VtcGpuImage, 32, 32);
 
 /* ---- Compilers ---- */
 
@@ -724,16 +837,7 @@ VTC_API const void* vtcExtractSymbol(CompilerHandle* compiler, BinaryHandle* bin
                                      VtcSectionKind kind, const char* name, VtcError* err);
 VTC_API VtcError vtcRemoveSymbol(CompilerHandle* compiler, BinaryHandle* binary, VtcSectionKind kind,
                                  const char* name);
-/* The image of a GPU kernel begins with a record of 32-bit words; offsets count bytes from the image's start:
- *
- *     0          size of the record            681   private memory of a work-item, in words
- *     658, 661   the code: offset, size        682   local memory of a group, in bytes
- *     668, 669   vector, scalar registers      728   the register COMPUTE_PGM_RSRC2
- *     699, 700   user data: number, offset
- *
- * User data is what the runtime puts into scalar registers first, an entry of five words each: its kind (2 constant
- * buffer, 4 memory, 0 resource, 1 sampler, others tables of them), its number in bits 0 to 23, the first register, how
- * many in bits 0 to 23, and one that loaders don't need. */
+/* The image of a GPU kernel begins with a VtcGpuKernel. */
 VTC_API const void* vtcGetDeviceBinary(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
                                        size_t* size, VtcError* err);
 VTC_API const void* vtcRetrieveType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,

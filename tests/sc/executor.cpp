@@ -118,6 +118,12 @@ Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCou
   }
 }
 
+std::array<uint32_t, 4> Executor::BufferDescriptor(uint32_t family, uint64_t address, uint32_t bytes, uint32_t stride) {
+  constexpr uint32_t kFormat = 0x24FAC;
+  const uint32_t records = stride && !SCTargetConstants(family).UsesByteRecordCount() ? bytes / stride : bytes;
+  return {uint32_t(address), uint32_t(address >> 32) | stride << 16, records, kFormat};
+}
+
 std::string GpuMemory::DifferenceTo(const GpuMemory& other) const {
   for (const auto& [address, bytes] : areas_) {
     auto area = other.areas_.find(address);

@@ -113,6 +113,8 @@ class Executor {
   uint64_t codeAddress = 0;                            // who reads constants behind the code finds it in `memory`, too
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
+  // A buffer as the chips of a family have it described. With a stride, elements of four channels of 32 bits.
+  static std::array<uint32_t, 4> BufferDescriptor(uint32_t family, uint64_t address, uint32_t bytes, uint32_t stride = 0);
 
   // What others write while the program runs: a word after every so many instructions.
   std::deque<std::pair<uint64_t, uint32_t>> lateWords;  // places and values

@@ -176,7 +176,7 @@ mov r2, l0.x
           if (family % 2) switches.TurnOn("DirectRoute");
           GpuKernel kernel(family, head + c.il + tail, level, switches);
           kernel.layout.images = {{1, {false, 5}}, {2, {false, 6}}, {3, {true, 2}}, {4, {true, 3}}, {5, {false, 0}}, {6, {false, 1}}};
-          kernel.layout.samplers = {{2, {{}, 5}}, {3, {{}, 7}}};
+          kernel.layout.samplers = {{2, 5}, {3, 7}};
           kernel.run(arguments, {4, 1, 1}, {4, 1, 1});
         } catch (const std::exception& problem) {
           ADD_FAILURE() << where << ": " << problem.what();

@@ -1,6 +1,5 @@
 #include "tools/gpu_module.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "sc/il_translation.h"
@@ -37,31 +36,20 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const std::string& 
                    pipeline);
   free(expanded.il);
 
+  // What the library's queries answer.
+  kernel.isModule = true;
+  kernel.names.reserve(metadata.args.size());
   for (const KernelArgMetadata& argument : metadata.args) {
-    const auto& as = argument.record.as;
-    switch (argument.record.argKind) {
-      case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
-      case VTC_ARG_COUNTER: kernel.layout.arguments.push_back({as.counter.cbIndex, as.counter.cbOffset}); break;
-      case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
-      case VTC_ARG_IMAGE:
-        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ,
-                                                                as.image.resourceId};
-        kernel.layout.arguments.push_back({as.image.cbIndex, as.image.cbOffset});
-        break;
-      case VTC_ARG_SAMPLER: {
-        const auto own = std::find_if(metadata.args.begin(), metadata.args.end(),
-                                      [&](const KernelArgMetadata& a) { return a.name == argument.name; });
-        GpuProgramLayout::Sampler& sampler = kernel.layout.samplers[as.sampler.id];
-        sampler.value = as.sampler.value;
-        if (as.sampler.isArgument) sampler.argument = own - metadata.args.begin();
-        break;
-      }
-      default: throw std::runtime_error("argument " + argument.name + " is neither a number nor a pointer");
-    }
+    kernel.names.push_back(argument.name);
+    KernelArgRecord record = {};
+    record.name = kernel.names.back().c_str();
+    record.as = argument.record.as;
+    record.argKind = argument.record.argKind;
+    kernel.kernel.arguments.push_back(record);
   }
-  for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
-  kernel.layout.localBytes = metadata.hwLocalSize;
+  for (const DataSegment& segment : program->getDataSegments()) kernel.kernel.constants[segment.id] = segment.bytes;
+  kernel.kernel.localBytes = metadata.hwLocalSize;
   if (formats) *formats = metadata.printfs;
-  kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
+  kernel.kernel.hasWidePointers = text.find(";memory:64bitABI") != text.npos;
   return kernel;
 }

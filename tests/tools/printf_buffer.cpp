@@ -58,10 +58,12 @@ std::string element(const std::string& start, char letter, const char* value, si
   return print(start + "ll" + (letter == 'p' ? 'x' : letter), static_cast<long long>(number));
 }
 
-std::string printed(const PrintfMetadata& record, Words& words) {
-  const std::string format = withoutEscapes(record.format);
+std::string printed(const PrintfRecord& record, Words& words) {
+  const std::string format = withoutEscapes({record.format, record.formatLength});
   std::string text;
-  const size_t arguments = std::max<size_t>(record.argSizes.size(), 1) - 1;   // the last size is the format's
+  std::vector<uint32_t> argSizes(record.argSizeCount);
+  if (!argSizes.empty()) memcpy(argSizes.data(), record.argSizes, 4 * argSizes.size());
+  const size_t arguments = std::max<size_t>(argSizes.size(), 1) - 1;   // the last size is the format's
   size_t argument = 0;
   for (size_t i = 0; i < format.size(); ++i) {
     if (format[i] != '%' || format[i + 1] == '%') {
@@ -80,7 +82,7 @@ std::string printed(const PrintfMetadata& record, Words& words) {
     end = format.find_first_not_of("hl", end);
     if (end == format.npos || argument >= arguments) throw std::runtime_error("wrong format " + format);
     i = end;
-    const uint32_t bytes = record.argSizes[argument++];
+    const uint32_t bytes = argSizes[argument++];
     if (format[end] == 's') {
       const size_t length = strnlen(words.next, words.end - words.next);
       text += print(start + 's', words.take(length + 1));
@@ -96,13 +98,13 @@ std::string printed(const PrintfMetadata& record, Words& words) {
                                            ? std::min(elementBytes, 2 / hs)
                                            : elementBytes);
   }
-  while (argument < arguments) words.take(record.argSizes[argument++]);   // that the format doesn't print
+  while (argument < arguments) words.take(argSizes[argument++]);   // that the format doesn't print
   return text;
 }
 
 }  // namespace
 
-std::string textOfPrintfBuffer(const std::string& buffer, size_t partBytes, const std::vector<PrintfMetadata>& formats) {
+std::string textOfPrintfBuffer(const std::string& buffer, size_t partBytes, const std::vector<PrintfRecord>& formats) {
   std::string text;
   for (size_t part = 0; part < buffer.size(); part += partBytes) {
     uint32_t used, id;
@@ -110,7 +112,7 @@ std::string textOfPrintfBuffer(const std::string& buffer, size_t partBytes, cons
     const char* const first = &buffer[part + 4];
     for (Words words{first, first + 4 * std::min<size_t>(used, partBytes / 4 - 1)}; words.next < words.end;) {
       memcpy(&id, words.take(4), 4);
-      const auto isIt = [id](const PrintfMetadata& format) { return format.printfId == id; };
+      const auto isIt = [id](const PrintfRecord& format) { return format.printfId == id; };
       const auto format = std::find_if(formats.begin(), formats.end(), isIt);
       if (format == formats.end()) throw std::runtime_error("there is no printf format " + std::to_string(id));
       text += printed(*format, words);

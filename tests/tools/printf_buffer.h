@@ -1,11 +1,11 @@
 // What the work-items of a GPU kernel printed. Their program leaves the host the numbers of the formats and the arguments:
-// builtins/gpu/printf.cl says how.
+// vtc.h says how.
 #pragma once
 
 #include <string>
 #include <vector>
 
-#include "binary/kernel_metadata_record.h"
+#include "vtc.h"
 
 // The text, work-item after work-item. `partBytes` is the size of each one's part of the buffer.
-std::string textOfPrintfBuffer(const std::string& buffer, size_t partBytes, const std::vector<PrintfMetadata>& formats);
+std::string textOfPrintfBuffer(const std::string& buffer, size_t partBytes, const std::vector<PrintfRecord>& formats);

@@ -17,7 +17,8 @@
 //     build/run -t deverel -g 3 square.cl f32[]:1,2,3
 //
 // -t gpus stands for all families, without and with optimisation, some of them also by the direct route: they must give
-// the same.
+// the same. -t chips stands for one chip of each family that the library makes code for, and for pointers of both sizes:
+// there the program binary and the exported functions are all that the kernel's host has.
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -34,6 +35,7 @@
 #include "tools/arguments.h"
 #include "tools/gpu_kernel.h"
 #include "tools/gpu_module.h"
+#include "tools/gpu_program.h"
 #include "tools/host_kernel.h"
 #include "tools/printf_buffer.h"
 #include "vtc.h"
@@ -41,12 +43,12 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] [-c] FILE ARG...\n"
+    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-f X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] [-c] FILE ARG...\n"
     "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
-    "all of them\n"
+    "all of them; chips: chips for which the library makes program binaries\n"
     "  -w  on a GPU, pointers have 64 bits\n"
     "  -k  the kernel; not needed when there is only one. Hosts run several, one after the other: -k write,read\n"
-    "  -g  the number of work-items; -l  the size of a group\n"
+    "  -g  the number of work-items; -l  the size of a group; -f  the first one's ids\n"
     "  -x  on a GPU: turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
     "  -v  on a GPU: lists the machine code first\n"
     "  -c  on a GPU: counts what it executes, and cycles\n"
@@ -56,7 +58,7 @@ struct Request {
   std::string chip = "host", kernel, options, file;
   bool widePointers = false, listsCode = false, counts = false;
   sctest::NamedSwitches switches;
-  size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1};
+  size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1}, offset[3] = {};
   std::vector<Argument> arguments;
 };
 
@@ -67,12 +69,13 @@ void readSize(const char* text, size_t (&size)[3]) {
 
 Request readCommandLine(int argc, char** argv) {
   Request request;
-  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:x:vc")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:f:o:x:vc")) != -1;) switch (option) {
       case 't': request.chip = optarg; break;
       case 'w': request.widePointers = true; break;
       case 'k': request.kernel = optarg; break;
       case 'g': readSize(optarg, request.globalSize); break;
       case 'l': readSize(optarg, request.localSize); break;
+      case 'f': sscanf(optarg, "%zu,%zu,%zu", &request.offset[0], &request.offset[1], &request.offset[2]); break;
       case 'o': request.options = optarg; break;
       case 'v': request.listsCode = true; break;
       case 'c': request.counts = true; break;
@@ -187,7 +190,8 @@ void runKernel(const Request& request, HostProgram& program) {
   const size_t* size = request.globalSize;
   const int dimensions = size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1;
   for (const std::string& kernel : kernels)
-    program.run(kernel, block, {{size, size + dimensions}, {request.localSize, request.localSize + 3}});
+    program.run(kernel, block, {{size, size + dimensions}, {request.localSize, request.localSize + 3},
+                                {request.offset, request.offset + 3}});
 }
 
 // A file that the library has compiled, and the section that it was compiled for.
@@ -249,20 +253,23 @@ void printCounts(const GpuKernel& kernel) {
          wave(all.issued), wave(all.alone), kernel.sharedCycles());
 }
 
+GpuHost::Sizes range(const size_t (&size)[3]) { return {uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])}; }
+
 // Gives what the kernel prints.
 std::string runOnGpu(uint32_t family, Request& request) {
-  const auto range = [](const size_t (&size)[3]) {
-    return std::array<uint32_t, 3>{uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])};
-  };
   const std::string text = ilTextOf(family, request);
   std::vector<PrintfMetadata> formats;
   GpuKernel kernel = isGpuModule(text)
                          ? kernelOf(family, text, request.kernel, request.options, request.switches, nullptr, &formats)
                          : GpuKernel(family, text, request.options, request.switches);
   if (request.listsCode) fputs(kernel.listing().c_str(), stdout);
-  kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
+  kernel.run(request.arguments, range(request.globalSize), range(request.localSize), range(request.offset));
   if (request.counts) printCounts(kernel);
-  return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, formats);
+  std::vector<PrintfRecord> records;
+  for (const PrintfMetadata& f : formats)
+    records.push_back({sizeof(PrintfRecord), f.printfId, uint32_t(f.argSizes.size()), uint32_t(f.format.size()),
+                       f.argSizes.data(), f.format.c_str()});
+  return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, records);
 }
 
 std::string buffersOf(const Request& request) {
@@ -270,6 +277,37 @@ std::string buffersOf(const Request& request) {
   for (const Argument& a : request.arguments)
     if (a.kind == Argument::Buffer || a.kind == Argument::Image) text += a.text() + "\n";
   return text;
+}
+
+// As a host does that knows vtc.h alone.
+std::string runOnChips(int argc, char** argv) {
+  static constexpr struct {
+    const char* name;
+    uint32_t family;                                   // for the executor
+  } kChips[] = {{"Deverel", 1}, {"Ilkmar", 2}, {"Orbeck", 4}, {"Stavel", 6}};
+  std::string expected;
+  for (const auto& chip : kChips)
+    for (const char* arch : {"zoril", "zoril64"})
+      for (const char* level : {" -O0", " -O3"}) {
+        optind = 1;
+        Request request = readCommandLine(argc, argv);   // fresh buffers
+        request.options += level;
+        const std::string where = std::string(arch) + " " + chip.name + level + ": ";
+        std::string result;
+        try {
+          const Compilation compiled(request, arch, chip.name, VTC_TYPE_ISA, VTC_SEC_RODATA);
+          const GpuProgramKernel kernel(compiled.compiler.get(), compiled.binary.get(), request.kernel);
+          GpuHost host(chip.family);
+          host.kernel = kernel.kernel;
+          host.run(request.arguments, range(request.globalSize), range(request.localSize), range(request.offset));
+          result = textOfPrintfBuffer(host.printfBuffer, GpuHost::kPrintfBytes, kernel.formats) + buffersOf(request);
+        } catch (const std::exception& problem) {
+          throw std::runtime_error(where + problem.what());
+        }
+        if (expected.empty()) expected = result;
+        if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
+      }
+  return expected;
 }
 
 std::string runOnAllGpus(int argc, char** argv) {
@@ -305,6 +343,8 @@ int main(int argc, char** argv) {
     std::string result;
     if (request.chip == "gpus") {
       result = runOnAllGpus(argc, argv);
+    } else if (request.chip == "chips") {
+      result = runOnChips(argc, argv);
     } else {
       if (const uint32_t family = GpuKernel::familyOf(request.chip)) result = runOnGpu(family, request);
       else runHere(request);
