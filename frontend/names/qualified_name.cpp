@@ -508,7 +508,14 @@ static void join_name_tokens(il_type* object, named_thing expected = nt_any) {
   if (lex.curr_token != tok_operator && !is_base && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
   const uint32_t names = scopes.names.types;
-  locator name = name_reader(object, expected).read();
+  il_type* unknown = in_pattern() && !object && lex.curr_token != tok_operator ? scan_pattern_class_of_member() : nullptr;
+  locator name = unknown ? null_locator : name_reader(object, expected).read();
+  if (unknown) {
+    name.header = error_symbol_header();
+    name.qualifier_class = unknown;
+    name.is_looked_up = name.is_qualified = name.is_class_qualified = true;
+    name.position = start;
+  }
   name.is_of_instance = scopes.names.types != names;
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;

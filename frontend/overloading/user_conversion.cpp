@@ -269,13 +269,18 @@ void call_user_conversion(operand& op, il_type* type, const user_conversion_info
   set_operand_positions(op, range.start, range.end);
 }
 
-symbol* conversion_made_for(const il_type* class_type, il_type* type) {
+symbol* conversion_made_for(const il_type* class_type, il_type* type, const il_type* declared) {
   trace_line("conversion_lookup", 5, "Looking for conversion template match with: %t", type);
-  symbol* found = nullptr;
+  symbol *found = nullptr, *found_from = nullptr;
+  const auto qualifiers = [](const il_type* function) {
+    return skip_typerefs(function)->routine_supplement->this_qualifiers;
+  };
   const auto look_in = [&](const il_type* in) {
     for_each_conversion_template(in, [&](symbol* conversion) {
-      symbol* made = found ? nullptr : conversion_instance(conversion, type);
-      if (made && f_identical_types(skip_typerefs(made->routine->type)->return_type, type)) found = made;
+      symbol* made = conversion_instance(conversion, type);
+      if (!made || !f_identical_types(skip_typerefs(made->routine->type)->return_type, type)) return;
+      if (declared && qualifiers(made->routine->type) != qualifiers(declared)) return;
+      if (!found || compare_declared_templates(conversion, found_from) > 0) found = made, found_from = conversion;
     });
   };
   look_in(class_type);

@@ -39,7 +39,7 @@ template <class Visit> void for_each_conversion_function(const il_type* class_ty
 
 // Those of the class and its bases that no derived class hides by one to the same type.
 // s.operator double(), which a template makes. Null: none does.
-symbol* conversion_made_for(const il_type* class_type, il_type* type);
+symbol* conversion_made_for(const il_type* class_type, il_type* type, const il_type* declared = nullptr);
 
 std::vector<il_routine*> conversion_functions(const il_type* class_type);
 

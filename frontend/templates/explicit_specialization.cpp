@@ -138,7 +138,7 @@ symbol* declared_instance(const function_declaration& f, message_id refusal) {
   symbol* named = f.name.is_qualified ? named_functions(f.state, f.name) : visible_declaration(f.name);
   if (f.name.is_error) return nullptr;
   if (!named && f.name.is_conversion_name && f.name.is_class_qualified) {          // A::operator int, of operator T
-    symbol* made = conversion_made_for(f.name.qualifier_class, f.name.conversion_type);
+    symbol* made = conversion_made_for(f.name.qualifier_class, f.name.conversion_type, f.state.declared_type);
     if (made && made->parent_class == f.name.qualifier_class) return made;
   }
   if (!named) return error_at(msg_not_a_template_in_scope, f.name.position, f.name.header->name), nullptr;

@@ -923,8 +923,8 @@ symbol* function_instance_in_set(symbol* named, il_type* type, std::vector<const
     // "static" is said in the class alone.
     type->routine_supplement->this_class =
         function->template_supplement->pattern->routine_supplement->this_class;
-    symbol* instance = function_instance_of_type(function, type);
-    if (!instance) continue;
+    symbol* instance = function_instance_of_type(function, type);        // computed types show only now
+    if (!instance || !equivalent_param_type_lists(instance->routine->type, type, 0, nullptr)) continue;
     const int order = best ? compare_declared_templates(function, best) : 1;
     if (!order && equal) equal->push_back(function);
     if (order <= 0) continue;

@@ -240,6 +240,16 @@ static void keep_qualifier(il_type* pattern, const token_cache& tokens) {
   pattern->template_param_supplement->position = uint32_t(templates.qualified_patterns.size());
 }
 
+static il_type* type_known_by(const expression_text& text, pattern_node* tree) {
+  il_type* type = alloc_type(tk_template_param);
+  type->template_param_kind = tpk_text;
+  type->name = copy_string_to_il(true, text.written.c_str());
+  type->alt_name = copy_string_to_il(true, text.numbered.c_str());
+  type->template_param_supplement->tree = tree;
+  set_type_size(type);
+  return type;
+}
+
 il_type* scan_pattern_type() {
   token_cache tokens{};
   cache_type_tokens(tokens);
@@ -253,12 +263,7 @@ il_type* scan_pattern_type() {
     return nullptr;
   }
   discard_token_cache(tokens);
-  il_type* type = alloc_type(tk_template_param);
-  type->template_param_kind = tpk_text;
-  type->name = copy_string_to_il(true, text.written.c_str());
-  type->alt_name = copy_string_to_il(true, text.numbered.c_str());
-  type->template_param_supplement->tree = tree;
-  set_type_size(type);
+  il_type* type = type_known_by(text, tree);
   if (opt.nonstd_qualifier_deduction) keep_qualifier(type, whole);
   discard_token_cache(whole);
   return type;
@@ -284,6 +289,41 @@ il_type* scan_pattern_tag() {
   il_type* type = is_dependent ? scan_pattern_type() : nullptr;
   if (!type) lex.curr_token = key;
   return type;
+}
+
+il_type* scan_pattern_class_of_member() {
+  token_cache tokens{};
+  const auto take = [&] {
+    cache_curr_token(tokens);
+    get_token();
+  };
+  cached_token *class_end = nullptr, *last = nullptr;      // of "A<T>" and "A<T>::B"
+  if (lex.curr_token == tok_colon_colon) take();
+  while (lex.curr_token == tok_identifier) {
+    take();
+    if (lex.curr_token == tok_lt && opens_template_arguments(tokens.last)) {
+      cache_template_argument_list(tokens);
+      take();
+    }
+    if (lex.curr_token != tok_colon_colon) break;
+    class_end = std::exchange(last, tokens.last);
+    take();
+    if (lex.curr_token == tok_template) take();
+  }
+  const auto text_to = [&](cached_token* end) {
+    cached_token* const rest = std::exchange(end->next, nullptr);
+    const expression_text text = text_of(tokens);
+    end->next = rest;
+    return text;
+  };
+  const bool is_unknown = lex.curr_token == tok_star && class_end && text_to(class_end).is_dependent;
+  if (is_unknown) {
+    il_type* type = type_known_by(text_to(last), nullptr);
+    discard_token_cache(tokens);
+    return type;
+  }
+  rescan_cached_tokens(tokens);
+  return nullptr;
 }
 
 static bool is_number_in_text(const char* text, const template_param& param) {

@@ -24,6 +24,9 @@ il_constant* scan_pattern_constant(const stop_token_set& end);
 il_type* scan_pattern_type();
 il_type* scan_pattern_tag();            // at "struct" or "enum": "struct A<T>::X", but not "struct A<T>"
 
+// At a name: "A<T>::X" of "A<T>::X::*", which only an instance knows. Then "*" is current; null: as above.
+il_type* scan_pattern_class_of_member();
+
 void cache_type_tokens(token_cache& tokens);  // of "typename A<T>::x" or "decltype(...)", all but the last one
 
 bool is_parameter_itself(const il_constant* constant);   // N, but not N + 1

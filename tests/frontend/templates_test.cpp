@@ -669,6 +669,15 @@ TEST(Templates, Friends) {
           class B { friend void A<B>::f(const B &); B(); }; struct C : A<B> { void g() { f(); } };
           template <class T> void A<T>::g() { T::missing; } void (A<int>::*p)() = &A<int>::g;)",
        ""},
+      // What is computed from parameters tells templates apart, and conversions what they are said for.
+      {R"(template <int i> int f(int (*)[2 + i + i]) { return 1; } template <bool b> int f(int (*)[b ? 1 : 2]) { return 2; }
+          template int f<1>(int (*)[4]); template int f<true>(int (*)[1]);
+          template int f<true>(int (*)[3]);
+          struct S { template <class T> operator T *() { return T::x; } template <class T> operator const T *() const { return 0; }
+                     template <class T> operator T *() const; }; template S::operator const char *() const;
+          struct M { int i; int f(); } m; template <class T> struct I { typedef T type; };
+          template <class T> int g(T, int I<T>::type::*); template <class T> int g(T, int (I<T>::type::*)());
+          int k = g(m, &M::i) + g(m, &M::f); template <class U> int g(U, int I<U>::type::*) { return 1; })", "3:496"},
       // Classes and what stands in them, templates that name private types, members of templates in the template itself.
       {R"(template <class T> struct A { struct B { void f(); struct C { void f(); }; }; struct D { void f(); }; };
           class P { static int k; template <class T> friend struct A<T>::B; template <class T> friend void A<T>::D::f(); };
