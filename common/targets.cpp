@@ -1,22 +1,24 @@
 #include "common/targets.h"
 
-#include <cstring>
-
 namespace {
 
 #define ROW(row, family, chip, codeGen, familyId, revision, features, a, b, hwFamily, variant) \
   {family, chip, codeGen, familyId, revision, features, a, b, hwFamily, variant},
+#define GPU_ROW(row, family, chip, codeGen, familyId, revision, features, a, b, hwFamily, variant, wave, setup, fma, \
+                kind, limits)                                                                                      \
+  {family,  chip, codeGen, familyId,     revision,       features,          a, b, hwFamily,                          \
+   variant, wave, setup,   ChipFma::fma, ChipKind::kind, ChipLimits::limits},
 
 constexpr ChipInfo kX86Chips[] = {
 #define VTC_X86_CHIP ROW
 #include "common/chips.def"
     {}};
 constexpr ChipInfo kZorilChips[] = {
-#define VTC_ZORIL_CHIP ROW
+#define VTC_ZORIL_CHIP GPU_ROW
 #include "common/chips.def"
     {}};
 constexpr ChipInfo kHsailChips[] = {
-#define VTC_HSAIL_CHIP ROW
+#define VTC_HSAIL_CHIP GPU_ROW
 #include "common/chips.def"
     {}};
 constexpr bool W = sizeof(void*) == 8;
@@ -25,10 +27,11 @@ constexpr ChipInfo kX86_64Chips[] = {
 #include "common/chips.def"
     {}};
 constexpr ChipInfo kZoril64Chips[] = {
-#define VTC_ZORIL64_CHIP ROW
+#define VTC_ZORIL64_CHIP GPU_ROW
 #include "common/chips.def"
     {}};
 #undef ROW
+#undef GPU_ROW
 
 template <size_t rows>
 constexpr ArchInfo arch(const ChipInfo (&chips)[rows], const char* name, const char* triple) {
@@ -55,10 +58,4 @@ const ChipInfo& chipInfoOf(const TargetInfo& target) {
   // The terminator has a valid number but no names.
   if (!isValidTarget(target) || !kArchitectures[target.arch].chips[target.chip].chip) return kX86Chips[0];
   return kArchitectures[target.arch].chips[target.chip];
-}
-
-bool hasFastFma32(const ChipInfo& chip) {
-  for (const char* fast : {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"})
-    if (!strcmp(chip.chip, fast)) return true;
-  return false;
 }

@@ -5,6 +5,15 @@
 
 #include "vtc.h"
 
+// Fused multiply-adds of floats. Fast ones cost no more than multiplications.
+enum class ChipFma : uint8_t { No, Slow, Fast };
+// What the built-in library may ask: __zoril_is_qel and its like.
+enum class ChipKind : uint8_t { Other, Kelderm, Dv, Qel, Hestel };
+// What the shader compiler is told of registers and of the chip's faults: rows in gpu_backend/sc_generations.cpp.
+enum class ChipLimits : uint8_t {
+  Borrin, BorrinSmall, BorrinLarge, Cestra, Kelderm, Vessick, Ulverin, Tobberly, Zenvik, Qel, QelFewSgprs
+};
+
 struct ChipInfo {
   const char* family;
   const char* chip;         // null ends a table
@@ -15,6 +24,11 @@ struct ChipInfo {
   bool enabledA, enabledB;  // a chip can be asked for by name when both are set
   uint32_t hwFamily;        // 1 x86, 2 x86-64, 81 to 143 GPUs
   uint32_t variant;
+  uint32_t waveSize = 64;   // work-items that run together
+  uint32_t setupValue = 1;  // the shader compiler's
+  ChipFma fma32 = ChipFma::No;
+  ChipKind kind = ChipKind::Other;
+  ChipLimits limits = ChipLimits::Borrin;
 
   bool enabled() const { return enabledA && enabledB; }
 };
@@ -36,7 +50,6 @@ inline uint32_t chipRevision(const TargetInfo& t) { return chipInfoOf(t).revisio
 inline uint32_t chipHardwareFamily(const TargetInfo& t) { return chipInfoOf(t).hwFamily; }
 inline uint32_t chipTargetFamily(const TargetInfo& t) { return chipInfoOf(t).targetFamilyId; }
 inline uint64_t chipFeatures(const TargetInfo& t) { return chipInfoOf(t).features; }
-bool hasFastFma32(const ChipInfo& chip);  // fused multiply-adds of floats cost no more than multiplications
 
 inline bool isX86Target(const TargetInfo& t) { return t.arch == VTC_ARCH_X86 || t.arch == VTC_ARCH_X86_64; }
 inline bool isZorilTarget(const TargetInfo& t) {

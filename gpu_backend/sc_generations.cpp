@@ -1,8 +1,8 @@
-// The drivers of the three chip generations: the limits, options and records that each needs.
+// The drivers of the three chip generations: the limits, options and records that each needs. A chip's limits, in
+// common/chips.def, tell which one is its own.
 //
-//     Qel       hardware families 110 to 141: every chip that the library generates code for
-//     Cestra    90 to 105                     } stored images, and external shader compilers
-//     Borrin    81 and all others             }
+//     Qel               every chip that the library generates code for
+//     Cestra, Borrin    older ones: stored images, and external shader compilers
 #include <algorithm>
 
 #include "gpu_backend/sc_driver.h"
@@ -10,49 +10,10 @@
 
 namespace {
 
-uint32_t wavefrontSize(uint32_t hwFamily, uint32_t revision) {
-  switch (hwFamily) {
-    case 81:
-      return revision >= 21 && revision <= 60 ? 32 : 64;
-    case 90:
-      return revision >= 60 ? 32 : 64;
-    case 95:
-      return revision >= 33 && revision <= 254 ? 32 : 64;
-    case 141:
-      return revision < 20 ? 64 : 0;
-    case 142:
-    case 143:
-      return 0;
-    default:
-      return 64;
-  }
-}
-
-uint32_t chipSetupValue(uint32_t hwFamily, uint32_t revision) {
-  switch (hwFamily) {
-    case 90:
-      return revision < 20 ? 2 : 1;
-    case 95:
-      return revision == 0 || revision >= 255 ? 0 : 1;
-    case 100:
-    case 110:
-      return revision < 40 ? 2 : 1;
-    case 105:
-      return 2;
-    case 120:
-      return revision < 20 ? 4 : 2;
-    default:
-      return 1;
-  }
-}
-
 // ---- Qel
 
 // These chips lose some scalar registers, and want a fixed number of them allocated.
-bool needsSgprAdjustment(const ChipInfo& chip) {
-  return (chip.hwFamily == 130 && (chip.revision == 1 || chip.revision == 20)) ||
-         (chip.hwFamily == 135 && chip.revision == 1);
-}
+bool needsSgprAdjustment(const ChipInfo& chip) { return chip.limits == ChipLimits::QelFewSgprs; }
 
 class QelScDriver final : public ScDriver {
  public:
@@ -109,8 +70,8 @@ uint32_t QelScDriver::registerLimit(uint32_t wanted, uint32_t available, const c
 void QelScDriver::describeShader() {
   description.resize(sizeof(SCShaderDescription) / 4);
   SCShaderDescription& d = shader();
-  d.waveSize = wavefrontSize(chip.hwFamily, chip.revision);
-  d.setupValue = chipSetupValue(chip.hwFamily, chip.revision);
+  d.waveSize = chip.waveSize;
+  d.setupValue = chip.setupValue;
   d.numVGPRsAvailable = registerLimit(values.limitVectorRegisters, kVectorRegisters, "vector");
   d.numSGPRsAvailable =
       registerLimit(values.limitScalarRegisters, needsSgprAdjustment(chip) ? 78 : 102, "scalar");
@@ -172,12 +133,32 @@ std::string QelScDriver::isaText() {
 
 // ---- Cestra and Borrin
 
+struct LegacyChip {
+  ChipLimits limits;
+  uint32_t limitB, limitC, registers;
+  std::vector<SCOption> options;  // workarounds
+};
+
+const LegacyChip& legacyChip(ChipLimits limits) {
+  static const SCOption kLoops = SCOption_DOVRIN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276,
+                        kPaths = SCOption_DOVRIN_CBPATH_RATNORAT_WORKAROUND,
+                        kStack = SCOption_CESTRA_CF_ALU_STACK_ENTRY_WORKAROUND;
+  static const LegacyChip kChips[] = {
+      {ChipLimits::Borrin,      4, 256, 248, {}},
+      {ChipLimits::BorrinSmall, 4, 256, 120, {}},
+      {ChipLimits::BorrinLarge, 4, 512, 248, {}},
+      {ChipLimits::Cestra,      4, 256, 248, {kStack}},
+      {ChipLimits::Kelderm,     4, 512, 248, {SCOption_CESTRA_EXPORT_RAT_MARK_WORKAROUND_BUG164460}},
+      {ChipLimits::Vessick,     4, 512, 248, {kStack}},
+      {ChipLimits::Ulverin,     0, 512, 256, {kStack}},
+      {ChipLimits::Tobberly,    0, 512, 256, {kLoops, kPaths}},
+      {ChipLimits::Zenvik,      0, 512, 256, {kLoops, kPaths, SCOption_ZENVIK_DBPATH_WAW_WORKAROUND}},
+  };
+  return *std::find_if(kChips, std::end(kChips) - 1, [&](const LegacyChip& row) { return row.limits == limits; });
+}
+
 class LegacyScDriver : public ScDriver {
  protected:
-  struct Limits {
-    uint32_t b = 4, c = 256, registers = 248;
-  };
-
   LegacyScDriver(const CompilerPhase& phase, uint32_t outputSize) : ScDriver(phase, outputSize, kBlocks) {
     setOption(SCOption_AMBREL_ERROR_ON_DOUBLE_MEMEXP, true);
     setOption(SCOption_SET_VPM_FOR_SCATTER, true);
@@ -194,7 +175,8 @@ class LegacyScDriver : public ScDriver {
   // The description of these generations has a layout of its own, by byte offsets.
   uint32_t& word(uint32_t offset) { return description[offset / 4]; }
 
-  void describeShader(const Limits& limits) {
+  void describeShader() {
+    const LegacyChip& limits = legacyChip(chip.limits);
     description.assign(10800 / 4, 0);
     uint32_t registers = values.limitVectorRegisters ? values.limitVectorRegisters : limits.registers;
     if (registers > limits.registers) {
@@ -203,12 +185,12 @@ class LegacyScDriver : public ScDriver {
       registers = limits.registers;
     }
     word(100) = 2;
-    word(10408) = limits.c;
+    word(10408) = limits.limitC;
     word(10412) = registers;
-    word(10416) = limits.b;
+    word(10416) = limits.limitB;
     word(10428) = 4;
-    word(10452) = wavefrontSize(chip.hwFamily, chip.revision);
-    word(10456) = chipSetupValue(chip.hwFamily, chip.revision);
+    word(10452) = chip.waveSize;
+    word(10456) = chip.setupValue;
   }
 
  private:
@@ -234,38 +216,13 @@ class CestraScDriver final : public LegacyScDriver {
           SCOption_CESTRA_UAV_EXTENDED_CACHING, SCOption_CESTRA_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1,
           SCOption_CESTRA_UAV_NONARRAY_FIXUP})
       setOption(option, true);
-    for (SCOption option : workarounds()) setOption(option, true);
-    describeShader(limits());
+    for (SCOption option : legacyChip(chip.limits).options) setOption(option, true);
+    describeShader();
     fillTables();
     createCompiler();
   }
 
  private:
-  std::vector<SCOption> workarounds() const {
-    const std::vector<SCOption> dovrin = {SCOption_DOVRIN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276,
-                                          SCOption_DOVRIN_CBPATH_RATNORAT_WORKAROUND};
-    const bool isEarly = chip.hwFamily == 100 ? chip.revision < 20 : chip.revision < 40;
-    if (chip.hwFamily == 105) return {dovrin[0], dovrin[1], SCOption_ZENVIK_DBPATH_WAW_WORKAROUND};
-    if (chip.hwFamily == 100 && isEarly) return dovrin;
-    if (chip.hwFamily == 90 && isEarly) return {SCOption_CESTRA_EXPORT_RAT_MARK_WORKAROUND_BUG164460};
-    return {SCOption_CESTRA_CF_ALU_STACK_ENTRY_WORKAROUND};
-  }
-
-  Limits limits() const {
-    const uint32_t revision = chip.revision;
-    const Limits large{0, 512, 256};
-    switch (chip.hwFamily) {
-      case 90:
-        return revision < 40 ? Limits{4, 512, 248} : Limits{};
-      case 100:
-        return revision < 20 || revision >= 80 ? large : revision < 40 ? Limits{4, 512, 248} : Limits{};
-      case 105:
-        return revision >= 1 && revision <= 254 ? large : Limits{};
-      default:
-        return {};
-    }
-  }
-
   void fillTables() {
     const struct {
       uint32_t offset;
@@ -284,14 +241,8 @@ class CestraScDriver final : public LegacyScDriver {
 class BorrinScDriver final : public LegacyScDriver {
  public:
   explicit BorrinScDriver(const CompilerPhase& phase) : LegacyScDriver(phase, 2920) {
-    const uint32_t r = chip.revision;
-    chipTag = r == 1 || r == 2 || r == 10 || r == 61 || r == 62 ? "w" : "m";
-    Limits limits;
-    if (chip.hwFamily == 81) {
-      if ((r >= 1 && r <= 20) || r >= 61) limits.c = 512;
-      if (r >= 21 && r <= 40) limits.registers = 120;
-    }
-    describeShader(limits);
+    chipTag = chip.limits == ChipLimits::BorrinLarge ? "w" : "m";
+    describeShader();
     createCompiler();
   }
 };
@@ -302,20 +253,8 @@ std::unique_ptr<ScDriver> createScDriver(const CompilerPhase& phase) {
   const SCExportTable* sc = phase.compiler->scLoader.exports;
   if (!sc || !sc->SCCreate || !sc->SCDestroy || !sc->SCCompile || !sc->SCMapChipId || !sc->SCSetOptionBit)
     return nullptr;
-  switch (chipHardwareFamily(phase.binary->target)) {
-    case 110:
-    case 120:
-    case 125:
-    case 130:
-    case 135:
-    case 141:
-      return std::make_unique<QelScDriver>(phase);
-    case 90:
-    case 95:
-    case 100:
-    case 105:
-      return std::make_unique<CestraScDriver>(phase);
-    default:
-      return std::make_unique<BorrinScDriver>(phase);
-  }
+  const ChipLimits limits = chipInfoOf(phase.binary->target).limits;
+  if (limits >= ChipLimits::Qel) return std::make_unique<QelScDriver>(phase);
+  if (limits >= ChipLimits::Cestra) return std::make_unique<CestraScDriver>(phase);
+  return std::make_unique<BorrinScDriver>(phase);
 }

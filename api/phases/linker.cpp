@@ -25,28 +25,17 @@ namespace {
 
 // ---- What the library asks about the device
 
-bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
-  return std::find(names.begin(), names.end(), name) != names.end();
-}
-
-bool isQelOrLater(const ChipInfo& c) { return isOneOf(c.family, {"EK", "FN", "GV", "KS", "QL", "HT"}); }
-
 const struct {
   const char* name;
   bool (*answer)(const ChipInfo&);
 } kDeviceQueries[] = {
-    {"__zoril_have_hw_fma32",
-     [](const ChipInfo& c) {
-       return isOneOf(c.chip, {"Kelderm", "Tobberly"}) ||
-              isOneOf(c.family, {"EK", "FN", "KS", "ZV", "GV", "QL", "HT"});
-     }},
-    {"__zoril_have_fast_fma32", hasFastFma32},
+    {"__zoril_have_hw_fma32", [](const ChipInfo& c) { return c.fma32 != ChipFma::No; }},
+    {"__zoril_have_fast_fma32", [](const ChipInfo& c) { return c.fma32 == ChipFma::Fast; }},
     {"__zoril_have_bitalign", [](const ChipInfo& c) { return (c.features & 0x1002A) != 0; }},
-    {"__zoril_is_kelderm", [](const ChipInfo& c) { return isOneOf(c.chip, {"Kelderm"}); }},
-    {"__zoril_is_dv",
-     [](const ChipInfo& c) { return isOneOf(c.chip, {"Tobberly"}) || isOneOf(c.family, {"ZV"}); }},
-    {"__zoril_is_qel", isQelOrLater},
-    {"__zoril_is_hestelplus", [](const ChipInfo& c) { return isOneOf(c.family, {"HT"}); }},
+    {"__zoril_is_kelderm", [](const ChipInfo& c) { return c.kind == ChipKind::Kelderm; }},
+    {"__zoril_is_dv", [](const ChipInfo& c) { return c.kind == ChipKind::Dv; }},
+    {"__zoril_is_qel", [](const ChipInfo& c) { return c.kind >= ChipKind::Qel; }},
+    {"__zoril_is_hestelplus", [](const ChipInfo& c) { return c.kind == ChipKind::Hestel; }},
 };
 
 // The operating system in the triple of a module for this library says nothing about the module.
