@@ -279,11 +279,13 @@ il_dynamic_init* take_temporary(operand& op) {
 void check_elided_copy(const operand& value, il_type* type) {
   const il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
-  if (!is_cplusplus() || !is_asked || value.kind != ok_expression || value.expr->kind != enk_temp_init ||
+  const il_expr_node* from = value.kind == ok_expression ? value.expr : nullptr;
+  const bool is_choice = from && from->kind == enk_operation && from->op == eok_question;    // of two temporaries
+  if (!is_cplusplus() || !is_asked || !from || !(from->kind == enk_temp_init || is_choice) ||
       skip_typerefs(value.type) != class_type || !has_copy_constructor(class_type))
     return;
-  const il_dynamic_init* made = value.expr->dynamic_init;
-  if (made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
+  const il_dynamic_init* made = is_choice ? nullptr : from->dynamic_init;
+  if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr, *set = members_of(class_type).constructors;
   for (symbol* s : overloads_of(set)) {

@@ -120,7 +120,7 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
   if (!has_class) match_qualifiers(a, b), match_qualifiers(b, a);
   if (a.kind == ok_error || b.kind == ok_error || in_constant_context()) return nullptr;
   is_object = a.state == os_lvalue && b.state == os_lvalue && a.kind == ok_expression && b.kind == ok_expression &&
-              a.is_xvalue == b.is_xvalue && !is_array_type(a.type) && f_identical_types(a.type, b.type);
+              a.is_xvalue == b.is_xvalue && f_identical_types(a.type, b.type);
   if (is_object) {
     set_reference_use(a, su_address);
     set_reference_use(b, su_address);

@@ -3,6 +3,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/folding/fold.h"
+#include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/sized_type.h"
 #include "frontend/opencl/opencl_type.h"
@@ -118,21 +119,32 @@ static bool is_null_pointer(const operand& op) { return op.kind == ok_constant &
 //     global int*, local int*     an error
 //     int*, float*  or  int*, 5   an error; a warning where the dialect takes any pointer
 // C++: one of them converts to the other's type, which may point to a base, or both to one that is more qualified.
-static il_type* common_type_by_conversion(const operand& a, const operand& b) {
+static il_type* common_type_by_conversion(const operand& a, const operand& b, const source_position& at) {
+  user_conversion_info found;
+  const auto refuse = [&](const il_base_class* base) {
+    if (found.refusal) error_in_expr_at(found.refusal, at, base->derived_class, base->type);
+    else error_in_expr_at(msg_ambiguous_base_class, at, base->type);
+    return error_type();
+  };
+  const auto leads_to_no_base = [&] { return found.base && (found.is_ambiguous || found.refusal); };
   if (point_alike(a.type, b.type))
     if (il_type* type = composite_pointer_type(a.type, b.type)) return type;
-  user_conversion_info found;
   if (find_conversion(a, b.type, co_initialization, found)) return b.type;
+  if (leads_to_no_base()) return refuse(found.base);
   if (find_conversion(b, a.type, co_initialization, found)) return a.type;
+  if (leads_to_no_base()) return refuse(found.base);
   if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return nullptr;
   il_type *pa = skip_typerefs(a.type)->pointed_type, *pb = skip_typerefs(b.type)->pointed_type;
   const bool b_is_base = base_class_of_type(pa, pb);
-  if (!b_is_base && !base_class_of_type(pb, pa)) return nullptr;
+  const il_base_class* base = b_is_base ? base_class_of_type(pa, pb) : base_class_of_type(pb, pa);
+  if (!base) return nullptr;
+  if (base->is_ambiguous) return refuse(base);
   return make_pointer_type(make_qualified_type(b_is_base ? pb : pa, own_qualifiers(pa) | own_qualifiers(pb)));
 }
 
 il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {
-  if (il_type* type = common_type_by_conversion(a, b); type && is_ptr_to_member_type(type)) return type;
+  il_type* common = common_type_by_conversion(a, b, at);
+  if (common && (is_ptr_to_member_type(common) || is_error_type(common))) return common;
   if (is_ptr_to_member_type(a.type) && is_ptr_to_member_type(b.type)) {  // of the class that has both, as const as both
     il_type *of_a = skip_typerefs(skip_typerefs(a.type)->member_class_type),
             *of_b = skip_typerefs(skip_typerefs(b.type)->member_class_type);
@@ -161,7 +173,7 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
       pa && pb && !leads_to_void && f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers);
   if ((leads_to_void || is_same_thing) && address_space_converts(pa, pb)) {
     result = {};
-  } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b) : nullptr) {
+  } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b, at) : nullptr) {
     return type;
   } else if (!(a_is_pointer || b_is_pointer) || !impl_pointer_conversion({from.type}, to.type, result)) {
     error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);

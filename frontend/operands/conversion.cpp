@@ -467,13 +467,22 @@ static void make_object_for_reference(operand& op, il_type* referenced, const us
   make_temporary_operand(type, init, true, op);
 }
 
+static bool conversion_possible(operand& op, il_type* type, message_id failure, conversion_occasion occasion,
+                                user_conversion_info& found);
+
+// What a conversion function gave. It fits, but for an object that can't be copied, or that has the base twice.
+static void convert_result(operand& op, il_type* type) {
+  user_conversion_info rest;
+  if (op.kind == ok_error) return;
+  if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);
+  else conversion_possible(op, type, msg_bad_initializer_type, co_nested, rest); // reports why not
+}
+
 // A reference is the address of the object, or of a new one that has the value.
 static void bind_reference(operand& op, il_type* type, const user_conversion_info& found) {
-  if (found.binds_to_temporary && found.function && found.function->routine->special_kind == sfk_conversion) {
+  if (found.function && found.function->routine->special_kind == sfk_conversion) {
     call_user_conversion(op, type, found);               // it gives the object, or what becomes one
-    user_conversion_info rest;
-    if (op.kind != ok_error && find_conversion(op, type, co_nested, rest)) bind_reference(op, type, rest);
-    return;
+    return convert_result(op, type);
   }
   if (found.binds_to_temporary) make_object_for_reference(op, skip_typerefs(type)->pointed_type, found);
   else if (found.function) call_user_conversion(op, type, found);
@@ -631,9 +640,7 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
 // The function may give something else, which the language converts.
 static void apply_user_conversion(operand& op, il_type* type, const user_conversion_info& found) {
   call_user_conversion(op, type, found);
-  user_conversion_info rest;
-  if (op.kind == ok_error || found.function->routine->special_kind == sfk_constructor) return;
-  if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);
+  if (found.function->routine->special_kind != sfk_constructor) convert_result(op, type);
 }
 
 // A copy that is made byte by byte may have to be destroyed all the same.

@@ -513,7 +513,11 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   conversion_source source{type_of_value(op)};
   if (op.kind == ok_constant) source.constant = &op.constant;
   source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);
-  if (!find_pointer_to_base(source, type, found)) return false;
+  if (!find_pointer_to_base(source, type, found)) {
+    const bool is_base_alone = occasion == co_cast || impl_conversion_possible(source, type, found.standard);
+    if (!is_base_alone) found.base = nullptr, found.is_ambiguous = false;        // it wouldn't fit if there were one
+    return false;
+  }
   if (!find_ptr_to_member_in_class(source, type, occasion == co_cast, found)) return false;
   if (occasion != co_cast) return impl_conversion_possible(source, type, found.standard);
   bool reinterprets;

@@ -260,6 +260,10 @@ static void add_argument_types_supplement(const call_arguments& arguments) {
 static void find_arg_match_level(const operand& argument, il_type* param_type, conversion_occasion occasion,
                                  arg_match& match);
 
+static bool is_of_several_bases(const user_conversion_info& found) {
+  return found.is_ambiguous && found.base && found.base->is_ambiguous;
+}
+
 // Objects of classes, and references: which conversion it is tells the level.
 static void match_object_argument(const operand& argument, il_type* param_type, conversion_occasion occasion,
                                   arg_match& match) {
@@ -268,7 +272,7 @@ static void match_object_argument(const operand& argument, il_type* param_type, 
   match.fills_vector = found.fills_vector;
   if (!is_possible) {                                    // perhaps an error, but only if this function is chosen
     const bool lacks_copy = found.copies_object && !is_reference_type(param_type) && occasion != co_nested;
-    if (lacks_copy && !(found.base && found.base->is_ambiguous)) match.level = found.base ? ml_std_conversion : ml_exact;
+    if (lacks_copy || is_of_several_bases(found)) match.level = found.base ? ml_std_conversion : ml_exact;
     else if (found.is_ambiguous) match.level = ml_user_conversion;
     return;
   }
@@ -309,7 +313,7 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
   if (is_pointer_type(source) && is_pointer_type(target) &&
       qualification_conversion_possible(source, target, standard.adds_qualifiers))
     return void(match.level = ml_exact);
-  if (!find_conversion(argument, target, occasion, match.conversion)) return;
+  if (!find_conversion(argument, target, occasion, match.conversion) && !is_of_several_bases(match.conversion)) return;
   match.level = is_promotion(argument, source, target) ? ml_promotion
                 : standard.drops_literal_const         ? ml_exact
                                                        : ml_std_conversion;

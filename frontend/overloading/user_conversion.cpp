@@ -143,6 +143,8 @@ class conversion_search {
     make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
     if (!is_object) value.state = os_rvalue;
     determine_arg_match_level(value, type, w.given, co_nested);
+    if (w.given.level == ml_none && w.given.conversion.copies_object && !is_reference_type(type))
+      w.given.level = w.given.conversion.base ? ml_std_conversion : ml_exact;            // an error if it's chosen
     if (!is_explicit || w.given.level == ml_exact) consider(w);
   }
 
@@ -243,7 +245,7 @@ bool find_user_conversion(const operand& op, il_type* target, conversion_occasio
 bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found) {
   if (!is_class_type(type) || op.state != os_rvalue || !skip_typerefs(type)->symbol->class_supplement->copies_nonconst)
     return false;
-  conversion_search search(op, co_cast);
+  conversion_search search(op, co_nested);
   search.try_constructors(type);
   return search.result(found);
 }

@@ -29,6 +29,8 @@ class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
         self.classes = []
+        self.picky = set()             # classes that copy nothing const: whether S(T) takes one, all see in their own ways
+        self.has_two_bases = False     # some class
         self.conversions = {}          # how many conversion functions each class has, with those of its base
         self.lines = []
         self.calls = []
@@ -39,7 +41,7 @@ class Program(generators.Choices):
         for name in self.classes:
             self.lines.append(f"extern {name} v{name}; extern const {name} c{name}; {name} r{name}();")
         for kind in NUMBERS:
-            self.lines.append(f"extern {kind} v{kind}; extern {kind} *p{kind};")
+            self.lines.append(f"extern {kind} v{kind}; extern {kind} *p{kind}; extern {kind} a{kind}[2];")
         sets = []
         for number in range(self.random.randint(2, 5)):
             sets.append(self.add_set(f"f{number}"))
@@ -75,14 +77,21 @@ class Program(generators.Choices):
 
     def add_class(self):
         name = "ABCDEF"[len(self.classes)]
-        base = f" : {self.pick(self.classes)}" if self.classes and self.random.random() < 0.4 else ""
+        bases = self.random.sample(self.classes, min(len(self.classes), self.pick([0, 0, 0, 1, 1, 2])))
+        base = " : " * bool(bases) + ", ".join(bases)
+        self.has_two_bases |= len(bases) > 1
         members = []
-        for kind in self.random.sample(self.parameter_types(), self.random.randint(0, 2)):
+        for kind in self.random.sample([kind for kind in self.parameter_types() if kind not in self.picky], self.random.randint(0, 2)):
             explicit = "explicit " if self.random.random() < 0.2 else ""
             members.append(f"{explicit}{name}({kind});")
         members.append(f"{name}();")
+        if self.random.random() < 0.15:
+            members.append(f"{name}({name} &);")
+            self.picky.add(name)
+        if self.picky.intersection(bases):
+            self.picky.add(name)
         conversions = self.random.sample(NUMBERS + self.classes + ["int *", "char *"], self.random.randint(0, 2))
-        self.conversions[name] = len(conversions) + (self.conversions[base[3:]] if base else 0)
+        self.conversions[name] = len(conversions) + sum(self.conversions[b] for b in bases)
         for kind in conversions:
             members.append(f"operator {kind}(){self.pick(['', ' const'])};")
         space = self.pick(SPACES)
@@ -90,9 +99,12 @@ class Program(generators.Choices):
         self.classes.append(name)
 
     def parameter_types(self):
-        types = list(NUMBERS) + ["int *", "const char *", "void *"]
+        types = list(NUMBERS) + ["int *", "const char *", "void *", "int *const &", "const int (&)[2]", "int &", "const int &",
+                                 "const double &", "volatile int &"]
         for name in self.classes:
-            types += [name, f"const {name} &", f"{name} &", f"{name} *", f"const {name} *"]
+            types += [name, f"const {name} &", f"{name} &", f"{name} *", f"volatile {name} &"]
+            # Of pointers to two bases the front end prefers the one that isn't const.
+            types += [] if self.has_two_bases else [f"const {name} *"]
         return types
 
     def add_set(self, name):
@@ -137,13 +149,15 @@ class Program(generators.Choices):
             name = self.pick(classes)
             return self.pick([f"v{name}", f"c{name}", f"r{name}()"] + ([] if is_object else [f"&v{name}", f"&c{name}"]))
         kind = self.pick(NUMBERS)
-        return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
+        return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", f"a{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
 
     # "?:" gives both arms one type. Whether a literal beside an object is a pointer first, clang and g++ see in their own
     # ways.
     def chosen_value(self):
         first = self.value()
         arms = [first, self.pick([first, self.value(), self.value()])]
+        if any(re.match("[vcr][A-F]", arm) and arm[1] in self.picky for arm in arms):
+            arms = [first, first]
         if any(re.match("[vcr][A-F]", arm) for arm in arms):
             arms = [arm.replace('"x"', '(const char *)"x"') for arm in arms]
         return f"(vbool ? {arms[0]} : {arms[1]})"
