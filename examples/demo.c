@@ -1,6 +1,7 @@
 /* Compiles an OpenCL C kernel for this processor, loads it into this process and runs it for each work-item; then
-   compiles it for a GPU and shows the machine code. */
+   compiles it for a GPU and shows the machine code, and what a driver must prepare for it. */
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 #include "vtc.h"
@@ -40,6 +41,31 @@ static void printInstructions(const char* text, uint32_t length) {
   }
 }
 
+/* What the GPU's driver has to prepare. vtc.h, "GPU kernels", tells the rest. */
+static void printNeeds(CompilerHandle* compiler, BinaryHandle* binary) {
+  size_t size = 0;
+  vtcQueryInfo(compiler, binary, VTC_QUERY_ARGUMENTS, "root", NULL, &size);
+  KernelArgRecord* arguments = malloc(size);
+  if (!arguments || vtcQueryInfo(compiler, binary, VTC_QUERY_ARGUMENTS, "root", arguments, &size)) exit(1);
+  printf("\nIts arguments lie in constant buffer 1:");
+  for (const KernelArgRecord* a = arguments; a->recordSize; ++a)
+    printf("%s %s at %u", a == arguments ? "" : ",", a->name,
+           a->argKind == VTC_ARG_POINTER ? a->as.pointer.cbOffset : a->as.value.cbOffset);
+  free(arguments);
+
+  const char* image = vtcGetDeviceBinary(compiler, binary, "root", &size, NULL);
+  VtcGpuKernel kernel;
+  memcpy(&kernel, image, sizeof kernel);
+  printf(". A wave needs %u vector registers, and at its start\n", kernel.vectorRegisters);
+  for (uint32_t i = 0; i < kernel.userDataCount; ++i) {
+    VtcUserData data;
+    memcpy(&data, image + kernel.userDataOffset + i * sizeof data, sizeof data);
+    printf("  s[%u:%u] describe ", data.firstRegister, data.firstRegister + (data.registerCount & 0xFFFFFF) - 1);
+    if (data.kind == VTC_USER_CONSTANTS) printf("constant buffer %u\n", data.number & 0xFFFFFF);
+    else puts("global memory");
+  }
+}
+
 /* Compiles the kernel for a GPU and prints its machine code. */
 static int showGpuCode(CompilerHandle* compiler, const char* chip) {
   TargetInfo target = vtcGetTargetInfo("zoril", chip, NULL);
@@ -49,6 +75,7 @@ static int showGpuCode(CompilerHandle* compiler, const char* chip) {
   if (!failed) {
     printf("\nThe same kernel as machine code of the GPU %s:\n", chip);
     failed = vtcDisassemble(compiler, binary, "root", printInstructions) != VTC_SUCCESS;
+    printNeeds(compiler, binary);
   }
   if (failed) fprintf(stderr, "The kernel doesn't compile for the GPU:\n%s", vtcGetCompilerLog(compiler));
   vtcBinaryFini(binary);

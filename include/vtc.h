@@ -273,13 +273,13 @@ typedef struct KernelArgRecord {
       uint32_t is32Bit, id, cbIndex, cbOffset;
     } counter;
     struct {
-      uint32_t count, cbIndex, cbOffset;
+      uint32_t count, cbIndex, cbOffset; /* count: elements of a vector, bytes of a structure */
       ArgDataType dataType;
     } value;
     struct {
       uint32_t count, cbIndex, cbOffset, bufferId, alignment;
       ArgDataType dataType;
-      ArgAddressSpace addressSpace;
+      ArgAddressSpace addressSpace; /* VTC_SPACE_UAV is global memory, HW_LOCAL local, HW_REGION region memory */
       ArgAccess access;
       uint8_t isVolatile, isRestrict, isPipe, reserved;
     } pointer;
@@ -308,8 +308,8 @@ typedef struct PrintfRecord {
 
 /* ---- GPU kernels: what a host gives them, and how it starts them ----
  *
- * vtcGetDeviceBinary gives the image of a kernel. It begins with a VtcGpuKernel, whose offsets count from the image's
- * start. To run the kernel, a host
+ * vtcGetDeviceBinary gives the image of a kernel, at any address. It begins with a VtcGpuKernel, whose offsets count
+ * from the image's start. To run the kernel, a host
  *
  *     1. copies the code, all of codeSize, to a multiple of 256 where the chip executes and reads it
  *     2. fills constant buffers: 0 tells how the kernel was started, 1 has the arguments
@@ -339,7 +339,8 @@ typedef struct PrintfRecord {
 
 typedef uint32_t VtcUserDataKind;
 enum {
-  VTC_USER_IMAGE = 0,     /* an image that kernels read, by its resourceId; 8 words */
+  VTC_USER_IMAGE = 0,     /* an image that kernels read, by its resourceId; 8 words. An image1d_buffer_t is a buffer
+                             with a format, in the first 4 */
   VTC_USER_SAMPLER = 1,   /* by its id; 4 words */
   VTC_USER_CONSTANTS = 2, /* a constant buffer, with a stride of 16 bytes; 4 words */
   VTC_USER_MEMORY = 4,    /* an image that kernels write, by its resourceId; 8 words. All other numbers mean the
@@ -347,12 +348,12 @@ enum {
   VTC_USER_COUNTERS = 7,  /* a part of the memory that all groups share: where it begins, times 2^16, plus its size, in
                              bytes. Counter n is its word n */
   VTC_USER_REGION = 8,    /* another part, region memory, which begins with zeros */
-  /* The address, in 2 words, of a table with an entry for each number. */
+  /* The chip's address, in 2 words, of a table with an entry for each number. */
   VTC_USER_IMAGES = 17,         /* 8 words an entry */
   VTC_USER_SAMPLERS = 19,       /* 4 words */
   VTC_USER_CONSTANT_TABLE = 20, /* 4 words */
   VTC_USER_MEMORY_TABLE = 23,   /* 8 words */
-  /* The address of the runtime's own table. Its words 4 to 7 are the buffer of private memory: see privateWords. */
+  /* That of the runtime's own table, whose words 4 to 7 are the buffer of private memory: see privateWords. */
   VTC_USER_RUNTIME = 24
 };
 
@@ -380,8 +381,8 @@ typedef struct VtcGpuKernel {
   uint32_t clampMode; /* bit 8: clamping makes 0 of NaN */
   uint32_t ieeeMode;  /* bit 9: IEEE rules for signalling NaNs */
   uint32_t reserved5[4];
-  uint32_t privateWords; /* word 681: private memory of a work-item. Word n of lane l lies at byte 256 n + 4 l of the
-                            wave's part of that buffer */
+  uint32_t privateWords; /* word 681: private memory of a work-item; a wave's part of that buffer has 64 times as much.
+                            There, word n of lane l lies at byte 256 n + 4 l: the buffer is described so */
   uint32_t localSize;    /* bytes of a group. 32768 when arguments point to local memory: then the host may give less,
                             the kernel's own arrays and what the arguments take */
   uint32_t reserved6[16];

@@ -3,7 +3,7 @@
 // RUN:   -g 3 -l 3 %s "${t}1d[3]:$(seq -s, 1 12)" "${t}1da[3,2]:$(seq -s, 101 124)" "${t}2d[3,2]:$(seq -s, 201 224)" \
 // RUN:   "${t}2da[3,2,3]:$(seq -s, 301 372)" "${t}3d[3,2,3]:$(seq -s, 401 472)" "${t}1db[3]:$(seq -s, 501 512)" \
 // RUN:   "${t}1d[3]:0" "${t}1da[3,2]:0" "${t}2d[3,2]:0" "${t}2da[3,2,3]:0" "${t}3d[3,2,3]:0" "${t}1db[3]:0" u32:20 \
-// RUN:   "${k#*:}[192]:0"; %run "$@" > %t && %run -t gpus "$@" | diff %t - && %run -t gpus -w "$@" | diff %t - || exit 1; \
+// RUN:   "${k#*:}[192]:0"; %run "$@" > %t; for g in gpus "gpus -w" chips; do %run -t $g "$@" | diff %t - || exit 1; done; \
 // RUN:   done
 // RUN: %run -t gpus -o -Dcl_khr_3d_image_writes=1 -k sizes %s 'f32image1d[5]:0' 'i32image1da[4,6]:0' \
 // RUN:   'u32image2d[3,7]:0' 'f32image2da[4,8,9]:0' 'f32image3d[5,6,7]:0' 'u32image1db[22]:0' 'i32[32]:0' | \
