@@ -130,6 +130,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     in.class_type->symbol->class_supplement->has_unread_friends = true;
     const bool has_own_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
     if (!has_own_body) return false;
+    if (name.is_qualified) error_at(msg_qualified_friend_definition, name.position);
     if (checks_function_bodies() && !name.is_qualified && is_function_type(state.declared_type)) {
       keep_function_body(in, make_hidden_function(state, name), name.position, params);
       return true;
@@ -143,7 +144,13 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     error_at(msg_bad_friend_decl, name.position);
     return false;
   }
+  if (state.special_kind == sfk_constructor && !name.is_qualified)
+    return error_at(msg_bad_friend_decl, name.position), false;
   if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
+  if (state.is_explicit) error_at(msg_explicit_not_allowed, state.specifiers_start);
+  if (name.is_qualified && !name.is_class_qualified &&
+      skip_typerefs(state.declared_type)->routine_supplement->this_qualifiers)
+    error_at(msg_bad_qualified_function_type, name.position);
   bool has_body = lex.curr_token == tok_lbrace || lex.curr_token == tok_try;
   symbol* s = name.is_qualified ? qualified_friend(state, name, has_body) : friend_of_namespace(state, name);
   if (!has_body)

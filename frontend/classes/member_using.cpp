@@ -175,7 +175,7 @@ bool scan_access_declaration(open_class& in) {
   if (lex.curr_token != tok_identifier) return false;
   join_name();
   const locator& name = lex.curr_token_locator;
-  if (!name.is_class_qualified || next_token() != tok_semicolon) return false;
+  if (!name.is_qualified || name.is_bare_template_id || next_token() != tok_semicolon) return false;
   using_scanner(in).scan();
   required_token(tok_semicolon, msg_exp_semicolon);
   return true;

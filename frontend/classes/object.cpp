@@ -276,7 +276,7 @@ il_dynamic_init* take_temporary(operand& op) {
   return init;
 }
 
-void check_elided_copy(const operand& value, il_type* type) {
+void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
   const il_expr_node* from = value.kind == ok_expression ? value.expr : nullptr;
@@ -287,20 +287,22 @@ void check_elided_copy(const operand& value, il_type* type) {
   const il_dynamic_init* made = is_choice ? nullptr : from->dynamic_init;
   if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
-  symbol *chosen = nullptr, *takes_objects = nullptr, *set = members_of(class_type).constructors;
-  for (symbol* s : overloads_of(set)) {
+  symbol *chosen = nullptr, *takes_objects = nullptr, *explicit_one = nullptr;
+  for (symbol* s : overloads_of(members_of(class_type).constructors)) {
     if (s->kind == sk_function_template) return;         // it may copy, too
     type_qualifier_set qualifiers = 0;
     if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
     const il_type* first = skip_typerefs(s->routine->type)->routine_supplement->param_types->type;
     const bool moves = is_rvalue_reference_type(first);
-    if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
+    if (s->routine->is_explicit_ctor && !is_explicit) explicit_one = s;
+    else if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
     else if (!chosen || moves) chosen = s;
   }
   const source_position& at = value.start_position;
   if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
   else if (takes_objects) error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
+  else if (explicit_one) error_in_expr_at(msg_no_copy_constructor, at, type);
 }
 
 // --- Variables ---

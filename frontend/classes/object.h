@@ -45,8 +45,8 @@ void materialize_class_rvalue(operand& op);              // an object without an
 void extend_temporary(operand& op);                      // that a variable's reference is bound to: it lives as long
 
 // `S s = 1;` makes s itself. All the same S must have a constructor that could copy the temporary of which nothing is
-// left.
-void check_elided_copy(const operand& value, il_type* type);
+// left. `is_explicit`: as in `S s(S(1));`, which also asks for explicit ones.
+void check_elided_copy(const operand& value, il_type* type, bool is_explicit);
 
 // The object that a temporary would be is another one: a variable, or what a function returns.
 il_dynamic_init* take_temporary(operand& op);

@@ -263,6 +263,10 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   const il_type* object = is_any_object ? nullptr : class_of_object(op, through_pointer);
   if (is_cplusplus()) check_member_access(named, object, name.start);
   const bool is_set = member->kind == sk_overloaded_function || member->kind == sk_function_template;
+  if (is_set && !underlying_symbol(*overloads_of(member).begin())->is_class_member) {  // s.f<int>(), and S has no f
+    error_in_expr_at(msg_not_a_class_member, name.start, member);
+    return convert_operand_to_error(op);
+  }
   if (is_cplusplus() && !is_set && !convert_to_declaring_class(op, named, member, through_pointer, name.start))
     return convert_operand_to_error(op);
   switch (member->kind) {

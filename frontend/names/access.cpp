@@ -122,7 +122,8 @@ bool is_friend_of_object(const il_type* object, const il_type* in) {
 bool is_usable(access_kind access, const il_type* in, const il_type* object, const il_type*& through) {
   if (access == ak_public) return true;
   if (access == ak_inaccessible) return false;
-  if (is_member_or_friend_here(in)) return true;
+  const bool fits = access != ak_protected || !object || is_or_derives_from(object, in);  // not as in base.Derived::f()
+  if (fits && is_member_or_friend_here(in)) return true;
   if (access != ak_protected) return false;
   if (object && is_friend_of_object(object, in)) return true;
   return any_class_here([&](const il_type* c) {

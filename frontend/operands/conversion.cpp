@@ -691,12 +691,14 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure, co
   user_conversion_info found{};
   if (!conversion_possible(op, type, failure, occasion, found)) return false;
   bool is_copied = found.copies_object && found.function;
+  const bool is_converted = found.function && !is_copied;  // S s = 1; is S s(S(1));
   apply_conversion(op, type, found);
-  if (found.function && !is_copied && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {
+  if (is_converted && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {
     call_user_conversion(op, type, found);
     is_copied = true;
   }
-  if (is_class_type(type) && op.kind != ok_error && !is_copied) check_elided_copy(op, type);
+  if (is_class_type(type) && op.kind != ok_error && !is_copied)
+    check_elided_copy(op, type, is_converted || occasion == co_direct || occasion == co_cast);
   return op.kind != ok_error;
 }
 

@@ -389,10 +389,13 @@ static symbol* function_of_type(const operand& op, il_type* type, bool is_cast, 
     if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
     if (!s || !fits(s->routine)) continue;
     if (!of) {
-      is_ambiguous = false;
+      is_ambiguous = made && !made_from && made->routine != s->routine;              // of two namespaces
       made = s;
-      break;
+      made_from = nullptr;
+      if (is_ambiguous) break;
+      continue;
     }
+    if (made && !made_from) continue;  // which needs no template
     const int order = made ? compare_declared_templates(of, made_from) : 1;
     is_ambiguous = !order || (order < 0 && is_ambiguous);
     if (order > 0) made = s, made_from = of;

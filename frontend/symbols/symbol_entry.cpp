@@ -187,7 +187,8 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   symbol_header& header = *s->header;
   if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0)
     check_names_of_statement_head(s, depth);
-  if (!quiet && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
+  const bool is_member = s->kind == sk_member_function || s->kind == sk_class_template;
+  if ((!quiet || is_member) && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
     return push_homonym(inactive ? header.inactive_symbols : header.symbols, s);

@@ -57,6 +57,7 @@ class class_template_declarer {
     if (!of_) return discard_token_cache(tokens_);
     if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
       error_at(msg_not_compatible_with_previous_decl, name_.position, of_->symbol);
+    if (scopes.stack[scopes.decl_scope_index].kind != sck_class) check_empty_headers(of_->symbol, name_.position);
     if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
     if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
     if (!forget_definition(*of_, name_.position)) return discard_token_cache(tokens_);

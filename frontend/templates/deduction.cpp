@@ -23,7 +23,7 @@
 namespace fe {
 namespace {
 
-// template <unsigned char N> struct A<N>; It isn't meant by A<256>.
+// template <unsigned char N> void f(int (&)[N]) isn't meant by an int[256].
 bool is_cut(const template_param& param, const il_constant& value) {
   const bool is_known = value.kind == ck_integer && param.kind == sk_constant && !param.type_tokens.first;
   return is_known && is_integral_type(param.type) &&
@@ -89,10 +89,20 @@ il_type* without_class(il_type* type) {
   return function;
 }
 
+// template <short N> void f(A<N>) isn't meant by an A<1>, whose 1 is an int.
+bool has_type_of_parameter(const il_constant& value, uint32_t position, const deduced_args& deduced) {
+  if (position == kUnknownPosition || value.kind != ck_integer) return true;
+  const template_param& param = (*deduced.params)[position];
+  return param.kind != sk_constant || param.type_tokens.first || !is_integral_type(param.type) ||
+         !is_integral_type(value.type) ||
+         skip_typerefs(param.type)->integer_kind == skip_typerefs(value.type)->integer_kind;
+}
+
 bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
   if (pattern->kind != ck_template_param) return constants_are_equal(value, pattern);
   if (!is_parameter_itself(pattern))                       // nothing can be said yet
     return !deduced.is_ordering || (value->kind == ck_template_param && !is_parameter_itself(value));
+  if (!has_type_of_parameter(*value, pattern->tp_position, deduced)) return false;
   il_template_arg arg{};
   arg.kind = tak_nontype;
   arg.constant = value;

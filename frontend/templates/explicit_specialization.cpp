@@ -71,6 +71,7 @@ bool specialize_class(const token_cache& tokens) {
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
   if (named && names_unknown_type(named)) return true;
+  if (instance || is_unread_member_class(named)) check_empty_headers(named, at);
   if (!instance && is_unread_member_class(named)) {        // struct A<int>::I { ... }
     named->class_supplement->first_waiting_token = named->class_supplement->last_waiting_token = nullptr;
     const_cast<symbol*>(named)->is_defined = false;
@@ -162,8 +163,24 @@ symbol* declared_instance(const function_declaration& f, message_id refusal) {
 
 } // namespace
 
+void check_empty_headers(const symbol* member, const source_position& at) {
+  if (templates.wanted_member) return;                     // a definition that was checked where it stands
+  const bool is_function = member->kind == sk_routine || member->kind == sk_member_function;
+  uint32_t needed = is_function ? member->function_instance != nullptr : instance_named(member) != nullptr;
+  const il_type* t = member->is_class_member ? member->parent_class : nullptr;
+  for (; t && !t->is_specialization; t = class_around(t)) {
+    const template_instance* instance = t->symbol->class_supplement->instance;
+    if (instance && instance->is_specialized) break;
+    needed += instance != nullptr;
+  }
+  const bool are_all_empty = member->kind != sk_class_template && member->kind != sk_function_template;
+  const bool is_tolerated = opt.gnu_cplusplus_mode && (are_all_empty || templates.empty_headers > needed);
+  if (needed != templates.empty_headers)
+    diag_at(is_tolerated ? sev_warning : sev_soft_error, msg_template_depth_mismatch, at, member);
+}
+
 bool forget_definition(template_symbol_supplement& of, const source_position& at) {
-  if (!templates.specializes_member) return true;
+  if (!templates.empty_headers) return true;
   for (const auto& [hash, instance] : of.instances) {
     const symbol* s = instance->instance_symbol;
     if (!s || !(instance->is_begun || s->is_needed_instance)) continue;
@@ -202,6 +219,7 @@ void explicit_specialization(token_cache tokens) {
       if (!s || (!instance->is_specialized &&
                  !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
         return;
+      check_empty_headers(s, f.name.position);
       if (s->routine->is_deleted) return error_at(msg_specialization_of_deleted, f.name.position, s);
       if (has_default_arguments(f.state.declared_type)) error_at(msg_default_arg_expr_not_allowed, f.name.position);
       if (f.is_definition && !f.state.type_is_from_declarator)
@@ -220,8 +238,10 @@ void explicit_specialization(token_cache tokens) {
     }
     free_param_ids(f.params);
     named = member_of_type(named, f.state.declared_type);
-    if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member))
+    if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member)) {
+      check_empty_headers(named, f.name.position);
       specialize_member(named, f.name.position);
+    }
   }
   if (diag.error_count != errors) return;                  // which the second reading would repeat
   token_replay again(tokens);

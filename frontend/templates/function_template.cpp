@@ -132,8 +132,12 @@ class function_template_declarer {
     if (!is_new && f_.name.is_qualified && !f_.state.is_friend && !may_declare_here(s))
       return error_at(f_.is_definition ? msg_bad_scope_for_definition : msg_bad_scope_for_redeclaration,
                       f_.name.position, s);
+    if (!is_new && f_.name.is_qualified && !f_.state.is_friend) check_empty_headers(s, f_.name.position);
     if (class_ && !f_.name.is_qualified && known && is_repeated_member(known, s, type)) return;
+    const bool may_conflict = is_new && known && !class_ && !f_.state.is_friend;
+    symbol* brought_in = may_conflict ? same_function_template(known, params_, type, true) : nullptr;
     if (is_new) s = enter(known, type);
+    if (brought_in) error_at(msg_conflict_with_using_decl, f_.name.position, s, underlying_symbol(brought_in));
     record_symbol_declaration(su_declaration, s, f_.name.position);
     template_symbol_supplement& of = *s->template_supplement;
     of.is_inline |= f_.state.is_inline || (in_class_ && f_.is_definition);
@@ -317,10 +321,16 @@ void function_template_declaration(template_params&& params, token_cache tokens,
   function_template_declarer(std::move(params), tokens, outer_params).declare();
 }
 
+static bool is_projection(const symbol* s) {
+  return s->kind == sk_projection || (s->kind == sk_namespace_projection && !s->is_synthesized_projection);
+}
+
 symbol* same_function_template(symbol* set, const template_params& params, il_type* type, bool is_inherited) {
   for (symbol* member : overloads_of(set)) {
     const symbol* s = underlying_symbol(member);
-    if ((member->kind == sk_projection) != is_inherited || s->kind != sk_function_template || !same_parameters(s->template_supplement->params, params)) continue;
+    if (is_projection(member) != is_inherited || s->kind != sk_function_template ||
+        !same_parameters(s->template_supplement->params, params))
+      continue;
     il_type* pattern = s->template_supplement->pattern;
     if (pattern->routine_supplement->this_qualifiers == type->routine_supplement->this_qualifiers &&
         equivalent_param_type_lists(pattern, type, 0, nullptr) &&

@@ -371,6 +371,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     error_at(msg_template_depth_mismatch, tokens.first->position, of->symbol);
     return true;
   }
+  check_empty_headers(of->symbol, tokens.first->position);
   for (const template_params& params : headers)
     for (const template_param& param : params)
       if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);

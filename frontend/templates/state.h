@@ -43,7 +43,7 @@ struct template_state {                // of a translation unit
   // The instance of a function template whose declaration is being read.
   template_symbol_supplement* function_being_declared = nullptr;
   template_args function_args = nullptr;
-  bool specializes_member = false;     // behind "template <> template <class U>"
+  uint32_t empty_headers = 0;          // how many "template <>" stand in front of "template <class U>"
   std::vector<source_position> unclear_members;          // of the template that is read for its errors (definition_check.h)
   const symbol* wanted_member = nullptr; // outside definitions are read for it; null: none is
 };

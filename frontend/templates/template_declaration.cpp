@@ -158,7 +158,7 @@ class declaration_reader {
       const bool may_be_empty = expands_packs() && next_token() != tok_gt; // template <T... t>, where T is nothing
       scan_template_header(params);
       const bool specializes = params.empty() && !may_be_empty;
-      specializes_ |= specializes;
+      empty_headers_ += specializes;
       if (specializes && !headers_.empty()) error_here(msg_specialization_after_template_params);
       if (!specializes) headers_.push_back(std::move(params));
     }
@@ -175,10 +175,10 @@ class declaration_reader {
       error_at(msg_template_friend_in_local_class, tokens.first->position);
       return discard_token_cache(tokens);
     }
-    if (headers_.empty()) return explicit_specialization(tokens);
-    const bool outer = std::exchange(templates.specializes_member, specializes_);
-    declare(tokens);
-    templates.specializes_member = outer;
+    const uint32_t outer = std::exchange(templates.empty_headers, empty_headers_);
+    if (headers_.empty()) explicit_specialization(tokens);
+    else declare(tokens);
+    templates.empty_headers = outer;
   }
 
  private:
@@ -193,7 +193,7 @@ class declaration_reader {
   }
 
   std::vector<template_params> headers_;
-  bool specializes_ = false;
+  uint32_t empty_headers_ = 0;
 };
 
 bool may_stand_here() {

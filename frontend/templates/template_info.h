@@ -136,6 +136,10 @@ struct template_symbol_supplement : template_text {      // of a function its fi
 // template <> template <class U> struct A<int>::B: what A says of B doesn't count. False: something used it already.
 bool forget_definition(template_symbol_supplement& of, const source_position& at);
 
+// template <> template <> void A<int>::B<char>::f(): each class with arguments takes one "template <>", up to one that
+// is specialised itself.
+void check_empty_headers(const symbol* member, const source_position& at);
+
 // The instance that the class is, or is a member of; null: none.
 template_instance* instance_named(const symbol* s);  // the instance that the name means; null: none
 const template_instance* instance_around(const il_type* class_type);

@@ -104,8 +104,9 @@ TEST(RareForms, TypesThatLookLikeOthers) {
        "A::B<A::T, A::n> *A::f() { return 0; }"},
       {"1:268", "class A { static const int n = 1; public: template<int> struct B; }; A::B<A::n> *p;"},
       {"",
-       "template<int, int> struct A { int x; }; template<unsigned char N> struct A<N, 1> { int y; }; int f(A<256, 1> a, "
-       "A<255, 1> b) { return a.x + b.y; }"},
+       "template<int, int> struct A { int x; }; template<unsigned char N> struct A<N, 1> { int y; }; int f(A<1, 1> a) "
+       "{ return a.x; }"},
+      {"1:307", "template<unsigned char N> int f(char (&)[N]); char a[255], b[256]; int i = f(a), j = f(b);"},
       {"",
        "template<template<class> class> struct A { }; struct B { template<class T> struct C { }; friend void f(A<C>); }; "
        "void g(A<B::C> a) { f(a); }"},

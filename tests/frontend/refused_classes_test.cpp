@@ -301,8 +301,24 @@ TEST(RefusedClasses, EachLine) {
       {R"(extern void v;
           struct A { int m; A() : A::m(1) { } };
           enum E { e } f = (E)(int *)0;
-          void (*g)() = static_cast<void (*)()>((void *)0);)",
-       "1:70 2:286 3:174 4:174"},
+          void (*g)() = static_cast<void (*)()>((void *)0);
+          struct B { B(); friend B(); };
+          void h(); struct C { friend void ::h() const; friend explicit B::B(); };
+          template<class T> struct D { friend void T::f() { } void T(); template<class U> struct T { }; };
+          namespace N { template<class T> void i(T); int j(int); } using N::i; template<class T> void i(T);
+          template<class T> struct F; template<class T> void F<T>::f() { }
+          template<class T> struct G { static int a, b; }; template<class T> int G<T>::a, G<T>::b;
+          template<class T> int k(); int l = A().k<int>();
+          int j(int); void m() { using namespace N; int (*p)(int) = j; }
+          struct H { H(); H(int); explicit H(const H &); explicit H(const A &); }; H m1 = 1; H n = H();
+          A o; const H &p(o); H q(o), r((H()));
+          volatile A s(); A t = s();
+          template<class T> struct I { template<class U> struct J { void f(); }; }; template<class U> void I<int>::J<U>::f() { }
+          class K { protected: void f(); }; class L : public K { friend class M; }; class M : public K { void g(K &k, L &l) { l.L::f(); k.L::f(); } };
+          template<class T> template<class U = int> struct I<T>::J { };
+          struct O { N::i; };)",
+       "1:70 2:286 3:174 4:174 5:280 6:991 6:774 7:1001 7:499 7:259 8:737 9:70 10:65 11:1025 12:452 13:337 14:315 15:337 "
+       "16:779 17:413 18:956 19:741", {"--no_warnings"}},
   });
 }
 
