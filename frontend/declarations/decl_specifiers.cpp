@@ -313,6 +313,7 @@ class specifier_scanner {
       return consume();
     }
     if (token == tok_decltype || token == tok_underlying_type) return scan_type_operator(token);
+    if (token == tok_typeof) return scan_typeof();
     if (basic_ != bt_none) soft_error_here(msg_invalid_typename_specifier);
     if (!in_pattern() && scopes.instantiation_context < 0 && !opt.cplusplus11_mode)
       diag_here(strict_error_or(sev_remark), msg_typename_not_in_template);

@@ -231,8 +231,17 @@ void cast_value(cast c, operand& op) {
   if (c.op == tok_static_cast && is_pointer_type(op.type) && is_pointer_type(c.type))
     check_base_access(referenced_type(c.type), referenced_type(op.type), op.start_position);
   if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;
-  user_conversion_info found;
-  const bool is_possible = find_conversion(op, c.type, co_cast, found);
+  user_conversion_info found{};
+  bool is_possible;
+  if (c.op == tok_reinterpret_cast) {                      // also to a base, wherever that lies
+    bool reinterprets;
+    conversion_source source{type_of_value(op)};
+    if (op.kind == ok_constant) source.constant = &op.constant;
+    is_possible = expl_conversion_possible(source, c.type, reinterprets, found.standard);
+    found.is_explicit = found.reinterprets = true;
+  } else {
+    is_possible = find_conversion(op, c.type, co_cast, found);
+  }
   const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) || has_kind(op.type, tk_nullptr) ||
                           (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type));
   const bool needs_bits = is_possible && found.reinterprets;

@@ -6,6 +6,7 @@
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
 #include "frontend/scopes/lookup.h"
@@ -62,8 +63,11 @@ class associated_namespaces {
 
  private:
   void add(il_namespace* space) {
-    if (std::find(all_.begin(), all_.end(), space) == all_.end()) all_.push_back(space);
+    if (std::find(all_.begin(), all_.end(), space) != all_.end()) return;
+    all_.push_back(space);
     if (space && space->is_inline) add(space->symbol->parent_namespace);
+    for (il_namespace* n = (space ? space->scope : il.header.primary_scope)->namespaces; n; n = n->next)
+      if (!n->is_alias && n->is_inline) add(n);
   }
 
   std::vector<il_namespace*> all_;     // null: the file scope

@@ -279,6 +279,9 @@ TEST(RefusedClasses, DefinitionsOutside) {
           template <class T> struct A { struct K { }; A f(K); (A)(int); }; template <class T> (A<T>::A)(int) { }
           template <class T> A<T> (A<T>::f)(K) { return 1; } A<int> a = A<int>(1).f(A<int>::K());
           template <class T> A<T> (A<T>::g)(K) { return 1; })", "3:150 6:745"},
+      // Each knows the other's functions: an inline namespace, and the one around it.
+      {R"(namespace N { struct A { }; inline namespace I { struct B { }; void f(A); } void g(B); inline namespace J { void h(B); } }
+          void k() { f(N::A()); g(N::B()); h(N::B()); h(N::A()); })", "2:1770"},
       // A local name hides the template, but not for what ends its object.
       {R"(template <class T> struct A { ~A(); }; void f(A<int> *a) { struct A { }; a->~A<int>(); a->~A(); }
           void g(A<int> *a) { a->~A<char>(); }

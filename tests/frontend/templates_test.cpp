@@ -669,6 +669,7 @@ TEST(Templates, Friends) {
           class B { friend void A<B>::f(const B &); B(); }; struct C : A<B> { void g() { f(); } };
           template <class T> void A<T>::g() { T::missing; } void (A<int>::*p)() = &A<int>::g;)",
        ""},
+      {R"(template <class T, __typeof(sizeof(0)) N> struct B { }; template <class T> void g(__typeof(0), T *, __typeof(1)); B<int, 3> b;)", ""},
       // What is computed from parameters tells templates apart, and conversions what they are said for.
       {R"(template <int i> int f(int (*)[2 + i + i]) { return 1; } template <bool b> int f(int (*)[b ? 1 : 2]) { return 2; }
           template int f<1>(int (*)[4]); template int f<true>(int (*)[1]);

@@ -1,6 +1,6 @@
 // What the grammar allows and few write: it has to mean the same as the usual form.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[17]:0 i32:5; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[18]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121
 struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
 struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
 struct Inner { int n; Inner(int n) : n(n) {} };
@@ -20,6 +20,9 @@ struct Shared { int n; Shared(int n) : n(n) {} };
 struct Shape : virtual Shared { Shape() {} virtual int area() = 0; };
 struct Square : Shape { Square() : Shared(6) {} int area() { return 10 * n + 2; } };
 struct Point { int *x; };
+struct Legs { int count; };
+struct Wood { int age; };
+struct Chair : Legs, Wood { Chair(Legs l, Wood w) : Legs(l), Wood(w) {} };
 extern "C" void k(int *out, int n) {
   int ended = 0, i = n;
   { Twice t; t.ended = &ended; ended = -2; t.end(); }
@@ -64,4 +67,9 @@ extern "C" void k(int *out, int n) {
   Point point = {&here};
   const int *const Point::*member = &Point::x;
   out[16] = fixed == &here ? *(point.*member) : 0;
+  Legs one = {1};
+  Wood two = {2};
+  Chair chair(one, two);               // the bits stay, whatever lies there
+  int Chair::*legs = reinterpret_cast<int Chair::*>(&Wood::age);
+  out[17] = 100 * reinterpret_cast<Wood *>(&chair)->age + 10 * static_cast<Wood *>(&chair)->age + chair.*legs;
 }
