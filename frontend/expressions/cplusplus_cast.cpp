@@ -134,6 +134,10 @@ void cast_object(cast c, operand& op) {
   const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
   if (op.kind == ok_indefinite_function) return converts ? bind_as_reference(c.type, op) : convert_operand_value(op);
   if (op.state != os_lvalue && op.state != os_function) {
+    user_conversion_info found;
+    if (op.kind != ok_error && converts && !is_rvalue_reference_type(c.type) &&
+        !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous)
+      return error_on_operand(msg_expr_not_lvalue, op);
     const bool may_be_made = converts || is_rvalue_reference_type(c.type);
     if (may_be_made && is_class_type(op.type)) materialize_class_rvalue(op);
     else if (converts) return bind_as_reference(c.type, op);
@@ -141,6 +145,15 @@ void cast_object(cast c, operand& op) {
   }
   if (c.op != tok_const_cast && c.op != tok_lparen && drops_qualifiers(reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
+  if (c.op == tok_lparen && base_class_of_type(op.type, type) && qualifiers_not_included(type, op.type)) {
+    // (Base &)c, of a const object: first its base, as const as it is.
+    il_type* part = reference_type(make_qualified_type(type, own_qualifiers(type) | own_qualifiers(op.type)));
+    user_conversion_info to_base;
+    if (!find_conversion(op, part, co_direct, to_base)) return bind_as_reference(part, op);
+    to_base.asks_no_leave = true;
+    apply_conversion(op, part, to_base);
+    dereference_reference_operand(op, false);
+  }
   const bool is_same = c.op == tok_const_cast
                            ? differs_in_qualifiers(op.type, type)
                            : f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
@@ -148,7 +161,7 @@ void cast_object(cast c, operand& op) {
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) return convert_to_derived(op, skip_typerefs(type), base);
   user_conversion_info found;
-  const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_cast, found) && !found.is_ambiguous;
+  const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous;
   if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
     if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
     source_position start = op.start_position, end = op.end_position;

@@ -186,6 +186,8 @@ class marker {
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
     for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
       if (init->is_dynamic) walk_dynamic_init_tree(init->dynamic_init, control_);
+    for (il_type* type = is_cplusplus() ? scope->types.first : nullptr; type; type = type->next)
+      if (is_class_kind(type->kind)) need_type(type, true);              // it stays there, whoever uses it
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
   }
 
@@ -356,9 +358,11 @@ void forget_member_pointers(il_type* type) {
       forget_member_pointers(derived->type);             // the others are in lists
 }
 
-// typedef A<&f> unused; in a function: the typedef stays, and f may go.
-void forget_template_args(il_type* type) {
-  if (is_class_kind(type->kind)) type->class_supplement->template_args = nullptr;
+// typedef A<&f> unused; in a function: the typedef stays, and f may go. So may the bases of A.
+void forget_arguments_and_bases(il_type* type) {
+  if (!is_class_kind(type->kind)) return;
+  type->class_supplement->template_args = nullptr;
+  type->class_supplement->base_classes = type->class_supplement->primary_base = nullptr;
 }
 
 } // namespace
@@ -395,7 +399,7 @@ void remove_unneeded_entities(il_scope* file_scope) {
     for (il_routine* routine = scope->routines; routine; routine = routine->next) forget_unneeded_copies(routine);
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, undefine_routine);
-    keep_needed(scope->types, "type", iek_type, forget_template_args);
+    keep_needed(scope->types, "type", iek_type, forget_arguments_and_bases);
     if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
       forget_unneeded_friends(scope->assoc_type);
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)

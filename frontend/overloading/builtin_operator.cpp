@@ -232,8 +232,9 @@ class candidate_maker {
     bool is_ambiguous = false;
     il_type* other = operands_[!i] ? type_of_value(*operands_[!i]) : nullptr;
     const bool is_changed = is_left_changed_ && i == 0;
-    il_type* chosen =
-        letter == 'B' ? bool_type() : type_of_conversion(operands_[i]->type, letter, other, is_changed, is_ambiguous);
+    il_type* chosen = letter == 'B'   ? bool_type()
+                      : letter == 'D' ? integer_type(target.ptrdiff_t_int_kind)
+                                      : type_of_conversion(operands_[i]->type, letter, other, is_changed, is_ambiguous);
     if (!chosen) return;
     match.param_type = is_ambiguous ? nullptr : chosen;
     match.level = ml_user_conversion;
@@ -242,6 +243,9 @@ class candidate_maker {
     il_type* wanted = letter == 'B' ? chosen : is_bool_type(chosen) ? type_after_integral_promotion(chosen) : chosen;
     if (is_ambiguous) match.conversion.is_ambiguous = true;
     else if (!find_user_conversion(*operands_[i], wanted, occasion, match.conversion) && !match.conversion.is_ambiguous)
+      match.level = ml_none;
+    else if (letter == 'D' && match.conversion.function &&
+             !is_integral_type(value_of_result(match.conversion.function->routine)))
       match.level = ml_none;
     if ((letter == 'A' || letter == 'I') && match.conversion.standard_level == ml_exact && !f_identical_types(chosen, type_after_integral_promotion(chosen)))
       match.conversion.standard_level = ml_promotion;
@@ -270,6 +274,7 @@ void convert_for_builtin_operator(operand& op, const candidate_function& chosen,
   if (!match.param_type) report_ambiguous_conversion(op, chosen.signature[index]);
   else if (match.conversion.is_ambiguous)
     report_missing_user_conversion(op, match.param_type, co_initialization, true);
+  else if (chosen.signature[index] == 'D') prep_initializer_operand(op, match.param_type, msg_bad_initializer_type);
   else if (match.conversion.function) call_user_conversion(op, match.param_type, match.conversion);
 }
 

@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Random classes, conversions and sets of functions: does each call mean the function that clang chooses?
+"""Random classes, conversions and sets of functions: does each call mean the function that clang chooses? And does each
+object, reference and cast take the values that it takes there?
 
     random_overloads.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
     random_overloads.py SEED              prints one
@@ -47,6 +48,9 @@ class Program(generators.Choices):
             sets.append(self.add_set(f"f{number}"))
         self.add_operators()
         for _ in range(60):
+            if self.random.random() < 0.3:
+                self.calls.append(f"void t{len(self.calls)}() {{ {self.conversion()} }}")
+                continue
             shape = self.random.random()
             if shape < 0.1:
                 call = self.by_address(sets)
@@ -61,6 +65,19 @@ class Program(generators.Choices):
             else:
                 call = f"({self.value(True, True)} {self.pick(OPERATORS)} {self.value(False, True)})"
             self.calls.append(f"int t{len(self.calls)} = sizeof {call};")
+
+    def conversion(self):
+        wanted, value = self.pick([kind for kind in self.parameter_types() if "(&)" not in kind]), self.value()
+        cast = self.pick(["static_cast<%s>(%s)", "(%s)%s"])
+        if wanted in ("char", "short"):          # pointers are larger, which costs a warning here
+            cast = "static_cast<%s>(%s)"
+        forms = [f"{wanted} x = {value};"]
+        if wanted not in self.classes:           # whether there are two ways to a copy, all see in their own ways
+            forms += [f"{wanted} x({value});", f"struct L {{ {wanted} x; L() : x({value}) {{ }} }};"]
+            forms += [cast % (wanted, value) + ";"] * 2
+        if min(self.conversions.values()) < 2:
+            forms.append(f"{self.value(True, True)}[{self.value(False, True)}];")
+        return self.pick(forms)
 
     def result(self):
         self.sizes += 1

@@ -601,6 +601,9 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; struct D { operator C &(); }; void f(D d) { A &a = d; }"},
       {"1:807", "struct A { }; struct B : virtual A { }; bool f(int A::*a, int B::*b) { return a == b; }"},
       {"1:315", "struct A { A(); A(A &); }; struct B : A { }; struct D { operator B(); }; void f(...); void f(A); void g(D d) { f(d); }"},
+      {"1:126", "struct A { }; struct B : A { }; B f(); void g() { (const A &)f(); (A &)f(); }"},
+      {"1:126", "struct A { }; struct B { }; B f(); void g() { (const A &)f(); }"},
+      {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; void f(const C &c) { (A &)c; }"},
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { b = a; }"},
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { a = b; }"},
       {"1:376", "struct A { A &operator=(const A &); A &operator=(A); }; struct B { A a; }; void f(B &a) { a = a; }"},
@@ -655,6 +658,9 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "struct T { T(const char *); operator const char *() const; }; const char *f(int i, T &t) { return i ? t : \"none\"; }",
            "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
+           "struct A { operator short(); operator long(); }; int f(A a, int *p) { return p[a] + *(a + p); }",
+           "char a[4]; int i = (const int &)a; struct A { int x; operator int &(); }; A f(); void g() { (int &)f() = 1; }",
+           "struct A { }; struct B : A { virtual void f(); }; void g() { typedef B *P; struct L { B *b; }; extern B *c; }",
        })
     check_cplusplus({{source, ""}});
   check_cplusplus({{"int &&f(); template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"

@@ -1,7 +1,7 @@
 // What objects convert to, functions chosen by the type that is wanted, memory of a class's own, and static values that
 // need temporaries.
 // RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[18]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,62,24
+// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,93,24
 typedef __typeof__(sizeof(0)) size_t;
 static int log_of[4], free_memory[100], *next_free = free_memory;
 void *operator new(size_t size) { int *p = next_free; next_free += (size + 3) / 4; return p; }
@@ -107,7 +107,8 @@ extern "C" void k(int *out) {
   Back &back = holder;                 // the base of what the holder gives
   whole.first = 1;
   back.last = 31;
-  out[i++] = last_of(holder) + whole.last;
+  const Whole &fixed = whole;
+  out[i++] = last_of(holder) + whole.last + ((Back &)fixed).last;
   int odd[2] = { 1, 3 }, even[2] = { 2, 4 };
   int (&chosen)[2] = i > 1 ? even : odd;
   out[i++] = chosen[1] + sizeof(i ? odd : even) + (i ? odd : even)[1] * 4;
