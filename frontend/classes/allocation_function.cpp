@@ -128,7 +128,8 @@ static symbol* find_corresponding_deallocation_function(const il_routine* alloca
   for_each_function(set, [&](symbol* f) {
     const il_param_type *a = given.param_types->next, *b = prototype_of(f).param_types;
     if (!b || prototype_of(f).has_ellipsis != given.has_ellipsis) return;
-    for (b = b->next; a && b && f_identical_types(a->type, b->type); a = a->next) b = b->next;
+    b = b->next;                       // as everywhere, int and const int are the same parameter
+    while (a && b && f_identical_types(skip_typerefs(a->type), skip_typerefs(b->type))) a = a->next, b = b->next;
     if (a || b) return;
     is_ambiguous |= found != nullptr;
     found = f;

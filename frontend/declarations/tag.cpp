@@ -256,6 +256,13 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     tag.name = error_locator();
     return nullptr;
   }
+  const bool is_brought_in =           // using N::S; struct S { };
+      found && name.symbol->kind == sk_namespace_projection && !name.symbol->is_synthesized_projection;
+  if (is_brought_in && tag.has_body && !tag.name.is_qualified && is_declared_here(name.symbol)) {
+    error_at(msg_id_already_declared, tag.name.position, name.header->name);
+    tag.name = error_locator();
+    return nullptr;
+  }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
   if (found && tag.is_friend && !tag.name.is_qualified && is_declared_around(found, scope_of_named_class()))

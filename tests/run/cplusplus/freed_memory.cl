@@ -19,8 +19,8 @@ void *operator new(size n, Big b) { return take(n); }
 template <class T> void *operator new[](size n, T t, int) { return take(n); }
 __attribute__((weak)) void operator delete(void *) throw() { *out++ = 1; }   // the library has a weak one, too
 void operator delete[](void *) throw() { *out++ = 2; }
-void operator delete(void *p, Arena &a, long x) { *out++ = 1000 + a.id + x; }
-void operator delete(void *p, Big b) { *out++ = 2000 + b.a[4]; }
+void operator delete(void *p, Arena &a, const long x) { *out++ = 1000 + a.id + x; }
+void operator delete(void *p, const Big b) { *out++ = 2000 + b.a[4]; }
 template <class T> void operator delete[](void *p, T t, int i) { *out++ = 3000 + t.id + i; }
 struct F { F(int i) { if (i) throw i; } F() { throw 9; } int x[3]; };
 struct Sized {
