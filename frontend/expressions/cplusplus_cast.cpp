@@ -36,13 +36,18 @@ il_type* type_behind(const il_type* type) {
   return type->kind == tk_pointer ? type->pointed_type : type->kind == tk_ptr_to_member ? type->member_type : nullptr;
 }
 
-// Does something behind a pointer or reference lose const, volatile or the like?
+// Does something behind a pointer or reference lose const, volatile or the like? Also where what gains it could be
+// written through a pointer on the way: int ** -> const int **.
 bool drops_qualifiers(il_type* from, il_type* to) {
+  bool is_way_const = true;
   while (type_behind(from) && type_behind(to)) {
     from = type_behind(from);
     to = type_behind(to);
     if (is_function_type(from) || is_function_type(to)) return false;
-    if (own_qualifiers(from) & ~own_qualifiers(to) & (tq_const | tq_volatile | tq_restrict)) return true;
+    const type_qualifier_set given = own_qualifiers(from) & (tq_const | tq_volatile | tq_restrict),
+                             wanted = own_qualifiers(to) & (tq_const | tq_volatile | tq_restrict);
+    if (given & ~wanted || (given != wanted && !is_way_const)) return true;
+    is_way_const &= (wanted & tq_const) != 0;
   }
   return false;
 }

@@ -603,6 +603,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:807", "struct A { }; struct B : virtual A { }; bool f(int A::*a, int B::*b) { return a == b; }"},
       {"1:315", "struct A { A(); A(A &); }; struct B : A { }; struct D { operator B(); }; void f(...); void f(A); void g(D d) { f(d); }"},
       {"1:126", "struct A { }; struct B : A { }; B f(); void g() { (const A &)f(); (A &)f(); }"},
+      {"1:697", "void f(int **p) { (void)reinterpret_cast<const char *const *>(p); (void)reinterpret_cast<const char **>(p); }"},
       {"1:126", "struct A { }; struct B { }; B f(); void g() { (const A &)f(); }"},
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; void f(const C &c) { (A &)c; }"},
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { b = a; }"},
