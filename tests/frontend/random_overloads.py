@@ -228,7 +228,10 @@ def differences(front_end, seed):
     wrong = [f"{program.calls[n]} {'refused' if n in our_errors else 'accepted'}" for n in sorted(differing)]
     path.write_text(program.text(our_errors | their_errors))
     values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
-    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run(front_end.split() + FRONT_END + ["--il-read"]).stdout))
+    ours = run(front_end.split() + FRONT_END + ["--il-read"])
+    if ours.returncode:
+        return [f"{path} ends with {ours.returncode}: {ours.stderr[-300:]}"]
+    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", ours.stdout))
     wrong += [f"{program.calls[int(name[1:])]} is {sizes.get(name)}, not {value}"
               for name, value in values.items() if sizes.get(name) != value]
     path.write_text(program.text())
