@@ -330,6 +330,9 @@ class Program(generators.Choices):
             return self.cast_down(sub(True))
         if way in ("sum", "product", "compare"):
             a, b = sub(), sub(True)
+            read = {v.split("[")[0] for v, _ in self.variables}.intersection(re.findall(r"\w+", b))
+            if not pure and read.intersection(re.findall(r"\w+", a)):
+                b = "7"                    # what the other one may change isn't read
             if self.chance(0.5):
                 a, b = b, a
             op = {"sum": self.pick("+-^|"), "product": "*", "compare": self.pick(["<", "==", ">=", "!="])}[way]
