@@ -72,6 +72,14 @@ void *operator new[](size_t n) { void *p = heap + heap_used; heap_used += (n + 1
 void operator delete(void *) throw() { --in_use; }
 void operator delete[](void *) throw() { --in_use; }
 static Log all;
+template <class T> static int begun_and_ended() {
+  Log before = all;
+  all.sum = 0;
+  { T t; }
+  int order = all.sum & 1023;
+  all = before;
+  return order;
+}
 """
 SAME_TYPE = "bool std::type_info::operator==(const type_info &o) const { return this == &o; }\n"
 FUNCTIONS = 16
@@ -159,13 +167,19 @@ class Program(generators.Choices):
 
     def add_shapes(self):
         self.shapes = []
-        for number in range(6):
+        for number in range(7):
             s = Class(number)
             s.name = f"S{number}"
-            for base in self.random.sample(self.shapes, min(number, self.pick([0, 1, 2, 2]))):
-                s.bases.append((base, self.is_plain and self.chance(0.3)))
+            for base in self.random.sample(self.shapes[-3:], min(number, self.pick([0, 1, 2, 2]))):
+                s.bases.append((base, self.is_plain and self.chance(0.5)))
+            brought = {}
+            for base, _ in s.bases:
+                base.parts(brought)
+            if brought and self.chance(0.5) and list(brought)[-1] not in [base for base, _ in s.bases]:
+                s.bases.append((list(brought)[-1], True))  # named once more, which changes no order
             bases = ", ".join(("virtual " if v else "") + b.name for b, v in s.bases)
-            self.lines.append(f"struct {s.name}{' : ' + bases if bases else ''} {{ int mark; }};")
+            noted = f"{s.name}() {{ note(&all, {number + 1}); }} ~{s.name}() {{ note(&all, {number + 11}); }} " * self.is_plain
+            self.lines.append(f"struct {s.name}{' : ' + bases if bases else ''} {{ {noted}int mark; }};")
             shared = {}
             s.own_parts = s.parts(shared)
             s.all_parts = s.own_parts + sum(shared.values(), [])
@@ -326,6 +340,8 @@ class Program(generators.Choices):
         sub = lambda p=pure: self.number(depth - 1, p)
         if way == "operation":
             return self.operation(sub(True))
+        if way == "cast down" and self.is_plain and self.chance(0.4):
+            return f"begun_and_ended<{self.pick(self.shapes[-3:]).name}>()"
         if way == "cast down":
             return self.cast_down(sub(True))
         if way in ("sum", "product", "compare"):
