@@ -1,5 +1,5 @@
 // Groups share region memory and wait for each other. On hosts a region is one group.
-// RUN: %run -t gpus -g 64 -l 32 -o '-w -Dcl_zor_region_address_space=1' %s i32[70]:0 | FileCheck %s
+// RUN: for t in gpus chips; do %run -t $t -g 64 -l 32 -o '-w -Dcl_zor_region_address_space=1' %s i32[70]:0 | FileCheck %s || exit 1; done
 // RUN: %run -g 64 -l 64 -o '-w -Dcl_zor_region_address_space=1' %s i32[70]:0 | FileCheck %s
 // CHECK: i32[]:189,186,183,{{.*}},6,3,0,64,1,0,9,5,6
 #pragma OPENCL EXTENSION cl_zor_region_address_space : enable

@@ -118,9 +118,12 @@ void GpuHost::setConstants(uint32_t number, uint32_t offset, const void* data, s
 
 void GpuHost::setImage(const KernelArgRecord& record, const Argument& a, uint32_t pointer) {
   const uint32_t width = a.extent[0], height = a.extent[1], depth = a.extent[2];
-  const VtcGpuImage image = {width, height, a.isArray ? 1 : depth, a.channelType, a.order, a.isArray ? depth : 1};
+  VtcGpuImage image;
+  memset(&image, garbage_, sizeof image);
+  image.width = width, image.height = height, image.depth = a.isArray ? 1 : depth, image.layers = a.isArray ? depth : 1;
+  image.channelOrder = a.order, image.channelType = a.channelType;
   const auto& as = record.as.image;
-  setConstants(as.cbIndex, as.cbOffset, &image, offsetof(VtcGpuImage, reserved));
+  setConstants(as.cbIndex, as.cbOffset, &image, sizeof image);
   const uint64_t address = kMemory + pointer;
   Descriptor& words = images_[{as.access == VTC_ACCESS_READ ? VTC_USER_IMAGE : VTC_USER_MEMORY, as.resourceId}];
   if (a.axes == 0) {

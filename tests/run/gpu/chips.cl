@@ -17,6 +17,13 @@
     ++right;                                                               \
   }
 kernel void numbers(EACH(PARAMETERS) global int* right) { EACH(COUNT) }
+
+// The modes that the kernel wants: denormal doubles count, denormal floats don't, nor do signalling NaNs.
+// RUN: %run -t chips -o -Dcl_khr_fp64=1 -k modes %s f64:1e-310 f32:1e-40 u32:0x7FA00000 'f64[3]:1' | FileCheck --check-prefix MODES %s
+// MODES: f64[]:5e-311,0,0.25
+kernel void modes(double small, float smaller, uint nan, global double* to) {
+  to[0] = small * 0.5, to[1] = smaller * 0.5f, to[2] = clamp(as_float(nan), 0.25f, 1.0f);
+}
 #endif
 
 // Structures, in one piece, and pointers to all kinds of memory. The arguments' local memory lies behind the kernel's own.
@@ -37,10 +44,10 @@ kernel void pointers(struct Bytes bytes, local int* copy, global const int* from
 
 // Images, their sizes and samplers of both kinds, private arrays and printf.
 // RUN: %run -t chips -k draws -g 2,2 -l 2,2 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' u32:37 \
-// RUN:   'rgba-unorm8image2da[2,2,3]:0' i32:2 | FileCheck --check-prefix DRAWS %s
-// DRAWS: 0 0: 2x2 of 3 layers, 10d2, 1,2 text
-// DRAWS-NEXT: 1 0: 2x2 of 3 layers, 10d2, 5,6 text
-// DRAWS: u8[]:0,{{.*}},0,2,2,3,255,9,4,5,255,10,6,7,255,21,8,9,255
+// RUN:   'rgba-unorm8image2da[2,3,3]:0' i32:2 | FileCheck --check-prefix DRAWS %s
+// DRAWS: 0 0: 2x3 of 3 layers, 10d2, 1,2 text
+// DRAWS-NEXT: 1 0: 2x3 of 3 layers, 10d2, 5,6 text
+// DRAWS: u8[]:0,{{.*}},0,2,2,3,255,9,4,5,255,10,6,7,255,21,8,9,255,0,0,0,0,0,0,0,0{{$}}
 constant sampler_t texels = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 kernel void draws(read_only image2d_t from, sampler_t sampler, write_only image2d_array_t to, int layer) {
   const int2 p = (int2)(get_global_id(0), get_global_id(1));

@@ -10,14 +10,13 @@ kernel void copy(read_only image2d_t from, write_only image2d_t to) {
 }
 
 // Samplers: mirrored and linear; texels outside are 0; places that count texels.
-// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:0,8,0,8,8,0,0,8,16,0,8,0,24,0,0,0' \
-// RUN:   u32:41 f32x2:0.5,0.75 'f32[16]:0' | FileCheck --check-prefix LINEAR %s
+// RUN: for t in gpus chips; do %run -t $t -k sample -g 4 -l 4 %s 'f32image2d[2,2]:0,8,0,8,8,0,0,8,16,0,8,0,24,0,0,0' \
+// RUN:   u32:41 f32x2:0.5,0.75 'f32[16]:0'; done | FileCheck --check-prefix LINEAR %s
 // RUN: %run -t gpus -w -k sample -g 4 -l 4 %s "f32image2d[2,2]:$(seq -s, 1 16)" u32:7 f32x2:0.5,0 \
 // RUN:   'f32[16]:0' | FileCheck --check-prefix BORDER %s
 // RUN: %run -t gpus -k sample -g 4 -l 4 %s "f32image2d[2,2]:$(seq -s, 1 16)" u32:4 f32x2:1,0.5 'f32[16]:0' \
 // RUN:   | FileCheck --check-prefix TEXELS %s
-// LINEAR: {{.*}}
-// LINEAR-NEXT: f32[]:0,8,0,8,20,0,4,0,16,0,0,4,4,4,0,8
+// LINEAR-COUNT-2: f32[]:0,8,0,8,20,0,4,0,16,0,0,4,4,4,0,8
 // BORDER: {{.*}}
 // BORDER-NEXT: f32[]:1,2,3,4,5,6,7,8,0,0,0,0,0,0,0,0
 // TEXELS: {{.*}}
