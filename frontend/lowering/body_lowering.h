@@ -42,6 +42,7 @@ class body_lowering {
   using statements = il_list<il_statement>;
   void add_work(il_expr_node* expr, statements& out);      // null: none
   void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out);
+  void make_guarded_object(il_dynamic_init* init, il_variable* variable, statements& out);
   il_variable* make_temporary(il_type* type);
   il_variable* add_parameter(il_type* type);               // in front of the others
   void finish(statements& list);       // its end, and what exceptions need to know of it

@@ -75,17 +75,20 @@ class linkage_marker {
     }
     for (il_variable* v = scope->variables; v; v = v->next) {
       if ((is_private || v->linkage == lk_internal) && v->storage_class != sc_extern) v->storage_class = sc_static;
-      v->may_be_repeated = v->is_template_instance;
+      v->may_be_repeated = v->is_template_instance && v->storage_class != sc_static;
     }
     classes(scope, is_private);
     for (il_namespace* space = scope->namespaces; space; space = space->next)
       if (!space->is_alias) this->scope(space->scope, is_private || is_unnamed(space));
   }
 
-  // Those of a function body, and of the blocks in it, are known there alone.
-  void body(il_scope* scope) {
+  // Types of a function body, and of the blocks in it, are known there alone. Static variables are as common as it is.
+  void body(il_scope* scope, const il_routine* routine) {
     classes(scope, true);
-    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested);
+    const bool is_common = routine->may_be_repeated && routine->storage_class != sc_static && !opt.opencl_level;
+    for (il_variable* v = scope->variables; v; v = v->next)
+      if (v->storage_class == sc_static) v->may_be_repeated = is_common;
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested, routine);
   }
 
  private:
@@ -107,7 +110,7 @@ void check_class_linkage(il_scope* file_scope) {
   traced t(3, "check_class_linkage");
   linkage_marker marker;
   marker.scope(file_scope, false);
-  for_each_body([&](il_scope* body) { marker.body(body); });
+  for_each_body([&](il_scope* body) { marker.body(body, body->assoc_routine); });
 }
 
 }  // namespace fe

@@ -161,6 +161,22 @@ void body_lowering::make_static_object(il_dynamic_init* init, il_variable* varia
   if (init->destructor && !opt.opencl_level) note_static_object(variable, init->destructor, out);
 }
 
+// Once, also when several units have the same object.
+void body_lowering::make_guarded_object(il_dynamic_init* init, il_variable* variable, statements& out) {
+  const std::string name = "__LSG__" + std::string(variable->name ? variable->name : "");
+  il_variable* guard = make_generated_variable(
+      variable->may_be_repeated ? name : name + std::to_string(++fe::lowering.static_objects), integer_type(ik_int),
+      sc_static);
+  guard->may_be_repeated = variable->may_be_repeated;
+  statements list{};
+  make_static_object(init, variable, list);  // when that fails, the next one tries again
+  add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
+  il_statement* s = alloc_statement(stmk_if);
+  s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(guard));
+  s->body = as_statement(list);
+  out.append(s);
+}
+
 // The declaration of a local one.
 void body_lowering::lower_local_static(il_variable* variable, statements& out) {
   il_local_static_variable_init* init = nullptr;
@@ -168,16 +184,7 @@ void body_lowering::lower_local_static(il_variable* variable, statements& out) {
     if (i->variable == variable && i->is_dynamic) init = i;
   if (!init) return;
   function_->local_static_variable_inits.remove(init);
-  il_variable* guard = make_generated_variable(
-      "__LSG__" + std::string(variable->name ? variable->name : "") + std::to_string(++fe::lowering.static_objects),
-      integer_type(ik_int), sc_static);
-  statements list{};
-  make_static_object(init->dynamic_init, variable, list);  // when that fails, the next one tries again
-  add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);
-  il_statement* s = alloc_statement(stmk_if);
-  s->expr = make_operation(eok_not, integer_type(ik_int), make_variable_operand(guard));
-  s->body = as_statement(list);
-  out.append(s);
+  make_guarded_object(init->dynamic_init, variable, out);
 }
 
 // What lowering makes of an expression lies in the function's body, where nothing of the file scope may point to. So
@@ -209,7 +216,8 @@ void make_static_init_routine() {
                                il_variable* variable = init->variable;
                                if (!is_marked_as_needed(variable)) continue;
                                copy_to_body(init);
-                               body.make_static_object(init, variable, list);
+                               if (variable->may_be_repeated) body.make_guarded_object(init, variable, list);
+                               else body.make_static_object(init, variable, list);
                              }
                              if (opt.opencl_level && list.first)  // nobody would call it
                                error_at(msg_expr_not_constant, inits.first->variable->decl_position);
