@@ -275,7 +275,8 @@ class member_scanner {
     }
     if (is_cplusplus() && name.header && declare_property(state, name)) return false;
     if (is_function_type(state.declared_type) && !state.type_is_from_declarator && name.header &&
-        state.written_storage_class != sc_typedef && is_data_in_template(class_, name.header)) {
+        state.written_storage_class != sc_typedef &&
+        (state.names_argument || is_data_in_template(class_, name.header))) {
       error_at(msg_function_type_not_allowed, name.position);
       state.declared_type = error_type();
     }

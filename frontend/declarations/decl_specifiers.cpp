@@ -20,6 +20,7 @@
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -549,6 +550,7 @@ class specifier_scanner {
     if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;
     if (!was_modified) set_type(found->type);
+    state_.names_argument = scopes.instantiation_context >= 0 && is_bound_parameter(found);
     if (is_cplusplus() && next_token() == tok_lt && !in_pattern() && scopes.instantiation_context < 0)
       refuse_template_arguments(found);
     return consume();

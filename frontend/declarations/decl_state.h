@@ -42,6 +42,7 @@ struct decl_parse_state {
   bool has_auto_type : 1;              // its initialiser gives it: declarations/auto_type.h
   bool is_friend : 1, is_virtual : 1, is_explicit : 1, is_mutable : 1; // of members
   bool has_class_key : 1, has_typename : 1;  // "struct S", "typename T::S"
+  bool names_argument : 1;             // T alone, a parameter of the template whose instance is read
   bool is_not_built : 1;               // reported: the rest of the declaration is skipped
   // What the context says:
   bool is_file_scope : 1;

@@ -288,6 +288,8 @@ void scan_secondary_specifiers(decl_parse_state& state) {
 bool declare(decl_parse_state& state, locator& name, declarator_params& params, declarator_params* kr_params) {
   if (kr_params) declare_kr_parameter(state, name, *kr_params);
   else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
+  else if (is_function_type(state.declared_type) && state.names_argument && !state.type_is_from_declarator)
+    error_at(msg_function_type_not_allowed, name.position);              // T t;
   else if (is_function_type(state.declared_type)) return declare_function(state, name, params);
   else declare_variable(state, name);
   return false;

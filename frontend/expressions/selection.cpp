@@ -320,6 +320,8 @@ static il_type* scan_destroyed_type(il_type* object) {
   locator name = lex.curr_token_locator;
   const source_position at = lex.curr_token_position;
   if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
+  if (name.is_qualified && !name.is_bare_template_id)    // that is p->N::S::~S()
+    return error_in_expr_at(msg_qualified_name_not_allowed, at), nullptr;
   if (is_class_type(object) && object->symbol->header == name.header) return object;
   const auto names_object = [&](const symbol* s) {
     return s && is_type_name_kind(s->kind) &&

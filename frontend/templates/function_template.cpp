@@ -103,6 +103,7 @@ class function_template_declarer {
       else return soft_error_at(msg_explicit_template_args_not_allowed, f_.name.position);
     }
     if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
+    if (f_.state.special_kind == sfk_destructor) return error_at(msg_bad_destructor_decl, f_.name.position);
     if (f_.state.is_kernel) error_at(msg_decl_modifiers_invalid_for_this_decl, f_.name.position, "kernel");
     if (!is_function_type(f_.state.declared_type))
       return in_class_ && !f_.name.is_qualified
