@@ -25,6 +25,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/template_info.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -289,7 +290,13 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr, *explicit_one = nullptr;
   for (symbol* s : overloads_of(members_of(class_type).constructors)) {
-    if (s->kind == sk_function_template) return;         // it may copy, too
+    if (s->kind == sk_function_template) {
+      const il_param_type* first = s->template_supplement->pattern->routine_supplement->param_types;
+      const bool takes_object_alone = first && is_reference_type(first->type) && !is_rvalue_reference_type(first->type) &&
+                                      !(own_qualifiers(skip_typerefs(first->type)->pointed_type) & tq_const);
+      if (takes_object_alone) continue;
+      return;                          // it may copy, too
+    }
     type_qualifier_set qualifiers = 0;
     if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
     const il_type* first = skip_typerefs(s->routine->type)->routine_supplement->param_types->type;

@@ -16,6 +16,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
@@ -546,6 +547,7 @@ class specifier_scanner {
     if (lex.curr_token_locator.is_member_of_parameter && !state_.has_typename && !opt.implicit_typename &&
         next_token() == tok_identifier)                  // T::x y; but T::f(1) may be a value
       error_here(msg_sym_not_a_type_name, found);
+    if (names_constructor(lex.curr_token_locator) && !state_.has_typename) error_here(msg_sym_not_a_type_name, found);
     record_symbol_reference(su_reference, found, lex.curr_token_position, false);
     if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;
@@ -554,6 +556,12 @@ class specifier_scanner {
     if (is_cplusplus() && next_token() == tok_lt && !in_pattern() && scopes.instantiation_context < 0)
       refuse_template_arguments(found);
     return consume();
+  }
+
+  // A<int>::A, as S::S. But D::A may be the base of D.
+  static bool names_constructor(const locator& name) {
+    return name.is_class_qualified && name.symbol && names_own_class(name.symbol) &&
+           skip_typerefs(name.symbol->type) == name.qualifier_class;
   }
 
   // S<int>, where S is no template. Leaves the ">" current.

@@ -248,6 +248,7 @@ void scan_gnu_asm_name(decl_parse_state& state, const locator& name) {
   const char* text = nullptr;
   if (lex.curr_token == tok_string_literal) {
     if (lex.curr_token_constant.char_kind == chk_plain) text = lex.curr_token_constant.string_text;
+    else error_here(msg_exp_asm_string);
     get_token();
   } else {
     error_here(msg_exp_string_literal);

@@ -241,6 +241,11 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.has_body = body_follows(kind, options);
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
+  if (tag.name.is_member_of_parameter && (tag.has_body || tag.stands_alone)) {           // enum T::E { e };
+    error_at(msg_qualified_name_not_allowed, tag.name.position);
+    tag.name = error_locator();
+    return nullptr;
+  }
   prefer_tag(tag.name);
   locator name = tag.name;
   const bool names_itself = name.is_class_qualified && !name.is_error && !name.symbol;  // struct S::S

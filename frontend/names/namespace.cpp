@@ -172,8 +172,11 @@ void namespace_declaration() {
   refuse_operator_name(name);
   name.symbol = nullptr;
   get_token();
+  const bool has_attributes = attributes_follow();
+  const source_position behind_name = lex.curr_token_position;
   if (uint8_t given = scan_visibility()) visibility = given;
   if (lex.curr_token == tok_lbrace) return namespace_definition(name, is_inline, visibility);
+  if (has_attributes && lex.curr_token == tok_assign) error_at(msg_attribute_not_allowed, behind_name);
   if (match_token(tok_assign)) return namespace_alias(name);
   error_here(msg_exp_lbrace);
   skip_declaration();

@@ -365,12 +365,6 @@ class name_reader {
     return made && is_type_name_kind(made->kind) && skip_typerefs(made->type) == name_.qualifier_class;
   }
 
-  // A<int>::A, as S::S. But "A<int>::A::" goes on, and D::A may be the base of D.
-  bool names_constructor() const {
-    return name_.is_class_qualified && name_.symbol && names_own_class(name_.symbol) &&
-           skip_typerefs(name_.symbol->type) == name_.qualifier_class;
-  }
-
   bool may_be_inherited() const {      // of a base that nobody knows
     return name_.is_class_qualified && name_.qualifier_class->symbol->class_supplement->has_unknown_base;
   }
@@ -438,7 +432,6 @@ class name_reader {
     member.header = name_.header;
     find(member, 0);
     name_.symbol = member.symbol;
-    if (names_constructor()) return void(name_.symbol = nullptr);
     if (follows_template_ && member.symbol && !template_named(member.symbol))
       error_here(msg_name_after_template_not_template);
     is_unknown_ = is_behind_unknown_ = !name_.symbol && may_be_inherited();

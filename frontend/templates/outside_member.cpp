@@ -33,6 +33,7 @@ class declared_name {
   std::vector<part> parts;
   symbol_header* member = nullptr;     // the last one, as the class knows it
   uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
+  source_position position{};          // of the first
   bool is_class = false;
 
   void find(const token_cache& declaration) {            // in a replay of it
@@ -91,6 +92,7 @@ class declared_name {
     parts.clear();
     member = nullptr;
     first_token = lex.curr_token_sequence_number;
+    position = lex.curr_token_position;
     match_token(tok_colon_colon);
     for (;;) {
       match_token(tok_template);
@@ -357,6 +359,11 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     discard_token_cache(tokens);
     return true;
   }
+  if (scopes.stack[scopes.decl_scope_index].kind == sck_class) {
+    error_at(msg_qualifier_in_member_declaration, name.position);
+    discard_token_cache(tokens);
+    return true;
+  }
   if (!may_declare_here(of->symbol)) {
     error_at(msg_bad_scope_for_definition, tokens.first->position, of->symbol);
     discard_token_cache(tokens);
@@ -376,7 +383,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     for (const template_param& param : params)
       if (param.has_default) error_at(msg_default_template_arg_outside_class, param.name.position);
   if (!of->tokens.first && !name.is_class) {
-    error_at(msg_incomplete_type_not_allowed, tokens.first->position);
+    error_at(msg_incomplete_type_not_allowed, name.position);
     discard_token_cache(tokens);
     return true;
   }

@@ -111,6 +111,10 @@ class header_scanner {
       locator name = null_locator;
       name.position = lex.curr_token_position;
       if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract | dlo_parameter, state, &name, nullptr);
+      if (name.is_qualified) {
+        error_at(msg_qualified_name_not_allowed, name.position);
+        name.header = nullptr;
+      }
       param.is_pack = state.is_pack;
       if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
       param.name = name;

@@ -522,10 +522,13 @@ static symbol* class_around_itself(const template_symbol_supplement& of) {
 
 // The same with other names for the parameters: A<U>, where U is a typedef for T.
 static symbol* class_around_itself(const template_symbol_supplement& of, const il_template_arg* args) {
-  for (const il_template_arg* arg = args; arg; arg = arg->next)
-    if (arg->kind != tak_type || type_contains_error(arg->type)) return nullptr;
-  const template_instance* instance = args ? checked_class_around(of) : nullptr;
-  return instance && equal_template_args(instance->args, args) ? instance->instance_symbol : nullptr;
+  const auto are_known = [](const il_template_arg* arg) {
+    while (arg && arg->kind == tak_type && !type_contains_error(arg->type)) arg = arg->next;
+    return !arg;
+  };
+  const template_instance* instance = args && are_known(args) ? checked_class_around(of) : nullptr;
+  const bool is_same = instance && are_known(instance->args) && equal_template_args(instance->args, args);
+  return is_same ? instance->instance_symbol : nullptr;
 }
 
 symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter) {

@@ -308,6 +308,14 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T = missing> struct C; template <template <class> class X = N<int> > struct D;
           template <class T, template <class> class X = T::template R> struct E { X<int> x; }; struct H { template <class> struct R { }; }; E<H> e;)",
        "2:65 3:956 4:70 5:65 5:65 6:499 6:499 6:499 7:20 7:899"},
+      // What an argument makes a function is declared as a variable; T::x is a value unless "typename" says otherwise.
+      {R"(template <class T> struct A { A() { T t; struct { T t; } s; } }; A<int()> a; template <class T> struct L { };
+          template <class T> struct B { L<typename T::x> x; L<T::x> y; enum T::e { v }; struct I : I { }; };
+          template <class T> struct C { C(int); template <class U> ~C(); }; C<int>::C *p;
+          template <class T> struct D { D(); D(D &); template <class U> D(U &); void f(T); template <class U> void g(U); };
+          D<int> d = D<int>(); template <> void D<int>::f(int = 1); template <> template <class U> void D<char>::g(U = 1);
+          template <class T> struct M { template <class U> void M<U>::f(); }; struct S { static int n; }; template <int S::n> struct E; void f(S *s) { s->~S::S(); s->S::~S(); })",
+       "2:760 2:286 2:70 3:282 3:760 5:695 5:350 5:350 6:430 6:286 6:286 1:171 1:171 1:180w"},
       {"template <class T> void f(T) __attribute__((unused)); template <class T> void f(T) __attribute__((unused));\n"
        "template <class T> void g(T); template <class T> __attribute__((unused)) void g(T) { }",
        "1:2193w 2:2192w"},
