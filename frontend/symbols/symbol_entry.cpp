@@ -187,7 +187,8 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   symbol_header& header = *s->header;
   if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0)
     check_names_of_statement_head(s, depth);
-  const bool is_member = s->kind == sk_member_function || s->kind == sk_class_template;
+  const bool is_member =
+      s->kind == sk_member_function || s->kind == sk_function_template || s->kind == sk_class_template;
   if ((!quiet || is_member) && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
@@ -240,8 +241,6 @@ symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet)
   traced t(4, "enter_symbol");
   symbol* s = make_symbol_from_locator(kind, name);
   link_symbol_into_scope(s, depth, quiet);
-  const bool was_compared = kind == sk_member_function || kind == sk_function_template || kind == sk_class_template;
-  if (quiet && was_compared && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
   if (depth > 0 && (kind == sk_type || is_tag_kind(kind))) number_local_entity(s);
   if (trace.debug_level >= 4) db_symbol(s, "symbol created: ", 2);
   return s;

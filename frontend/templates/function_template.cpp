@@ -116,7 +116,7 @@ class function_template_declarer {
     if (class_ && class_ == in_class_ && !f_.state.special_kind && f_.name.header == class_->symbol->header)
       return error_at(msg_return_type_on_constructor, f_.name.position);
     il_type* type = skip_typerefs(f_.state.declared_type);
-    if (templates.specializes_member && has_default_arguments(type))
+    if (templates.empty_headers && has_default_arguments(type))
       error_at(msg_default_arg_expr_not_allowed, f_.name.position);
     if (class_ && !is_static()) type->routine_supplement->this_class = class_;
     if (!check_operator_function_params(f_.state, f_.name, class_) || is_usual_allocation(type)) return;
