@@ -193,6 +193,8 @@ static bool refuse_complex(binary_operator& op) {
 }
 
 void build_comparison(const operator_use& use) {
+  take_named_null(use.left, use.right->type);
+  take_named_null(*use.right, use.left.type);
   binary_operator op(use);
   if (!op.read_values()) return;
   operand &left = op.left, &right = op.right;

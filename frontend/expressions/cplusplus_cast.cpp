@@ -261,11 +261,14 @@ void cast_value(cast c, operand& op) {
     is_possible = find_conversion(op, c.type, co_cast, found);
   }
   const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type) || has_kind(op.type, tk_nullptr) ||
-                          (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type));
+                          (is_ptr_to_member_type(op.type) && is_ptr_to_member_type(c.type)) ||
+                          ((is_vector_type(op.type) || is_vector_type(c.type)) &&
+                           skip_typerefs(op.type)->size == skip_typerefs(c.type)->size);
   const bool needs_bits = is_possible && found.reinterprets;
   const bool from_void = is_pointer_type(op.type) && is_void_type(referenced_type(op.type)) &&
                          is_pointer_type(c.type) && !is_function_type(referenced_type(c.type));
-  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || from_void;
+  const bool is_same_vector = is_vector_type(op.type) && f_identical_types(rvalue_type_of(op.type), rvalue_type_of(c.type));
+  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || from_void || is_same_vector;
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   apply_conversion(op, c.type, found);
 }

@@ -105,6 +105,8 @@ void read_object(operand& op) {
 } // namespace
 
 il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& at, bool& is_object) {
+  take_named_null(a, b.type);
+  take_named_null(b, a.type);
   is_object = false;
   if (a.kind == ok_error || b.kind == ok_error) return nullptr;
   if (is_throw(a) != is_throw(b)) {

@@ -595,8 +595,17 @@ void report_impossible_conversion(operand& op, message_id failure, const user_co
   else error_on_operand(failure, op);
 }
 
+void take_named_null(operand& op, const il_type* type) {
+  const il_constant* null = null_constant_named(op, type);
+  if (!null) return;
+  set_reference_use(op, su_value);
+  replace_by_constant(op, *null);
+  op.references = nullptr;
+}
+
 static bool conversion_possible(operand& op, il_type* type, message_id failure, conversion_occasion occasion,
                                 user_conversion_info& found) {
+  take_named_null(op, type);
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
   bool is_possible = find_conversion(op, type, occasion, found);
@@ -669,6 +678,7 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
   }
   if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);
   if (found.function) return apply_user_conversion(op, type, found);
+  take_named_null(op, type);
   if (found.base && found.copies_object) convert_to_base(op, found);
   convert_operand_value(op);
   if (found.copies_object) {

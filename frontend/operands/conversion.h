@@ -17,6 +17,7 @@ enum value_conversion_flags : uint32_t {
 };
 void convert_operand_value(operand& op, uint32_t keep = 0);
 bool selects_static_function(operand& op);              // a.f, whose object doesn't matter
+void take_named_null(operand& op, const il_type* type);  // beside a value of this type, k of "const int k = 0;" can be null
 void discard_operand_value(operand& op);                 // "a;" and "a, b": nobody reads a
 void convert_lvalue_to_rvalue(operand& op);
 void convert_array_to_pointer(operand& op, bool in_any_dialect = false); // C89 leaves arrays that are no objects

@@ -490,6 +490,15 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
   return take_base(base, found);
 }
 
+const il_constant* null_constant_named(const operand& op, const il_type* type) {
+  const bool is_name = op.kind == ok_expression && op.state == os_lvalue && op.expr->kind == enk_variable;
+  if (!is_name || !is_cplusplus() || opt.cplusplus11_mode || !(is_pointer_type(type) || is_ptr_to_member_type(type)) ||
+      is_reference_type(type) || !is_integral_type(op.type) || !(own_qualifiers(op.type) & tq_const))
+    return nullptr;
+  const il_constant* value = variable_constant_value(op.expr->variable);
+  return value && is_null_pointer_constant(value) ? value : nullptr;
+}
+
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   found = {};
   found.is_explicit = occasion == co_cast;
@@ -514,7 +523,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   if (is_cplusplus() && (is_class_type(type) || is_class_type(op.type)) && !is_void_type(type))
     return occasion != co_nested && find_user_conversion(op, type, occasion, found);
   conversion_source source{type_of_value(op)};
-  if (op.kind == ok_constant) source.constant = &op.constant;
+  source.constant = op.kind == ok_constant ? &op.constant : null_constant_named(op, type);
   source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);
   if (!find_pointer_to_base(source, type, found)) {
     const bool is_base_alone = occasion == co_cast || impl_conversion_possible(source, type, found.standard);

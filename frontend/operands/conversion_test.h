@@ -51,6 +51,9 @@ struct user_conversion_info {
   message_id refusal;                  // names why there is none from the class of `base`, or to it; 0: nothing to say
 };
 
+// int *p = k; where k is const int and 0. C++ took that for a null pointer until 2011. Null: it isn't one.
+const il_constant* null_constant_named(const operand& op, const il_type* type);
+
 // `op` is as it was written, or read already. False: there is no way.
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
 

@@ -562,8 +562,8 @@ class call_deduction {
     if (too_many_ || !explicit_args_fit()) return false;
     const deduced_args known = deduced_;
     if (matches_template_type(type, given, deduced_)) return true;
-    deduced_ = known;                  // T ** also gives int *const *
-    return matches_template_type(without_inner_qualifiers(type), given, deduced_);
+    deduced_ = known;                  // T ** also gives const int *const *
+    return matches_template_type(without_inner_qualifiers(type, given), given, deduced_);
   }
 
   bool deduce_from(nothing_more) const { return !too_many_ && explicit_args_fit(); }
@@ -684,13 +684,17 @@ class call_deduction {
     return matches_for_call(type, pattern);
   }
 
-  static il_type* without_inner_qualifiers(il_type* type) {
-    const il_type* t = skip_typerefs(type);
-    if (t->kind == tk_pointer && !t->is_reference && !is_function_type(t->pointed_type))
-      return make_pointer_type(skip_typerefs(without_inner_qualifiers(t->pointed_type)));
-    if (t->kind == tk_ptr_to_member && !is_function_type(t->member_type))
-      return make_ptr_to_member_type(skip_typerefs(without_inner_qualifiers(t->member_type)), t->member_class_type);
-    return type;
+  // Of the pointers that the pattern has, too. What T stands for keeps its own.
+  static il_type* without_inner_qualifiers(il_type* type, const il_type* pattern) {
+    const il_type *t = skip_typerefs(type), *p = skip_typerefs(pattern);
+    if (t->kind != p->kind || (t->kind != tk_pointer && t->kind != tk_ptr_to_member) || t->is_reference) return type;
+    const bool is_pointer = t->kind == tk_pointer;
+    il_type* object = is_pointer ? t->pointed_type : t->member_type;
+    const il_type* wanted = is_pointer ? p->pointed_type : p->member_type;
+    if (is_function_type(object)) return type;
+    il_type* inner = without_inner_qualifiers(object, wanted);
+    if (skip_typerefs(wanted)->kind != tk_template_param) inner = skip_typerefs(inner);
+    return is_pointer ? make_pointer_type(inner) : make_ptr_to_member_type(inner, t->member_class_type);
   }
 
   // int ** for const T *const *: what pointers of the pattern promise of their objects, those of the type do, too.

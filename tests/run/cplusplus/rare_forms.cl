@@ -1,6 +1,6 @@
 // What the grammar allows and few write: it has to mean the same as the usual form.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[18]:0 i32:5; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[19]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121,8
 struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
 struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
 struct Inner { int n; Inner(int n) : n(n) {} };
@@ -72,4 +72,7 @@ extern "C" void k(int *out, int n) {
   Chair chair(one, two);               // the bits stay, whatever lies there
   int Chair::*legs = reinterpret_cast<int Chair::*>(&Wood::age);
   out[17] = 100 * reinterpret_cast<Wood *>(&chair)->age + 10 * static_cast<Wood *>(&chair)->age + chair.*legs;
+  const int zero = 0;
+  int Chair::*nothing = zero;
+  out[18] = nothing ? 1 : 8;
 }
