@@ -15,7 +15,6 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/redeclaration.h"
-#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -84,13 +83,9 @@ bool parameters_are_known(il_type* function) {
 }
 
 symbol* redeclared_function(symbol* known, il_type* type, const source_position& at) {
-  bool is_clear = parameters_are_known(type);
-  symbol* same = is_clear ? function_with_params(known, type) : nullptr;
-  if (same || !reads_for_errors_alone()) return same;
-  for (const symbol* s : overloads_of(known))
-    is_clear &= s->kind != sk_member_function || parameters_are_known(s->routine->type);
-  if (!is_clear) note_unclear_member(at);
-  return nullptr;
+  symbol* same = parameters_are_known(type) ? function_with_params(known, type) : nullptr;
+  if (!same) note_unclear_member(type, known, at);
+  return same;
 }
 
 // The function may be declared already: then it's an error. Or it's another one of its name, and hides what a

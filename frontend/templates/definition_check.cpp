@@ -138,10 +138,6 @@ static void check_class_definition(template_symbol_supplement& of) {
   if (!reads_for_errors_alone()) templates.unclear_members.clear();      // else the class around it tells more
 }
 
-void note_unclear_member(const source_position& at) {
-  templates.unclear_members.push_back(at);
-}
-
 void report_repeated_member(const source_position& at, const symbol* same) {
   const std::vector<source_position>& unclear = templates.unclear_members;
   const bool was_unclear = std::find(unclear.begin(), unclear.end(), at) != unclear.end();
@@ -184,6 +180,21 @@ bool may_be_same_function(const il_type* a, const il_type* b, bool has_result) {
   return !p && !q && (!y.this_class || x.this_qualifiers == y.this_qualifiers) &&
          (!has_result || may_be_same_type(a->return_type, b->return_type));
 }
+
+} // namespace
+
+void note_unclear_member(const il_type* type, const symbol* others, const source_position& at) {
+  if (!reads_for_errors_alone()) return;
+  for (const symbol* s : overloads_of(others)) {
+    const il_type* other = s->kind == sk_member_function     ? s->routine->type
+                           : s->kind == sk_function_template ? s->template_supplement->pattern
+                                                             : nullptr;
+    if (other && may_be_same_function(skip_typerefs(type), skip_typerefs(other), false))
+      return templates.unclear_members.push_back(at);
+  }
+}
+
+namespace {
 
 // Names of other classes, and what is computed, may be equal in ways that nobody sees here.
 bool is_plain_declaration(const token_cache& tokens) {

@@ -29,7 +29,7 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
 //
 // Which of them are the same shows when T is a class that nobody knows. So where a name has several functions like
 // these, the class is read once more with such classes, and for this alone.
-void note_unclear_member(const source_position& at);     // one of several, and its parameters aren't known
+void note_unclear_member(const il_type* type, const symbol* others, const source_position& at);
 void report_repeated_member(const source_position& at, const symbol* same);
 
 // Is the member no function, as far as its template tells? Then no argument makes it one.

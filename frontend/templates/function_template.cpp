@@ -223,10 +223,7 @@ class function_template_declarer {
   // In its class each is declared once, and not both with and without an object.
   bool is_repeated_member(symbol* known, const symbol* same, il_type* type) const {
     if (same) return report_repeated_member(f_.name.position, same), true;
-    if (type_contains_error(type)) {
-      if (reads_for_errors_alone()) note_unclear_member(f_.name.position);
-      return false;
-    }
+    if (type_contains_error(type)) return note_unclear_member(type, known, f_.name.position), false;
     for (const symbol* s : overloads_of(known)) {
       if (s->kind != sk_function_template || s->template_supplement->is_static == is_static()) continue;
       const template_symbol_supplement& of = *s->template_supplement;
