@@ -1,5 +1,6 @@
 #include "sc/core/cfg.h"
 
+#include "sc/core/dbg_map.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
@@ -129,11 +130,19 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
 // ---- Numbers ------------------------------------------------------------------------------------------
 
 void SCCFG::NumberDensely() {
+  DbgMap* debugMap = compiler->debugMap;
+  Vector<int32_t> newIds(compiler->passArena());
+  if (debugMap) newIds.Resize(compiler->nextInstId);
+  for (int32_t& id : newIds) id = -1;
   blockCount = compiler->nextInstId = 0;
   for (SCBlock* block : blocks) {
     block->id = blockCount++;
-    for (SCInst* inst : block->insts) inst->id = compiler->nextInstId++;
+    for (SCInst* inst : block->insts) {
+      if (debugMap) newIds[inst->id] = compiler->nextInstId;
+      inst->id = compiler->nextInstId++;
+    }
   }
+  if (debugMap) debugMap->Renumber(newIds);
   // Branches name the number of the block that they lead to.
   for (SCBlock* block : blocks)
     for (SCInst* inst : block->insts)

@@ -182,6 +182,7 @@ void Compiler::ResetState() {
   oldIr = nullptr;
   targetInfo = nullptr;
   shaderInfo = nullptr;
+  debugMap = nullptr;
   copied = nullptr;
   hasRegisters = false;
   isClean = false;

@@ -16,6 +16,7 @@
 namespace sc {
 
 class CompileRetryState;
+class DbgMap;
 class HwLimits;
 class IRCFG;
 class SCCFG;
@@ -152,6 +153,7 @@ class Compiler {
   void CreateTargetObjects();
   SCShaderInfo* shaderInfo = nullptr;            // of the current stage's class
   void CreateShaderInfo();
+  DbgMap* debugMap = nullptr;                    // of this code; null unless the client wants debug information
   bool hasRegisters = false;                     // code names hardware registers
   bool isClean = false;                          // no instruction has changed since CleanupPhis had nothing left to do
   SCScheduler* scheduler = nullptr;

@@ -1,6 +1,7 @@
 #include "sc/core/inst.h"
 
 #include "sc/core/cfg.h"
+#include "sc/core/dbg_map.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/inst_visitor.h"
@@ -107,6 +108,7 @@ void SCInst::CopyOperandsFrom(const SCInst* other) {
     srcs_[i].subloc = other->srcs_[i].subloc;
   }
   origin = other->origin;
+  if (DbgMap* map = compiler()->debugMap) map->CopyEntries(other->id, id, false);
 }
 
 SCInst* SCInst::CloneWithNewRegisters(Arena* a) const {
@@ -200,8 +202,11 @@ SCOperand*& SCInst::DstSlot(uint32_t i) {
 
 void SCInst::SetDst(uint32_t i, SCOperand* operand) {
   compiler()->isClean = false;
-  if (operand->def) {
-    InlineVector<SCOperand*, 1>& old = operand->def->dsts_;
+  if (SCInst* before = operand->def) {
+    if (origin.il < 0) origin = before->origin;
+    DbgMap* map = compiler()->debugMap;
+    if (map && !i && operand == before->GetDst()) map->CopyEntries(before->id, id, true);
+    InlineVector<SCOperand*, 1>& old = before->dsts_;
     for (SCOperand*& dst : old)
       if (dst == operand) dst = nullptr;
     if (old.size() == 1 && !old[0]) old.Resize(0, arena);

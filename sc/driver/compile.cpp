@@ -9,6 +9,7 @@
 // arenas, and they go with it.
 #include <exception>
 
+#include "sc/core/dbg_map.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/pipeline.h"
@@ -127,7 +128,10 @@ void Compiler::AdjustStageDescription() {
 }
 
 void Compiler::CreateTargetObjects() { targetInfo = SCTargetInfo::Create(this); }
-void Compiler::CreateShaderInfo() { shaderInfo = SCShaderInfo::Create(this); }
+void Compiler::CreateShaderInfo() {
+  shaderInfo = SCShaderInfo::Create(this);
+  if (IsDebugInfoRequested()) debugMap = new (compileArena()) DbgMap(compileArena());
+}
 
 // ---- What a restart takes along
 

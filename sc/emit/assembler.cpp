@@ -1,5 +1,6 @@
 #include "sc/emit/assembler.h"
 
+#include "sc/core/dbg_map.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/emit/debug_object.h"
@@ -14,7 +15,7 @@ using namespace op;
 SCAssembler::SCAssembler(Compiler* c)
     : compiler(c), target(c->targetInfo), info(c->shaderInfo), emitter_(c->targetInfo->CreateEmitter(this)),
       hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()), marks_(c->passArena()),
-      blockData_(c->passArena()) {}
+      results_(c->passArena()), blockData_(c->passArena()) {}
 
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
@@ -34,6 +35,7 @@ bool SCAssembler::Run() {
   if (compiler->IsSwitchOn(Switch::CountPaths) && info->stats) CountPaths();
   Layout();
   if (compiler->IsDebugInfoRequested()) MakeDebugObject();
+  if (compiler->debugMap) PlaceResults();
   if (skips) SkipProgram();
   FinishExports(info->code);
   RecordRegisterCounts();
@@ -43,15 +45,21 @@ bool SCAssembler::Run() {
 // For clients that keep memory of their own: a copy is theirs.
 void SCAssembler::MakeDebugObject() {
   Vector<SCDebugRow> rows(compiler->passArena());
-  const Jump* jump = jumps_.begin();
-  uint32_t more = 0;                 // words of the long jumps before
-  for (const LineMark& mark : marks_) {
-    for (; jump != jumps_.end() && jump->at < mark.at; ++jump) more += jump->words - 1;
-    rows.PushBack({4 * (mark.at + more), 4 * mark.il});
-  }
+  OffsetWalk offsets(jumps_);
+  for (const LineMark& mark : marks_) rows.PushBack({offsets.Of(mark.at), 4 * mark.il});
   const Vector<uint8_t> object = WriteDebugObject(compiler->passArena(), rows, info->codeLength);
   info->debugObject = compiler->AllocZeroed(object.size());
   if (info->debugObject) memcpy(info->debugObject, object.begin(), info->debugSize = object.size());
+}
+
+// Tells the map which of the chip's registers has what. Of a part of a register, it knows nothing.
+void SCAssembler::PlaceResults() {
+  OffsetWalk offsets(jumps_);
+  for (const Result& result : results_) {
+    const SCOperand* to = result.inst->GetDst();
+    compiler->debugMap->AddCodeLocations(
+        result.inst->id, {to->kind, uint32_t(to->reg), result.inst->block->id, offsets.Of(result.at)}, to->size / 4);
+  }
 }
 
 // A vertex shader may have its vertices fetched by the client's own code: it is called first, by the address that user
@@ -229,6 +237,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
       if (inst->IsControlFlow() && inst->opcode != CALL) break;
     } else {
       inst->Accept(this);
+      if (compiler->debugMap && inst->GetDst() && inst->dstWidth == 4) results_.PushBack({emitter_->startIndex, inst});
     }
     Check(!emitter_->IsLiteralPending());
     emitter_->ClearLiteral();

@@ -49,6 +49,19 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
     uint32_t address;
     bool mayFallThrough;             // a short cut: left out when it is too far
   };
+  // Bytes from the program's start to places in the stream, asked for in order. Jumps must have their lengths.
+  class OffsetWalk {
+   public:
+    explicit OffsetWalk(const Vector<Jump>& jumps) : jump_(jumps.begin()), end_(jumps.end()) {}
+    uint32_t Of(uint32_t at) {
+      for (; jump_ != end_ && jump_->at < at; ++jump_) more_ += jump_->words - 1;
+      return 4 * (at + more_);
+    }
+
+   private:
+    const Jump *jump_, *end_;
+    uint32_t more_ = 0;
+  };
 
   // ---- The run (assembler.cpp)
   void CallFetchShader();
@@ -62,6 +75,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   bool IsEncoded(const SCInst* inst) const;
   void SkipProgram();
   void MakeDebugObject();
+  void PlaceResults();
   void RecordRegisterCounts();
   void CountPaths();                 // paths.cpp
   void Pause(uint32_t instructions) { emitter_->EncodeNops(instructions); }
@@ -205,6 +219,11 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
     int32_t il;
   };
   Vector<LineMark> marks_;
+  struct Result {                    // whose place a debugger may ask for
+    uint32_t at;                     // in the stream
+    const SCInst* inst;
+  };
+  Vector<Result> results_;
   Vector<BlockData> blockData_;      // by block id
   uint32_t longWords_ = 0;           // further words of jumps that are never short, so far
   SCBlock* block_ = nullptr;         // being encoded

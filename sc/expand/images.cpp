@@ -27,7 +27,6 @@ void ConvertData(Expander& e, SCInst* inst, bool status) {
       if (status && i == dwords - 1) build::Add(whole, Dwords(data, i));
       else build::Add(whole, e.list.Append(V_CVT_F16_F32, VectorTemp(), Dwords(data, i)));
     }
-    whole->origin = inst->origin;
     e.list.PushBack(whole);
     return e.InsertAfter(inst);
   }

@@ -30,6 +30,7 @@ IRInst* IRInst::Clone() const {
   copy->column = column;
   copy->operands_.Resize(operands_.size(), arena());
   std::copy(operands_.begin(), operands_.end(), copy->operands_.begin());
+  if (DbgMap* map = compiler()->oldIr->dbgMap) map->CopyEntries(id, copy->id, false);
   copy->NoteAccess();
   return copy;
 }

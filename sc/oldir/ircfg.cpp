@@ -13,6 +13,7 @@ IRCFG::IRCFG(Compiler* owner)
       ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);
+  if (owner->IsDebugInfoRequested()) dbgMap = new (arena) DbgMap(arena);
   blocks.Append(entryBlock = new (blockArena) EntryBlock(owner));
   blocks.Append(exitBlock = new (blockArena) ExitBlock(owner));
 }
@@ -40,6 +41,9 @@ void IRCFG::AppendInst(IRInst* inst, Block* block) {
     if (!block->firstReturn) block->firstReturn = inst;
   }
   hasWaveRegisters |= inst->opcode() >= IrWriteLane && inst->opcode() <= IrSetWV;
+  if (dbgMap && inst->DstType() == regtype::R && inst->dst().regNum() >= 0 && inst->column >= 0)
+    for (int32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c)) dbgMap->AddEntry(inst->id, {inst->dst().regNum(), c, c, 4 * inst->column});
   ResolveOperands(inst);
 }
 

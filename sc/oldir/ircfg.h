@@ -10,6 +10,7 @@
 
 #include "sc/core/bitset.h"
 #include "sc/core/compiler.h"
+#include "sc/core/dbg_map.h"
 #include "sc/oldir/block.h"
 #include "sc/oldir/stage_io.h"
 #include "sc/oldir/vreg.h"
@@ -45,6 +46,7 @@ class IRCFG {
   EntryBlock* entryBlock;
   ExitBlock* exitBlock;
   VRegTable* vregs;
+  DbgMap* dbgMap = nullptr;          // by instruction; null unless the client wants debug information
 
   enum Flag : uint32_t {
     NoPositions = 1 << 0,            // new instructions take no source position

@@ -399,11 +399,27 @@ class ValueBuilder {
   IRInst* undefined_ = nullptr;
 };
 
+// What a move copies lies where its source does: who reads the move reads that instead, and no move is left.
+void NameMovedValues(IRCFG* cfg) {
+  for (Block* block : cfg->blocks)
+    for (IRInst* inst = block->insts.Last(); inst; inst = PrevInList(inst)) {
+      if (inst->opcode() != IrMovFloat || inst->HasResultModifier() || inst->GetOperand(1)->flags) continue;
+      for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t from = ChannelOf(inst->GetOperand(1)->swizzle, c);
+        const IRInst* made = from < 4 ? inst->GetParm(1) : nullptr;
+        while (made && !made->WritesChannel(from))
+          made = made->HasPrevValueOperand() ? made->GetParm(made->srcCount) : nullptr;
+        if (made && made->block == block) cfg->dbgMap->CopyEntriesForPart(inst->id, made->id, c, from);
+      }
+    }
+}
+
 }  // namespace
 
 void LinkValues(Compiler* compiler) {
   compiler->oldIr->BuildDominators();
   ValueBuilder(compiler->oldIr).Run();
+  if (compiler->oldIr->dbgMap) NameMovedValues(compiler->oldIr);
 }
 
 }  // namespace sc

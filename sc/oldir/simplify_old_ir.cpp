@@ -132,6 +132,7 @@ class Simplifier {
   }
   void Replace(IRInst* inst, IRInst* by) {
     replacements_.At(inst->id) = by;
+    if (DbgMap* map = cfg_->dbgMap) map->CopyEntries(inst->id, by->id, true);
     inst->Remove();
   }
   void ReplaceSources(IRInst* inst) {

@@ -141,6 +141,7 @@ class SCRegisterAllocator {
 
   // ---- Before (prepare.cpp)
   void Prepare();
+  void NameParts();
   void PlaceM0();
   void AddBlock(SCBlock* block);
   void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);

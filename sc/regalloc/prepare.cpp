@@ -1,5 +1,6 @@
 // Code on its way into allocation: all that must have a register becomes a virtual one.
 #include "sc/core/build.h"
+#include "sc/core/dbg_map.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
@@ -11,7 +12,24 @@ namespace sc {
 
 using namespace op;
 
+// Values that are put together lie where their parts are made, if all goes well. At least they are there, too.
+void SCRegisterAllocator::NameParts() {
+  DbgMap* map = compiler_->debugMap;
+  for (SCBlock* block = cfg_->blocks.Last(); block; block = PrevInList(block))
+    for (SCInst* inst = block->GetLastInst(); inst; inst = inst->GetPrevInst()) {
+      if (inst->opcode != MERGE || !map->HasEntries(inst->id)) continue;
+      int32_t part = 0;
+      for (const SCSource& source : inst->srcs()) {
+        const SCInst* made = source.opnd->GetDefInst();
+        const bool isWhole = source.subloc % 4 == 0 && source.size % 4 == 0 && made && source.opnd == made->GetDst();
+        for (int32_t i = 0; i < source.Dwords(); ++i, ++part)
+          if (isWhole) map->CopyEntriesForPart(inst->id, made->id, part, source.subloc / 4 + i);
+      }
+    }
+}
+
 void SCRegisterAllocator::Prepare() {
+  if (compiler_->debugMap) NameParts();
   bool usesM0 = false;
   Vector<SCBlock*> joins(compiler_->passArena());
   Vector<SCInst*> branches(compiler_->passArena());

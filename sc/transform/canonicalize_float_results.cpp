@@ -46,7 +46,6 @@ void CanonicalizeFloatResults(Compiler* compiler) {
       if (size == 8) flush->SetSrcImm64Parts(1, 0, 0x3FF00000);
       else if (size == 4) flush->SetSrcImm(1, 0x3F800000);
       else flush->SetSrcImm16(1, 0x3C00);
-      flush->origin = inst->origin;
       block->InsertAfter(inst, flush);
     }
 }

@@ -674,7 +674,6 @@ class LaneControl {
   void MakeConcrete(SCInst* inst) {
     if (inst->opcode == op::S_BALLOT) {
       SCInst* lanes = Build(compiler_, op::S_AND_B64, To(inst), SrcOf(inst, 0), exec());
-      lanes->origin = inst->origin;
       inst->block->InsertBefore(inst, lanes);
       inst->Remove();
     } else if (inst->IsVectorAlu()) {
@@ -698,7 +697,6 @@ class LaneControl {
     build::Add(made, To(inst));
     for (uint32_t i = 0; i < 1u + writesLane; ++i) build::Add(made, SrcOf(inst, i));
     made->flags |= SCFlagCrossLane;
-    made->origin = inst->origin;
     inst->block->InsertBefore(inst, made);
     if (inst->opcode == op::V_INIT_WV_B32) {
       SCInst* saved = Build(compiler_, op::S_OR_SAVEEXEC_B64, ScalarTemp(2), Exec(), ~uint64_t(0), exec());

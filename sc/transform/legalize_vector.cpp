@@ -491,7 +491,6 @@ bool SCLegalizer::MultiplyByLiteral(SCInstVectorOp3* inst) {
   if (!made) return false;
   for (uint32_t i = 0; i < 3; ++i) made->SetSrcNeg(i, false);
   made->CopyModifiers(inst);
-  made->origin = inst->origin;
   inst->block->InsertBefore(inst, made);
   made->Accept(this);
   Replace(inst, made);

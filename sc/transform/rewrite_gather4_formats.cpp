@@ -89,7 +89,6 @@ class Rewriter {
     }
     if (gather_->GetDst()->size > 16) result->SetSrcSubloc(4, texels->GetDst(), 16, 4, 0);   // the status
     result->SetDst(0, gather_->GetDst());
-    result->origin = gather_->origin;
     gather_->block->InsertBefore(gather_, result);
     texels->flags |= gather_->flags & SCFlagKeep;
     gather_->Remove();

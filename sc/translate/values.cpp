@@ -1,4 +1,5 @@
 // Results and sources: which bytes of which operand hold a channel.
+#include "sc/core/dbg_map.h"
 #include "sc/translate/translator.h"
 
 namespace sc {
@@ -48,6 +49,11 @@ void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand,
   SCSource*& channels = results_.At(inst->id);
   if (!channels) channels = results_.arena()->MallocArray<SCSource>(4);
   channels[c] = {operand, uint16_t(size), uint16_t(subloc)};
+  // Lane masks and halves aren't what the IL has in its register; channels that nobody reads may hold anything.
+  DbgMap* map = compiler->debugMap;
+  const bool isResult = operand->IsVectorRegister() && operand->def && operand == operand->def->GetDst();
+  if (map && isResult && size >= 4 && inst->WritesChannel(c))
+    map->CopyEntriesFrom(*ir->dbgMap, inst->id, operand->def->id, c, subloc / 4);
 }
 
 void IRTranslator::SetResults(const IRInst* inst, SCOperand* operand) {

@@ -50,6 +50,7 @@ struct IlCompile {
     source.ilSize = 4 * il.size();
     for (size_t i = 0; i < std::size(named.options); ++i)
       source.u32SCOptions[i] = (source.u32SCOptions[i] & ~named.unset[i]) | named.options[i];
+    if (named.namesRegisters) description[0].stageFlags |= SCStageFlagDebugInfo;
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << level;
     const SCCreateInfo info = client.Info();
     sc::Compiler compiler(info, family);

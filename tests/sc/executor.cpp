@@ -264,7 +264,8 @@ bool Executor::IsCopy(const Inst& inst) const {
 }
 
 void Executor::Step(Wave& w) {
-  if (w.pc >= code_.size()) Fail("behind the end of the program");
+  const uint32_t at = w.pc;
+  if (at >= code_.size()) Fail("behind the end of the program");
   Inst inst;
   inst.code = DecodeHwInst(family_, code_[w.pc]);
   inst.row = &kHwInsts[inst.code.inst];
@@ -287,6 +288,7 @@ void Executor::Step(Wave& w) {
   w.counts.copies += IsCopy(inst);
   w.counts.issued += cycles;
   w.counts.alone += cycles;
+  if (watch) watch(w, at);
 }
 
 void Executor::RunVectorUnit(Wave& w, const Inst& inst) {

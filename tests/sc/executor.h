@@ -120,6 +120,9 @@ class Executor {
   std::deque<std::pair<uint64_t, uint32_t>> lateWords;  // places and values
   static constexpr uint32_t kPace = 300;
 
+  // Called behind each instruction, with its place in words. Loads may still be under way: see Wave::owed.
+  std::function<void(const Wave&, uint32_t)> watch;
+
   uint32_t hardwareId = 0;                             // where waves run; 0: no program asks
 
   // ---- Pixels and vertices

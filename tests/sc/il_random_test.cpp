@@ -11,6 +11,7 @@
 #include "sc/random_il.h"
 #include "sc/compile_il.h"
 #include "sc/core/text.h"
+#include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/mixed_order.h"
 #include "sc/uniform_reads.h"
@@ -18,7 +19,9 @@
 
 #include <unistd.h>
 
+#include <map>
 #include <set>
+#include <sstream>
 
 using namespace sc;
 
@@ -308,6 +311,140 @@ TEST(IlPrograms, NeedTheStepsThatAreMarked) {
   }
   // Two are for graphics: pipelines_test.cpp and rejection_test.cpp show them.
   EXPECT_EQ((std::set<std::string>{"go on to the second half", "set up the threads of merged stages"}), marked);
+}
+
+namespace {
+
+// The lines of an IL program, each an instruction, and where these begin, in words from the first one on.
+struct IlLines {
+  std::vector<std::string> text;
+  std::vector<uint32_t> at;
+  std::vector<uint32_t> depth;                         // behind the line: of ifs, loops and switches
+  std::vector<uint32_t> words;
+
+  explicit IlLines(const std::string& program) {
+    std::istringstream lines(program);
+    for (std::string line; std::getline(lines, line);) {
+      const auto begins = [&line](const char* word) { return !line.compare(0, strlen(word), word); };
+      const uint32_t before = depth.empty() ? 0 : depth.back();
+      text.push_back(line);
+      depth.push_back(before + (begins("if_") || begins("whileloop") || begins("switch")) -
+                      (begins("endif") || begins("endloop") || begins("endswitch")));
+    }
+    words = IlTranslation(program).words;
+    const uint32_t* const end = words.data() + words.size();
+    const uint32_t* const first = words.data() + 2;
+    at = {~0u};                                        // the version
+    for (const uint32_t* word = first; word && word < end; word = il::SkipInstruction(word, end)) at.push_back(word - first);
+  }
+};
+
+// What the chip's registers hold once they have the results that a listing names: for each place of these, by lane.
+class NamedRegisters {
+ public:
+  struct Value {
+    uint64_t lanes = 0;                                // that have one
+    uint32_t of[64];
+  };
+  std::vector<Value> values;
+
+  explicit NamedRegisters(const std::vector<DbgMap::Place>& places) : values(places.size()), places_(places) {}
+
+  void After(const sctest::Executor::Wave& wave, uint32_t at) {
+    const uint64_t exec = wave.scalar[126] | uint64_t(wave.scalar[127]) << 32;
+    for (size_t i = 0; i < places_.size(); ++i)
+      if (places_[i].location.offset == 4 * at) under_.push_back({i, exec});
+    for (size_t n = 0; n < under_.size();) {
+      const auto [i, lanes] = under_[n];
+      const DbgCodeLocation& place = places_[i].location;
+      const bool isVector = place.regFile == kind::Vgpr;
+      if (wave.owed[place.reg + (isVector ? 0 : 256)]) {
+        ++n;
+        continue;
+      }
+      values[i].lanes |= lanes;
+      for (uint32_t lane = 0; lane < 64; ++lane)
+        if (lanes >> lane & 1) values[i].of[lane] = isVector ? wave.vector[place.reg][lane] : wave.scalar[place.reg];
+      under_.erase(under_.begin() + n);
+    }
+  }
+
+ private:
+  const std::vector<DbgMap::Place>& places_;
+  std::vector<std::pair<size_t, uint64_t>> under_;     // way: with the lanes for which it was asked
+};
+
+}  // namespace
+
+// Where a listing names a register of the IL, the program that ends behind that instruction and stores the register stores
+// what the chip's register held.
+TEST(IlPrograms, RegistersLieWhereListingsSay) {
+  constexpr uint32_t kFirstBuffer = 0x1000, kLanes = 34;
+  uint32_t named = 0;
+  const RandomCases cases(40);
+  for (uint32_t seed : cases) {
+    random_il::Program program(seed, random_il::kRegisters, false, true, seed / 2 % 2);
+    bool ends;
+    program.Compute(&ends, 0, kLanes);
+    if (!ends) continue;
+    const std::string text = program.Text(seed / 7 % 2, kFirstBuffer, kLanes), options = seed / 3 % 3 ? "-O2" : "-O0";
+    const uint32_t family = 1 + seed % 7, stride = program.result() + 1;
+    const IlLines lines(text);
+    ASSERT_EQ(lines.text.size(), lines.at.size());
+    sctest::NamedSwitches switches;
+    sctest::ChooseRoute(switches, seed);
+    const auto run = [&](GpuKernel& kernel) {
+      std::vector<Argument> arguments = {Argument("u32[" + std::to_string(stride * kLanes) + "]:0"),
+                                         Argument("u32x4:16,5,2654435769,64")};
+      kernel.run(arguments, {kLanes, 1, 1}, {kLanes, 1, 1});
+      const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+      return std::vector<uint32_t>(words, words + stride * kLanes);
+    };
+    const std::vector<uint32_t> code = GpuKernel(family, text, options, switches).code();
+    switches.namesRegisters = true;
+    GpuKernel kernel(family, text, options, switches);
+    ASSERT_EQ(code, kernel.code()) << "seed " << seed;
+    NamedRegisters held(kernel.registers());
+    kernel.watch = [&held](const sctest::Executor::Wave& wave, uint32_t at) { held.After(wave, at); };
+    run(kernel);
+
+    // Of the main program's own lines, behind the one that computes where a lane has its part of the buffer.
+    std::map<uint32_t, std::vector<uint32_t>> places;
+    const auto find = [&lines](const char* begin) {
+      const auto isIt = [begin](const std::string& line) { return !line.compare(0, strlen(begin), begin); };
+      return size_t(std::find_if(lines.text.begin(), lines.text.end(), isIt) - lines.text.begin());
+    };
+    const size_t start = find("imad r24.x"), end = find("endmain");
+    for (uint32_t i = 0; i < kernel.registers().size(); ++i) {
+      const uint32_t word = kernel.registers()[i].input.location / 4;
+      const size_t line = std::find(lines.at.begin(), lines.at.end(), word) - lines.at.begin();
+      ASSERT_LT(line, lines.at.size()) << "seed " << seed << ", word " << word;
+      if (line > start && line < end && !lines.depth[line]) places[line].push_back(i);
+    }
+    for (const auto& [line, which] : places) {
+      if (random_il::kRegisters * line * 7919 % places.size() > 8) continue;     // some of them
+      const int32_t reg = kernel.registers()[which[0]].input.reg;
+      std::string shorter;
+      for (size_t i = 0; i < lines.text.size(); ++i) {
+        if (i <= line || i >= end) shorter += lines.text[i] + "\n";
+        if (i == line) shorter += "uav_raw_store_id(0) mem0, r24.x, r" + std::to_string(reg) + "\n";
+      }
+      GpuKernel ended(family, shorter, options);
+      ended.layout.readsUnwritten = true;              // the register's other channels
+      const std::vector<uint32_t> stored = run(ended);
+      for (uint32_t i : which) {
+        const DbgMap::Place& place = kernel.registers()[i];
+        ++named;
+        for (uint32_t lane = 0; lane < kLanes; ++lane) {
+          if (!(held.values[i].lanes >> lane & 1)) continue;
+          ASSERT_EQ(stored[lane * stride + place.input.channel], held.values[i].of[lane])
+              << "seed " << seed << ", lane " << lane << ", " << lines.text[line] << ": r" << reg << '.'
+              << "xyzw"[place.input.channel] << " at " << place.location.offset << "\n" << kernel.listing();
+        }
+      }
+    }
+  }
+  EXPECT_GT(named, cases.count());
 }
 
 namespace {

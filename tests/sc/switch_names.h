@@ -13,6 +13,7 @@ struct NamedSwitches {
   uint32_t unset[7] = {};        // options that the client would set, but doesn't
   sc::SwitchSet switches;
   int32_t rule = -1;             // Compiler::onlyRule
+  bool namesRegisters = false;   // the client wants debug information, so listings tell where the IL's registers lie
 
   bool TurnOn(const std::string& name);   // options.def, with or without SCOption_, and switches.def. False: nobody has it
 };

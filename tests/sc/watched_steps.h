@@ -12,9 +12,12 @@
 
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 #include "sc/core/compiler.h"
+#include "sc/core/dbg_map.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/shader_info.h"
 #include "sc/core/text.h"
 #include "sc/oldir/text.h"
 
@@ -44,6 +47,7 @@ class WatchedSteps : public sc::StepWatcher {
   void Ended(sc::Compiler* compiler, const sc::PipelineStep& step) override {
     Charge();
     running_.pop_back();
+    if (compiler->debugMap && !strcmp(step.name, "assemble")) NoteRegisters(compiler);
     if (compiler->cfg || compiler->oldIr) {
       const bool each = printAfter == "*";
       if (each || printAfter == step.name) {
@@ -56,7 +60,19 @@ class WatchedSteps : public sc::StepWatcher {
     since_ = Clock::now();
   }
 
+  // Where the IL's registers lie, when the client wants debug information: of the program, and of the one that copies its
+  // vertices. Of a pair of programs the second one is compiled first, and stands behind the other.
+  std::vector<sc::DbgMap::Place> registers, copyRegisters;
+
  private:
+  void NoteRegisters(sc::Compiler* compiler) {
+    const sc::Vector<sc::DbgMap::Place>& now = compiler->debugMap->code;
+    if (compiler->copied) return copyRegisters.assign(now.begin(), now.end());
+    if (!compiler->GetSecondHalf()) registers.clear();
+    for (sc::DbgMap::Place& place : registers) place.location.offset += compiler->shaderInfo->codeLength;
+    registers.insert(registers.begin(), now.begin(), now.end());
+  }
+
   using Clock = std::chrono::steady_clock;
   struct Row {
     const char* name;

@@ -23,7 +23,7 @@ constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-p] [-x NAME]... [-d [STAGE:]WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] "
     "[-n INSTANCES] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
-    "  -v  lists the machine code first\n"
+    "  -v  lists the machine code first, and beside its results the registers that the IL has for them\n"
     "  -p  prints each program's record first: all that its driver learns\n"
     "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of all stages:\n"
     "      ParamSlots, GsRingDescriptors, GsOnChip, OffChipLds, OffChipLds2\n"
@@ -53,7 +53,7 @@ int run(int argc, char** argv) {
   bool lists = false, printsRecords = false, tells = false;
   for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:n:s:m:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
-      case 'v': lists = true; break;
+      case 'v': lists = settings.switches.namesRegisters = true; break;
       case 'p': printsRecords = true; break;
       case 'x':
         if (const uint32_t flag = stageFlag(optarg)) settings.stageFlags |= flag;

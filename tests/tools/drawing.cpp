@@ -13,8 +13,8 @@
 #include "sc/il/layout.h"
 #include "sc/interface/stage_dumps.h"
 #include "sc/image_model.h"
-#include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
+#include "tools/code_listing.h"
 
 namespace {
 
@@ -90,11 +90,13 @@ struct Drawing::Program {
   explicit Program(const Program& geometry) {
     record.vertex = geometry.record.geometry.geometry.copyShader;
     client.code = geometry.client.copyCode;
+    registers = geometry.copyRegisters;
     description = geometry.description;
     elements.assign(record.vertex.userElements.ptr, record.vertex.userElements.ptr + record.vertex.userElementCount);
   }
 
   std::vector<uint32_t> words;                   // of its IL
+  std::vector<sc::DbgMap::Place> registers, copyRegisters;   // see WatchedSteps
 
   bool callsClient() const {                     // to fetch vertices
     return std::any_of(elements.begin(), elements.end(),
@@ -115,6 +117,7 @@ struct Drawing::Program {
     sctest::DescribeStage(stage, elements, mode);
     stage.word(53) = kSampleTable, stage.word(54) = kSamplePositions;
     stage.stageFlags = settings.stageFlags;
+    if (settings.switches.namesRegisters) stage.stageFlags |= SCStageFlagDebugInfo;
     if (family == 7 && (mode == 1 || mode == 3))
       stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
@@ -171,6 +174,7 @@ struct Drawing::Program {
     const uint32_t error = table.SCCompile(handle, &source, &record.vertex);
     const std::string step = compiler->step ? compiler->step : "";
     const uint32_t internal = compiler->errorCode;
+    registers = std::move(steps.registers), copyRegisters = std::move(steps.copyRegisters);
     table.SCDestroy(handle);
     if (client.live) throw std::runtime_error("memory isn't returned");
     if (!steps.printAfter.empty() || !error) fputs(client.printed.c_str(), stderr);
@@ -326,6 +330,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
     sctest::WatchedSteps steps;
     compiler.watcher = &steps;
     error = compiler.errorCode ? compiler.errorCode : compiler.CompileGroup(outputs, inputs, 2);
+    first.registers = std::move(steps.registers), second.copyRegisters = std::move(steps.copyRegisters);
   }
   if (client.live || (error && !client.buffers.empty())) throw std::runtime_error("memory isn't returned");
   if (error) throw std::runtime_error(client.printed + "the group doesn't compile: " + std::to_string(error));
@@ -369,10 +374,7 @@ std::string Drawing::listing() const {
       {copy_.get(), "copy"},     {pixel_.get(), "pixel"}, {kernel_.get(), "kernel"}};
   for (const auto& [program, name] : programs) {
     if (!program) continue;
-    const std::vector<uint32_t>& words = program->client.code;
-    const sc::tk4_code code = {words.data(), uint32_t(words.size()), 0};
-    text += sc::tk4_disasm(sc::tk4_context(family_), code, name, sc::tk4_no_type, nullptr,
-                           sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
+    text += listCode(family_, program->client.code, name, program->registers);
   }
   return text;
 }

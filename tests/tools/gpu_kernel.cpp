@@ -9,8 +9,8 @@
 #include "sc/compile_il.h"
 #include "sc/families.h"
 #include "sc/il_translation.h"
-#include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
+#include "tools/code_listing.h"
 
 namespace {
 
@@ -71,6 +71,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   code_ = std::move(compile.client.code);
   output_ = compile.output;
   restarts_ = compile.restarts;
+  registers_ = std::move(compile.steps.registers);
 
   // The image, as the library puts it together.
   static_assert(sizeof output_ % 4 == 0 && sizeof(UserDataElement) % 4 == 0);
@@ -121,6 +122,7 @@ std::vector<KernelArgRecord> GpuKernel::recordsOf(const std::vector<Argument>& a
 void GpuKernel::prepare(sctest::Executor& executor) const {
   if (isModule) GpuHost::prepare(executor);
   if (layout.readsUnwritten) executor.GiveZeros();
+  executor.watch = watch;
 }
 
 void GpuKernel::run(std::vector<Argument>& arguments, const Sizes& global, const Sizes& local, const Sizes& offset) {
@@ -143,11 +145,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const Sizes& global, const
   output_.LDSByteSize = localBytes_;
 }
 
-std::string GpuKernel::listing() const {
-  const sc::tk4_code code = {code_.data(), uint32_t(code_.size()), 0};
-  return sc::tk4_disasm(sc::tk4_context(family_), code, "main", sc::tk4_no_type, nullptr,
-                        sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
-}
+std::string GpuKernel::listing() const { return listCode(family_, code_, "main", registers_); }
 
 uint32_t GpuKernel::wavesAtOnce() const {
   const sc::SCTargetConstants chip(family_);

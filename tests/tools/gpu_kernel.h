@@ -2,9 +2,11 @@
 // library had made it.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 
+#include "sc/core/dbg_map.h"
 #include "sc/switch_names.h"
 #include "tools/gpu_host.h"
 
@@ -37,6 +39,7 @@ class GpuKernel : public GpuHost {
   GpuProgramLayout layout;
   bool isModule = false;                   // `kernel` tells of the arguments, as for kernels that the library made
   std::vector<std::string> names;          // of them
+  std::function<void(const sctest::Executor::Wave&, uint32_t)> watch;   // as the executor's
 
   // As many as registers and local memory allow on a vector unit, and what a wave then costs: the time that it takes
   // alone, shared by them, but at least that of its instructions.
@@ -45,6 +48,8 @@ class GpuKernel : public GpuHost {
 
   const std::vector<uint32_t>& code() const { return code_; }
   std::string listing() const;
+  // Where the IL's registers lie; with NamedSwitches::namesRegisters.
+  const std::vector<sc::DbgMap::Place>& registers() const { return registers_; }
   const SCShaderOutputCS& output() const { return output_; }
   uint32_t restarts() const { return restarts_; }   // of the compile
 
@@ -56,4 +61,5 @@ class GpuKernel : public GpuHost {
   std::vector<uint32_t> code_;
   SCShaderOutputCS output_ = {};
   uint32_t restarts_ = 0;
+  std::vector<sc::DbgMap::Place> registers_;
 };

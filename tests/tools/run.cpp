@@ -50,7 +50,7 @@ constexpr const char* kUsage =
     "  -k  the kernel; not needed when there is only one. Hosts run several, one after the other: -k write,read\n"
     "  -g  the number of work-items; -l  the size of a group; -f  the first one's ids\n"
     "  -x  on a GPU: turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
-    "  -v  on a GPU: lists the machine code first\n"
+    "  -v  on a GPU: lists the machine code first, and beside its results the registers that the IL has for them\n"
     "  -c  on a GPU: counts what it executes, and cycles\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256, pipe:12,100 or f32image2d[4,3]:0\n";
 
@@ -77,7 +77,7 @@ Request readCommandLine(int argc, char** argv) {
       case 'l': readSize(optarg, request.localSize); break;
       case 'f': sscanf(optarg, "%zu,%zu,%zu", &request.offset[0], &request.offset[1], &request.offset[2]); break;
       case 'o': request.options = optarg; break;
-      case 'v': request.listsCode = true; break;
+      case 'v': request.listsCode = request.switches.namesRegisters = true; break;
       case 'c': request.counts = true; break;
       case 'x':
         if (!request.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));

@@ -362,7 +362,6 @@ class SCMergeMemOpPass {
         part = Build(compiler_, run[i].access.isSigned ? op::V_BFE_I32 : op::V_BFE_U32, To(old),
                      Part(wide, cursor & ~3u, 4), cursor % 4 * 8, run[i].access.bytes * 8);
       }
-      part->origin = old->origin;
       last->block->InsertAfter(last, part);
       last = part;
       old->Remove();

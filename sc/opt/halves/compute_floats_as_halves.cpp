@@ -162,7 +162,6 @@ class HalfDemotion {
     }
     half->origin = old->origin;
     SCInst* widened = Build(compiler_, V_CVT_F32_F16, To(old), Part(half, 0, 2));
-    widened->origin = old->origin;
     old->block->InsertBefore(old, half);
     old->block->InsertBefore(old, widened);
     halves_.PushBack(widened);
@@ -173,7 +172,6 @@ class HalfDemotion {
     SCInst* compare = Build(compiler_, V_CMP_F16, To(old), SCCondition(old->GetCondition()));
     for (uint32_t i : {0, 1}) AddHalf(compare, old, i);
     compare->AsVectorAlu()->denormMode = DenormKeepAll;
-    compare->origin = old->origin;
     old->block->InsertBefore(old, compare);
     old->Remove();
   }
@@ -183,7 +181,6 @@ class HalfDemotion {
     SCInst* pack = Build(compiler_, V_PACK_B32_F16, To(old));
     for (uint32_t i : {0, 1}) AddHalf(pack, old, i);
     pack->AsVectorAlu()->denormMode = DenormKeepAll;
-    pack->origin = old->origin;
     old->block->InsertBefore(old, pack);
     old->Remove();
   }

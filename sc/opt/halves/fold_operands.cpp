@@ -18,7 +18,7 @@ namespace {
 class SCOperandFolding {
  public:
   explicit SCOperandFolding(Compiler* compiler)
-      : compiler_(compiler), sharesProducts_(compiler->shaderInfo && compiler->shaderInfo->GetMinVgprStrategyBit(6)) {}
+      : compiler_(compiler), sharesProducts_(compiler->shaderInfo && compiler->shaderInfo->GetMinVgprStrategyBit(SCSaveSharedProducts)) {}
 
   void Run() {
     for (SCBlock* block : compiler_->cfg->blocks)
@@ -146,7 +146,6 @@ class SCOperandFolding {
         continue;
       if (other->GetDst()->kind != kind::ScalarTemp || other->flags & SCFlagKeep) continue;
       SCInst* copy = Build(compiler_, op::S_MOV_B32, To(other), read);
-      copy->origin = other->origin;
       other->block->InsertBefore(other, copy);
       other->Remove();
       --i;
@@ -197,7 +196,6 @@ class SCOperandFolding {
       SCInst* sum = Build(compiler_, op::V_ADD_F32, To(mad), product, SrcOf(mad, 2));
       SCInstVectorAlu *to = sum->AsVectorAlu(), *from = mad->AsVectorAlu();
       to->clamp = from->clamp, to->outputModifier = from->outputModifier, to->resultExtend = from->resultExtend;
-      sum->origin = mad->origin;
       mad->block->InsertBefore(mad, sum);
       mad->Remove();
     }

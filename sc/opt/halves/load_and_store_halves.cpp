@@ -145,7 +145,6 @@ class SCD16Memory {
           if (bit) to->SetSrcExtend(i, 1);
         }
       }
-      half->origin = old->origin;
       old->block->InsertBefore(old, half);
       old->Remove();
     }
@@ -192,7 +191,6 @@ class SCD16Memory {
         SCInstVectorAlu* to = value->AsVectorAlu();
         to->clamp = from->clamp, to->outputModifier = from->outputModifier;
         to->SetSrcNeg(0, from->GetSrcNeg(0)), to->SetSrcAbs(0, from->GetSrcAbs(0));
-        value->origin = old->origin;
         old->block->InsertBefore(old, value);
         old->Remove();
       }

@@ -131,7 +131,6 @@ void SCOpPacking::CopyHalf(SCInst* old, SCInst* both, bool high) {
   if (!old->HasReaders()) return;
   SCInst* copy = Build(compiler_, V_MOV_B32, To(old), Part(both, high ? 2 : 0, 2));
   copy->SetSrcExtend(0, 1);
-  copy->origin = old->origin;
   both->block->InsertAfter(both, copy);
 }
 

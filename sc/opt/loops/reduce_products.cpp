@@ -134,7 +134,6 @@ class SCOSR {
   void Replace(SCInst* inst, SCOperand* product, uint32_t sum) {
     SCInst* value = sum ? Build(compiler_, op::V_ADD_I32, To(inst), product, sum)
                         : Build(compiler_, op::V_MOV_B32, To(inst), product);
-    value->origin = inst->origin;
     inst->block->InsertBefore(inst, value);
     inst->Remove();
   }

@@ -151,7 +151,6 @@ class ConstantArrays {
       }
     }
     now->SetDst(0, load->GetDst());
-    now->origin = load->origin;
     load->Remove();
   }
 

@@ -214,7 +214,6 @@ void SCRefineMemory::ReplaceLoad(const SCRefineMemoryAccess& access, const Eleme
   SCInst* now = access.size == 4 ? Build(compiler_, op::V_MOV_B32, To(load), variable)
                                  : Build(compiler_, access.isSigned ? op::V_BFE_I32 : op::V_BFE_U32, To(load), variable,
                                          8 * first, 8 * access.size);
-  now->origin = load->origin;
   load->block->InsertBefore(load, now);
   load->Remove();
 }
@@ -326,7 +325,6 @@ void SCRefineMemory::ShareUndefined(FuncRegion* function) {
     const bool isMerge = merge->opcode == op::V_BFI_B32 && uses[i].srcIndex == 2;
     if (isMerge && merge->GetSrc(1)->kind == kind::VectorTemp && merge->GetSrc(1) != first->GetDst()) {
       SCInst* part = Build(merge->compiler(), op::V_MOV_B32, To(merge), merge->GetSrc(1));
-      part->origin = merge->origin;
       merge->block->InsertBefore(merge, part);
       merge->Remove();
     } else if (merge->opcode == op::MERGE || (merge->IsPhi() && !IsCompleted(merge))) {

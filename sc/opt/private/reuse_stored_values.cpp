@@ -149,7 +149,6 @@ class StoredValues {
       now->SetSrcImm(1, 8 * (first - value.first));
       now->SetSrcImm(2, 8 * access.size);
     }
-    now->origin = load->origin;
     load->block->InsertBefore(load, now);
     load->Remove();
   }

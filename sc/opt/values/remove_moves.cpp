@@ -192,7 +192,6 @@ class SCRegisterTracking {
     SCInstVectorAlu* to = sum->AsVectorAlu();
     to->denormMode = alu->denormMode, to->roundMode = alu->roundMode, to->precise = alu->precise;
     to->highHalfMode = alu->highHalfMode;
-    sum->origin = inst->origin;
     inst->block->InsertAfter(inst, sum);
     inst->Remove();
   }

@@ -1,7 +1,7 @@
 il_cs_2_0
 ; Only y and z are read: two dwords are loaded.
 ; RUN: %run -v -t hestel -g 4 -l 4 %s i32[]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16 | FileCheck %s
-; CHECK: buffer_load_dwordx2 {{.*}}offset:4
+; CHECK: buffer_load_dwordx2 {{.*}}offset:4  // r3.yz
 ; CHECK: i32[]:2,3,3,4,6,7,7,8,10,11,11,12,14,15,15,16
 dcl_num_thread_per_group 4
 dcl_cb cb1[4]
