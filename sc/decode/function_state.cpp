@@ -78,6 +78,10 @@ void ILFunctionState::Scan() {
     const uint32_t label = after[-1];                    // of opcodes that have one
     if (!functions_[function].end.at) ++functions_[function].size;
     functions_[function].branches |= !open.empty();
+    if (HasProperty(opcode, CALL) && !functions_[function].end.at) {   // behind the main program's end, nothing runs
+      calls_.PushBack({label, functions_[function].calls});
+      functions_[function].calls = calls_.size();
+    }
     switch (opcode) {
       case IL_ifc: case IL_ifnz: case IL_if_logicalz: case IL_if_logicalnz: case IL_loop: case IL_whileloop:
         open.PushBack(addMark(cursor));
@@ -109,11 +113,6 @@ void ILFunctionState::Scan() {
         break;
 
       case IL_mdef: case IL_mcall: compiler_->FatalError(SCFatalMacroCall, ControlOf(token));
-      case IL_call: case IL_callnz: case IL_call_logicalz: case IL_call_logicalnz:
-        if (functions_[function].end.at) break;          // behind the main program's end
-        calls_.PushBack({label, functions_[function].calls});
-        functions_[function].calls = calls_.size();
-        break;
       case IL_func:
         if (function) endFunction();
         if (!open.empty()) fail();

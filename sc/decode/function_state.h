@@ -24,12 +24,12 @@
 
 namespace sc {
 
-// Opcodes of the decoder's own.
+// Opcodes of the decoder's own, behind those of the IL.
 enum : uint32_t {
-  kLeaveSwitch = 965,     // from inside an if in a case
-  kEndCase = 968,         // the rest of the switch is for other values
-  kBeginTurn = 969,       // of pixels that overlap
-  kEndTurn = 970,
+  kLeaveSwitch = il::kOpcodeCount,   // from inside an if in a case
+  kEndCase,                          // the rest of the switch is for other values
+  kBeginTurn,                        // of pixels that overlap
+  kEndTurn,
 };
 
 class ILFunctionState {

@@ -31,10 +31,7 @@ void ILFunctionState::ForEachOf(const Function& f, See see) const {
 }
 
 const ILFunctionState::Function* ILFunctionState::CalleeOf(const uint32_t* at) const {
-  const uint32_t opcode = OpcodeOf(*at);
-  const bool calls =
-      opcode == IL_call || opcode == IL_callnz || opcode == IL_call_logicalz || opcode == IL_call_logicalnz;
-  return calls ? &functions_[labels_.Lookup(SkipInstruction(at, end_)[-1])] : nullptr;
+  return HasProperty(OpcodeOf(*at), CALL) ? &functions_[labels_.Lookup(SkipInstruction(at, end_)[-1])] : nullptr;
 }
 
 void ILFunctionState::FindOrderedSection() {

@@ -33,10 +33,6 @@ struct ILFunction {
   ILFunction(uint32_t number, uint32_t name, Arena* arena) : id(number), label(name), callees(arena) {}
 };
 
-bool IsCall(uint32_t opcode) {
-  return opcode == IL_call || opcode == IL_callnz || opcode == IL_call_logicalz || opcode == IL_call_logicalnz;
-}
-
 class Circles : public SCC_BASE<ILFunction> {
  public:
   Circles(Compiler* compiler, const Vector<ILFunction*>& functions) : SCC_BASE(compiler), functions_(functions) {}
@@ -83,7 +79,7 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
       byLabel.SetPair(after[-1], current);
       current->begin = at;
     }
-    if (IsCall(opcode)) calls.PushBack({current, after[-1]});
+    if (HasProperty(opcode, CALL)) calls.PushBack({current, after[-1]});
     if (opcode != IL_end) current->end = after;        // that closes the program, and maybe its last function
     if (opcode == IL_endfunc || opcode == IL_end) current = functions[0];
   }
@@ -120,7 +116,7 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
   code.PushBack(program.il[0]), code.PushBack(program.il[1]);
   const auto copy = [&](const ILFunction* function, uint32_t depth, const uint32_t* at, const uint32_t* after) {
     const uint32_t opcode = OpcodeOf(*at);
-    const ILFunction* named = IsCall(opcode) || opcode == IL_func ? byLabel.Lookup(after[-1]) : nullptr;
+    const ILFunction* named = HasProperty(opcode, CALL) || opcode == IL_func ? byLabel.Lookup(after[-1]) : nullptr;
     const bool goesRound = named && named->circle && named->circle == function->circle && opcode != IL_func;
     if (goesRound && depth + 1 == kDepth) return;
     while (at != after) code.PushBack(*at++);

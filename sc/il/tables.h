@@ -55,7 +55,7 @@ enum class Layout : uint8_t {
   Comment, ConstantBuffer, Counted, List, MacroCall, SetDescriptor, Vertices,
 };
 
-enum OpcodeProperty : uint16_t {
+enum OpcodeProperty : uint32_t {
   FETCH4   = 1 << 0,  PACKED = 1 << 1,                       // image reads that gather; packed results
   RAW      = 1 << 2,  STRUCT = 1 << 3,   TYPED   = 1 << 4,   // UAV loads and stores
   ATOMIC   = 1 << 5,  FATOMIC = 1 << 6,                      // UAV atomics, and those on floats
@@ -74,7 +74,7 @@ struct OpcodeRow {
   uint8_t     dsts, srcs, data;    // operands of the plain form, and the data words after them
   int8_t      depthBefore, depthAfter;
   char        gives, takes[4];
-  uint16_t    properties;
+  uint32_t    properties;
 };
 
 struct OpcodeTable {
@@ -86,6 +86,7 @@ extern const OpcodeTable kOpcodeTable;
 // The row of an opcode; one without a layout for numbers that name none.
 inline const OpcodeRow& GetOpcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
 inline Value ResultOf(uint32_t opcode) { return Value(GetOpcodeRow(opcode).gives); }
+  CALL     = 1 << 16,                                        // of the function that its word names, if its condition holds
 inline Value SourceOf(uint32_t opcode, uint32_t i) {
   const char* takes = GetOpcodeRow(opcode).takes;
   while (i && takes[1]) ++takes, --i;
