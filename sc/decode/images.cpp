@@ -34,10 +34,12 @@ const ImageOp* FindImageOp(uint32_t opcode) {
 }
 
 // Bits of the extended word
+constexpr uint32_t Ext(TokenClass modifier) { return FlagOf(modifier, AccessForm::Image); }
 enum : uint32_t {
-  ExtResidency = 1 << 5, ExtClamp = 1 << 6, ExtWarning = 1 << 7, ExtIndirect = 1 << 10, ExtD16 = 1 << 11,
-  ExtLodNotZero = 1 << 12, ExtNoMerge = 1 << 13, ExtDirect = 1 << 14, ExtA16 = 1 << 15, ExtGa = 1 << 16,
-  ExtNonUniformResource = 1 << 19, ExtNonUniformSampler = 1 << 20, ExtG16 = 1 << 21,
+  ExtResidency = Ext(Kw_prt), ExtClamp = Ext(Kw_clamp), ExtWarning = Ext(Kw_lwe), ExtIndirect = Ext(Kw_ext_indirect),
+  ExtD16 = Ext(Kw_d16), ExtLodNotZero = Ext(Kw_lodnz), ExtNoMerge = Ext(Kw_no_merge), ExtDirect = Ext(Kw_ext_direct),
+  ExtA16 = Ext(Kw_a16), ExtGa = Ext(Kw_grad_adjust), ExtNonUniformResource = Ext(Kw_non_uniform_res_idx),
+  ExtNonUniformSampler = Ext(Kw_non_uniform_sam_idx), ExtG16 = Ext(Kw_g16),
 };
 
 }  // namespace
@@ -263,7 +265,7 @@ bool ExpansionInfo::ExpandImageAccess() {
     SetImageFlags(access, extended);
     access->opData[3] = coordinates == 2 || isLoad;
     access->opData[5] = op->flags & Gather && !(op->flags & Packed) ? extended & 3 : 0;
-    access->opData[9] = op->flags & Packed ? extended >> 22 & 7 : 0;
+    access->opData[9] = op->flags & Packed ? extended >> FirstBit(Kw_img_dfmt, AccessForm::Image) & 7 : 0;
     if (const uint32_t* texels = inst.words.offsets)
       for (uint32_t c = 0; c < 3; ++c) SetSamplerField(access, 4 + c, *texels >> 8 * c & 255);
     access->sampler[4] = sampler;
@@ -436,7 +438,8 @@ bool ExpansionInfo::ExpandSrvLoad() {
                                               {IrLdSrvStructBufferEK, IrLdSrvStructBufferEKExt}};
   VRegInfo *place = CopySource(0), *result = NewTemp();
   const Choice resource = byRegister ? TakeChoice(1, id) : Choice();
-  const bool isDivergent = extended >> 11 & 1 && byRegister, hasStatus = extended >> 7 & 1, isHalf = extended >> 9 & 1;
+  const auto has = [extended](TokenClass flag) { return (extended & FlagOf(flag, AccessForm::Srv)) != 0; };
+  const bool isDivergent = has(Kw_non_uniform_res_idx) && byRegister, hasStatus = has(Kw_prt), isHalf = has(Kw_d16);
   OpenTurns(isDivergent, {&resource});
   IRInst* load = cfg->NewInst(kOpcodes[isStruct][byRegister]);
   load->SetDst(result, MaskOf(inst.dst[0]));

@@ -287,6 +287,14 @@ class IlDisassembler {
   void Flag(uint32_t token, int bit, const char* text) {
     if (token >> bit & 1) Put(text);
   }
+  static uint32_t Field(uint32_t extended, TokenClass modifier, AccessForm access, int bits = 1) {
+    return Bits(extended, FirstBit(modifier, access), bits);
+  }
+  void Flags(uint32_t extended, AccessForm access) {
+    for (const AccessModifier& modifier : kAccessModifiers)
+      if (const int bit = modifier.bits[int(access)]; modifier.isFlag && bit >= 0)
+        Flag(extended, bit, modifier.word.data());
+  }
   template <size_t size>
   void Argument(const char* name, const Word (&words)[size], uint32_t value,
                 Word otherwise = "!!!invalid!!!") {
@@ -296,10 +304,11 @@ class IlDisassembler {
   void OptionalArgument(const char* name, const Word (&words)[size], uint32_t value) {
     if (value && value < size) Argument(name, words, value);
   }
-  void BufferFormat(uint32_t bits) {   // four of the data, three of the numbers
-    if (Bits(bits, 0, 4) == 15) Put("!!invalid buf_dfmt");
-    OptionalArgument("_buf_dfmt", kBufferData, Bits(bits, 0, 4));
-    OptionalArgument("_buf_nfmt", kBufferNumber, Bits(bits, 4, 3));
+  void BufferFormat(uint32_t extended, AccessForm access) {
+    const uint32_t data = Field(extended, Kw_buf_dfmt, access, 4);
+    if (data == 15) Put("!!invalid buf_dfmt");
+    OptionalArgument("_buf_dfmt", kBufferData, data);
+    OptionalArgument("_buf_nfmt", kBufferNumber, Field(extended, Kw_buf_nfmt, access, 3));
   }
   void ElementFormat(const char* name, uint32_t value) {
     Argument(name, kElementFormats, value, "!!!invalidElemFormat!!!");
@@ -735,36 +744,29 @@ void IlDisassembler::PrintMemoryId(uint32_t token, uint32_t opcode, bool hasResu
 bool IlDisassembler::PrintUavExtension(uint32_t token, uint32_t opcode) {
   if (!layout.extended) return false;
   const uint32_t x = *layout.extended;
-  const bool isIndirect = x & 1, isDirect = x >> 14 & 1;
+  constexpr AccessForm uav = AccessForm::Uav;
+  const bool isIndirect = Field(x, Kw_ext_indirect, uav), isDirect = Field(x, Kw_ext_direct, uav);
   Put(isIndirect ? "_indirect" : isDirect ? "_direct" : "");
   if (layout.resourceType) {
-    const uint32_t type = *layout.resourceType, view = Bits(x, 15, 2);
+    const uint32_t type = *layout.resourceType, view = Field(x, Kw_view, uav, 2);
     const bool isPlain = IsUavLoadStoreOpcode(opcode), isRawOrStruct = IsUavRawOrStructOpcode(opcode);
     if (!isPlain) Put(WordOf(kViews, view, "!!invalid view"));
-    if (isRawOrStruct || view == 1 || view == 2) Argument("_access", kAccess, Bits(x, 2, 2));
+    if (isRawOrStruct || view == 1 || view == 2) Argument("_access", kAccess, Field(x, Kw_access, uav, 2));
     if (IsUavStructOpcode(opcode) || view == 2) Put("_stride(", type, ")");
     if (!isRawOrStruct && view != 1 && view != 2) TypeAndFormat(type);
   }
-  BufferFormat(x >> 4);
-  Flag(x, 11, "_prt");
-  Flag(x, 17, "_d16");
-  Flag(x, 18, "_a16");
-  Flag(x, 12, "_b64");
-  Flag(x, 13, "_rov");
-  Flag(x, 20, "_non_uniform_res_idx");
-  Flag(x, 21, "_coherent");
+  BufferFormat(x, uav);
+  Flags(x, uav);
   return isIndirect || isDirect;
 }
 
 void IlDisassembler::PrintSrvFields(uint32_t token, uint32_t opcode) {
   Flag(token, 28, "_ext");
   const uint32_t x = layout.extended ? *layout.extended : 0;
-  const bool isDirect = x >> 8 & 1;
+  const bool isDirect = Field(x, Kw_ext_direct, AccessForm::Srv);
   if (isDirect) Put("_direct");
-  BufferFormat(x);
-  Flag(x, 7, "_prt");
-  Flag(x, 9, "_d16");
-  Flag(x, 11, "_non_uniform_res_idx");
+  BufferFormat(x, AccessForm::Srv);
+  Flags(x, AccessForm::Srv);
   if (layout.resourceType && opcode == IL_srv_struct_load) Put("_stride(", *layout.resourceType, ")");
   if (!isDirect) Put("_id(", layout.resourceId ? *layout.resourceId : Bits(token, 16, 8), ")");
 }
@@ -777,7 +779,8 @@ void IlDisassembler::PrintImageFields(uint32_t token, uint32_t opcode, const Opc
   const uint32_t x = layout.extended ? *layout.extended : 0;
   if (isSampleInfo && token >> 24 & 1) {
     Put("_rasterizer");
-  } else if (!(x >> 10 & 1) && !(x >> 14 & 1)) {  // else an operand names the resource
+  } else if (!(x & (FlagOf(Kw_ext_indirect, AccessForm::Image) | FlagOf(Kw_ext_direct, AccessForm::Image)))) {
+    // Else an operand names the resource.
     Put("_resource(", layout.resourceId ? *layout.resourceId : Bits(token, 16, 8), ")");
     if (allowed & mod::_sampler)
       Put("_sampler(", layout.samplerId ? *layout.samplerId : Bits(token, 24, 4), ")");
@@ -801,27 +804,14 @@ void IlDisassembler::PrintImageFields(uint32_t token, uint32_t opcode, const Opc
 
 void IlDisassembler::PrintSamplerExtension(uint32_t opcode) {
   const uint32_t x = *layout.extended;
-  Put(x >> 10 & 1 ? "_indirect" : x >> 14 & 1 ? "_direct" : "");
+  constexpr AccessForm image = AccessForm::Image;
+  Put(Field(x, Kw_ext_indirect, image) ? "_indirect" : Field(x, Kw_ext_direct, image) ? "_direct" : "");
   if (IsFetch4Opcode(opcode) && !IsPackedFetchOpcode(opcode))
     Put("_compselect(", kComponents[Bits(x, 0, 2)], ")");
   if (const uint32_t type = Bits(x, 2, 2)) Argument("_coordtype", kCoordModes, type, "!!invalid coord type");
-  Flag(x, 4, "_uav");
-  if (IsPackedFetchOpcode(opcode)) OptionalArgument("_img_dfmt", kImageData, Bits(x, 22, 3));
-  constexpr struct {
-    int bit;
-    const char* name;
-  } flags[] = {{5, "_prt"},
-               {6, "_clamp"},
-               {7, "_lwe"},
-               {11, "_d16"},
-               {15, "_a16"},
-               {21, "_g16"},
-               {12, "_lodnz"},
-               {13, "_nomerge"},
-               {16, "_ga"},
-               {19, "_non_uniform_res_idx"},
-               {20, "_non_uniform_sam_idx"}};
-  for (const auto& f : flags) Flag(x, f.bit, f.name);
+  if (Field(x, Kw_uav, image)) Put("_uav");
+  if (IsPackedFetchOpcode(opcode)) OptionalArgument("_img_dfmt", kImageData, Field(x, Kw_img_dfmt, image, 3));
+  Flags(x, image);
 }
 
 // ---- Operands and data ----

@@ -20,6 +20,28 @@ namespace mod {                    // mod::_id, mod::_cached, ...
 constexpr ModifierSet _cmpval = ModifierSet(1) << 11;   // only `cmp` has the field; its word isn't checked
 }
 
+// Where they stand in the extended word that accesses have.
+enum class AccessForm : uint8_t { Image, Uav, Srv };
+struct AccessModifier {
+  std::string_view word;
+  TokenClass       token;
+  int8_t           bits[3];        // by AccessForm: the first one; -1: none
+  bool             isFlag;
+};
+constexpr AccessModifier kAccessModifiers[] = {
+#define XLT_FLAG(word, token, image, uav, srv) {#word, token, {image, uav, srv}, true},
+#define XLT_PLACED(word, token, image, uav, srv) {#word, token, {image, uav, srv}, false},
+#include "sc/il/access_modifiers.def"
+#undef XLT_FLAG
+#undef XLT_PLACED
+};
+constexpr int FirstBit(TokenClass token, AccessForm access) {
+  for (const AccessModifier& modifier : kAccessModifiers)
+    if (modifier.token == token) return modifier.bits[int(access)];
+  return -1;
+}
+constexpr uint32_t FlagOf(TokenClass token, AccessForm access) { return 1u << FirstBit(token, access); }
+
 // ---- Opcode words of the text ----
 
 struct OpcodeWord {
@@ -64,6 +86,7 @@ enum OpcodeProperty : uint32_t {
   NOEXPAND = 1 << 13,                                        // refused in programs with macros
   DECLARATION = 1 << 14,                                     // does nothing where it stands, but holds for the function
   WRITES   = 1 << 15,                                        // changes memory that others see, the group's too
+  CALL     = 1 << 16,                                        // of the function that its word names, if its condition holds
 };
 
 enum class Value : char { None = '-', Float = 'f', Double = 'd', Half = 'h', Int = 'i', Short = 's', Long = 'l' };
@@ -86,7 +109,6 @@ extern const OpcodeTable kOpcodeTable;
 // The row of an opcode; one without a layout for numbers that name none.
 inline const OpcodeRow& GetOpcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
 inline Value ResultOf(uint32_t opcode) { return Value(GetOpcodeRow(opcode).gives); }
-  CALL     = 1 << 16,                                        // of the function that its word names, if its condition holds
 inline Value SourceOf(uint32_t opcode, uint32_t i) {
   const char* takes = GetOpcodeRow(opcode).takes;
   while (i && takes[1]) ++takes, --i;

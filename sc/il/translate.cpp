@@ -588,17 +588,13 @@ bool Translation::ImageControls() {
 }
 
 bool Translation::ImageControl(int cls, bool& known) {
-  static constexpr struct { TokenClass cls; uint32_t bit; } kExtendedBits[] = {
-      {Kw_uav, 4}, {Kw_prt, 5}, {Kw_lwe, 7}, {Kw_slc, 8}, {Kw_glc, 9}, {Kw_ext_indirect, 10}, {Kw_d16, 11},
-      {Kw_lodnz, 12}, {Kw_no_merge, 13}, {Kw_ext_direct, 14}, {Kw_a16, 15}, {Kw_grad_adjust, 16},
-      {Kw_non_uniform_res_idx, 19}, {Kw_non_uniform_sam_idx, 20}, {Kw_g16, 21}};
   known = true;
-  for (const auto& row : kExtendedBits)
-    if (row.cls == cls) {
-      Take();
-      now_.Extend(1u << row.bit);
-      return true;
-    }
+  const int bit = cls == Kw_clamp || cls == Kw_img_dfmt ? -1 : FirstBit(TokenClass(cls), AccessForm::Image);
+  if (bit >= 0) {
+    Take();
+    now_.Extend(1u << bit);
+    return true;
+  }
 
   const uint32_t opcode = OpcodeOf(now_.token);
   uint32_t value = 0;
@@ -652,7 +648,7 @@ bool Translation::ImageControl(int cls, bool& known) {
     if (!(xlt_opcode_table[scanner_.opcodeRow].allowed & mod::_clamp))
       return Fatal("modifier %s is not valid for %s\n", "_clamp", xlt_opcode_table[scanner_.opcodeRow].name.data());
     Take();
-    now_.Extend(1u << 6);
+    now_.Extend(FlagOf(Kw_clamp, AccessForm::Image));
     return true;
   default:
     known = false;
@@ -714,27 +710,28 @@ bool Translation::FinishOpcode() {
   if (fits(_arena, can(ATOMIC), "_arena")) now_.token |= 1u << 31;
 
   if (now_.Has(_prt | _g16 | _d16 | _a16 | _inclusive)) now_.hasExtended = true;
-  if (fits(_prt, can(ALIGN) || srv, "_prt")) now_.Extend(srv ? 1u << 7 : 1u << 11);
-  if (fits(_g16, can(G16), "_g16")) now_.Extend(1u << 21);
-  if (fits(_d16, can(D16) || srv, "_d16")) now_.Extend(srv ? 1u << 9 : 1u << 17);
-  if (fits(_a16, can(A16), "_a16")) now_.Extend(1u << 18);
+  const AccessForm access = srv ? AccessForm::Srv : AccessForm::Uav;
+  if (fits(_prt, can(ALIGN) || srv, "_prt")) now_.Extend(FlagOf(Kw_prt, access));
+  if (fits(_g16, can(G16), "_g16")) now_.Extend(FlagOf(Kw_g16, AccessForm::Image));
+  if (fits(_d16, can(D16) || srv, "_d16")) now_.Extend(FlagOf(Kw_d16, access));
+  if (fits(_a16, can(A16), "_a16")) now_.Extend(FlagOf(Kw_a16, AccessForm::Uav));
   if (fits(_inclusive, can(SCAN), "_inclusive")) now_.token |= 1u << 16;
 
   if (!AddResourceType(opcode)) return false;
 
   if (opcode == IL_load_descriptor && now_.Has(_non_uniform_res_idx)) now_.token |= 1u << 16;
-  if (fits(kCoherent, opcode == IL_uav_raw_load, "_coherent")) now_.Extend(1u << 21);
-  if (now_.Has(_buf_dfmt | _buf_nfmt)) {
-    const uint32_t formats = now_.numberFormat << 4 | now_.dataFormat;
-    now_.Extend(srv ? formats : can(D16) && can(RAW | STRUCT) ? formats << 4 : 0);
-  }
-  if (now_.Has(_img_dfmt)) now_.Extend(can(PACKED) ? now_.imageFormat << 22 : 0);
+  if (fits(kCoherent, opcode == IL_uav_raw_load, "_coherent")) now_.Extend(FlagOf(Kw_coherent, AccessForm::Uav));
+  if (now_.Has(_buf_dfmt | _buf_nfmt))
+    now_.Extend(srv || (can(D16) && can(RAW | STRUCT)) ? now_.numberFormat << FirstBit(Kw_buf_nfmt, access) |
+                                                             now_.dataFormat << FirstBit(Kw_buf_dfmt, access)
+                                                       : 0);
+  if (now_.Has(_img_dfmt)) now_.Extend(can(PACKED) ? now_.imageFormat << FirstBit(Kw_img_dfmt, AccessForm::Image) : 0);
   if (fits(_wave, opcode == IL_receivelane, "_wave")) now_.token |= 1u << 16;
   if (now_.Has(_api_slot)) now_.Extend(now_.apiSlot);
   if (now_.Has(_addr)) now_.token |= 1u << 29;
   if (now_.Has(_b64)) now_.hasExtended = true;
-  if (fits(_b64, can(ATOMIC | FATOMIC), "_b64")) now_.Extend(1u << 12);
-  if (now_.Has(_rov)) now_.Extend(1u << 13);
+  if (fits(_b64, can(ATOMIC | FATOMIC), "_b64")) now_.Extend(FlagOf(Kw_inst64, AccessForm::Uav));
+  if (now_.Has(_rov)) now_.Extend(FlagOf(Kw_rov, AccessForm::Uav));
 
   if (now_.precise) xlt_emit_word((now_.precise & 0x3fff) << 16 | IL_precise);
   EmitOpcode();
@@ -762,9 +759,9 @@ bool Translation::AddResourceType(uint32_t opcode) {
       return Fatal("typed or raw UAV load or store should not specify as structured view");
     if (now_.view == Raw && row.properties & (TYPED | STRUCT))
       return Fatal("typed or struct UAV load or store should not specify as raw view");
-    now_.Extend(now_.view << 15);
+    now_.Extend(now_.view << FirstBit(Kw_view, AccessForm::Uav));
   } else if (append && indexed) {
-    now_.Extend(1u << 15);
+    now_.Extend(Raw << FirstBit(Kw_view, AccessForm::Uav));
   }
 
   if (!indexed && !now_.Has(_indirect | _direct)) return true;
@@ -782,10 +779,11 @@ bool Translation::AddResourceType(uint32_t opcode) {
     now_.resourceType = now_.stride;
   }
   now_.hasResourceType = true;
-  if (now_.Has(_indirect)) now_.Extend(1u << 0);
-  else if (now_.Has(_direct)) now_.Extend(srv ? 1u << 8 : 1u << 14);
-  if (now_.access) now_.Extend((now_.access & 3) << 2);
-  if (now_.Has(_non_uniform_res_idx)) now_.Extend(srv ? 1u << 11 : 1u << 20);
+  const AccessForm access = srv ? AccessForm::Srv : AccessForm::Uav;
+  if (now_.Has(_indirect)) now_.Extend(FlagOf(Kw_ext_indirect, access));
+  else if (now_.Has(_direct)) now_.Extend(FlagOf(Kw_ext_direct, access));
+  if (now_.access) now_.Extend((now_.access & 3) << FirstBit(Kw_access, access));
+  if (now_.Has(_non_uniform_res_idx)) now_.Extend(FlagOf(Kw_non_uniform_res_idx, access));
   return true;
 }
 
