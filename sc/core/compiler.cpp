@@ -80,15 +80,15 @@ SCShaderOutput* Compiler::GetStageOutputRecord() const {
   }
   const uint32_t mode = description()->hwStageMode;
   if (description()->RunsOnExportStage()) return stageOutputs[HwExport];
-  if (mode == 0 && stage() == SCStageVS) return stageOutputs[HwLocal];
+  if (mode == SCModeLocal && stage() == SCStageVS) return stageOutputs[HwLocal];
   return stageOutputs[HwVertex];
 }
 
 SCShaderOutput* Compiler::GetSecondHalf() const {
   if (!groupCompile || !SCTargetConstants(family).SupportsMergedStages()) return nullptr;
   const uint32_t mode = description()->hwStageMode;
-  if (stage() == SCStageVS && !mode) return stageInputs[SCStageHS] ? stageOutputs[HwHull] : nullptr;
-  const bool isInFront = (stage() == SCStageVS || stage() == SCStageDS) && mode == 2;
+  if (stage() == SCStageVS && mode == SCModeLocal) return stageInputs[SCStageHS] ? stageOutputs[HwHull] : nullptr;
+  const bool isInFront = (stage() == SCStageVS || stage() == SCStageDS) && mode == SCModeExport;
   return isInFront && stageInputs[SCStageGS] ? stageOutputs[HwGeometry] : nullptr;
 }
 

@@ -26,7 +26,7 @@ class SCTargetInfo;
 struct PipelineStep;
 class StepWatcher;
 
-// By subject. Null: not known. The types are declared where all steps that read them see it, in sc/analysis.
+// By subject. Null: not known. Each type is declared beside the steps that read it, in sc/opt.
 struct SCFacts {
   struct SCValueFacts* values = nullptr;   // numbers, constants and ranges
   struct SCLoopFacts* loops = nullptr;     // counters, and how often loops run

@@ -735,13 +735,14 @@ bool SCInst::IsPackingCandidate() const {
     case SCInstKind::ScratchLoad: return halfLoad(op::SCRATCH_LOAD_SHORT_D16_HI);
     case SCInstKind::UbufLoad: return halfLoad(op::BUFFER_LOAD_SHORT_D16_HI);
     case SCInstKind::VectorOp1:
-      return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(1);
+      return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(SubDwordVectors);
     case SCInstKind::VectorOp2:
     case SCInstKind::VectorOp2Cndmask:
-      return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(2 | 1);
+      return !target->Lacks16BitSupport() && shortSources() &&
+             target->HasSubDwordFeature(SubDwordVectors | SubDwordScalars);
     case SCInstKind::VectorOp3: case SCInstKind::VectorMove: case SCInstKind::VectorOp3Mix:
     case SCInstKind::VectorInterp: case SCInstKind::VectorOp3WithTwoOperands:
-      return target->HasSubDwordFeature(16) && GetDstSize(0) == 2;
+      return target->HasSubDwordFeature(SubDwordHalves) && GetDstSize(0) == 2;
     default: return false;
   }
 }
@@ -749,7 +750,7 @@ bool SCInst::IsPackingCandidate() const {
 // ---- Vector ALU ---------------------------------------------------------------------------------------
 
 bool SCInst::CanExtendResult() const {
-  return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(1);
+  return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(SubDwordVectors);
 }
 
 bool SCInst::CanScaleResult() const {
@@ -786,8 +787,8 @@ bool SCInst::NeedsVop3() const {
     case SCInstKind::VectorOp3WithTwoOperands: return !partial() && modified(3);
     case SCInstKind::VectorOp2Cndmask:
       if (!partial()) return modified(3);
-      return (alu->clamp && !compiler()->targetInfo->HasSubDwordFeature(4)) ||
-             (alu->outputModifier && !compiler()->targetInfo->HasSubDwordFeature(8));
+      return (alu->clamp && !compiler()->targetInfo->HasSubDwordFeature(SubDwordClamp)) ||
+             (alu->outputModifier && !compiler()->targetInfo->HasSubDwordFeature(SubDwordScale));
     case SCInstKind::VectorOpc: return !partial() && ((alu->srcNeg | alu->srcAbs) & 3);
     case SCInstKind::VectorInterp: return opcode != op::V_PK_INTERP_P2_F16 && modified(0xFF);
     default: return IsVectorOp3();
@@ -802,7 +803,7 @@ bool SCInst::CarryNotVcc() const {
     case SCInstKind::VectorOp2CarryIn: return carry || elsewhere(GetSrc(2));
     case SCInstKind::VectorOp2Cndmask: return elsewhere(GetSrc(2));
     case SCInstKind::VectorOpc:
-      if (compiler()->targetInfo->HasSubDwordFeature(2) && srcs_[0].size <= 4) return false;
+      if (compiler()->targetInfo->HasSubDwordFeature(SubDwordScalars) && srcs_[0].size <= 4) return false;
       return elsewhere(GetDst());
     default: return false;
   }

@@ -79,11 +79,11 @@ const char* WhyNoParts(const SCInstVectorAlu* inst, const SCTargetInfo* target) 
     if (!target->CanSelectParts(inst) || inst->Is<SCInstVectorOp2MadXk>())
       return "the chip can't select parts of registers there";
     for (uint32_t i = 0; i < 2 && i < SourceCount(inst); ++i)
-      if (!IsVector(inst, i) && !target->HasSubDwordFeature(2))
+      if (!IsVector(inst, i) && !target->HasSubDwordFeature(SubDwordScalars))
         return "a form that selects parts reads vector registers";
     return nullptr;
   }
-  bool areHalves = target->HasSubDwordFeature(16) && !inst->resultExtend &&
+  bool areHalves = target->HasSubDwordFeature(SubDwordHalves) && !inst->resultExtend &&
                    (inst->dstWidth == 4 || (inst->dstWidth == 2 && inst->row().dstSize == 2));
   for (uint32_t i = 0; i < SourceCount(inst); ++i)
     areHalves &= !inst->SrcNeedsExtension(i) ||

@@ -145,7 +145,7 @@ bool SCShaderInfo::UsesParamSlots() const {
 }
 
 bool SCShaderInfo::UsesMergedStage() const {
-  return compiler->targetInfo->HasMergedStageFields() && (description()->mergedStage || GetHwStageMode() == 7);
+  return compiler->targetInfo->HasMergedStageFields() && description()->RejectsTriangles();
 }
 
 uint32_t SCShaderInfo::GetThreadsPerGroup() const {
@@ -165,13 +165,13 @@ SC_SRCSHADER* SCShaderInfoVS::GetMergedPartnerInput() const {
   if (!compiler->targetInfo->SupportsMergedStages()) return nullptr;
   SC_SRCSHADER* const* inputs = compiler->stageInputs;
   auto exportHalf = [inputs](SCStage stage) {
-    return inputs[stage] && inputs[stage]->description->hwStageMode == 2 ? inputs[stage] : nullptr;
+    return inputs[stage] && inputs[stage]->description->hwStageMode == SCModeExport ? inputs[stage] : nullptr;
   };
   switch (compiler->stage()) {
     case SCStageVS:
-      if (GetHwStageMode() == 0) return inputs[SCStageHS];
-      return GetHwStageMode() == 2 ? inputs[SCStageGS] : nullptr;
-    case SCStageDS: return GetHwStageMode() == 2 ? inputs[SCStageGS] : nullptr;
+      if (GetHwStageMode() == SCModeLocal) return inputs[SCStageHS];
+      return GetHwStageMode() == SCModeExport ? inputs[SCStageGS] : nullptr;
+    case SCStageDS: return GetHwStageMode() == SCModeExport ? inputs[SCStageGS] : nullptr;
     case SCStageGS: return exportHalf(SCStageVS) ? exportHalf(SCStageVS) : exportHalf(SCStageDS);
   }
   return nullptr;

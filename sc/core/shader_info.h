@@ -143,7 +143,7 @@ class SCShaderInfo {
   uint32_t GetHwStageMode() const { return description()->hwStageMode; }
   bool IsExportVertexShader() const { return compiler->stage() == SCStageVS && description()->RunsOnExportStage(); }
   bool IsExportDomainShader() const { return compiler->stage() == SCStageDS && description()->RunsOnExportStage(); }
-  bool IsLocalVertexShader() const { return compiler->stage() == SCStageVS && GetHwStageMode() == 0; }
+  bool IsLocalVertexShader() const { return compiler->stage() == SCStageVS && GetHwStageMode() == SCModeLocal; }
   bool IsVertexOrDomainStage() const {
     return compiler->stage() == SCStageVS || compiler->stage() == SCStageDS;
   }
@@ -160,7 +160,7 @@ class SCShaderInfo {
   bool HasStreamOut() const { return description()->stageFlags & SCStageFlagStreamOut; }
   bool UsesParamSlots() const;
   bool UsesMergedStage() const;
-  bool GetMinVgprStrategyBit(uint32_t n) const { return description()->minVgprStrategy >> n & 1; }
+  bool GetMinVgprStrategyBit(SCSaveVgprs n) const { return description()->minVgprStrategy >> n & 1; }
   bool GetMiscFlag(uint32_t n) const { return description()->miscFlags >> n & 1; }
 };
 

@@ -10,7 +10,7 @@
 namespace sc {
 namespace {
 
-constexpr uint32_t never = 3;
+constexpr uint32_t never = 3, tests = never;
 
 struct SwitchRow {
   uint32_t level;

@@ -198,9 +198,8 @@ bool ExpansionInfo::ExpandImageAccess() {
       VRegInfo* layer = extended & ExtClamp && arraySlice_ ? arraySlice_ : place;
       arraySlice_ = nullptr;
       Emit(IrRoundNearestEven, layer, kWriteW, {IRSource(layer, kSwizzleW)});
-      constexpr uint32_t kPlainArithmetic = 1 << 4;   // of the client's ways to save registers
       const IRSource w(layer, kSwizzleW), z(place, kSwizzleZ);
-      if (compiler->description()->minVgprStrategy & kPlainArithmetic) {
+      if (compiler->description()->minVgprStrategy & 1 << SCSavePlainProducts) {
         Emit(IrMulIEEE, layer, kWriteW, {w, IRSource::Float(8)});
         Emit(IrAddFloat, place, kWriteZ, {z, w});
       } else {
@@ -253,7 +252,7 @@ bool ExpansionInfo::ExpandImageAccess() {
   if (image.dimension == Dim1DArray) placeSwizzle = WithChannel(placeSwizzle, 2, 1);
   add(IRSource(place, placeSwizzle));
   if (fromBuffer) {
-    access->opData[3] = id;
+    access->fetchedBuffer() = id;
     if (byRegister) AddChoice(access, source, resource, 1, IrResultDescriptor);
     access->opData[10] |= extended & (ExtResidency | ExtWarning) ? 2 : 0;
   } else {
@@ -263,7 +262,7 @@ bool ExpansionInfo::ExpandImageAccess() {
     if (offset) add(IRSource(offset));
     DescribeImage(access, source, id, sampler, image, resource, chosenSampler);
     SetImageFlags(access, extended);
-    access->opData[3] = coordinates == 2 || isLoad;
+    access->countsTexels() = coordinates == 2 || isLoad;
     access->opData[5] = op->flags & Gather && !(op->flags & Packed) ? extended & 3 : 0;
     access->opData[9] = op->flags & Packed ? extended >> FirstBit(Kw_img_dfmt, AccessForm::Image) & 7 : 0;
     if (const uint32_t* texels = inst.words.offsets)
@@ -450,7 +449,7 @@ bool ExpansionInfo::ExpandSrvLoad() {
   load->srcCount = source;
   load->opData[0] = extended & 15;  // data format, number format
   load->opData[1] = extended >> 4 & 7;
-  load->opData[3] = id;
+  load->fetchedBuffer() = id;
   load->opData[8] = byRegister && inst.words.resourceType ? *inst.words.resourceType / 4 : cfg->images.At(id).stride;
   load->opData[10] |= hasStatus ? 2 : 0;
   EmitInst(load);

@@ -631,7 +631,7 @@ void ExpansionInfo::ExportOutputs() {
   const HwLimits* limits = compiler->limits;
   // Others on the same hardware stage reject triangles, and export their results themselves.
   const bool rejects = compiler->family == chip::Hestel &&
-                       (compiler->description()->mergedStage || limits->GetHwStageMode() == 7),
+                       compiler->description()->RejectsTriangles(),
              feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
   const bool hasPrimitive = !rejects || stage == SCStageDS;        // vertices of a group belong to several
   if (hasPrimitive && !feedsGeometry && !compiler->copied) HandOnPrimitive();

@@ -49,7 +49,7 @@ uint32_t Compiler::CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* co
   for (SC_SRCSHADER* input : stageInputs)
     if (input) programs[programCount++] = input;
   if (programCount == 2 && programs[0] == stageInputs[SCStageGS] && programs[1] == stageInputs[SCStageDS] &&
-      programs[1]->description->hwStageMode == 2)
+      programs[1]->description->hwStageMode == SCModeExport)
     std::swap(programs[0], programs[1]);
 
   static constexpr HwStage kSeparate[] = {HwLocal, HwHull, HwExport, HwGeometry, HwVertex, HwPixel};
@@ -122,8 +122,10 @@ void Compiler::CompileFunctions() {
 void Compiler::AdjustStageDescription() {
   SCShaderDescription* stage = description();
   if (!IsSwitchOn(Switch::MinimiseVgprs)) stage->minVgprStrategy = 0;
-  else if (!stage->minVgprStrategy) stage->minVgprStrategy = 23;
-  if (stage->minVgprStrategy & 1 << 7) switches.ClearSwitch(Switch::Optimise);
+  else if (!stage->minVgprStrategy)
+    stage->minVgprStrategy =
+        1 << SCSaveGroupImages | 1 << SCSaveBySchedule | 1 << SCSaveInParts | 1 << SCSavePlainProducts;
+  if (stage->minVgprStrategy & 1 << SCSaveKeepVectors) switches.ClearSwitch(Switch::Optimise);
   if (IsSwitchOn(Switch::MoreD16) && !stage->miscFlags) stage->miscFlags = 7;
 }
 

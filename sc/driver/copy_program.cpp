@@ -130,7 +130,7 @@ void Compiler::CompileCopyProgram() {
   CopyWriter(info, program->copied, program->words).Run();
   program->description = *geometry->description;
   SCShaderDescription& stage = program->description;
-  stage.hwStageMode = 4;
+  stage.hwStageMode = SCModeVertex;
   if (!(stage.launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding))) {
     stage.userElements.ptr += record->userElementCount;          // behind those of the geometry program
     stage.userElementCapacity -= record->userElementCount;

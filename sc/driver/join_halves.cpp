@@ -133,8 +133,9 @@ void Compiler::JoinHalves() {
   auto inMode = [this](SCStage stage, uint32_t mode) {
     return stageInputs[stage] && stageInputs[stage]->description->hwStageMode == mode ? stageInputs[stage] : nullptr;
   };
-  const SC_SRCSHADER *local = inMode(SCStageVS, 0), *hull = stageInputs[SCStageHS], *geometry = stageInputs[SCStageGS],
-                     *before = inMode(SCStageVS, 2) ? inMode(SCStageVS, 2) : inMode(SCStageDS, 2);
+  const SC_SRCSHADER *local = inMode(SCStageVS, SCModeLocal), *hull = stageInputs[SCStageHS],
+                     *geometry = stageInputs[SCStageGS], *before = inMode(SCStageVS, SCModeExport);
+  if (!before) before = inMode(SCStageDS, SCModeExport);
   if (local || hull) {
     SCShaderOutputLsHs* to = static_cast<SCShaderOutputLsHs*>(stageOutputs[HwLocalHull]);
     const SCShaderOutputVS* first = local ? static_cast<SCShaderOutputVS*>(stageOutputs[HwLocal]) : nullptr;

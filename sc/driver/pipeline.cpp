@@ -99,8 +99,8 @@ bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexSh
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }
 bool firstHalf(Compiler* c) { return c->targetInfo->GetHalf() == SCTargetInfo::Half::First; }
 bool sinksValues(Compiler* c) {
-  return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(8) ||
-         c->shaderInfo->GetMinVgprStrategyBit(0);
+  return c->IsSwitchOn(Switch::SinkValues) || c->shaderInfo->GetMinVgprStrategyBit(SCSaveSinkValues) ||
+         c->shaderInfo->GetMinVgprStrategyBit(SCSaveGroupImages);
 }
 bool hoistsSamples(Compiler* c) {
   return direct(c) && pixel(c) && static_cast<const SCShaderInfoPS*>(c->shaderInfo)->needsWholeQuads;
@@ -278,7 +278,7 @@ const PipelineStep kPipeline[] = {
     // Every operand becomes one that its instruction can encode.
     {"legalise operands", always, true, LegalizeOperands, Needed},
     {"count bytes loaded for exports", vertexLike, true, CountExportLoadBytes},
-    {"hoist scalar loads", on<Switch::SinkInstructions>, true, HoistScalarLoads},
+    {"hoist scalar loads", on<Switch::HoistScalarLoads>, true, HoistScalarLoads},
     {"move work between inputs and exports", all<on<Switch::Schedule>, vertexOrDomain>, true, EmptyEnds},
     {"schedule", on<Switch::Schedule>, true, SCSchedulePreRA, DenseNumbers},
     {"free registers of loop values", on<Switch::SparseInterference>, true, FreeLoopRegisters},

@@ -72,7 +72,7 @@ bool SCAssembler::IsPartial(const SCInstVectorAlu* inst) const {
 
 uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
   uint32_t family = compiler->family;
-  bool takesScalars = target->HasSubDwordFeature(16);
+  bool takesScalars = target->HasSubDwordFeature(SubDwordHalves);
   uint64_t word = 0;
   auto put = [&](fld::Field field, uint32_t value) { word |= HwPut(family, field, value); };
   Check(target->GetSubDwordFeatures());
@@ -96,7 +96,7 @@ uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
   constexpr uint32_t kPadWithZero = 0, kPadWithSign = 1, kKeepRest = 2;
   if (inst->IsCompare()) {
     if (inst->GetDst() && inst->GetDst()->kind != kind::Vcc) {
-      Check(target->HasSubDwordFeature(2));
+      Check(target->HasSubDwordFeature(SubDwordScalars));
       put(fld::SDWA_sdst, EncodeCarryDst(inst, 0));
       put(fld::SDWA_sd, 1);
     }
@@ -110,7 +110,7 @@ uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
     }
     put(fld::SDWA_clamp, inst->clamp);
     put(fld::SDWA_omod, target->EncodeOutputModifier(inst->outputModifier));
-    Check(!inst->outputModifier || target->HasSubDwordFeature(8));
+    Check(!inst->outputModifier || target->HasSubDwordFeature(SubDwordScale));
   }
   Literal(word);
   return kPartsFollow;
@@ -141,7 +141,7 @@ uint32_t SCAssembler::EncodeDPP(const SCInstVectorAluDPP* inst) {
 
 // In the short form, the second source of an instruction with parts.
 uint32_t SCAssembler::EncodeSecondSource(const SCInst* inst) {
-  bool scalar = target->HasSubDwordFeature(16) && inst->GetSrc(1) && inst->GetSrc(1)->kind != kind::Vgpr;
+  bool scalar = target->HasSubDwordFeature(SubDwordHalves) && inst->GetSrc(1) && inst->GetSrc(1)->kind != kind::Vgpr;
   return scalar ? EncodeScalarSrc(inst, 1) : EncodeVectorSrc(inst, 1);
 }
 

@@ -119,7 +119,7 @@ class Narrow : public Steps {
         for (uint32_t s = 0; s < inst_->GetNumSrcOperands(); ++s) twin->CopySrcFrom(s, s, inst_);
         CopyModes(old, twin);
         if (isFloat) twin->denormMode = old->denormMode;
-        if (twin->row().keepsHalf && !inst_->row().keepsHalf && e.target->HasSubDwordFeature(16)) {
+        if (twin->row().keepsHalf && !inst_->row().keepsHalf && e.target->HasSubDwordFeature(SubDwordHalves)) {
           twin->dstWidth = 2;                                // what it leaves as it is must be clear
           twin->SetSrcImm(twin->GetSrcCount(), 0);
         }

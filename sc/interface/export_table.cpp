@@ -66,7 +66,7 @@ uint32_t SizeOfOutput(uint32_t family, const SC_SRCSHADER* source) {
     case SCStageCount: return 0;
   }
   const bool isPair = sc::SCTargetConstants(family).HasMergedStageFields() &&
-                      (source->description->mergedStage || source->description->hwStageMode == 7);
+                      source->description->RejectsTriangles();
   return isPair ? sizeof(SCShaderOutputEsGs) : sizeof(SCShaderOutputVS);
 }
 

@@ -162,6 +162,25 @@ enum SCScheduleStrategy : uint32_t {      // sc/interface/dumps.cpp names them a
   SCScheduleListUser = 13,
 };
 
+// Measures against high use of vector registers: bits of SCShaderDescription::minVgprStrategy.
+enum SCSaveVgprs : uint32_t {
+  SCSaveGroupImages,          // image loads sink into ifs together
+  SCSaveBySchedule,           // of several orders, the one with the fewest registers
+  SCSaveInParts,              // parts of wide values are made where these are
+  SCSaveMergedDefinitions,    // definitions of the same register stand together
+  SCSavePlainProducts,        // products apart from their sums, and of uniform values in scalar registers
+  SCSavePlainCubes,           // places on cubes by arithmetic, without the instructions for it
+  SCSaveSharedProducts,       // equal products of several sums are computed once
+  SCSaveKeepVectors,          // no optimisation keeps a vector value for longer
+  SCSaveSinkValues,           // values are computed in the ifs that need them
+};
+
+// SCShaderDescription::hwStageMode: the hardware stage that runs the program.
+enum SCStageMode : uint32_t {
+  SCModeLocal, SCModeHull, SCModeExport, SCModeGeometry, SCModeVertex, SCModePixel, SCModeCompute,
+  SCModeExportGeometry,       // both in one
+};
+
 struct SCShaderDescription {
   uint32_t waveSize;                // 0   lanes a wave
   uint32_t setupValue;              // 1   shader engines or output streams, by chip
@@ -172,7 +191,7 @@ struct SCShaderDescription {
   uint32_t numUserDataAvailable;    // 6   scalar registers that may hold user data
   uint32_t ldsSpillDwords;          // 7   local memory that a group's spilled values may take
   uint32_t userDataCount;           // 8   up to here, scalar registers hold the client's own data
-  uint32_t hwStageMode;             // 9   0 local, 2 export, 7 export merged with geometry; else plain
+  uint32_t hwStageMode;             // 9   SCStageMode
   uint32_t stageFlags;              // 10  SCStageFlag
   uint32_t scheduleVgprLimit;       // 11  0: none
   uint32_t scheduleSgprLimit;       // 12
@@ -180,7 +199,7 @@ struct SCShaderDescription {
   uint32_t waitMode;                // 15  2: every wait is for all results
   uint32_t scheduleStrategy;        // 16  0 default, or an SCScheduleStrategy; the user's has the six windows below
   uint32_t regAllocStrategy;        // 17
-  uint32_t minVgprStrategy;         // 18  one bit a measure, bits 0 to 8
+  uint32_t minVgprStrategy;         // 18  a bit for each of SCSaveVgprs
   uint32_t loadPolicy;              // 19  loads go past the first-level cache: 4-5 buffers, 6-7 images
   uint32_t storePolicy;             // 20  stores likewise, by kind of memory, each when 1: 0-1 kind 24, 2-3 kind 21
   uint32_t cachePolicy;             // 21  loads from rings: 2-3 into geometry programs, 4-5 into copy programs
@@ -215,14 +234,26 @@ struct SCShaderDescription {
   SCWidePointer<uint32_t> pairedOutputs;                 // 3684  two words each. 0: halves pair up as they come
   uint32_t interpolationMode;       // 3686
   uint32_t mergedStage;             // 3687
-  uint32_t word3688[3];             // 3688
+  uint32_t cullConstantsInRow;      // 3688  the four tables of them follow each other; 0: they lie behind four addresses
+  uint32_t trianglesInStrip;        // 3689  with mergedEnable: 1 a strip, 0 a list of indices
+  uint32_t spare3690;               // 3690
   uint32_t cullSampleSpan;          // 3691  tests of the primitive culler, each on when not 0 …
   uint32_t cullOutcodes;            // 3692
   uint32_t cullBounds;              // 3693
   uint32_t cullClosestPoint;        // 3694
   uint32_t keepBackFaces;           // 3695  … but this one when 0
   uint32_t mergedEnable;            // 3696  opens the words up to 3711
-  uint32_t mergedWords[15];         // 3697
+  uint32_t sharesVertices;          // 3697  indices may name a vertex several times: it runs once
+  uint32_t spare3698;               // 3698
+  uint32_t orderedCounters[2];      // 3699  their sum tells the hardware which counters groups add to in turn
+  uint32_t positionRingBytes;       // 3701  what a group leaves for the hardware: positions,
+  uint32_t triangleRingBytes;       // 3702  triangles, by stream,
+  uint32_t triangleCountStep;       // 3703  and how many: bytes from one stream's counter to the next one's
+  uint32_t spare3704;               // 3704
+  uint32_t ringCachePolicy;         // 3705  1: the stores of positions and triangles stream through the cache
+  uint32_t knowsPositionControl;    // 3706  the two words behind say how positions become pixels; 0: a table says it
+  uint32_t positionControl[2];      // 3707
+  uint32_t spare3709[3];            // 3709
   uint32_t gdsBase;                 // 3712
   uint32_t gdsSize;                 // 3713; 0: user data tells both
   SCTransformShaderDesc transform;  // 3714
@@ -230,7 +261,9 @@ struct SCShaderDescription {
   uint32_t patchConstantBytes;      // 3735  how far the constants of patches are apart, if the client knows that
 
   // Rarely used words go by number in the passes that read them.
-  bool RunsOnExportStage() const { return hwStageMode == 2 || hwStageMode == 7; }
+  bool RunsOnExportStage() const { return hwStageMode == SCModeExport || hwStageMode == SCModeExportGeometry; }
+  // Groups of vertices reject triangles, on chips that can.
+  bool RejectsTriangles() const { return mergedStage || hwStageMode == SCModeExportGeometry; }
   uint32_t word(uint32_t n) const { return reinterpret_cast<const uint32_t*>(this)[n]; }
   uint32_t& word(uint32_t n) { return reinterpret_cast<uint32_t*>(this)[n]; }
 };
@@ -244,6 +277,7 @@ SC_RECORD_WORD(SCShaderDescription, interpolantUsed, 84);
 SC_RECORD_WORD(SCShaderDescription, streamOutStrides, 3677);
 SC_RECORD_WORD(SCShaderDescription, mergedStage, 3687);
 SC_RECORD_WORD(SCShaderDescription, mergedEnable, 3696);
+SC_RECORD_WORD(SCShaderDescription, positionRingBytes, 3701);
 SC_RECORD_WORD(SCShaderDescription, transform, 3714);
 
 // ---- The stage program --------------------------------------------------------------------------------

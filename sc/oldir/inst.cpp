@@ -307,7 +307,7 @@ bool IRInst::HasMemIndex() const { return opData[opInfo->isTextureUnit() ? 7 : 1
 int32_t IRInst::GetMemIndex() const {
   if (IsUavOp()) return opData[2];
   if (!HasMemIndex()) return -1;
-  return opInfo->isTextureUnit() ? opData[0] : opInfo->isBufferFetch() ? int32_t(opData[3]) : -1;
+  return opInfo->isTextureUnit() ? opData[0] : opInfo->isBufferFetch() ? int32_t(fetchedBuffer()) : -1;
 }
 
 void IRInst::SetMemIndexAndClearValid(uint32_t index) {

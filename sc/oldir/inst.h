@@ -224,6 +224,11 @@ class IRInst : public DListNode {
   int32_t GetMemIndex() const;              // -1: none
   bool HasMemIndex() const;
   void SetMemIndexAndClearValid(uint32_t index);
+  // Of reads of buffers: which one. Of those of images: whether places are counted in texels.
+  uint32_t& fetchedBuffer() { return assert(opInfo->isBufferFetch()), opData[3]; }
+  uint32_t& countsTexels() { return assert(opInfo->isTextureUnit()), opData[3]; }
+  uint32_t fetchedBuffer() const { return const_cast<IRInst*>(this)->fetchedBuffer(); }
+  uint32_t countsTexels() const { return const_cast<IRInst*>(this)->countsTexels(); }
   // Of UAV accesses: what IL declared of the UAV, copied to every access. See ILResource.
   uint32_t& memDimension() { return opData[5]; }
   uint32_t& memKind() { return opData[6]; }

@@ -46,8 +46,8 @@ bool MovesPart(const Match& match, uint32_t bits) {
   const SCSource& value = match.GetMatchedSrc(0, 0);
   const SCTargetInfo* target = match.compiler->targetInfo;
   if (value.opnd->IsImm() || (bits != 8 && bits != 16) || value.size * 8u < bits) return false;
-  if (!target->HasSubDwordFeature(1) && value.opnd->uses.size() <= 1 && inst->GetDst()->uses.size() > 1) return false;
-  return value.opnd->IsVectorRegister() || target->HasSubDwordFeature(2);
+  if (!target->HasSubDwordFeature(SubDwordVectors) && value.opnd->uses.size() <= 1 && inst->GetDst()->uses.size() > 1) return false;
+  return value.opnd->IsVectorRegister() || target->HasSubDwordFeature(SubDwordScalars);
 }
 
 bool JoinsTwoWords(const SCInst* merge) {

@@ -93,8 +93,7 @@ int32_t FindSwizzle(const Match& match) {
   }
   if (isMask) return kept | set << 5 | flipped << 10;
   if (isFour) return 0x8000 | four;
-  constexpr uint32_t kCounts = 8;
-  if (!match.compiler->targetInfo->HasDsSwizzleFeature(kCounts)) return -1;
+  if (!match.compiler->targetInfo->HasDsSwizzleFeature(DsSwizzleRotates)) return -1;
   uint32_t moved = 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane) moved |= from[lane] ^ lane;
   const bool isDown = match.GetMatchedInst(1)->opcode == V_SUB_U32;
@@ -136,7 +135,6 @@ struct Exchange {
 // has.
 bool FindExchange(const Match& match, Exchange* exchange) {
   uint8_t from[kLanes];
-  constexpr uint32_t kWholeWave = 4, kMirrors = 8, kBroadcasts = 0x400;
   const PeepholeInst& target = match.pattern->target(0);
   const SCTargetInfo* chip = match.compiler->targetInfo;
   const bool isMirror = target.fieldCount == 1, isBroadcast = target.fieldCount == 2;
@@ -144,10 +142,10 @@ bool FindExchange(const Match& match, Exchange* exchange) {
     exchange->control = kPeepholeFields[target.fields].value;
     exchange->direction = kPeepholeFields[target.fields + 1].value;
   }
-  if (!chip->GetDppFeatures() || (isMirror && !chip->HasDppFeature(kMirrors)) ||
-      (isBroadcast && !chip->HasDppFeature(kBroadcasts)))
+  if (!chip->GetDppFeatures() || (isMirror && !chip->HasDppFeature(DppMirrors)) ||
+      (isBroadcast && !chip->HasDppFeature(DppBroadcasts)))
     return false;
-  if (exchange->control == 1 && !chip->HasDppFeature(kWholeWave)) return false;
+  if (exchange->control == 1 && !chip->HasDppFeature(DppWholeWave)) return false;
   if (!FindLanes(match, from)) return false;
   for (uint32_t choice = 0; choice < 16; ++choice) {
     if (isMirror || isBroadcast) exchange->control = (isMirror ? 3 : 5) + choice % 2;
@@ -231,10 +229,9 @@ bool ExchangesLanes(const Match& match) {
 
 // Where four lanes read each other, the vector unit does it faster.
 bool PatternDsSwizzletoDppQP(const Match& match) {
-  constexpr uint32_t kWithinFour = 1;
   const SCInst* swizzle = match.GetMatchedInst(0);
   return swizzle->As<SCInstDataShare>()->offset0 >> 8 == 0x80 &&
-         match.compiler->targetInfo->HasDppFeature(kWithinFour) && swizzle->GetSrc(0)->IsVectorRegister();
+         match.compiler->targetInfo->HasDppFeature(DppWithinFour) && swizzle->GetSrc(0)->IsVectorRegister();
 }
 
 }  // namespace check

@@ -128,8 +128,7 @@ uint32_t BytesFurther(uint32_t addend) { return addend % 0xFFFF ? 0 : addend / 0
 // ---- Scalar loads
 
 bool AddsRegisterAndConstant(const Match& match) {
-  constexpr uint32_t kBoth = 2;
-  return match.compiler->targetInfo->ScalarLoadHasFeature(kBoth);
+  return match.compiler->targetInfo->ScalarLoadHasFeature(OffsetRegisterAndNumber);
 }
 
 // ---- Images. The level of detail is the address's last dword; level 0 needn't be named.

@@ -30,7 +30,7 @@ bool PatternVop2ToSop2(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(0);
   if (!HasNoVectorSources(inst)) return false;
   const SCOperand* second = inst->GetSrc(1);
-  if (!match.compiler->targetInfo->HasSubDwordFeature(2) || !second->IsImm()) return true;
+  if (!match.compiler->targetInfo->HasSubDwordFeature(SubDwordScalars) || !second->IsImm()) return true;
   return !(inst->opcode == V_LSHR_B32 && second->immLow == 16) &&
          !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
 }
@@ -144,9 +144,8 @@ bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const Match& match) {
          HasUniformReaders(match, inst->GetDst(), kEnough, kSteps);
 }
 bool PatternMulUniformToMulFflVmov(const Match& match) {
-  constexpr uint32_t kSharedProducts = 4;
   const SCInst* inst = match.GetMatchedInst(0);
-  return match.compiler->shaderInfo->GetMinVgprStrategyBit(kSharedProducts) && match.uniformity->IsUniform(inst) &&
+  return match.compiler->shaderInfo->GetMinVgprStrategyBit(SCSavePlainProducts) && match.uniformity->IsUniform(inst) &&
          !IsReadByScalar(inst) && inst->GetDst()->uses.size() > 4;
 }
 

@@ -87,9 +87,8 @@ void SCRegisterAllocator::Run() {
 
 void SCRegisterAllocator::Allocate(Class& c) {
   constexpr uint32_t kFewest = 4;  // for what one instruction needs at once
-  constexpr uint32_t kFewVectors = 2;
   const bool readsWhereMade = compiler_->IsSwitchOn(Switch::ScanCompositions) ||
-                              (c.vector && compiler_->shaderInfo->GetMinVgprStrategyBit(kFewVectors));
+                              (c.vector && compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveInParts));
   for (uint32_t limit = c.budget;;) {
     workArena()->Recycle();
     if (!codeIsRead_) ReadCode();

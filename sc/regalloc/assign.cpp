@@ -334,9 +334,9 @@ bool SCRegisterAllocator::Assign(Class& c) {
 // ---- How many registers to use
 
 SCRegisterAllocator::Aim SCRegisterAllocator::AimOf(const Class& c) const {
-  constexpr uint32_t kFewRegisters = 2, kFewMoves = 3, kFewVectors = 2;
+  constexpr uint32_t kFewRegisters = 2, kFewMoves = 3;
   const uint32_t strategy = compiler_->description()->regAllocStrategy;
-  if (strategy == kFewRegisters || (c.vector && compiler_->shaderInfo->GetMinVgprStrategyBit(kFewVectors)))
+  if (strategy == kFewRegisters || (c.vector && compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveInParts)))
     return Aim::FewRegisters;
   return strategy == kFewMoves ? Aim::FewMoves : Aim::Usual;
 }

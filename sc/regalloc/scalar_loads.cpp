@@ -112,7 +112,7 @@ SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock
   const SCOperand* offset = old->GetSrc(1)->IsImm() ? old->GetSrc(1) : old->GetSrcDefInst(1)->GetSrc(0);
   const uint32_t bytes = offset->immLow + 4 * begin;
   if (before) before = FindEarlierPlace(before);
-  if (compiler_->targetInfo->ScalarLoadHasFeature(1) || compiler_->targetInfo->IsLegalScalarMemOffset(bytes))
+  if (compiler_->targetInfo->ScalarLoadHasFeature(OffsetAnyNumber) || compiler_->targetInfo->IsLegalScalarMemOffset(bytes))
     load->SetSrcImm(1, bytes);
   else
     load->SetSrc(

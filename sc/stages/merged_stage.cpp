@@ -15,7 +15,8 @@ SCMergedStageSetup::SCMergedStageSetup(Compiler* compiler)
     : compiler_(compiler),
       cfg_(compiler->cfg),
       info_(static_cast<SCShaderInfoVS*>(compiler->shaderInfo)),
-      streams_(Word(1)),
+      stage_(compiler->description()),
+      streams_(stage_->setupValue),
       lds_((info_->ldsByteSize + 15) & ~15u),
       positions_(compiler->passArena()),
       outputs_(compiler->passArena()),
@@ -45,17 +46,17 @@ void SCMergedStageSetup::Run() {
 
 void SCMergedStageSetup::CheckDescription() const {
   constexpr uint32_t kMost = kWaves * kLanes;    // vertices and triangles of a group
-  const uint32_t ring = Word(3701), triangleRing = Word(3702), counterStride = Word(3703);
+  const uint32_t ring = stage_->positionRingBytes, triangleRing = stage_->triangleRingBytes, counterStride = stage_->triangleCountStep;
   const bool hasRoom = ring / 16 >= kMost * std::max(positions_.size(), 1u) && ring % 16 == 0 &&
                        triangleRing >= 4 * kMost && triangleRing % 4 == 0,
              countsApart = streams_ == 1 || (counterStride && counterStride % 4 == 0);
-  const bool isRight = Word(0) == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && hasRoom &&
-                       countsApart && Word(3699) < 1 << 16 && Word(3700) < 1 << 16 &&
-                       Word(3699) + Word(3700) < 1 << 16;
+  const bool isRight = stage_->waveSize == kLanes && (streams_ == 1 || streams_ == 2 || streams_ == 4) && hasRoom &&
+                       countsApart && stage_->orderedCounters[0] < 1 << 16 && stage_->orderedCounters[1] < 1 << 16 &&
+                       stage_->orderedCounters[0] + stage_->orderedCounters[1] < 1 << 16;
   const bool runsThere = info_->description()->RunsOnExportStage();
   if (!isRight || !runsThere || !info_->IsVertexOrDomainStage() || info_->HasStreamOut())
     compiler_->FatalError(SCFatalProgram);
-  if (Word(3696) && (Word(3689) > 1 || compiler_->stage() != SCStageVS)) compiler_->FatalError(SCFatalProgram);
+  if (stage_->mergedEnable && (stage_->trianglesInStrip > 1 || compiler_->stage() != SCStageVS)) compiler_->FatalError(SCFatalProgram);
 }
 
 // ---- Code
@@ -106,7 +107,7 @@ void SCMergedStageSetup::Barrier(uint32_t memory) {
 SCInst* SCMergedStageSetup::Constant(uint32_t table, uint32_t offset) {
   constexpr uint32_t kPlaces[4] = {0, 52, 436, 564};
   SCInst* address = cfg_->known.fromHardware[HwSecondHalf];
-  if (Word(3688)) offset += kPlaces[table];
+  if (stage_->cullConstantsInRow) offset += kPlaces[table];
   else address = Emit(op::S_LOAD_DWORD, ScalarTemp(2), address, 8 * table, 0);
   return Emit(op::S_LOAD_DWORD, ScalarTemp(), address, offset, 0);
 }
@@ -162,7 +163,7 @@ void SCMergedStageSetup::ClearAreas() {
 // vertex from the place on that the index names, until it is there or the place is free.
 void SCMergedStageSetup::FindOwners() {
   hasVertex_ = Emit(op::V_CMP_U32, MaskTemp(), lane_, vertexCount_, CondLess);
-  if (!Word(3696) || !Word(3697)) return;
+  if (!stage_->mergedEnable || !stage_->sharesVertices) return;
   constexpr uint32_t kTable = Shared + 4096, kLog2Entries = 9, kEntries = 1 << kLog2Entries,
                      kIndices = kTable + 4 * kEntries, kVertex = 5;
   end_ = kIndices + 4 * (kWaves * kLanes + 1);
@@ -243,9 +244,9 @@ void SCMergedStageSetup::StorePositions() {
 // The hardware gives four times its place, or triangles follow each other in the list of indices. In a strip, every
 // second one goes round the other way.
 SCInst* SCMergedStageSetup::Corner(uint32_t i) {
-  if (Word(3696)) {
+  if (stage_->mergedEnable) {
     SCInst* corner = inGroup_;
-    if (!Word(3689)) {
+    if (!stage_->trianglesInStrip) {
       corner = Emit(op::V_ADD_U32, VectorTemp(), Emit(op::V_LSHL_ADD_U32, VectorTemp(), inGroup_, 1, inGroup_), i);
     } else if (i) {
       SCInst* number = Emit(op::V_ADD_U32, VectorTemp(), triangleNumber_, lane_);
@@ -253,7 +254,7 @@ SCInst* SCMergedStageSetup::Corner(uint32_t i) {
       corner = Emit(op::V_ADD_U32, VectorTemp(), inGroup_, i);
       corner = Emit(i == 1 ? op::V_ADD_U32 : op::V_SUB_U32, VectorTemp(), corner, isOdd);
     }
-    return Word(3697) ? Load(op::DS_READ_U8, corner, Owners) : corner;
+    return stage_->sharesVertices ? Load(op::DS_READ_U8, corner, Owners) : corner;
   }
   return Emit(op::V_BFE_U32, VectorTemp(), cornerInputs_[i / 2], i % 2 ? 18 : 2, 14);
 }
@@ -264,7 +265,7 @@ void SCMergedStageSetup::RejectTriangles() {
     cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(value);
     return value;
   };
-  if (Word(3696)) triangleNumber_ = input(2);
+  if (stage_->mergedEnable) triangleNumber_ = input(2);
   else cornerInputs_[0] = input(0), cornerInputs_[1] = input(1);
   IfThenElse* each = Begin(Emit(op::V_CMP_U32, MaskTemp(), lane_, triangleCount_, CondLess));
   SCInst* streams = FindStreams();
@@ -336,7 +337,7 @@ void SCMergedStageSetup::ReserveRoom() {
   SCInst* place = cfg_->known.fromHardware[HwRingDescriptor];
   SCInst* further = Emit(op::S_LSHL_B32, ScalarTemp(), Emit(op::S_BFE_U32, ScalarTemp(), place, 25 | 3 << 16), 13);
   SCInst* turn = Emit(op::S_OR_B32, ScalarTemp(), further, Emit(op::S_AND_B32, ScalarTemp(), place, 0xFFF));
-  turn = Emit(op::S_OR_B32, ScalarTemp(), turn, (Word(3699) + Word(3700)) << 16);
+  turn = Emit(op::S_OR_B32, ScalarTemp(), turn, (stage_->orderedCounters[0] + stage_->orderedCounters[1]) << 16);
   IfThenElse* one = Begin(Emit(op::V_CMP_U32, MaskTemp(), lane_, 1, CondLess));
   auto count = [&](SCInst* values, uint32_t dwords, uint32_t offset, uint32_t mode) {
     return Emit(op::DS_ORDERED_COUNT, VectorTemp(dwords), values, toM0(turn), Set(&SCInstDataShare::gds, 1),
@@ -344,14 +345,14 @@ void SCMergedStageSetup::ReserveRoom() {
   };
   SCInst* vertices = Emit(op::S_MUL_I32, ScalarTemp(), room_, uint32_t(positions_.size()));
   SCInst* bases = count(Emit(op::V_MOV_B32, VectorTemp(), vertices), 1, 0, kRelease);
-  Store(op::DS_WRITE_B32, zero_, Bases, Part(Wrap(bases, Word(3701) / 16), 0, 4));
+  Store(op::DS_WRITE_B32, zero_, Bases, Part(Wrap(bases, stage_->positionRingBytes / 16), 0, 4));
   SCInst* totals = Build(compiler_, op::MERGE, VectorTemp(streams_));
   for (uint32_t j = 0; j < streams_; ++j) totals->SetSrc(j, Emit(op::V_MOV_B32, VectorTemp(), triangles_[j])->GetDst());
   block_->Append(totals);
   bases = count(totals, streams_, 4, kDone);
   for (uint32_t j = 0; j < streams_; ++j) {
     SCInst* base = Emit(op::V_MOV_B32, VectorTemp(), Part(bases, 4 * j, 4));
-    Store(op::DS_WRITE_B32, zero_, Bases + 4 + 4 * j, Part(Wrap(base, Word(3702) / 4), 0, 4));
+    Store(op::DS_WRITE_B32, zero_, Bases + 4 + 4 * j, Part(Wrap(base, stage_->triangleRingBytes / 4), 0, 4));
   }
   End(one);
 
@@ -410,7 +411,7 @@ void SCMergedStageSetup::WritePositions() {
     SCInst* all = Build(compiler_, op::MERGE, VectorTemp(4));
     for (uint32_t c = 0; c < 4; ++c) all->SetSrc(c, position_[4 * i + c].opnd);
     block_->Append(all);
-    Write(op::BUFFER_STORE_DWORDX4, Wrap(index, Word(3701) / 16), 0, all, HwGroupPositions);
+    Write(op::BUFFER_STORE_DWORDX4, Wrap(index, stage_->positionRingBytes / 16), 0, all, HwGroupPositions);
   }
   End(left);
 }
@@ -421,7 +422,7 @@ void SCMergedStageSetup::Write(uint32_t opcode, SCInst* index, uint32_t offset, 
   SCInstMemBuf* access = store->As<SCInstMemBuf>();
   access->idxen = access->glc = 1;
   access->offen = 0;
-  access->slc = Word(3705) == 1;
+  access->slc = stage_->ringCachePolicy == 1;
 }
 
 // Each is a word: three vertices, 10 bits each.
@@ -436,7 +437,7 @@ void SCMergedStageSetup::WriteTriangles() {
     SCInst* lanes = Emit(op::S_BALLOT, ScalarTemp(2), inStream_[j]);
     SCInst* place = Emit(op::V_ADD_U32, VectorTemp(), Emit(op::V_MBCNT_B64, VectorTemp(), lanes), trianglesBefore_[j]);
     place = Emit(op::V_ADD_U32, VectorTemp(), place, Load(op::DS_READ_B32, zero_, Bases + 4 + 4 * j));
-    Write(op::BUFFER_STORE_DWORD, Wrap(place, Word(3702) / 4), Word(3702) * j, word, HwGroupTriangles);
+    Write(op::BUFFER_STORE_DWORD, Wrap(place, stage_->triangleRingBytes / 4), stage_->triangleRingBytes * j, word, HwGroupTriangles);
     End(own);
   }
 }
@@ -590,7 +591,7 @@ void SCMergedStageSetup::WriteCounts() {
     SCInst* counts = Emit(op::S_OR_B32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), triangles_[j], 11), room_);
     counts = Emit(op::S_OR_B32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), counts, 1), 1);
     Emit(op::S_BUFFER_ATOMIC_U32, Register{kind::BufferState, 4, 0}, cfg_->known.fromHardware[HwGroupCounts],
-         Word(3703) * j, place, counts, Set(&SCInstScalarMemAtomic::atomicKind, atomic::Or));
+         stage_->triangleCountStep * j, place, counts, Set(&SCInstScalarMemAtomic::atomicKind, atomic::Or));
   }
   End(first);
 }

@@ -107,12 +107,12 @@ class SCMergedStageSetup {
   SCInst* FindTiles(const Triangle& t);
   SCInst* TestClosestPoint(const Triangle& t);
 
-  uint32_t Word(uint32_t number) const { return compiler_->description()->word(number); }
   SCInst* Wrap(SCInst* index, uint32_t size);    // in a ring of so many elements
 
   Compiler* compiler_;
   SCCFG* cfg_;
   SCShaderInfoVS* info_;
+  const SCShaderDescription* stage_;
   SCBlock* block_ = nullptr;
   SCInst* state_ = nullptr;                      // of memory, behind the last barrier
   uint32_t streams_;

@@ -23,7 +23,7 @@ SCInst* SCMergedStageSetup::Choice(uint32_t bit, const Part& set, uint32_t clear
 }
 
 SCInst* SCMergedStageSetup::Control(uint32_t which) {
-  if (Word(3706)) return Emit(op::S_MOV_B32, ScalarTemp(), Word(3707 + which));
+  if (stage_->knowsPositionControl) return Emit(op::S_MOV_B32, ScalarTemp(), stage_->positionControl[which]);
   return Constant(0, 8 + 4 * which);
 }
 
@@ -37,7 +37,7 @@ SCInst* SCMergedStageSetup::Divisor(SCInst* w) {
 }
 
 bool SCMergedStageSetup::LooksAtTriangles() const {
-  const bool tests = Word(3691) || Word(3692) || Word(3693) || Word(3694) || !Word(3695);
+  const bool tests = stage_->cullSampleSpan || stage_->cullOutcodes || stage_->cullBounds || stage_->cullClosestPoint || !stage_->keepBackFaces;
   return !positions_.empty() && (tests || streams_ > 1);
 }
 
@@ -45,7 +45,7 @@ SCInst* SCMergedStageSetup::FindStreams() {
   if (positions_.empty()) return Emit(op::V_MOV_B32, VectorTemp(), 0);
   const uint32_t all = (1 << streams_) - 1;
   const bool hasOneView = !info_->writesViewportIndex;   // the constants describe the first viewport alone
-  const bool testsFacing = !Word(3695) && hasOneView, findsPixels = (Word(3691) || streams_ > 1) && hasOneView;
+  const bool testsFacing = !stage_->keepBackFaces && hasOneView, findsPixels = (stage_->cullSampleSpan || streams_ > 1) && hasOneView;
   if (!LooksAtTriangles()) return Emit(op::V_MOV_B32, VectorTemp(), all);
   Triangle t = {};
   for (uint32_t i = 0; i < 3; ++i) {
@@ -54,7 +54,7 @@ SCInst* SCMergedStageSetup::FindStreams() {
   }
   SCInst* least = Emit(op::V_MIN3_F32, VectorTemp(), t.corner[3][0], t.corner[3][1], t.corner[3][2]);
   SCInst* isInFront = Emit(op::V_CMP_F32, MaskTemp(), least, 0, CondGreater);
-  if (findsPixels || Word(3694) || testsFacing)
+  if (findsPixels || stage_->cullClosestPoint || testsFacing)
     for (uint32_t i = 0; i < 3; ++i) {
       SCInst* inverse = Emit(op::V_RCP_F32, VectorTemp(), t.corner[3][i]);
       for (uint32_t c = 0; c < 3; ++c) t.divided[c][i] = Emit(op::V_MUL_F32, VectorTemp(), t.corner[c][i], inverse);
@@ -62,13 +62,13 @@ SCInst* SCMergedStageSetup::FindStreams() {
 
   SCInst* rejected = nullptr;
   auto drop = [&](SCInst* lanes) { rejected = rejected ? Emit(op::LANEMASK_OR, MaskTemp(), rejected, lanes) : lanes; };
-  if (Word(3692) || Word(3693)) drop(TestBounds(t));   // both ask whether all corners lie beyond one side
+  if (stage_->cullOutcodes || stage_->cullBounds) drop(TestBounds(t));   // both ask whether all corners lie beyond one side
   if (testsFacing) drop(TestFacing(t));
-  if (Word(3694)) drop(TestClosestPoint(t));
+  if (stage_->cullClosestPoint) drop(TestClosestPoint(t));
   SCInst* streams = Emit(op::V_MOV_B32, VectorTemp(), all);
   if (findsPixels) {
     FindPixels(&t);
-    if (Word(3691)) drop(TestSampleSpan(t));
+    if (stage_->cullSampleSpan) drop(TestSampleSpan(t));
     if (streams_ > 1)
       streams = Emit(op::V_CNDMASK_B32, VectorTemp(), all, FindTiles(t), isInFront);
   }

@@ -25,7 +25,7 @@ void HwLimits::ResetForCompile() {
 
 bool HwLimits::IsTransformStage() const {
   return family > chip::Deverel && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
-         !desc()->RunsOnExportStage() && GetHwStageMode() != 0;
+         !desc()->RunsOnExportStage() && GetHwStageMode() != SCModeLocal;
 }
 
 }  // namespace sc

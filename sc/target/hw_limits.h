@@ -51,7 +51,7 @@ class HwLimits {
   // ---- How the stage runs
   uint32_t GetHwStageMode() const { return desc()->hwStageMode; }
   bool IsExportVertexStage() const { return stage() == SCStageVS && desc()->RunsOnExportStage(); }
-  bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }
+  bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == SCModeLocal; }
   bool IsExportDomainStage() const { return stage() == SCStageDS && desc()->RunsOnExportStage(); }
   // A vertex program that kernels call. The first chips have none.
   bool IsTransformStage() const;

@@ -111,12 +111,12 @@ bool SCTargetInfo::HasShortForm(const SCInst* inst) const {
 }
 
 bool SCTargetInfo::CanSelectParts(const SCInstVectorAlu* inst) const {
-  if (!HasSubDwordFeature(1) || !HasShortForm(inst) || inst->row().accumulates) return false;
-  if ((inst->clamp && !HasSubDwordFeature(4)) || (inst->outputModifier && !HasSubDwordFeature(8))) return false;
+  if (!HasSubDwordFeature(SubDwordVectors) || !HasShortForm(inst) || inst->row().accumulates) return false;
+  if ((inst->clamp && !HasSubDwordFeature(SubDwordClamp)) || (inst->outputModifier && !HasSubDwordFeature(SubDwordScale))) return false;
   if (inst->row().dstSize == 8 && !inst->IsCompare()) return false;
   for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands() && i < inst->GetSrcCount(); ++i)
     if (inst->src(i).size > 4) return false;
-  if (inst->IsCompare()) return HasSubDwordFeature(2) || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc);
+  if (inst->IsCompare()) return HasSubDwordFeature(SubDwordScalars) || (inst->GetDst() && inst->GetDst()->kind == kind::Vcc);
   return !inst->CarryNotVcc() || (inst->Is<SCInstVectorOp2Cndmask>() && compiler_->IsSwitchOn(Switch::MasksInVcc));
 }
 

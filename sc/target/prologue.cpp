@@ -24,13 +24,13 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
   const SCWellKnownValues& known = compiler_->cfg->known;
   SCInst* const* from = known.fromHardware;
   const bool isDomain = stage() == SCStageDS;
-  const uint32_t offChip = isDomain || mode == kHullMode ? compiler_->limits->GetStageModeBits() : 0;
+  const uint32_t offChip = isDomain || mode == SCModeHull ? compiler_->limits->GetStageModeBits() : 0;
   auto append = [&liveIns](std::initializer_list<SCInst*> inputs) {
     for (SCInst* input : inputs)
       if (input) liveIns.Append(input);
   };
   if (GetHalf() != Half::Whole || compiler_->shaderInfo->UsesMergedStage()) {  // each has its place, used or not
-    const bool hasRing = mode == kExportMode || mode == kGeometryMode || compiler_->shaderInfo->UsesMergedStage();
+    const bool hasRing = mode == SCModeExport || mode == SCModeGeometry || compiler_->shaderInfo->UsesMergedStage();
     const std::pair<SCInst*, int32_t> places[] = {
         {from[HwFurtherUserData], 0}, {from[hasRing ? HwRingDescriptor : HwOffChip], 2}, {from[HwMergedWaveInfo], 3},
         {from[hasRing ? HwOffChip : HwTessFactors], 4}, {known.scratchOffset, 5}, {from[HwSecondHalf], 6}};
@@ -39,7 +39,7 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     return append({from[HwParameterRegion]});      // behind the user data, which these stand in front of
   }
   switch (mode) {
-    case kVertexMode: {
+    case SCModeVertex: {
       const SCVertexCopy* copied = compiler_->copied;
       const bool hasStreams = compiler_->shaderInfo->HasStreamOut() || (copied && copied->hasSeveral());
       if ((hasStreams || (isDomain && offChip)) && !from[HwStreamOutInfo]) liveIns.Skip(1);
@@ -49,15 +49,15 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
               from[HwStreamOutOffset + 3], from[HwOffChip]});
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     }
-    case kPixelMode:
+    case SCModePixel:
       if (!from[HwParameters]) liveIns.Skip(1);
       append({from[HwParameters], from[HwWaveCount]});
       if (from[HwOverlaps] && !from[HwOrdering]) liveIns.Skip(1);
       append({from[HwOrdering]});
       if (from[HwOrdering] && !from[HwOverlaps]) liveIns.Skip(1);
       return append({from[HwOverlaps], known.scratchOffset});
-    case kComputeMode: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
-    case kExportMode:
+    case SCModeCompute: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
+    case SCModeExport:
       if (isDomain && offChip) {
         for (SCHwValue which : {HwOffChip, SCHwValue(HwStreamOutInfo)})
           if (from[which]) liveIns.Append(from[which]);
@@ -65,14 +65,14 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       }
       if (!from[HwRingDescriptor]) liveIns.Skip(1);
       return append({from[HwRingDescriptor], known.scratchOffset});
-    case kGeometryMode:
+    case SCModeGeometry:
       if (!from[HwRingDescriptor]) liveIns.Skip(1);
       append({from[HwRingDescriptor]});
       if (from[HwMessageWave]) liveIns.Append(from[HwMessageWave]->GetSrcDefInst(0));
       else liveIns.Skip(1);
       return append({known.scratchOffset});
-    case kLocalMode: return append({known.scratchOffset});
-    case kHullMode:
+    case SCModeLocal: return append({known.scratchOffset});
+    case SCModeHull:
       if (offChip && !from[HwOffChip]) liveIns.Skip(1);
       append({from[HwOffChip]});
       if (!from[HwTessFactors]) liveIns.Skip(1);

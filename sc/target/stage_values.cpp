@@ -25,13 +25,13 @@ uint32_t UserSgprsBit5(uint32_t count) { return Field(count >> 5, 28, 1); }
 
 uint32_t SCTargetInfo::GetInputVgprCount() const {
   if (family() != chip::Hestel) return stage() == SCStageVS || stage() == SCStageDS ? 4 : 8;
-  return mode() == 0 ? 6 : RunsOnExportStage() ? 9 : mode() == 3 ? 5 : 4;
+  return mode() == SCModeLocal ? 6 : RunsOnExportStage() ? 9 : mode() == SCModeGeometry ? 5 : 4;
 }
 
 uint32_t SCTargetInfo::GetMergedStageOffset() const {
   if (family() != chip::Hestel) return 0;
   switch (stage()) {
-    case SCStageVS: return mode() == 0 || RunsOnExportStage() ? 8 : 0;
+    case SCStageVS: return mode() == SCModeLocal || RunsOnExportStage() ? 8 : 0;
     case SCStageDS: return RunsOnExportStage() ? 8 : 0;
     case SCStageHS: case SCStageGS: return compiler_->IsSwitchOn(Switch::SplitUserData) ? 24 : 8;
   }
@@ -43,20 +43,20 @@ SCTargetInfo::Half SCTargetInfo::GetHalf() const {
   if (compiler_->shaderInfo->UsesMergedStage()) return Half::Whole;
   if (stage() == SCStageHS || stage() == SCStageGS) return Half::Second;
   const bool isFirst =
-      (stage() == SCStageVS && mode() == 0) || ((stage() == SCStageVS || stage() == SCStageDS) && RunsOnExportStage());
+      (stage() == SCStageVS && mode() == SCModeLocal) || ((stage() == SCStageVS || stage() == SCStageDS) && RunsOnExportStage());
   return isFirst ? Half::First : Half::Whole;
 }
 
 uint32_t SCTargetInfo::GetKeptRegisterCount(bool vector) const {
   if (GetHalf() != Half::First) return 0;
-  return !vector ? 8 + compiler_->GetSecondHalfUserSgprs() : mode() == 0 ? 2 : 5;
+  return !vector ? 8 + compiler_->GetSecondHalfUserSgprs() : mode() == SCModeLocal ? 2 : 5;
 }
 
 SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
   bool merges = family() == chip::Hestel;
   switch (stage()) {
     case SCStageVS: {
-      int32_t first = !merges ? 0 : mode() == 0 ? 2 : RunsOnExportStage() ? 5 : 0;
+      int32_t first = !merges ? 0 : mode() == SCModeLocal ? 2 : RunsOnExportStage() ? 5 : 0;
       if (index == 0) return {2};
       if (index == 3) return {first};
       if (index == 4) return {first + 1};
@@ -123,7 +123,7 @@ uint32_t SCTargetInfo::PackGsResources(bool scratch, uint32_t userSgprs, uint32_
   uint32_t value = Flag(scratch, 0) | UserSgprs(userSgprs);
   if (family() != chip::Hestel) return value;
   value |= UserSgprsBit5(userSgprs);
-  bool merged = mode() == 7 || (mode() == 2 && (compiler_->groupCompile || compiler_->shaderInfo->UsesMergedStage()));
+  bool merged = mode() == SCModeExportGeometry || (mode() == SCModeExport && (compiler_->groupCompile || compiler_->shaderInfo->UsesMergedStage()));
   return merged ? value | Field(exportVgprs, 16, 2) | Flag(offChip, 18) : value;
 }
 

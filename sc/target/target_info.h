@@ -44,6 +44,18 @@ class SCTargetConstants {
   uint32_t column_;
 };
 
+// Features of chips, as masks: see the rows of target_constants.def.
+enum SCDppFeature : uint32_t { DppWithinFour = 1, DppWholeWave = 4, DppMirrors = 8, DppBroadcasts = 0x400 };
+enum SCSubDwordFeature : uint32_t {
+  SubDwordVectors = 1,           // vector instructions of the short form read and write parts of vector registers
+  SubDwordScalars = 2,           // … also of scalar ones, and compares may write any lane mask
+  SubDwordClamp = 4,             // … and clamp
+  SubDwordScale = 8,             // … and scale the result
+  SubDwordHalves = 16,           // those of the long form read and write halves; loads write upper ones
+};
+enum SCDsSwizzleFeature : uint32_t { DsSwizzleRotates = 8 };
+enum SCScalarOffset : uint32_t { OffsetAnyNumber = 1, OffsetRegisterAndNumber = 2, OffsetRegister = 4 };
+
 class SCTargetInfo : public SCTargetConstants {
  public:
   // The object of the compiler's family, in its compile arena, ready for use. An unknown family is a fatal error.
@@ -227,10 +239,7 @@ class SCTargetInfo : public SCTargetConstants {
   // ---- What the stage is
   bool AllowsParamMemoryStage() const;
 
-  // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
-  // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
-  static constexpr uint32_t kLocalMode = 0, kHullMode = 1, kExportMode = 2, kGeometryMode = 3, kVertexMode = 4,
-                            kPixelMode = 5, kComputeMode = 6;
+  // ---- The inputs of a hardware stage, by its SCStageMode. Create adds definitions; Collect numbers their registers in the hardware's order.
   void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);
   SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit
   SCInst* GetRingDescriptorInst(SCBlock* block);

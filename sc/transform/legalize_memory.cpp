@@ -254,7 +254,7 @@ void SCLegalizer::VisitScalarMem(SCInstScalarMem* inst) {
   if (IsImm(inst, 0) && inst->src(0).size == 8) MaterializeImm64InSgprs(inst, 0);
   illegal_ |= !IsScalar(inst, 0);
   const bool isLoad = inst->IsLoad(), isImm = IsImm(inst, 1);
-  const bool takesLiterals = isLoad ? target->ScalarLoadHasFeature(1) : target->ScalarMemHasFeature(1);
+  const bool takesLiterals = isLoad ? target->ScalarLoadHasFeature(OffsetAnyNumber) : target->ScalarMemHasFeature(OffsetAnyNumber);
   const int32_t offset = isImm ? inst->GetSrc(1)->immLow : 0;
   if (isImm && !target->IsLegalScalarMemOffset(offset) && !(takesLiterals && offset >= 0)) {
     if (isLoad) CopySrcToSgpr(inst, 1);
@@ -262,7 +262,7 @@ void SCLegalizer::VisitScalarMem(SCInstScalarMem* inst) {
   } else if (!isImm) {
     const uint32_t k = inst->GetSrc(1) ? uint32_t(inst->GetSrc(1)->kind) : 0;
     const bool isM0 = k == kind::M0 || k == kind::M0Temp;
-    illegal_ |= isLoad ? !isM0 && !IsScalar(inst, 1) : !isM0 && !(IsScalar(inst, 1) && target->ScalarMemHasFeature(4));
+    illegal_ |= isLoad ? !isM0 && !IsScalar(inst, 1) : !isM0 && !(IsScalar(inst, 1) && target->ScalarMemHasFeature(OffsetRegister));
   }
   if (!isLoad && IsImm(inst, 3)) CopySrcToSgpr(inst, 3);
 }

@@ -46,10 +46,10 @@ uint32_t SourceCount(const SCInst* inst) { return std::min(inst->GetNumSrcOperan
 // In that form the sources are vector registers; on newer chips one may be a scalar register, or any a short constant.
 void SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
   const uint32_t count = SourceCount(inst);
-  uint32_t scalars = target->HasSubDwordFeature(2) && count < 3 ? 1 : 0;  // a lane mask takes the place of one
+  uint32_t scalars = target->HasSubDwordFeature(SubDwordScalars) && count < 3 ? 1 : 0;  // a lane mask takes the place of one
   for (uint32_t i = std::min(count, 2u); i-- > 0;) {
     if (IsVector(inst, i)) continue;
-    if (target->HasSubDwordFeature(2) && IsImm(inst, i) && !inst->TestSrcOperand(i)) continue;
+    if (target->HasSubDwordFeature(SubDwordScalars) && IsImm(inst, i) && !inst->TestSrcOperand(i)) continue;
     if (!scalars) {
       CopySrcToVgpr(inst, i);
       continue;
@@ -63,7 +63,7 @@ void SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
 void SCLegalizer::LegalizeHalves(SCInstVectorAlu* inst) {
   for (uint32_t i = 0; i < SourceCount(inst); ++i) {
     const uint32_t extend = inst->SrcNeedsExtension(i);
-    const bool isHalf = target->HasSubDwordFeature(16) && !target->HasShortForm(inst) && inst->GetSrcSizeLimit(i) == 2 &&
+    const bool isHalf = target->HasSubDwordFeature(SubDwordHalves) && !target->HasShortForm(inst) && inst->GetSrcSizeLimit(i) == 2 &&
                         inst->src(i).size == 2 && extend == 1;
     if (extend && !isHalf) WidenSubDwordSrc(inst, i, extend);
   }
@@ -73,7 +73,7 @@ void SCLegalizer::LegalizeHalves(SCInstVectorAlu* inst) {
 void SCLegalizer::PutResultInPart(SCInstVectorAlu* inst) {
   const uint32_t byte = inst->dstByte, width = inst->dstWidth;
   const int32_t kept = inst->GetTiedSrcIndex();
-  const bool canMove = target->HasSubDwordFeature(1);
+  const bool canMove = target->HasSubDwordFeature(SubDwordVectors);
   SCInst* last = Build(compiler, canMove ? V_MOV_B32 : V_BFI_B32, To(inst));
   inst->dstByte = 0, inst->dstWidth = 4;
   const Part result(inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4), 0, 4);
@@ -136,7 +136,7 @@ void SCLegalizer::LegalizeArithmetic(SCInstVectorAlu* inst) {
   if (partial) LegalizeHalves(inst);
   if (inst->resultExtend) ExtendResult(inst);
   if (writesPart &&
-      !(target->HasSubDwordFeature(16) && !target->HasShortForm(inst) && inst->dstWidth == 2 && inst->row().dstSize == 2))
+      !(target->HasSubDwordFeature(SubDwordHalves) && !target->HasShortForm(inst) && inst->dstWidth == 2 && inst->row().dstSize == 2))
     PutResultInPart(inst);
 
   for (uint32_t i = 2; i < count; ++i)
@@ -534,7 +534,7 @@ void SCLegalizer::VisitVectorMove(SCInstVectorMove* inst) {
   if (LowerMoveModifiers(inst) || inst->opcode == V_MOV_B64) return;
   if (int32_t kept = inst->GetTiedSrcIndex(); kept >= 0) NeedVectorSrc(inst, kept);
   if (inst->dstWidth < 4 || inst->resultExtend) {
-    if (target->HasSubDwordFeature(1)) LegalizeParts(inst);
+    if (target->HasSubDwordFeature(SubDwordVectors)) LegalizeParts(inst);
     else if (inst->resultExtend) ExtendResult(inst);
     else illegal_ = true;
   } else if (inst->src(0).size < 2) {

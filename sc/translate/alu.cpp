@@ -80,8 +80,7 @@ void IRTranslator::Bytes(IRInst* inst) {
 
 // The place on a cube's face, twice the major axis, and the face. Source 1 holds z, z, x, y.
 void IRTranslator::Cube(IRInst* inst) {
-  constexpr uint32_t kPlainArithmetic = 5;
-  if (compiler->shaderInfo->GetMinVgprStrategyBit(kPlainArithmetic)) return CubeByArithmetic(inst);
+  if (compiler->shaderInfo->GetMinVgprStrategyBit(SCSavePlainCubes)) return CubeByArithmetic(inst);
   constexpr uint16_t kOpcodes[] = {op::V_CUBETC_F32, op::V_CUBESC_F32, op::V_CUBEMA_F32, op::V_CUBEID_F32};
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;

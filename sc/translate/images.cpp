@@ -81,7 +81,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
     descriptor = DescriptorValue(inst, i, dwords);
   } else {
     const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
-                           : inst->opInfo->isBufferFetch() ? inst->opData[3]
+                           : inst->opInfo->isBufferFetch() ? inst->fetchedBuffer()
                                                            : inst->opData[0];
     const uint32_t stride = inst->opcode() == IrLdSrvStructBufferEKExt ? 4 * inst->opData[8] : 0;
     descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block, stride)->GetDst();
@@ -173,7 +173,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
   SCInst* made = New(opcode, inst);
   SCInstImage* image = static_cast<SCInstImage*>(made);
   image->dimension = dimension;
-  image->unnormalized = inst->opData[3] == 1;
+  image->unnormalized = inst->countsTexels();
   image->extraDword1 = flags & Bias ? 1 : 0;
   image->extraDword2 = flags & Compare ? 1 : 0;
   image->extraValue = imageFlags & ImageClampsLod ? 1 : 0;
@@ -364,12 +364,12 @@ void IRTranslator::BufferRead(IRInst* inst) {
   access->immOffset = 4 * first;
   access->idxen = formatted || structured ? 1 : 0;
   access->offen = formatted ? 0 : 1;
-  access->integerData = formatted && (opcode != IrLdBuffer || HoldsIntegers(ir->images, inst->opData[3]));
+  access->integerData = formatted && (opcode != IrLdBuffer || HoldsIntegers(ir->images, inst->fetchedBuffer()));
   access->tfe = hasStatus;
   if (structured) access->knownStride = 4 * inst->opData[8];
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);
-  if (opcode == IrLdBuffer) load->SetSrc(2, LoadResource(inst->opData[3], 4)->GetDst());
+  if (opcode == IrLdBuffer) load->SetSrc(2, LoadResource(inst->fetchedBuffer(), 4)->GetDst());
   else if (constants) load->SetSrc(2, interface->LoadConstants(constants, block)->GetDst());
   else SetDescriptor(load, 2, inst, 2, SCElementKind::Resource, 4);
   Place(load);

@@ -157,7 +157,7 @@ void IRTranslator::FindNeeds() {
     else if (inst->IsUavOp() && !IsPrivateUav(inst))
       interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
     if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
-    if (inst->opcode() == IrLdBuffer) NeedResource(inst->opData[3], 4);
+    if (inst->opcode() == IrLdBuffer) NeedResource(inst->fetchedBuffer(), 4);
     if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
       interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT
                                ? SCElementKind::Uav
@@ -271,8 +271,8 @@ void IRTranslator::NumberLiveIns() {
   constexpr uint32_t kIdVgprs = 3;
   SCLiveInList liveIns(firstLiveIn_);
   const uint32_t stage = compiler->stage();
-  compiler->targetInfo->CollectLiveIns(stage == SCStageCS   ? SCTargetInfo::kComputeMode
-                                       : stage == SCStagePS ? SCTargetInfo::kPixelMode
+  compiler->targetInfo->CollectLiveIns(stage == SCStageCS   ? SCModeCompute
+                                       : stage == SCStagePS ? SCModePixel
                                                             : compiler->shaderInfo->GetHwStageMode(),
                                        liveIns);
   SCShaderInfo* info = compiler->shaderInfo;

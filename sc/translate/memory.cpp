@@ -392,7 +392,7 @@ SCInst* IRTranslator::Turn() {
     case SCStageCS: return Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwGroupSize), 6 | 12 << 16);
     case SCStagePS: return Emit(op::S_AND_B32, ScalarTemp(), HardwareInput(HwWaveCount), 0xFFF);
     case SCStageVS:
-      if (info->GetHwStageMode() == SCTargetInfo::kVertexMode && !info->UsesMergedStage() && !info->GetBatchSize())
+      if (info->GetHwStageMode() == SCModeVertex && !info->UsesMergedStage() && !info->GetBatchSize())
         return HardwareInput(HwWaveCount);
   }
   return nullptr;

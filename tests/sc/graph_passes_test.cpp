@@ -49,7 +49,7 @@ void patchDescriptors(SCCFG* cfg) {
   load->PatchSourceDword(2, 3, 4, 0xFF0, 0xF, nullptr);
 }
 void shareProducts(SCCFG* cfg) {
-  cfg->compiler->description()->minVgprStrategy = 1 << 6;
+  cfg->compiler->description()->minVgprStrategy = 1 << SCSaveSharedProducts;
   FoldOperands(cfg->compiler);
 }
 

@@ -118,7 +118,7 @@ TEST(Order, GroupsDoTheSame) {
     auto make = [seed](sc::Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
     auto ask = [seed](sc::Compiler* c) {
       RandomGraph(c, seed, {1 + seed % 8});
-      c->description()->minVgprStrategy = 1 << 3;
+      c->description()->minVgprStrategy = 1 << SCSaveMergedDefinitions;
       c->description()->scheduleStrategy = 2 + seed % 4;
     };
     const Outcome plain = Judged(1 + seed % 7, make, StepsWith({})).Run();

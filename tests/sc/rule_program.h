@@ -39,7 +39,7 @@ class RuleProgram {
     end_ = block_->GetLastInst();
     globalState_ = end_->GetPrevInst()->GetDst();
     c_->shaderInfo->ldsByteSize = kJudgedBytes;
-    if (Is("PatternMulUniformToMulFflVmov")) c_->description()->minVgprStrategy = 1 << 4;
+    if (Is("PatternMulUniformToMulFflVmov")) c_->description()->minVgprStrategy = 1 << SCSavePlainProducts;
     FindAddresses();
     if (IsBranch(kPeepholeOpcodes[rule_.root().opcodes])) AddSides(cfg);
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
@@ -298,8 +298,7 @@ class RuleProgram {
   // How lanes exchange values, and what is done to them then.
   void SetExchange(sc::SCInstVectorAluDPP* move, uint64_t open) {
     using namespace sc;
-    constexpr uint32_t kWholeWave = 4;
-    if (open >> 34 & 1) move->controlKind = Below(4) ? 2 : Below(2) && c_->targetInfo->HasDppFeature(kWholeWave);
+    if (open >> 34 & 1) move->controlKind = Below(4) ? 2 : Below(2) && c_->targetInfo->HasDppFeature(DppWholeWave);
     if (open >> 35 & 1) move->direction = move->controlKind ? Below(4) : 0;
     if (!(open >> 49 & 1)) return;
     constexpr uint32_t kOperations[] = {op::V_NOT_B32, op::V_FLOOR_F32, op::V_XOR_B32, op::V_ADD_F32};

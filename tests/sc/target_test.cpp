@@ -391,7 +391,7 @@ TEST(Target, ComputeInputs) {
       << error;
   const SCWellKnownValues& known = target.compiler.cfg->known;
   SCLiveInList liveIns(5);
-  target->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
+  target->CollectLiveIns(SCModeCompute, liveIns);
   EXPECT_EQ(5, known.fromHardware[HwGroupIds]->GetDst()->reg);
   EXPECT_EQ(8, known.fromHardware[HwGroupSize]->GetDst()->reg);
   EXPECT_EQ(9, known.scratchOffset->GetDst()->reg);

@@ -74,7 +74,7 @@ SCOpPacking::SCOpPacking(Compiler* compiler, Mode mode, const Vector<uint8_t>* a
       joins_(compiler->passArena()),
       joinsOfPlan_(compiler->passArena()),
       made_(compiler->passArena()),
-      usesHighLoads_(compiler->targetInfo->HasSubDwordFeature(16) && !compiler->IsSwitchOn(Switch::NoD16Hi)) {
+      usesHighLoads_(compiler->targetInfo->HasSubDwordFeature(SubDwordHalves) && !compiler->IsSwitchOn(Switch::NoD16Hi)) {
   nodes_.Reserve(kWindow);  // they are referred to by address
   nodeOf_.Resize(compiler->nextInstId);
   if (mode == Demotes) selected_.Resize(compiler->nextInstId);

@@ -43,7 +43,7 @@ class SCRegPacking {
         isCrowded_(compiler->passArena()) {}
 
   void Run() {
-    const bool hasUpperLoads = target_->HasSubDwordFeature(16) && !compiler_->IsSwitchOn(Switch::NoD16Hi);
+    const bool hasUpperLoads = target_->HasSubDwordFeature(SubDwordHalves) && !compiler_->IsSwitchOn(Switch::NoD16Hi);
     FindCrowdedBlocks();
     places_.Resize(compiler_->nextInstId);
     for (SCBlock* block : compiler_->cfg->blocks) {
@@ -96,7 +96,7 @@ class SCRegPacking {
   // An instruction that chooses halves has no room for some. Where several want the same one, a register holds it.
 
   void ShareConstants(SCBlock* block) {
-    const bool takesScalars = target_->HasSubDwordFeature(2);
+    const bool takesScalars = target_->HasSubDwordFeature(SubDwordScalars);
     const uint32_t worth = takesScalars ? 2 : 4;  // readers, for a move that the scalar unit makes, or the vector unit
     constants_.Clear();
     for (SCInst* inst : block->insts)
@@ -223,14 +223,14 @@ class SCRegPacking {
   // newer chips also one scalar register, or constants without a literal.
   bool KnowsHalves(const SCInstVectorAlu* inst) const {
     if (!target_->HasShortForm(inst))
-      return target_->HasSubDwordFeature(16) && inst->IsVectorOp3() && !inst->row().accumulates;
+      return target_->HasSubDwordFeature(SubDwordHalves) && inst->IsVectorOp3() && !inst->row().accumulates;
     if (!target_->CanSelectParts(inst) || inst->CarryNotVcc()) return false;
     uint32_t scalars = 0;
     for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands(); ++i) {
       const SCOperand* source = inst->GetSrc(i);
       if (!source || inst->TestSrcOperand(i)) return false;
       scalars += !source->IsVectorRegister() && !source->IsImm();
-      if (!source->IsVectorRegister() && !target_->HasSubDwordFeature(2)) return false;
+      if (!source->IsVectorRegister() && !target_->HasSubDwordFeature(SubDwordScalars)) return false;
     }
     return scalars <= (inst->GetNumSrcOperands() < 3);   // a lane mask takes the place of one
   }
@@ -426,7 +426,7 @@ class SCRegPacking {
 }  // namespace
 
 void ShareRegisters(Compiler* compiler) {
-  if (compiler->targetInfo->HasSubDwordFeature(1)) SCRegPacking(compiler).Run();
+  if (compiler->targetInfo->HasSubDwordFeature(SubDwordVectors)) SCRegPacking(compiler).Run();
 }
 
 }  // namespace sc

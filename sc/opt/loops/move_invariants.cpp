@@ -130,7 +130,7 @@ class SCLoopInvariant {
   const WhileLoop* FindTarget(const SCInst* inst, const WhileLoop* loop) {
     const bool isScalarLoad = inst->kind == SCInstKind::ScalarMemLoad, isLocalLoad = IsLocalLoad(inst);
     const bool isLoad = isScalarLoad || isLocalLoad;
-    if (isScalarLoad ? !compiler_->IsSwitchOn(Switch::HoistScalarLoads) : !isLocalLoad && !inst->IsVectorAlu())
+    if (isScalarLoad ? !compiler_->IsSwitchOn(Switch::MoveScalarLoads) : !isLocalLoad && !inst->IsVectorAlu())
       return nullptr;
     if (inst->GetNumDsts() != 1 || inst->GetDst()->kind == kind::MaskTemp) return nullptr;
     if (inst->GetDst()->kind != kind::VectorTemp && inst->GetDst()->kind != kind::ScalarTemp) return nullptr;

@@ -39,7 +39,7 @@ uint32_t NoteKindOf(const SCInst* inst) {
 // Several read it, and nobody reads its parts: these are computed to their places.
 bool IsWideVectorBuild(const SCInstDAGNode* node) {
   const SCInst* inst = node->inst;
-  if (inst->compiler()->shaderInfo->GetMinVgprStrategyBit(3) || node->succs.count < 2 || inst->GetNumDsts() != 1)
+  if (inst->compiler()->shaderInfo->GetMinVgprStrategyBit(SCSaveMergedDefinitions) || node->succs.count < 2 || inst->GetNumDsts() != 1)
     return false;
   if (inst->GetDst()->kind != kind::VectorTemp || inst->GetDst()->size < 12) return false;
   for (const SCDAGEdge& edge : node->preds)

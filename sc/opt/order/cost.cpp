@@ -167,7 +167,7 @@ double BusiestUnit(uint32_t* loads, uint32_t count, uint32_t waves) {
 }  // namespace
 
 double SCScheduleStats::Cost(Compiler* c, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget, bool full) const {
-  if (c->shaderInfo->GetMinVgprStrategyBit(1)) return double(vgprPeak) * 16384 + stallCycles;
+  if (c->shaderInfo->GetMinVgprStrategyBit(SCSaveBySchedule)) return double(vgprPeak) * 16384 + stallCycles;
   const SCTargetInfo* target = c->targetInfo;
   waves = std::max(waves, 1u);
   if (!full) {
@@ -182,7 +182,7 @@ double SCScheduleStats::Cost(Compiler* c, uint32_t waves, uint32_t sgprBudget, u
 }
 
 double SCScheduleStats::CostAtWaves(Compiler* c, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget) const {
-  if (c->shaderInfo->GetMinVgprStrategyBit(1)) return Cost(c, waves, sgprBudget, vgprBudget, true);
+  if (c->shaderInfo->GetMinVgprStrategyBit(SCSaveBySchedule)) return Cost(c, waves, sgprBudget, vgprBudget, true);
   return FullCost(c, waves, sgprBudget, vgprBudget, true);
 }
 

@@ -126,7 +126,7 @@ void BlockOrders::ChooseStrategies() {
   if (wanted == 0 || wanted > SCScheduleListUser || byLiveness) {
     add({Identical});
     if (byLiveness) add({Iterative});
-    if (compiler_->shaderInfo->GetMinVgprStrategyBit(1)) add({Group});
+    if (compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveBySchedule)) add({Group});
     add({Latency1});
     for (uint32_t list = List1; list <= List7; ++list) add({list});
   } else if (wanted == SCScheduleWaveBased) {
@@ -345,7 +345,7 @@ void BlockOrders::BuildDAG(SCBlock* block) {
 }
 
 void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
-  if (compiler_->shaderInfo->GetMinVgprStrategyBit(3)) MergeDefinitions(block);
+  if (compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveMergedDefinitions)) MergeDefinitions(block);
   BuildDAG(block);
   if (dag_.nodes.empty()) return;
   trial->pressure->BeginBlock(dag_);

@@ -24,7 +24,7 @@ class Reuse {
   explicit Reuse(SCCFG* cfg)
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
-        keepsVectors_(cfg->compiler->shaderInfo && cfg->compiler->shaderInfo->GetMinVgprStrategyBit(7)),
+        keepsVectors_(cfg->compiler->shaderInfo && cfg->compiler->shaderInfo->GetMinVgprStrategyBit(SCSaveKeepVectors)),
         isNamed_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         newest_(arena_),
         entries_(arena_),

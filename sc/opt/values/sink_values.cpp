@@ -22,9 +22,9 @@ class SCSinkIntoSuccessor {
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
         dominators_(cfg),
-        sinksImages_(cfg->compiler->shaderInfo->GetMinVgprStrategyBit(0)),
+        sinksImages_(cfg->compiler->shaderInfo->GetMinVgprStrategyBit(SCSaveGroupImages)),
         onlyImages_(sinksImages_ && !cfg->compiler->IsSwitchOn(Switch::SinkValues) &&
-                    !cfg->compiler->shaderInfo->GetMinVgprStrategyBit(8)),
+                    !cfg->compiler->shaderInfo->GetMinVgprStrategyBit(SCSaveSinkValues)),
         chosen_(arena_),
         isChosen_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         isCounted_(BitVector::Create(cfg->compiler->nextInstId, arena_)) {}
