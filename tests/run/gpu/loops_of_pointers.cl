@@ -44,8 +44,8 @@ kernel void vector(global int* out, int8 a) {
 // Two accesses to local memory are one instruction; far from each other, their distance counts in 64 words.
 // RUN: %run -t orbeck -v -k pairs -g 64 -l 64 %s i32[128]:0 | FileCheck --check-prefix=PAIRS %s
 // RUN: %run -t gpus -k pairs -g 64 -l 64 %s i32[128]:0 | FileCheck --check-prefix=BOTH %s
-// PAIRS-DAG: ds_read2_b32 {{.*}}, v{{[0-9]+}} offset{{[01]}}:1{{$}}
-// PAIRS-DAG: ds_read2st64_b32 {{.*}}, v{{[0-9]+}} offset1:4{{$}}
+// PAIRS-DAG: ds_read2_b32 {{.*}}, v{{[0-9]+}} offset{{[01]}}:1{{( .*)?$}}
+// PAIRS-DAG: ds_read2st64_b32 {{.*}}, v{{[0-9]+}} offset1:4{{( .*)?$}}
 // BOTH: i32[]:1,3,5,7,{{.*}},125,127,258,256,262,260,
 kernel void pairs(global int* out) {
   local int a[512];
