@@ -462,7 +462,8 @@ class Program(generators.Choices):
         self.budget -= 1
         c = self.pick(self.classes)
         n = c.number
-        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference", "union", "null", "null", "either"]
+        ways = ["object"] * 4 + ["int", "add", "add", "effect", "assign", "reference", "union", "null", "null", "either",
+                                "local class"]
         if depth > 0 and self.budget > 0:
             ways += ["if", "if", "for", "for", "while", "do", "switch", "goto", "block", "declaring if", "declaring while"]
             ways += ["try"] * 5 * self.throws
@@ -481,6 +482,12 @@ class Program(generators.Choices):
                               f"{c.name} {v}(({self.object(c, 2)}));"])
             self.variables.append((v, c))
             return text
+        if way == "local class":       # whose member is of another one that follows
+            made = ", ".join(f"{b.name}(l, i)" for b in [*c.virtual_bases, c])
+            ended = f" ~{v}() {{ --l{n}->steps; }}" * self.chance(0.5)
+            return (f"{{ struct {v} : {c.name} {{ struct {v}m *whole; int a; {v}(Log *l, int i) : {made}, a(i & 31) {{ }}{ended} "
+                    f"int sum() const {{ return get{n}() + a; }} }}; struct {v}m {{ {v} o; {v}m(Log *l, int i) : o(l, i) {{ o.whole = this; }} }}; "
+                    f"{v}m m(l, {value}); {self.step()} r += m.o.whole->o.sum(); }}")
         if way == "union":
             text = f"{'static ' * (self.is_plain and self.chance(0.5))}union {{ int {v}; float {v}f; short {v}s[2]; }};"
             self.variables.append((v, None))
