@@ -283,8 +283,14 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     tag.name = error_locator();
     return nullptr;
   }
-  const symbol* other = found || !is_cplusplus() || tag.has_body || tag.stands_alone ? nullptr : visible_symbol(name);
-  if (other && other->kind == sk_type && !is_error_type(other->type)) {    // typedef struct S T; struct T x;
+  // typedef struct S T; struct T x;   also where another T is a tag: struct T { }; void f() { typedef S T; struct T x; }
+  const bool names_known = is_cplusplus() && !tag.has_body && !tag.stands_alone;
+  const symbol* nearest = !names_known              ? nullptr
+                          : !found                  ? visible_symbol(name)
+                          : !tag.name.is_qualified ? visible_symbol(name.header)
+                                                    : nullptr;
+  const symbol* other = nearest && nearest->kind == sk_type && !is_error_type(nearest->type) ? nearest : nullptr;
+  if (other && !(found && skip_typerefs(other->type) == skip_typerefs(found->type))) {
     error_at(msg_typedef_in_elab_type, tag.name.position, other->header->name);
     tag.name = error_locator();
     return nullptr;

@@ -366,7 +366,7 @@ void scan_functional_cast(operand& op, uint32_t) {
   if (is_error_type(type)) {
     drop_arg_operand_list(arguments);
     init_error_operand(op);
-  } else if (constructed_class(type)) {
+  } else if (constructed_class(type) && !is_array_type(type)) {
     const bool is_empty = !arguments;
     il_dynamic_init* init = construct_object(type, arguments, {start, end});
     if (init && is_empty) begin_with_zeros(init);
