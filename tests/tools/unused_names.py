@@ -17,6 +17,7 @@ root = pathlib.Path(__file__).resolve().parents[2]
 KEPT = {
     r"sc/isa_asm/.*": "the assembler language: tests write programs in it, and read listings back",
     r"sc/(core|oldir)/text": "graphs as text, for tests of steps",
+    r"sc/core/dbg_map": "listings of build/run and build/draw name the IL's registers",
     r"FindStep|FindIrOpcode|SCOpcodeTable::Find": "names that tests and texts give",
     r"CompileGroup": "build/draw compiles the stages of a drawing together",
     r"SetRounding": "the tests' executor computes as the chip is set",
