@@ -420,9 +420,8 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
   };
   switch (element.dataClass) {
     case ConstBuffer: {
-      const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
-      const uint64_t address = kConstants + element.id * kRoom;
-      return {uint32_t(address), uint32_t(address >> 32) | 16 << 16, bytes ? kRoom : kRoom / 16, 0x24FAC};
+      const auto buffer = sctest::Executor::BufferDescriptor(family_, kConstants + element.id * kRoom, kRoom, 16);
+      return {buffer.begin(), buffer.end()};
     }
     case Uav: return bufferWords(inputCount_ + element.id);
     case Resource: {
@@ -826,12 +825,12 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
                       constants, out * pointStride, 0, record.tessSetting[3]};
   memcpy(&rows[7], &settings_.factorLimit, 4);
   memory_.Map(kFactors, kRoom);
-  const uint32_t factors[4] = {uint32_t(kFactors), uint32_t(kFactors >> 32), kRoom, 0x24FAC};
-  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 36, 16), factors, 16);
+  const auto factors = sctest::Executor::BufferDescriptor(family_, kFactors, kRoom);
+  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 36, 16), factors.data(), 16);
   const uint32_t mode = offChipMode();
   memory_.Map(kOffChip, kRoom);
-  const uint32_t offChip[4] = {uint32_t(kOffChip), uint32_t(kOffChip >> 32), kRoom, 0x24FAC};
-  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 40, 16), offChip, 16);
+  const auto offChip = sctest::Executor::BufferDescriptor(family_, kOffChip, kRoom);
+  memcpy(memory_.At(kTables + 5 * kRoom + 4 * 40, 16), offChip.data(), 16);
   groupsOffChip = 0;
   constexpr uint32_t kSum = 4;                     // of factors
   const uint32_t results = constants - points + together * 16 * record.numPatchConst + kSum;

@@ -29,9 +29,15 @@ constexpr uint64_t kRuntimeTable = kTables + std::size(kTableKinds) * kTableRoom
 
 size_t elementBytes(uint32_t type) {
   switch (type) {
-    case VTC_DATA_I16: case VTC_DATA_U16: case VTC_DATA_HALF: return 2;
-    case VTC_DATA_I32: case VTC_DATA_U32: case VTC_DATA_FLOAT: return 4;
-    case VTC_DATA_I64: case VTC_DATA_U64: case VTC_DATA_DOUBLE: return 8;
+    case VTC_DATA_I16:
+    case VTC_DATA_U16:
+    case VTC_DATA_HALF: return 2;
+    case VTC_DATA_I32:
+    case VTC_DATA_U32:
+    case VTC_DATA_FLOAT: return 4;
+    case VTC_DATA_I64:
+    case VTC_DATA_U64:
+    case VTC_DATA_DOUBLE: return 8;
     default: return 1;
   }
 }
@@ -130,8 +136,14 @@ void GpuHost::setImage(const KernelArgRecord& record, const Argument& a, uint32_
     if (a.texelNumbers * a.width != 16) throw std::runtime_error("image buffers have four channels of 32 bits here");
     words = buffer(address, 16 * width, 16);
   } else {
-    words = {uint32_t(address), uint32_t(address >> 32),  width,   height | sctest::ImageModel::kIsImage,
-             depth,             a.axes + 8u * a.isArray, a.order, a.channelType};
+    words = {uint32_t(address),
+             uint32_t(address >> 32),
+             width,
+             height | sctest::ImageModel::kIsImage,
+             depth,
+             a.axes + 8u * a.isArray,
+             a.order,
+             a.channelType};
   }
 }
 
@@ -143,7 +155,8 @@ void GpuHost::setArgument(const KernelArgRecord& record, const Argument& a, uint
     case VTC_ARG_VALUE: {
       const auto& as = record.as.value;
       const uint32_t bytes = elementBytes(as.dataType);
-      mustBe(a.kind == Argument::Number && a.size == bytes * (as.count == 3 && as.dataType != VTC_DATA_STRUCT ? 4 : as.count));
+      mustBe(a.kind == Argument::Number &&
+             a.size == bytes * (as.count == 3 && as.dataType != VTC_DATA_STRUCT ? 4 : as.count));
       const bool isSpread = bytes < 4 && as.dataType != VTC_DATA_STRUCT && as.count >= 8;
       const size_t step = isSpread ? 4 * bytes : a.size;
       for (size_t from = 0; from < a.size; from += step)
@@ -152,7 +165,7 @@ void GpuHost::setArgument(const KernelArgRecord& record, const Argument& a, uint
     }
     case VTC_ARG_POINTER: {
       const auto& as = record.as.pointer;
-      if (a.kind == Argument::Number) return setConstants(as.cbIndex, as.cbOffset, a.data.get(), a.size);   // an address
+      if (a.kind == Argument::Number) return setConstants(as.cbIndex, as.cbOffset, a.data.get(), a.size);  // an address
       mustBe(a.kind == (isLocal(record) ? Argument::Local : Argument::Buffer));
       const uint32_t words[2] = {pointer, kMemory >> 32};
       return setConstants(as.cbIndex, as.cbOffset, words, kernel.hasWidePointers && !isLocal(record) ? 8 : 4);
@@ -202,7 +215,7 @@ void GpuHost::run(std::vector<Argument>& arguments, const Sizes& global, const S
   localBytes_ = kernel.localBytes;
   bool hasLocalPointers = false;
   std::vector<uint32_t> pointers;
-  std::map<std::string, uint32_t> values;          // of arguments that may be samplers
+  std::map<std::string, uint32_t> values;  // of arguments that may be samplers
   size_t next = 0;
   for (const KernelArgRecord& record : kernel.arguments) {
     if (record.argKind == VTC_ARG_SAMPLER) continue;
@@ -232,7 +245,8 @@ void GpuHost::run(std::vector<Argument>& arguments, const Sizes& global, const S
 
   Sizes groups;
   for (uint32_t i = 0; i < 3; ++i) groups[i] = (global[i] + local[i] - 1) / local[i];
-  printfBuffer.assign(size_t(kPrintfBytes) * groups[0] * local[0] * groups[1] * local[1] * groups[2] * local[2], garbage_);
+  printfBuffer.assign(size_t(kPrintfBytes) * groups[0] * local[0] * groups[1] * local[1] * groups[2] * local[2],
+                      garbage_);
   for (size_t part = 0; part < printfBuffer.size(); part += kPrintfBytes) memset(&printfBuffer[part], 0, 4);
   const uint32_t printed = place(printfBuffer.data(), printfBuffer.size());
   setRange(global, local, offset, printed);

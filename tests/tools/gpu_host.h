@@ -17,14 +17,14 @@ class GpuHost {
  public:
   // What the library tells of a kernel.
   struct Kernel {
-    std::vector<uint32_t> image;              // vtcGetDeviceBinary
-    std::vector<KernelArgRecord> arguments;   // VTC_QUERY_ARGUMENTS, without the last one
-    uint32_t localBytes = 0;                  // VTC_QUERY_MEMORY_SIZES: of the kernel's own arrays
-    std::map<uint32_t, std::string> constants;   // "__OpenCL_N_global"
-    bool hasWidePointers = false;             // made for "zoril64"
+    std::vector<uint32_t> image;                // vtcGetDeviceBinary
+    std::vector<KernelArgRecord> arguments;     // VTC_QUERY_ARGUMENTS, without the last one
+    uint32_t localBytes = 0;                    // VTC_QUERY_MEMORY_SIZES: of the kernel's own arrays
+    std::map<uint32_t, std::string> constants;  // "__OpenCL_N_global"
+    bool hasWidePointers = false;               // made for "zoril64"
   } kernel;
 
-  explicit GpuHost(uint32_t family) : family_(family) {}   // of the chip, as the executor counts them
+  explicit GpuHost(uint32_t family) : family_(family) {}  // of the chip, as the executor counts them
   GpuHost(GpuHost&&) = default;
   virtual ~GpuHost() = default;
 
@@ -47,7 +47,7 @@ class GpuHost {
   uint8_t garbage_ = 0xCD;
 
   uint32_t family_;
-  uint32_t localBytes_ = 0;                      // of a group
+  uint32_t localBytes_ = 0;  // of a group
   uint32_t wavesOfGroup_ = 1;
 
  private:
@@ -55,7 +55,7 @@ class GpuHost {
   const VtcGpuKernel& record() const { return *reinterpret_cast<const VtcGpuKernel*>(kernel.image.data()); }
   Descriptor buffer(uint64_t address, uint32_t bytes, uint32_t stride = 0) const;
   std::vector<uint32_t> userData(uint32_t kind, uint32_t number) const;
-  uint32_t place(const void* data, size_t size);   // in global memory: gives the pointer, or its lower half
+  uint32_t place(const void* data, size_t size);  // in global memory: gives the pointer, or its lower half
   void setArgument(const KernelArgRecord&, const Argument&, uint32_t pointer);
   void setImage(const KernelArgRecord&, const Argument&, uint32_t pointer);
   void setRange(const Sizes& global, const Sizes& local, const Sizes& offset, uint32_t printfPointer);
@@ -69,10 +69,10 @@ class GpuHost {
   std::unique_ptr<Group> startGroup(const Sizes& group, const Sizes& local);
   bool runGroup(Group& group);
 
-  uint32_t next_ = 0;                                               // free global memory
-  std::map<std::pair<uint32_t, uint32_t>, Descriptor> images_;      // by kind and number of the user data
+  uint32_t next_ = 0;                                           // free global memory
+  std::map<std::pair<uint32_t, uint32_t>, Descriptor> images_;  // by kind and number of the user data
   std::map<uint32_t, uint32_t> samplers_;
   sctest::GpuMemory memory_;
-  std::deque<std::pair<uint64_t, uint32_t>> lateWords_;             // see Executor
-  std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);          // what all groups share
+  std::deque<std::pair<uint64_t, uint32_t>> lateWords_;     // see Executor
+  std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);  // what all groups share
 };

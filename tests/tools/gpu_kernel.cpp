@@ -15,7 +15,7 @@
 namespace {
 
 // User data that kernels in OpenCL C never ask for.
-enum : uint32_t { BoolConst = 6, IndirectResource = 26, IndirectUav = 28, GenericUserData = 32 };
+enum : uint32_t { BoolConst = 6, GenericUserData = 32 };
 
 constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
 // Constants that IL programs leave to the client. b1, b3, … are true; in is (n, 10 · n, 2, 0), cn (n, n + 0.5, 0, 1).

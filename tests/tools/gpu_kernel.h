@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <map>
-#include <optional>
 
 #include "sc/core/dbg_map.h"
 #include "sc/switch_names.h"
@@ -16,9 +15,9 @@ struct GpuProgramLayout {
     bool isWritten;
     uint32_t id;
   };
-  std::map<size_t, ImageId> images;    // by argument
-  std::map<uint32_t, uint32_t> samplers;   // values by number
-  bool readsUnwritten = false;         // registers that nobody has written: those are zero
+  std::map<size_t, ImageId> images;       // by argument
+  std::map<uint32_t, uint32_t> samplers;  // values by number
+  bool readsUnwritten = false;            // registers that nobody has written: those are zero
 };
 
 class GpuKernel : public GpuHost {
@@ -37,9 +36,9 @@ class GpuKernel : public GpuHost {
   void run(std::vector<Argument>& arguments, const Sizes& global, const Sizes& local, const Sizes& offset = {});
 
   GpuProgramLayout layout;
-  bool isModule = false;                   // `kernel` tells of the arguments, as for kernels that the library made
-  std::vector<std::string> names;          // of them
-  std::function<void(const sctest::Executor::Wave&, uint32_t)> watch;   // as the executor's
+  bool isModule = false;           // `kernel` tells of the arguments, as for kernels that the library made
+  std::vector<std::string> names;  // to which these records point
+  std::function<void(const sctest::Executor::Wave&, uint32_t)> watch;  // as the executor's
 
   // As many as registers and local memory allow on a vector unit, and what a wave then costs: the time that it takes
   // alone, shared by them, but at least that of its instructions.
