@@ -23,10 +23,10 @@ class SCInstVisitor;
 class SCInstVectorAlu;
 class SCInstInternalCF;
 
-// Where an instruction comes from. Replacements take over the pair of what they replace.
+// Where an instruction comes from. SetDst hands it on to who takes over the result.
 struct SCOrigin {
   int32_t il = -1;      // position in the IL, in tokens
-  int32_t line = -1;    // entry of the debug-location map
+  int32_t line = -1;    // … in instructions
 };
 
 // The bytes of a constant that a source reads, extended: 0 not at all (the whole value), 1 zero, 2 sign.
@@ -131,8 +131,8 @@ class SCInst : public DListNode {
   // ---- Destinations
   uint32_t GetNumDsts() const { return dsts_.size(); }
   SCOperand* GetDst(uint32_t i = 0) const { return i < dsts_.size() ? dsts_[i] : nullptr; }
-  // Takes the operand over from the instruction that defined it; its readers then read this one. An instruction that
-  // loses its only destination has none left; among several, the place stays empty.
+  // Takes the operand over from the instruction that defined it, with its origin; its readers then read this one. Who
+  // loses the only destination has none left; among several, the place stays empty.
   void SetDst(uint32_t i, SCOperand* operand);
   // Gives destination i another register. Its readers follow. Without a size: the opcode's, at least 4.
   SCOperand* SetDstReg(uint32_t i, uint32_t kind, int32_t reg);
