@@ -488,7 +488,10 @@ static void add_associated_candidates(const symbol* set, const call_arguments& a
     add_candidate_functions(other, arguments, candidates);
     const auto known_end = candidates.begin() + known_count;
     const auto is_known = [&](const candidate_function& added) {
-      const auto is_same = [&](const candidate_function& known) { return known.function == added.function; };
+      const auto is_same = [&](const candidate_function& known) {        // extern "C" f is one in all namespaces
+        return known.function == added.function ||
+               (known.function->routine->linkage == lk_c && added.function->routine->linkage == lk_c);
+      };
       return std::any_of(candidates.begin(), known_end, is_same);
     };
     candidates.erase(std::remove_if(known_end, candidates.end(), is_known), candidates.end());

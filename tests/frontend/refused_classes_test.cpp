@@ -279,6 +279,8 @@ TEST(RefusedClasses, DefinitionsOutside) {
           template <class T> struct A { struct K { }; A f(K); (A)(int); }; template <class T> (A<T>::A)(int) { }
           template <class T> A<T> (A<T>::f)(K) { return 1; } A<int> a = A<int>(1).f(A<int>::K());
           template <class T> A<T> (A<T>::g)(K) { return 1; })", "3:150 6:745"},
+      {R"(extern "C" int f(int); enum E { e }; namespace N { extern "C" int f(int); int i = f(e); enum F { g }; }
+          namespace { extern "C" int f(int); int j = f(e) + f(0); int k = f(N::g); })", ""},
       // Each knows the other's functions: an inline namespace, and the one around it.
       {R"(namespace N { struct A { }; inline namespace I { struct B { }; void f(A); } void g(B); inline namespace J { void h(B); } }
           void k() { f(N::A()); g(N::B()); h(N::B()); h(N::A()); })", "2:1770"},
