@@ -387,7 +387,11 @@ TEST(IlPrograms, RegistersLieWhereListingsSay) {
     bool ends;
     program.Compute(&ends, 0, kLanes);
     if (!ends) continue;
-    const std::string text = program.Text(seed / 7 % 2, kFirstBuffer, kLanes), options = seed / 3 % 3 ? "-O2" : "-O0";
+    // Behind the line that computes where a lane has its part of the buffer, a load gives four channels at once.
+    std::string text = program.Text(seed / 7 % 2, kFirstBuffer, kLanes);
+    text.insert(text.find('\n', text.find("\nimad r24.x") + 1) + 1,
+                "uav_raw_store_id(0) mem0, r24.x, r0\nuav_raw_load_id(0) r7, r24.x\nuav_raw_store_id(0) mem0, r24.x, r7\n");
+    const std::string options = seed / 3 % 3 ? "-O2" : "-O0";
     const uint32_t family = 1 + seed % 7, stride = program.result() + 1;
     const IlLines lines(text);
     ASSERT_EQ(lines.text.size(), lines.at.size());
@@ -408,7 +412,7 @@ TEST(IlPrograms, RegistersLieWhereListingsSay) {
     kernel.watch = [&held](const sctest::Executor::Wave& wave, uint32_t at) { held.After(wave, at); };
     run(kernel);
 
-    // Of the main program's own lines, behind the one that computes where a lane has its part of the buffer.
+    // Of the main program's own lines from there on.
     std::map<uint32_t, std::vector<uint32_t>> places;
     const auto find = [&lines](const char* begin) {
       const auto isIt = [begin](const std::string& line) { return !line.compare(0, strlen(begin), begin); };
@@ -421,8 +425,9 @@ TEST(IlPrograms, RegistersLieWhereListingsSay) {
       ASSERT_LT(line, lines.at.size()) << "seed " << seed << ", word " << word;
       if (line > start && line < end && !lines.depth[line]) places[line].push_back(i);
     }
+    uint32_t next = 0;
     for (const auto& [line, which] : places) {
-      if (random_il::kRegisters * line * 7919 % places.size() > 8) continue;     // some of them
+      if (next++ % (1 + places.size() / 8)) continue;  // the first one, and some others
       const int32_t reg = kernel.registers()[which[0]].input.reg;
       std::string shorter;
       for (size_t i = 0; i < lines.text.size(); ++i) {
