@@ -130,19 +130,20 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
 // ---- Numbers ------------------------------------------------------------------------------------------
 
 void SCCFG::NumberDensely() {
-  DbgMap* debugMap = compiler->debugMap;
-  Vector<int32_t> newIds(compiler->passArena());
-  if (debugMap) newIds.Resize(compiler->nextInstId);
-  for (int32_t& id : newIds) id = -1;
+  if (compiler->debugMap) {
+    Vector<int32_t> newIds(compiler->passArena());
+    newIds.Resize(compiler->nextInstId);
+    for (int32_t& id : newIds) id = -1;
+    int32_t next = 0;
+    for (SCBlock* block : blocks)
+      for (SCInst* inst : block->insts) newIds[inst->id] = next++;
+    compiler->debugMap->Renumber(newIds);
+  }
   blockCount = compiler->nextInstId = 0;
   for (SCBlock* block : blocks) {
     block->id = blockCount++;
-    for (SCInst* inst : block->insts) {
-      if (debugMap) newIds[inst->id] = compiler->nextInstId;
-      inst->id = compiler->nextInstId++;
-    }
+    for (SCInst* inst : block->insts) inst->id = compiler->nextInstId++;
   }
-  if (debugMap) debugMap->Renumber(newIds);
   // Branches name the number of the block that they lead to.
   for (SCBlock* block : blocks)
     for (SCInst* inst : block->insts)

@@ -51,8 +51,8 @@ void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand,
   channels[c] = {operand, uint16_t(size), uint16_t(subloc)};
   // Lane masks and halves aren't what the IL has in its register; channels that nobody reads may hold anything.
   DbgMap* map = compiler->debugMap;
-  const bool isResult = operand->IsVectorRegister() && operand->def && operand == operand->def->GetDst();
-  if (map && isResult && size >= 4 && inst->WritesChannel(c))
+  if (map && operand->IsVectorRegister() && operand->def && operand == operand->def->GetDst() && size >= 4 &&
+      inst->WritesChannel(c))
     map->CopyEntriesFrom(*ir->dbgMap, inst->id, operand->def->id, c, subloc / 4);
 }
 
