@@ -78,7 +78,7 @@ bool selects_static_function(operand& op) {
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
   if (!(keep & vcf_keep_overload_set)) takes_only_function(op);
-  if (!(keep & vcf_keep_function) && op.kind != ok_indefinite_function && selects_static_function(op)) {
+  if (op.object && !(keep & vcf_keep_function) && op.kind != ok_indefinite_function && selects_static_function(op)) {
     il_expr_node* object = std::exchange(op.object, nullptr);            // a static function
     convert_operand_value(op, keep);
     return combine_object_with_static_member(object, op);

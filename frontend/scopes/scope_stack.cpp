@@ -174,9 +174,10 @@ il_scope* push_scope(const scope_opening& opening) {
   if (opening.kind == sck_function) {
     scopes.function_scope_index = depth;
     scopes.curr_function_il_scope = entry.il_scope;
-    int32_t space = depth;             // void N::f() { void g(); } declares N::g
-    while (space > scopes.namespace_scope_index && scopes.stack[space].kind != sck_namespace_reactivation) --space;
-    scopes.namespace_scope_index = space;
+    int32_t space = enclosing ? enclosing->member_scope : -1;            // void N::f() { void g(); } declares N::g
+    while (space > scopes.namespace_scope_index && scopes.stack[space].kind != sck_namespace_reactivation)
+      space = scopes.stack[space - 1].member_scope;
+    scopes.namespace_scope_index = std::max(space, scopes.namespace_scope_index);
   } else if (leaves_function(opening.kind)) {
     scopes.function_scope_index = -1;
     scopes.curr_function_il_scope = nullptr;

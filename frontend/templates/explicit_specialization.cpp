@@ -240,6 +240,8 @@ void explicit_specialization(token_cache tokens) {
     named = member_of_type(named, f.state.declared_type);
     if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member)) {
       check_empty_headers(named, f.name.position);
+      if (named->kind == sk_member_function && has_default_arguments(f.state.declared_type))
+        error_at(msg_default_arg_expr_not_allowed, f.name.position);
       specialize_member(named, f.name.position);
     }
   }
