@@ -290,7 +290,10 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
                           : !tag.name.is_qualified ? visible_symbol(name.header)
                                                     : nullptr;
   const symbol* other = nearest && nearest->kind == sk_type && !is_error_type(nearest->type) ? nearest : nullptr;
-  if (other && !(found && skip_typerefs(other->type) == skip_typerefs(found->type))) {
+  symbol* of_other = found && other ? skip_typerefs(other->type)->symbol : nullptr;
+  if (of_other && of_other->header == found->header && is_tag_kind(of_other->kind)) {
+    found = of_other;                  // typedef N::T T; using N::T; struct T x;
+  } else if (other) {
     error_at(msg_typedef_in_elab_type, tag.name.position, other->header->name);
     tag.name = error_locator();
     return nullptr;

@@ -321,7 +321,7 @@ TEST(RefusedClasses, EachLine) {
           template<class T> struct I { template<class U> struct J { void f(); }; }; template<class U> void I<int>::J<U>::f() { }
           class K { protected: void f(); }; class L : public K { friend class M; }; class M : public K { void g(K &k, L &l) { l.L::f(); k.L::f(); } };
           template<class T> template<class U = int> struct I<T>::J { };
-          struct O { N::i; };
+          struct O { N::i; }; namespace N { struct A { int n; }; } namespace O1 { typedef N::A A; using N::A; struct A a; int i = a.n; }
           namespace P { struct Q { }; } using P::Q; void q1() { struct Q { }; } struct Q { };
           template<class T> struct R { void f(T); void g(T); }; template<> void R<int>::f(int) { } template<> void R<int>::g(int = 1) { }
           void s1() { typedef struct A A; struct A a; { typedef H A; struct A h; typedef H U[1]; U u; U(); } })",
