@@ -141,12 +141,16 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
   return quiet;
 }
 
-// In an instance, T is the argument everywhere: `template <class T> struct A { int T; };`
+// In an instance, T is the argument everywhere: `template <class T> struct A { int T; };` So it is in a function's own
+// declaration: `template <class T> void f(int T);`
 void check_template_parameter(const symbol* s, int32_t depth) {
+  if (opt.microsoft_mode) return;
   for (const symbol* known = s->header->symbols; known; known = known->next_homonym)
     for (int32_t level = depth - 1; level > scopes.instantiation_context; --level) {
       const scope_stack_entry& scope = scopes.stack[level];
-      if (scope.kind != sck_template_instantiation || scope.number != known->scope_number ||
+      const bool has_parameters = scope.kind == sck_template_instantiation ||
+                                  (scope.kind == sck_template_declaration && s->kind == sk_parameter);
+      if (!has_parameters || scope.number != known->scope_number ||
           names_own_class(known))
         continue;
       return error_at(msg_template_param_redeclared, s->position, s->header->name);
@@ -189,7 +193,8 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
     check_names_of_statement_head(s, depth);
   const bool is_member =
       s->kind == sk_member_function || s->kind == sk_function_template || s->kind == sk_class_template;
-  if ((!quiet || is_member) && scopes.instantiation_context >= 0) check_template_parameter(s, depth);
+  if ((!quiet || is_member) && (scopes.instantiation_context >= 0 || s->kind == sk_parameter))
+    check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
     return push_homonym(inactive ? header.inactive_symbols : header.symbols, s);

@@ -305,9 +305,9 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T> void N<T>::f() { }
           template void A<int>::f() { } template struct A<char> { };
           template <class T> struct B { void T(); struct I { template <class> struct T { }; }; struct J { template <class> void T(); }; };
-          template <class T = missing> struct C; template <template <class> class X = N<int> > struct D;
+          template <class T> void f(T, int T); template <class T = missing> struct C; template <template <class> class X = N<int> > struct D;
           template <class T, template <class> class X = T::template R> struct E { X<int> x; }; struct H { template <class> struct R { }; }; E<H> e;)",
-       "2:65 3:956 4:70 5:65 5:65 6:499 6:499 6:499 7:20 7:899"},
+       "2:65 3:956 4:70 5:65 5:65 6:499 6:499 6:499 7:499 7:20 7:899"},
       // What an argument makes a function is declared as a variable; T::x is a value unless "typename" says otherwise.
       {R"(template <class T> struct A { A() { T t; struct { T t; } s; } }; A<int()> a; template <class T> struct L { };
           template <class T> struct B { L<typename T::x> x; L<T::x> y; enum T::e { v }; struct I : I { }; };
