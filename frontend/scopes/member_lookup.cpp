@@ -200,7 +200,10 @@ symbol* find_own_class_member(il_type* class_type, const symbol_header* name, co
   if (scopes.instantiation_context < 0) return s;        // template <> int A<int>::f() { ... } is no template
   const bool is_inherited = s && s->kind == sk_projection && !s->is_using_decl && s->projection->base;
   if (!is_inherited || !(s->projection->base->is_dependent || s->is_ambiguous)) return s;
-  return projection_of(find_progenitor(class_type, name, state, false), class_type);   // another base may have it, too
+  symbol* own = projection_of(find_progenitor(class_type, name, state, false), class_type);
+  // Another base may have it, too, or be the same class once more.
+  if (own && own->projection->base->is_ambiguous) own->is_ambiguous |= belongs_to_object(own->projection->projected);
+  return own;
 }
 
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state) {

@@ -211,6 +211,11 @@ TEST(Templates, LibrariesBecomeC) {
 
 TEST(Templates, NamesAtTheDefinition) {
   check_cplusplus({
+      // A base that the argument brings once more makes names of it ambiguous.
+      {R"(struct B { int x; static int s; }; struct A : B { }; struct C { int x; };
+          template <class T> struct D : B, T { int f() { return x; } int g() { return s; } };
+          int i = D<C>().f() + D<A>().g(); int j = D<A>().f();)",
+       "2:269"},
       {"template <class T> struct B { int m; };\n"
        "template <class T> struct E : B<T> { int f() { return this->m; } int g() { return m; } };\n"
        "int i = E<int>().f();\nint j = E<int>().g();",
