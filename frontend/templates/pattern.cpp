@@ -322,6 +322,16 @@ il_type* scan_pattern_class_of_member() {
     discard_token_cache(tokens);
     return type;
   }
+  // "A<B<T>>": older C++ reads a shift there, which is for the reader of A's arguments to say.
+  const bool was_shift = tokens.last && tokens.last->kind == tok_gt && lex.curr_token == tok_gt &&
+                         tokens.last->sequence_number == lex.curr_token_sequence_number;
+  if (was_shift) {
+    cached_token* before = tokens.first;
+    while (before->next != tokens.last) before = before->next;
+    before->next = nullptr;
+    tokens.last = before;
+    lex.curr_token = tok_shr;
+  }
   rescan_cached_tokens(tokens);
   return nullptr;
 }

@@ -211,6 +211,7 @@ TEST(Templates, LibrariesBecomeC) {
 
 TEST(Templates, NamesAtTheDefinition) {
   check_cplusplus({
+      {"template <class T> struct A; template <class T> struct A<A<T>> { };\ntemplate <class T> void g(A<A<T>>);", "1:871 2:871"},
       // A base that the argument brings once more makes names of it ambiguous.
       {R"(struct B { int x; static int s; }; struct A : B { }; struct C { int x; };
           template <class T> struct D : B, T { int f() { return x; } int g() { return s; } };
