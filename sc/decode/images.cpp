@@ -437,8 +437,9 @@ bool ExpansionInfo::ExpandSrvLoad() {
                                               {IrLdSrvStructBufferEK, IrLdSrvStructBufferEKExt}};
   VRegInfo *place = CopySource(0), *result = NewTemp();
   const Choice resource = byRegister ? TakeChoice(1, id) : Choice();
-  const auto has = [extended](TokenClass flag) { return (extended & FlagOf(flag, AccessForm::Srv)) != 0; };
-  const bool isDivergent = has(Kw_non_uniform_res_idx) && byRegister, hasStatus = has(Kw_prt), isHalf = has(Kw_d16);
+  constexpr uint32_t kDivergent = FlagOf(Kw_non_uniform_res_idx, AccessForm::Srv),
+                     kStatus = FlagOf(Kw_prt, AccessForm::Srv), kHalf = FlagOf(Kw_d16, AccessForm::Srv);
+  const bool isDivergent = extended & kDivergent && byRegister, hasStatus = extended & kStatus, isHalf = extended & kHalf;
   OpenTurns(isDivergent, {&resource});
   IRInst* load = cfg->NewInst(kOpcodes[isStruct][byRegister]);
   load->SetDst(result, MaskOf(inst.dst[0]));

@@ -96,12 +96,16 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   if (const uint32_t caching = token >> 26 & 3) flags |= IrUavCoherent1 << (caching - 1);
   if (token & kHasOffsets) flags |= IrUavWideAddress;
   if (token & kIsAligned && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavAligned;
-  const auto has = [extended](TokenClass flag) { return (extended & FlagOf(flag, AccessForm::Uav)) != 0; };
-  if (has(Kw_prt) && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavWideResult;
-  if (has(Kw_rov)) flags |= IrUavUncached;
-  if (has(Kw_d16)) flags |= IrUavHalfData;
-  if (has(Kw_a16)) flags |= IrUavHalfAddress;
-  if (has(Kw_coherent)) flags |= IrUavConstant;
+  enum : uint32_t {
+    WideResult = FlagOf(Kw_prt, AccessForm::Uav), Uncached = FlagOf(Kw_rov, AccessForm::Uav),
+    HalfData = FlagOf(Kw_d16, AccessForm::Uav), HalfAddress = FlagOf(Kw_a16, AccessForm::Uav),
+    Constant = FlagOf(Kw_coherent, AccessForm::Uav),
+  };
+  if (extended & WideResult && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavWideResult;
+  if (extended & Uncached) flags |= IrUavUncached;
+  if (extended & HalfData) flags |= IrUavHalfData;
+  if (extended & HalfAddress) flags |= IrUavHalfAddress;
+  if (extended & Constant) flags |= IrUavConstant;
 
   const bool typed = uav.kind == ILResource::Typed;
   const bool formatted = extended >> 4 & 0x7F;
@@ -113,12 +117,13 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
 // An access that chooses its UAV by a register says itself what kind it is.
 ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
   const uint32_t extended = inst.extended(), word = inst.words.resourceType ? *inst.words.resourceType : 0;
-  const uint32_t kind = extended >> FirstBit(Kw_view, AccessForm::Uav) & 3;
+  constexpr int kView = FirstBit(Kw_view, AccessForm::Uav), kAccess = FirstBit(Kw_access, AccessForm::Uav);
+  const uint32_t kind = extended >> kView & 3;
   ILResource uav = {};
   if (kind == 2 || accessFlags & IrUavStructured) uav.kind = ILResource::Structured, uav.stride = word / 4;
   else if (kind == 1 || (accessFlags & IrUavDwords && !(accessFlags & IrUavMip))) uav.kind = ILResource::Raw;
   else uav.kind = ILResource::Typed, uav.dimension = word & 63, uav.format = word >> 6 & 15;
-  if (uav.kind != ILResource::Typed) uav.mode = extended >> FirstBit(Kw_access, AccessForm::Uav) & 3;
+  if (uav.kind != ILResource::Typed) uav.mode = extended >> kAccess & 3;
   return uav;
 }
 
