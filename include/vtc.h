@@ -167,7 +167,7 @@ typedef uint32_t VtcQueryType;
 enum {
   VTC_QUERY_METADATA_VERSION = 0, /* uint32_t[3] */
   VTC_QUERY_DEVICE_NAME = 1, /* text */
-  VTC_QUERY_MEMORY_SIZES = 2, /* uint32_t[6]: bytes of local, private, region memory, each in hardware and a buffer */
+  VTC_QUERY_MEMORY_SIZES = 2, /* uint32_t[6]: bytes of local memory in hardware, then in a buffer; so private, region */
   VTC_QUERY_KERNEL_FLAGS = 3, /* uint32_t */
   VTC_QUERY_UNIQUE_ID = 4, /* uint32_t */
   VTC_QUERY_RESOURCE_IDS = 5, /* uint32_t[5]: of global and private memory, then 1, 1, 2 */
@@ -314,18 +314,18 @@ typedef struct PrintfRecord {
  *     1. copies the code, all of codeSize, to a multiple of 256 where the chip executes and reads it
  *     2. fills constant buffers: 0 tells how the kernel was started, 1 has the arguments
  *     3. makes the user data that the kernel asks for, and has the chip put them into scalar registers
- *     4. sets the chip up as the VtcGpuKernel says, and starts the groups, in waves of 64 work-items.
+ *     4. sets the chip up as the VtcGpuKernel says, and starts the groups, in waves of 64 work-items, x first.
  *
- * Memory: addresses have 64 bits for "zoril64". For "zoril" they have 32, and count from the base of the buffer that
- * the host gives as VTC_USER_MEMORY. 0 is the null pointer.
+ * Memory: addresses count from the base of the buffer that the host gives as VTC_USER_MEMORY. They have 32 bits for
+ * "zoril". For "zoril64" they have 64, and the buffer is all that the chip can reach, from 0 on. 0 is the null pointer.
  *
  * Arguments: cbIndex and cbOffset of a KernelArgRecord tell where one begins, always at a multiple of 16.
  *   - Numbers, vectors and structures lie there as C has them; vectors of 3 elements take the room of 4. But char8,
  *     char16, short8, short16 and their unsigned forms have four elements in each 16 bytes: elements 4 to 7 begin 16
  *     bytes behind 0 to 3, and so on.
  *   - A pointer to global or constant memory is an address.
- *   - A pointer to local memory has 32 bits, an offset in that of the group. The kernel's own arrays come first, and
- *     VTC_QUERY_MEMORY_SIZES tells their size. So it is with region memory.
+ *   - A pointer to local memory has 32 bits, an offset in that of the group, at a multiple of the record's `alignment`.
+ *     The kernel's own arrays come first, and VTC_QUERY_MEMORY_SIZES tells their size. So it is with region memory.
  *   - Of an image there is a VtcGpuImage; its texels are user data.
  *   - Of a sampler there is the sum of its VTC_CLK_ values. The sampler itself is user data, too.
  *
@@ -343,8 +343,8 @@ enum {
                              with a format, in the first 4 */
   VTC_USER_SAMPLER = 1,   /* by its id; 4 words */
   VTC_USER_CONSTANTS = 2, /* a constant buffer, with a stride of 16 bytes; 4 words */
-  VTC_USER_MEMORY = 4,    /* an image that kernels write, by its resourceId; 8 words. All other numbers mean the
-                             whole of global memory, as a buffer without a stride; 4 words */
+  VTC_USER_MEMORY = 4,    /* an image that kernels write, by its resourceId; 8 words. All other numbers, which are 8 to
+                             63, mean the whole of global memory, as a buffer without a stride; 4 words */
   VTC_USER_COUNTERS = 7,  /* a part of the memory that all groups share: where it begins, times 2^16, plus its size, in
                              bytes. Counter n is its word n */
   VTC_USER_REGION = 8,    /* another part, region memory, which begins with zeros */
@@ -376,10 +376,10 @@ typedef struct VtcGpuKernel {
   uint32_t reserved3[6];
   uint32_t vectorRegisters, scalarRegisters; /* words 668, 669: how many a wave needs */
   uint32_t reserved4[4];
-  /* Words 674 to 676: what the chip's register MODE holds when a wave starts. */
-  uint32_t floatMode; /* bits 0 to 7: how floats are rounded, and whether denormal ones count */
-  uint32_t clampMode; /* bit 8: clamping makes 0 of NaN */
-  uint32_t ieeeMode;  /* bit 9: IEEE rules for signalling NaNs */
+  /* Words 674 to 676: fields of the chip's register MODE when a wave starts, each from bit 0 of its word on. */
+  uint32_t floatMode; /* for bits 0 to 7: how floats are rounded, and whether denormal ones count */
+  uint32_t clampMode; /* for bit 8: clamping makes 0 of NaN */
+  uint32_t ieeeMode;  /* for bit 9: IEEE rules for signalling NaNs */
   uint32_t reserved5[4];
   uint32_t privateWords; /* word 681: private memory of a work-item; a wave's part of that buffer has 64 times as much.
                             There, word n of lane l lies at byte 256 n + 4 l: the buffer is described so */
@@ -390,8 +390,9 @@ typedef struct VtcGpuKernel {
   uint32_t reserved7[27];
   uint32_t pgmRsrc2; /* word 728: the chip's register COMPUTE_PGM_RSRC2. By it the chip puts behind the user data, whose
                         registers bits 1 to 5 count, those of a group's ids x, y and z that bits 7 to 9 ask for, and for
-                        bit 0 where the wave's part of private memory begins, in bytes. Bits 15 to 23 are localSize in
-                        units of 256 bytes on chips of the family EK, of 512 on others */
+                        bit 0 where the wave's part of private memory begins, in bytes. A work-item's ids in its group,
+                        x first, are in vector registers, one more than bits 11 and 12 say. Bits 15 to 23 are localSize
+                        in units of 256 bytes on chips of the family EK, of 512 on others */
 } VtcGpuKernel;
 
 /* Constant buffer 0. Sizes and counts are 1 in dimensions that the kernel doesn't have. */
@@ -699,10 +700,14 @@ typedef struct CompilerHandle {
  * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
  * record serves all threads, groups and kernels of a process.
  *
- * Plain C++ (-Wf,--opencl=0 -x vuz++) has functions instead of kernels, best declared extern "C". If the program has
- * them, a host calls `void _main(void)` first, which makes the objects at file scope, and at the end
- * `void __destroy_static_objects(void)`. A program's own main() calls _main itself, and what a linker makes of such
- * objects does both. */
+ * Plain C (-Wf,--opencl=0) and C++ (-Wf,--opencl=0 -x vuz++) have functions instead of kernels, in C++ best declared
+ * extern "C". If the program has them, a host calls `void _main(void)` first, which makes the objects at file scope,
+ * and at the end `void __destroy_static_objects(void)`. A program's own main() calls _main itself, and what a linker
+ * makes of such objects does both.
+ *
+ * vtcJITObjectImageCreate takes no program that calls what it doesn't define, be it printf or malloc: the error is
+ * VTC_INVALID_BINARY. Such a program gets the addresses of functions from its host, as arguments or in its variables.
+ * Or a linker makes it whole: VTC_SEC_ISA is an ELF object file. */
 
 /* Dimensions from `dimensions` on have sizes and counts of 1, and 0 for all others. */
 typedef struct VtcWorkItem {
