@@ -612,6 +612,10 @@ def differences(run, seed, kind, make=Program):
     path.write_text(program.text(without))
     judged = [random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
               for compiler in program.compilers]
+    if any(values is None and "Assembler messages" in text for values, text in judged):
+        path.unlink()                  # g++ takes it, but gives two functions of it one name
+        path.with_suffix(".h").unlink()
+        return []
     if any(values is None for values, _ in judged):
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
