@@ -626,7 +626,9 @@ class specifier_scanner {
     }
     if (!type_expected) return false;
     const symbol* other = visible_symbol(lex.curr_token_locator);
-    if (!other) {
+    if (!other && lex.curr_token_locator.is_qualified) {
+      report_missing_member(lex.curr_token_locator);     // another x than that of N::x may well be known
+    } else if (!other) {
       error_here(msg_undefined_identifier, lex.curr_token_locator.header->name);
       locator name = lex.curr_token_locator;
       make_undefined_symbol(name);                       // the next use is silent

@@ -12,6 +12,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -274,9 +275,30 @@ void build_logical(const operator_use& use) {
 
 // --- <? >? ---
 
+// (a <? b) = 0: of two objects the result is one of them.
+static bool build_lesser_object(binary_operator& op) {
+  const auto is_object = [](const operand& side) {
+    il_constant known;
+    return side.kind == ok_expression && side.state == os_lvalue && !operand_designates_bit_field(side) &&
+           !operand_constant_value(side, known) && (is_arithmetic(side) || is_pointer(side));
+  };
+  if (in_constant_context() || !is_object(op.left) || !is_object(op.right) ||
+      !f_identical_types(op.left.type, op.right.type))
+    return false;
+  set_reference_use(op.left, su_address);
+  set_reference_use(op.right, su_address);
+  il_type* type = op.left.type;
+  il_expr_node *first = make_node_from_operand(op.left), *second = make_node_from_operand(op.right);
+  first->next = second;
+  second->next = nullptr;
+  make_lvalue_operand_from_expr(make_lvalue_operation(expr_operator_kind_for_token(op.token, type), type, first), op.left);
+  mark_runtime_value(op.left);
+  return true;
+}
+
 void build_min_max(const operator_use& use) {
   binary_operator op(use);
-  if (!op.read_values()) return;
+  if (build_lesser_object(op) || !op.read_values()) return;
   if (is_pointer(op.left) || is_pointer(op.right)) {
     il_type* type = pointer_common_type(op.left, op.right, op.at);
     if (is_error_type(type)) return op.fail();

@@ -228,6 +228,8 @@ void cast_value(cast c, operand& op) {
     user_conversion_info found;
     if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found))
       return apply_conversion(op, c.type, found);
+    if (c.op == tok_reinterpret_cast && is_class_type(c.type))
+      return error_in_expr_at(msg_bad_cast_type, c.type_position, c.type), convert_operand_to_error(op);
     return error_on_operand(msg_bad_type_conversion, op);
   }
   if (c.op == tok_static_cast && op.kind == ok_indefinite_function) {  // the one of this type

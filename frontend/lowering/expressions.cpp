@@ -279,16 +279,23 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
   return node;
 }
 
-// a <? b, or >?: both are computed once.
+// a <? b, or >?: both are computed once. Of objects that is where they are.
 il_expr_node* body_lowering::lower_minimum(const il_expr_node* node, il_expr_node* left, il_expr_node* right) {
   il_expr_node* before = nullptr;
-  left = keep(left, before);
-  right = keep(right, before);
-  il_expr_node* is_left =
-      binary(node->op == eok_gnu_min ? eok_lt : eok_gt, integer_type(ik_int), again(left), again(right));
+  left = keep(node->is_lvalue ? address_of(left) : left, before);
+  right = keep(node->is_lvalue ? address_of(right) : right, before);
+  const auto value = [&](const il_expr_node* kept) {
+    il_expr_node* copy = again(kept);
+    if (!node->is_lvalue) return copy;
+    copy = make_indirection_operation(copy);
+    copy->is_lvalue = false;
+    return copy;
+  };
+  il_expr_node* is_left = binary(node->op == eok_gnu_min ? eok_lt : eok_gt, integer_type(ik_int), value(left), value(right));
   is_left->next = left;
   left->next = right;
-  return sequence(before, make_operation(eok_question, node->type, is_left));
+  il_expr_node* chosen = make_operation(eok_question, node->is_lvalue ? left->type : node->type, is_left);
+  return sequence(before, node->is_lvalue ? make_indirection_operation(chosen) : chosen);
 }
 
 il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {

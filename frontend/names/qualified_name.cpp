@@ -593,7 +593,9 @@ static const symbol* qualifier_of(const locator& name) { // null: the file scope
 
 void report_missing_member(const locator& name) {
   const symbol* qualifier = qualifier_of(name);
-  if (qualifier) error_at(msg_not_a_member, name.position, qualifier, name.header->name);
+  const bool names_constructor = name.is_class_qualified && name.header == qualifier->header;
+  if (names_constructor) error_at(msg_sym_not_a_type_name, name.position, qualifier);    // S::S x;
+  else if (qualifier) error_at(msg_not_a_member, name.position, qualifier, name.header->name);
   else error_at(msg_undefined_identifier, name.position, name.header->name);
 }
 

@@ -186,13 +186,16 @@ bool operand_constant_value(const operand& op, il_constant& value) {
   return known;
 }
 
-// Of "c ? a : b" each arm is read.
+// Of "c ? a : b" each arm is read, of "a <? b" both operands.
 static void read_object_node(il_expr_node* node) {
   node->is_lvalue = false;
   node->type = rvalue_type_of(node->type);
-  if (node->kind != enk_operation || node->op != eok_question) return;
-  read_object_node(node->operands->next);
-  read_object_node(node->operands->next->next);
+  const bool is_choice = node->kind == enk_operation && node->op == eok_question,
+             is_lesser = node->kind == enk_operation && (node->op == eok_gnu_min || node->op == eok_gnu_max);
+  if (!is_choice && !is_lesser) return;
+  il_expr_node* first = is_choice ? node->operands->next : node->operands;
+  read_object_node(first);
+  read_object_node(first->next);
 }
 
 void convert_lvalue_to_rvalue(operand& op) {

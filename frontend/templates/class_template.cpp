@@ -55,8 +55,7 @@ class class_template_declarer {
       scan_head();
     }
     if (!of_) return discard_token_cache(tokens_);
-    if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
-      error_at(msg_not_compatible_with_previous_decl, name_.position, of_->symbol);
+    if (!fits_kind(*of_)) error_at(msg_not_compatible_with_previous_decl, name_.position, of_->symbol);
     if (scopes.stack[scopes.decl_scope_index].kind != sck_class) check_empty_headers(of_->symbol, name_.position);
     if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
     if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
@@ -143,6 +142,8 @@ class class_template_declarer {
     return s;
   }
 
+  bool fits_kind(const template_symbol_supplement& of) const { return (of.class_kind == tk_union) == (kind_ == tk_union); }
+
   void find_specialization(const symbol& s) {
     template_instance* instance = instance_named(&s);
     if (!instance && reads_for_errors_alone()) return;     // struct P<U, T>, and T is the outer template's
@@ -157,11 +158,15 @@ class class_template_declarer {
     for (const template_param& param : params_)
       if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
     if (!can_deduce_parameters(params_, instance->args))
-      error_at(msg_param_not_in_partial_specialization, name_.position);
+      diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error, msg_param_not_in_partial_specialization, name_.position);
     for (template_symbol_supplement* known : primary.partial_specializations)
       if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size())
         return void(of_ = known);
+    if (!fits_kind(primary))
+      error_at(msg_tag_kind_incompatible_with_declaration, name_.position,
+               kind_ == tk_union ? "union" : kind_ == tk_class ? "class" : "struct", primary.symbol);
     of_ = &new_template(primary.symbol, template_params(params_));
+    of_->class_kind = kind_;
     primary.symbol->template_supplement = &primary;
     of_->primary = &primary;
     of_->pattern_args = instance->args;

@@ -33,9 +33,14 @@ const symbol* scan_named_class(source_position& at) {
   at = lex.curr_token_position;
   join_name();
   if (lex.curr_token != tok_identifier) return nullptr;
-  const symbol* s = lex.curr_token_locator.symbol;
+  const symbol* s = visible_symbol(lex.curr_token_locator);
   get_token();
   return s;
+}
+
+// "struct T" names no class when T is a typedef.
+template_instance* instance_declared(const symbol* named) {
+  return named && (named->kind != sk_type || names_own_class(named)) ? instance_named(named) : nullptr;
 }
 
 // What was read of the template already would differ.
@@ -67,7 +72,7 @@ bool specialize_class(const token_cache& tokens) {
   if (!match_class_key()) return false;
   source_position at;
   const symbol* named = scan_named_class(at);
-  template_instance* instance = instance_named(named);
+  template_instance* instance = instance_declared(named);
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
   if (named && names_unknown_type(named)) return true;
@@ -277,11 +282,12 @@ class instantiation_directive {
         attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
     source_position at;
     const symbol* named = scan_named_class(at);
-    template_instance* instance = instance_named(named);
+    template_instance* instance = instance_declared(named);
     if (lex.curr_token != tok_semicolon) return false;
     if (instance) instantiate_class(*instance);
     else if (is_member_class_of_instance(named)) instantiate_member_class(*named);
-    else if (!lex.curr_token_locator.is_error) error_at(msg_not_instantiable, at, lex.curr_token_locator.symbol);
+    else if (named) error_at(msg_not_instantiable, at, named);
+    else if (!lex.curr_token_locator.is_error) error_at(msg_bad_explicit_instantiation, at);
     const bool imports = find_attribute(attributes, "dllimport", afm_declspec),
                exports = find_attribute(attributes, "dllexport", afm_declspec);
     if (instance && (imports || exports))

@@ -170,8 +170,16 @@ bool fits_declaration(const template_symbol_supplement& of, il_type* class_type,
     return error_at(msg_inherited_member_not_allowed, at), false;
   if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, name.member->name), false;
   if (s->kind == sk_field) return error_at(msg_field_defined_outside_class, at), false;
-  if (s->kind != sk_static_data_member && s->kind != sk_member_function) return true;
+  const bool is_class = is_tag_kind(s->kind) && definition.is_class;
+  if (s->kind == sk_class_template && definition.is_class) {
+    const size_t wanted = s->template_supplement->params.size(), given = definition.inner.size();
+    if (!given) return error_at(msg_template_depth_mismatch, at, s), false;
+    if (given != wanted && !definition.is_specialization)
+      return error_at(given < wanted ? msg_too_few_template_params : msg_too_many_template_params, at, s->position), false;
+  }
+  if (s->kind != sk_static_data_member && s->kind != sk_member_function && !is_class) return true;
   if (!definition.inner.empty()) return error_at(msg_template_depth_mismatch, at, s), false;
+  if (is_class) return true;
   const auto known = of.outside_members.find(name.member);
   if (known == of.outside_members.end()) return true;
   for (const outside_member& other : known->second)
@@ -221,8 +229,8 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
       continue;
     }
     template_symbol_supplement* of = described_template(*instance, params);
-    if (!of && name.is_class && name.parts.back().args) error_here(msg_member_specialization_of_dependent_class);
-    else if (!of) error_here(msg_not_compatible_with_previous_decl, s);
+    if (!of && name.is_class && name.parts.back().args) error_at(msg_member_specialization_of_dependent_class, name.position);
+    else if (!of) error_at(msg_not_compatible_with_previous_decl, name.position, s);
     return of;
   }
   return nullptr;
@@ -373,9 +381,9 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
                         name.is_class && name.parts.back().args};
   size_t classes = 1;                  // that have a header
   for (const declared_name::part& part : member.path) classes += part.args != 0;
-  if (headers.size() > classes + 1) return false;
-  if (headers.size() < classes) {
+  if (headers.size() < classes || headers.size() > classes + 1) {
     error_at(msg_template_depth_mismatch, tokens.first->position, of->symbol);
+    discard_token_cache(tokens);
     return true;
   }
   check_empty_headers(of->symbol, tokens.first->position);

@@ -888,7 +888,8 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
             p = l; }
           typedef int V __attribute__((vector_size(8))); typedef short W __attribute__((vector_size(8)));
           long long i(V v, W w) { v = reinterpret_cast<V>(w); v = static_cast<V>(v); return reinterpret_cast<long long>(v); }
-          int j(V v) { return reinterpret_cast<int>(v); })", "2:146 3:516 6:174"},
+          int j(V v) { return reinterpret_cast<int>(v); }
+          struct R { int i; }; R k(int i) { return reinterpret_cast<R>(i); })", "2:146 3:516 6:174 7:119"},
       {R"(struct S { template <class T> operator T ***() { const int ***p = 0; return p; } } s; const int *const *const *p = s;)", ""},
       // Without its class's name, a function in it is no member that a pointer leads to.
       {R"(struct A { static int f(int (A::*)()), f(int (*)(int)); int g(); static int g(int); template <class T> static int h(T);

@@ -427,6 +427,11 @@ TEST(RefusedClasses, Templates) {
 // Destructors by all names of their class, and what else names can't do.
 TEST(RefusedClasses, NamesInWrongPlaces) {
   check_cplusplus({
+      // A name that N or S doesn't have leaves the others alone.
+      {R"(namespace N { } struct S { S(); }; struct T { int i; };
+          N::T a;
+          S::T b; S::S c;
+          int f(T t, S) { return t.i; })", "2:135 3:135 3:760"},
       {R"(struct S { }; typedef S T; struct B { ~B(); }; typedef B C; struct D : B { ~D(); }; C::~C() { }
           extern int x; int x; extern int x; void f(S s, B *b, D *d) { s.T::~T(); s.S::~S(); s.~T();
             b->C::~C(); b->C::~B(); d->B::~B(); b->B::~C(); })", ""},

@@ -52,7 +52,7 @@ TEST(Templates, InstancesAndDeduction) {
           template <class T> struct Q<T, int> { }; template <class T> struct Q<int, T> { };
           Q<int, int> q;)",
        "3:841"},
-      {"template <class T, class U> struct Q { };\ntemplate <class T, class U> struct Q<T *, int> { };", "2:845"},
+      {"template <class T, class U> struct Q { };\ntemplate <class T, class U> struct Q<T *, int> { }; Q<int *, int> q;", "2:845w"},
       {R"(template <class T, class A, class B> struct X { enum { v = 1 }; };
           template <class T, class A> struct X<T, A, typename T::second> { enum { v = 2 }; };
           template <class T> struct X<T, typename T::first, typename T::second> { enum { v = 3 }; };
@@ -355,6 +355,17 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template void f(int); template <> void f(int);
           template <> void x(int);)",
        "2:488 3:488 3:795 4:795"},
+      // Each header belongs to one class, each class keeps its headers and its key; "struct T" is no typedef.
+      {R"(template <class T> struct A { template <class U> struct B; template <class U> void g(U); struct C; void f(); };
+          template <class T> struct A<T>::B { };
+          template <class T> template <class U> struct A<T>::C { };
+          template <class T> template <class U, class V> struct A<T>::B { };
+          template <class T> template <class U> template <class V> void A<T>::g(V) { }
+          template <class T, class U> void A<T>::f() { }
+
+          template <class T> union A<T *> { };
+          struct S { }; typedef A<int> I; template struct S; template struct I; template <> struct I;)",
+       "2:779 3:779 4:509 5:779 6:150 8:472 9:488 9:488 9:795"},
       // The same in other words.
       {R"(template <class T> struct A { typedef T V; typedef int N; struct I { };
             A &a(A<T> &); void b(const V &, N = 3); static N c(A); I *d(I &); N e(V (*)(N), T (&)[3]); void f(A<T *>);
