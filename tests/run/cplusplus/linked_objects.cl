@@ -1,11 +1,12 @@
 // Objects that a linker puts together to one program. Static ones of each begin and end with it, those that both have do
-// so once, an operator that one defines counts in all, and so does a handler.
+// so once, an operator that one defines counts in all, and so does a handler. One of them may be a shared library.
 // RUN: %binaries objects "-w -x vuz++ -Wf,--opencl=0,--exceptions -DONE -O3" %s one.o \
 // RUN:   "-w -x vuz++ -Wf,--opencl=0,--exceptions -O3" %s other.o
-// RUN: for order in "one.o other.o" "other.o one.o"; do gcc $([ %host = x86 ] && echo -m32) -no-pie $order -o program; \
-// RUN:   ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
+// RUN: link="gcc $([ %host = x86 ] && echo -m32)"; $link -shared other.o -o other.so; \
+// RUN:   for order in "one.o other.o" "other.o one.o" "one.o ./other.so"; do $link -no-pie $order -o program; \
+// RUN:     ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
 // CHECK: one held other eld elsewhere 14 deleted main ~elsewhere ~eld ~other ~held ~one
-// CHECK: other held one eld elsewhere 14 deleted main ~elsewhere ~eld ~one ~held ~other
+// CHECK-COUNT-2: other held one eld elsewhere 14 deleted main ~elsewhere ~eld ~one ~held ~other
 extern "C" int printf(const char *, ...);
 struct Noted {
   const char *name;
