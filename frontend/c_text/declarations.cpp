@@ -157,6 +157,9 @@ void c_gen_state::define_routine(il_routine* routine) {
   put_routine_words(routine, true);
   curr_function_scope = body;
   curr_return_type = type->return_type;
+  last_statement = body->statement;
+  while (last_statement && last_statement->kind == stmk_block)
+    for (last_statement = last_statement->body; last_statement && last_statement->next;) last_statement = last_statement->next;
   for (const il_variable* p = body->parameters; p; p = p->next) add_local_name(p);
   const size_t head_place = text.size();
   put_str(" {");

@@ -166,6 +166,7 @@ struct c_gen_state {
 
   const il_scope* curr_function_scope = nullptr;
   const il_type* curr_return_type = nullptr;
+  const il_statement* last_statement = nullptr;                        // of that function, in whatever blocks it lies
   // Variables of the whole function: temporaries, and in programs that were C++ all others, too.
   std::vector<std::pair<const il_type*, std::string>> function_variables;
   std::string string_arrays;             // that the function, or the variable, needs

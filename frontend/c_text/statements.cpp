@@ -99,7 +99,7 @@ void c_gen_state::put_for(const il_statement* s) {
 
 void c_gen_state::put_return(const il_statement* s) {
   const bool lacks_value = !s->expr && !s->dynamic_init && !is_void_type(curr_return_type);
-  if (lacks_value && !s->position) return;                 // the function's end
+  if (s == last_statement && !s->expr && !s->dynamic_init) return;     // the function ends anyway
   put_str("return");
   if (lacks_value) {                         // nobody uses it, but a compiler may want one
     function_variables.push_back({curr_return_type, generated_name(s)});
