@@ -1,5 +1,5 @@
 ; Functions with the names that the text gives to a kernel's parts, an argument without content, and a name with two lines.
-; RUN: %run -t gpus -k k %s i32:0 i32[]:1 | FileCheck --check-prefix SUM %s
+; RUN: %run -t gpus -k k %s i8:0 i32[]:1 | FileCheck --check-prefix SUM %s
 ; RUN: sed 's/_l_/_l\\0A;error:E000_/' %s > %t && %il -f +macro-call %t | FileCheck %s
 ; RUN: sed '/_l_/s/i32\([) ]\)/{ x86_mmx }\1/' %s > %t && not --crash %il -f +macro-call %t 2>&1 | FileCheck --check-prefix UNKNOWN %s
 ; RUN: echo 'target triple = "zoril-pc-unknown-zoropencl" define void @f(i32 addrspace(1)* byval(i32)) { ret void }' > %t

@@ -107,6 +107,8 @@ class Names:
     def plain_code(self, code):
         plain = {new.encode(): new.encode() for new in self.plain.values()}
         plain.update({self.strange[name].encode(): self.plain[name].encode() for name in self.strange})
+        # Types that only an instance computes stand in a template's name as their text, without underscores.
+        plain.update({old.replace(b"_", b"_5f"): new.replace(b"_", b"_5f") for old, new in plain.items()})
         spelled = re.compile(b"|".join(sorted(plain, key=len, reverse=True)) or b"$^")
         word = functools.lru_cache(None)(lambda text: spelled.sub(lambda match: plain[match[0]], text))
         code = re.sub(rb"OCL\d+T\d+_cl_[0-9a-f]{8}", b"unit", code)    # the library's own name for the source
