@@ -473,7 +473,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis &&
            token != tok_throw && token != tok_const && token != tok_volatile;
   }
-  if (begins_parameters(place)) return false;
+  // As a statement "S(T(x));" is a value: nothing there has a name.
+  if (begins_parameters(place == dp_statement ? dp_condition : place)) return false;
   auto begins_declarator = [&] {
     return token == tok_star || token == tok_amp || (token == tok_and_and && opt.rvalue_refs) ||
            token == tok_ptr_to_member || token == tok_lparen || token == tok_const || token == tok_volatile ||
@@ -482,7 +483,7 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;
   if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
-  if (!named) {
+  if (!named || (as_parameter && begins_type(token))) {
     if (token == tok_lbracket) return false;             // "int (*[3])(int)"
     if (!begins_type(token)) return true;
     stop_token_set end{};                                // "S((int))" is a type, "S((int)x)" a value
@@ -590,7 +591,7 @@ static bool declaration_follows_attributes(bool named) {
 bool token_starts_declaration(bool named, declaration_place place) {
   if (is_cplusplus()) {
     join_name();
-    if (begins_functional_cast(named, place)) return false;
+    if (place != dp_declarator && begins_functional_cast(named, place)) return false;
   }
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:

@@ -27,7 +27,8 @@ il_variable* condition_declaration();                    // "int x = f()" in a c
 enum declaration_place : uint8_t {
   dp_statement,                        // or at file scope
   dp_parameter,                        // in a list where "S()" would be a function, no value
-  dp_condition                         // whose variable has a "=", so that "S(x)" is a value
+  dp_condition,                        // whose variable has a "=", so that "S(x)" is a value
+  dp_declarator                        // behind its "(", where no value can stand: int (int (x))
 };
 
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows

@@ -121,7 +121,7 @@ class declarator_scanner {
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&
-           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false, dp_parameter)));
+           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false, dp_declarator)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         if (convention.memory) error_here(msg_mem_attrib_before_nested_declarator);

@@ -1145,6 +1145,11 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              template <class T> struct I { }; I<int((int))> i; I<int((*)(int))> j;
              void f() { int(g(int())); int(h(S)); g(0); h(S()); })",
           "", {"--opencl=0", "--c++"}},
+         // Functions as parameters, whose own parameters may have names in parentheses. A statement names what it declares.
+         {R"(struct S { S(int); int x; }; typedef int I; int x, k(int (int (e)), I (I (*g)), int ((int)), int (int[3]));
+             int (*p)(int (*)(int), int (*)(int *), int (*)(int), int (*)(int *)) = k;
+             void f() { S(I(x)); I(I(I(x))); int y = S(I(x)).x; x = y; })",
+          "", {"--opencl=0", "--c++"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {
                if (bool(a)) a = 1; while (int(*p)) --*p; for (; int(a); ) --a; switch (int(a)) { }
