@@ -482,7 +482,7 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   };
   uint32_t open = 1;
   for (; begins_declarator(); token = next()) open += token == tok_lparen;
-  if (token == tok_rparen) return false;                 // "void (*)(int)", a parameter without a name
+  if (token == tok_rparen || token == tok_ellipsis) return false;        // "void (*)(int)", "T (&... a)[2]"
   if (!named || (as_parameter && begins_type(token))) {
     if (token == tok_lbracket) return false;             // "int (*[3])(int)"
     if (!begins_type(token)) return true;

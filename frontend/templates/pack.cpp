@@ -28,6 +28,17 @@ uint32_t pack_length(const symbol_header* pack) {
 
 namespace {
 
+// "T (&... a)[2]", at "(": the "...", which expands what stands in front of the "(", too. Null: there is none.
+const cached_token* pack_in_declarator(const cached_token* t) {
+  const cached_token* const first = t->next;
+  const auto is_pointer_part = [](const cached_token* part) {
+    return part->kind == tok_star || part->kind == tok_amp || part->kind == tok_and_and || part->kind == tok_const ||
+           part->kind == tok_volatile;
+  };
+  for (t = first; t && is_pointer_part(t);) t = t->next;
+  return t && t != first && t->kind == tok_ellipsis && t->next && t->next->variant == ctv_identifier ? t : nullptr;
+}
+
 // Which packs wait for a "...", in each list that is open: f(g(t)...) has t in the list of g, then in that of f.
 class pack_checker {
  public:
@@ -44,7 +55,7 @@ class pack_checker {
       else if (t->kind == tok_ellipsis) expand(*t);
       else if (t->variant == ctv_identifier) name(*t);
       else if (t->kind == tok_lbrace) lists_.push_back({false, true}), ++blocks_;
-      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false, follows(tok_template)});
+      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false, follows(tok_template), pack_in_declarator(t) != nullptr});
       else if (t->kind == tok_gt || t->kind == tok_shr) close_argument_lists(t->kind == tok_shr ? 2 : 1);
       else if (closes_bracket(t->kind)) close_bracket();
       else if (t->kind == tok_comma) end_element();
@@ -55,7 +66,8 @@ class pack_checker {
 
  private:
   struct list {
-    bool has_template_arguments, is_block, is_header = false;
+    bool has_template_arguments, is_block, is_header = false, is_declarator = false;
+    bool is_expanded = false;          // the element: int (*... f)(T)
     std::vector<const cached_token*> waiting, of_earlier_elements;
   };
 
@@ -72,7 +84,8 @@ class pack_checker {
 
   void name(const cached_token& t) {
     const bool is_member = follows(tok_dot) || follows(tok_arrow) || follows(tok_colon_colon);
-    if (is_member || follows(tok_ellipsis)) return;
+    const bool is_expanded = std::any_of(lists_.begin(), lists_.end(), [](const list& l) { return l.is_expanded; });
+    if (is_member || is_expanded || follows(tok_ellipsis)) return;
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
                                     (lists_.size() == 1 || lists_.back().is_block);
@@ -90,12 +103,18 @@ class pack_checker {
     if (in.waiting.empty() && !declares && !in.is_header && (in.has_template_arguments || is_value))
       error_at(msg_expansion_without_packs, t.position);
     in.waiting.clear();
+    in.is_expanded = declares;
+    if (!in.is_declarator) return;
+    list& around = lists_[lists_.size() - 2];
+    around.waiting.clear();
+    around.is_expanded = true;
   }
 
   void end_element() {
     list& in = lists_.back();
     in.of_earlier_elements.insert(in.of_earlier_elements.end(), in.waiting.begin(), in.waiting.end());
     in.waiting.clear();
+    in.is_expanded = false;
   }
 
   void close() {                       // what waits may be expanded with the whole list
@@ -210,16 +229,18 @@ class list_element {
   // Its own "...", and those inside it, whose packs aren't its own.
   void find_expansions() {
     std::vector<size_t> starts{0};     // of the elements around the token
+    const cached_token* in_declarator = nullptr;
     ellipsis_ = tokens_.size();
     for (size_t i = 0; i < tokens_.size(); ++i) {
       const token_kind kind = tokens_[i]->kind;
       if (kind == tok_ellipsis && i && tokens_[i - 1]->kind == tok_sizeof) {
         std::fill(is_own_.begin() + i, is_own_.begin() + std::min(i + 4, is_own_.size()), false);
-      } else if (kind == tok_ellipsis && starts.size() == 1) {
-        ellipsis_ = i;
       } else if (kind == tok_ellipsis) {
-        std::fill(is_own_.begin() + starts.back(), is_own_.begin() + i, false);
+        const size_t depth = starts.size() - (tokens_[i] == in_declarator);
+        if (depth == 1) ellipsis_ = i;
+        else std::fill(is_own_.begin() + starts[depth - 1], is_own_.begin() + i, false);
       } else if (opens_bracket(kind) || (kind == tok_lt && i && opens_template_arguments(tokens_[i - 1]))) {
+        if (const cached_token* pack = pack_in_declarator(tokens_[i])) in_declarator = pack;
         starts.push_back(i + 1);
         is_list_.push_back(kind == tok_lt);
       } else if (closes_bracket(kind)) {

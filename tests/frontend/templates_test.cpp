@@ -788,6 +788,11 @@ TEST(Templates, Packs) {
           struct X { int x; }; struct Y { int y; };
           int f(X x, Y y) { Many<X, Y> m(x, y); return m.x + m.y + add(1, 'a', 2L); })",
            ""},
+          // A "..." in parentheses expands the whole parameter.
+          {"template <class... T> char (&f(T (&... a)[2]))[1 + sizeof...(T)]; int i[2]; char c[2];\n"
+           "template <class... T> char (&g(int (*const... f)(T, int)))[1 + sizeof...(T)]; int h(char, int);\n" IS(
+               "sizeof(f(i, c, i)) == 4 && sizeof(f()) == 1 && sizeof(g(h, h)) == 3"),
+           ""},
           {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
            "return a + b; }\n"
            "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"),
