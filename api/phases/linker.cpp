@@ -31,6 +31,7 @@ const struct {
 } kDeviceQueries[] = {
     {"__zoril_have_hw_fma32", [](const ChipInfo& c) { return c.fma32 != ChipFma::No; }},
     {"__zoril_have_fast_fma32", [](const ChipInfo& c) { return c.fma32 == ChipFma::Fast; }},
+    // byte_addressable_store, images, macrodb or metadata30: see featuresOf
     {"__zoril_have_bitalign", [](const ChipInfo& c) { return (c.features & 0x1002A) != 0; }},
     {"__zoril_is_kelderm", [](const ChipInfo& c) { return c.kind == ChipKind::Kelderm; }},
     {"__zoril_is_dv", [](const ChipInfo& c) { return c.kind == ChipKind::Dv; }},

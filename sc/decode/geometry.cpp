@@ -146,8 +146,8 @@ IRSource ExpansionInfo::ReadVertex(const ILOperand& operand) {
     QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {x, IRSource(offset, kSwizzleX)}));
   }
   IRInst* fetch = BuildInst(IrFetchVertex, value, kWriteAll, {x});
-  fetch->opData[0] = number;
-  fetch->opData[1] = operand.relative == Relative::None && element.relative == Relative::None ? operand.number : ~0u;
+  fetch->input() = number;
+  fetch->vertex() = operand.relative == Relative::None && element.relative == Relative::None ? operand.number : ~0u;
   QueuePreInst(fetch);
   if (element.relative == Relative::None && element.number == instanceElement_)
     QueuePreInst(BuildInst(IrMovFloat, value, MaskOfBits(instanceChannels_), {IRSource(cfg->LoadInput(SlotInstance), kSwizzleX)}));
@@ -217,14 +217,14 @@ bool ExpansionInfo::ExpandEmit() {
     Emit(IrAddInt, emitted_[stream], kWriteX, {count, IRSource::Int(1)});
   }
   IRInst* sent = Export(ExportTo::Message, stream, isInside, 1);
-  sent->opData[4] = kind;
+  sent->message() = kind;
   EmitInst(sent);
   return true;
 }
 
 // Now it is known which channels the program writes.
 void ExpansionInfo::FinishGeometry() {
-  for (IRInst* store : ringStores_) store->SetDstMask(MaskOfBits(cfg->outputs[store->opData[6]].written));
+  for (IRInst* store : ringStores_) store->SetDstMask(MaskOfBits(cfg->outputs[store->exported()].written));
 }
 
 }  // namespace sc

@@ -254,7 +254,7 @@ bool ExpansionInfo::ExpandImageAccess() {
   if (fromBuffer) {
     access->fetchedBuffer() = id;
     if (byRegister) AddChoice(access, source, resource, 1, IrResultDescriptor);
-    access->opData[10] |= extended & (ExtResidency | ExtWarning) ? 2 : 0;
+    if (extended & (ExtResidency | ExtWarning)) access->memFlags() |= IrBufferStatus;
   } else {
     if (separate && lod) add(IRSource(lod, kSwizzleX));
     if (separate && reference) add(IRSource(reference, kSwizzleX));
@@ -263,8 +263,8 @@ bool ExpansionInfo::ExpandImageAccess() {
     DescribeImage(access, source, id, sampler, image, resource, chosenSampler);
     SetImageFlags(access, extended);
     access->countsTexels() = coordinates == 2 || isLoad;
-    access->opData[5] = op->flags & Gather && !(op->flags & Packed) ? extended & 3 : 0;
-    access->opData[9] = op->flags & Packed ? extended >> FirstBit(Kw_img_dfmt, AccessForm::Image) & 7 : 0;
+    access->gatheredChannel() = op->flags & Gather && !(op->flags & Packed) ? extended & 3 : 0;
+    access->packedFormat() = op->flags & Packed ? extended >> FirstBit(Kw_img_dfmt, AccessForm::Image) & 7 : 0;
     if (const uint32_t* texels = inst.words.offsets)
       for (uint32_t c = 0; c < 3; ++c) SetSamplerField(access, 4 + c, *texels >> 8 * c & 255);
     access->sampler[4] = sampler;
@@ -299,8 +299,8 @@ void ExpansionInfo::DescribeImage(IRInst* access, uint32_t& source, uint32_t id,
                                   const ILResource& image, const Choice& resource, const Choice& chosenSampler) {
   const bool isLoad = FindImageOp(inst.opcode)->flags & Load;
   access->SetMemIndexAndClearValid(id);
-  access->opData[1] = image.dimension;
-  access->opData[2] = image.format;
+  access->imageDimension() = image.dimension;
+  access->imageFormat() = image.format;
   if (resource.reg[0]) {
     AddChoice(access, source, resource, 2, IrResultDescriptor);
     if (!isLoad) AddChoice(access, source, chosenSampler, 1, IrResultSamplerDescriptor);
@@ -349,7 +349,7 @@ void ExpansionInfo::SetImageFlags(IRInst* access, uint32_t extended) {
   } kFlags[] = {
       {ExtResidency, ImageStatus}, {ExtClamp, ImageClampsLod}, {ExtWarning, ImageWarns}, {ExtGa, ImageAnyLod}};
   for (const auto& f : kFlags)
-    if (extended & f.extended) access->opData[7] |= f.flag;
+    if (extended & f.extended) access->imageOptions() |= f.flag;
   if (extended & ExtLodNotZero) SetSamplerField(access, 3, 1);
   if (extended & ExtNoMerge) SetSamplerField(access, 7, 1);
 }
@@ -362,9 +362,9 @@ VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const 
   VRegInfo* result = NewTemp();
   IRInst* query = BuildInst(resource ? IrGetResourceEXT : IrGetResource, result, kWriteAll, {level});
   query->SetMemIndexAndClearValid(id);
-  query->opData[1] = image.dimension;
-  query->opData[2] = image.format;
-  if (resource && isUav) query->opData[7] |= ImageOfUav;
+  query->imageDimension() = image.dimension;
+  query->imageFormat() = image.format;
+  if (resource && isUav) query->imageOptions() |= ImageOfUav;
   uint32_t source = 1;  // translation finds a UAV's descriptor by its number
   if (resource) AddChoice(query, source, *resource, 2, IrResultDescriptor);
   else if (!isUav) SetSource(query, ++source, IRSource(LoadDescriptor(id, false)));
@@ -448,11 +448,11 @@ bool ExpansionInfo::ExpandSrvLoad() {
   if (byRegister) AddChoice(load, source, resource, 1, IrResultDescriptor);
   else SetSource(load, ++source, IRSource(LoadDescriptor(id, false)));
   load->srcCount = source;
-  load->opData[0] = extended & 15;  // data format, number format
-  load->opData[1] = extended >> 4 & 7;
+  load->dataFormat() = extended & 15;
+  load->numberFormat() = extended >> 4 & 7;
   load->fetchedBuffer() = id;
-  load->opData[8] = byRegister && inst.words.resourceType ? *inst.words.resourceType / 4 : cfg->images.At(id).stride;
-  load->opData[10] |= hasStatus ? 2 : 0;
+  load->memStride() = byRegister && inst.words.resourceType ? *inst.words.resourceType / 4 : cfg->images.At(id).stride;
+  if (hasStatus) load->memFlags() |= IrBufferStatus;
   EmitInst(load);
   if (hasStatus) ReadStatus(load);
   CloseTurns(isDivergent);

@@ -235,7 +235,7 @@ VRegInfo* ExpansionInfo::UserData(uint32_t slot, uint32_t mask) {
   }
   IRInst* load = BuildInst(IrLoadTemp, data, mask, {});
   load->resultFlags |= IrResultUserData;
-  load->opData[0] = slot;
+  load->input() = slot;
   EmitAtEntry(load);
   return data;
 }

@@ -501,8 +501,8 @@ IRSource ExpansionInfo::VertexInput(int32_t number) {
       const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId || IsValidity(input.usage);
       VRegInfo* own = meanings > 1 ? NewTemp() : to;
       IRInst* made = BuildInst(isId ? IrLoadTemp : IrLoad, own, kWriteAll, {});
-      made->opData[0] = isId ? uint32_t(input.usage) : &input - cfg->inputs.begin();
-      made->opData[1] = input.usage == Usage::InstanceId ? 0 : vertex;       // in its batch
+      made->input() = isId ? uint32_t(input.usage) : &input - cfg->inputs.begin();
+      made->vertex() = input.usage == Usage::InstanceId ? 0 : vertex;       // in its batch
       EmitAtEntry(made);
       if (own != to) EmitAtEntry(BuildInst(IrMovFloat, to, MaskOfBits(input.channels), {IRSource(own)}));
     }
@@ -525,7 +525,7 @@ IRInst* ExpansionInfo::Interpolate(uint32_t place, const IRSource* weights) {
   else
     made = BuildInst(IrInterpXY, NewTemp(), kWriteAll,
                      {IRSource(cfg->LoadInput(SlotWeights + 3 * input.isLinear + input.place))});
-  made->opData[0] = place;
+  made->input() = place;
   return made;
 }
 
@@ -581,7 +581,7 @@ bool ExpansionInfo::ExpandInterpolation() {
     IRInst* made;
     if (isCorner) {
       made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});
-      made->opData[0] = place, made->opData[1] = opcode - IL_interp_mov_p0;
+      made->input() = place, made->vertex() = opcode - IL_interp_mov_p0;
     } else {
       const IRSource weights =
           offset ? WeightsAt(input, IRSource(offset))
@@ -620,7 +620,7 @@ IRSource ExpansionInfo::WeightsAt(const StageInput& input, const IRSource& offse
 IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written) {
   IRInst* made = BuildInst(IrExportFloat, nullptr, 0, {IRSource(value)});
   made->SetDstMask(MaskOfBits(written));
-  made->opData[5] = uint32_t(to), made->opData[6] = number;
+  made->exportKind() = uint32_t(to), made->exported() = number;
   return made;
 }
 
@@ -706,7 +706,7 @@ void ExpansionInfo::PairHalves(Vector<uint8_t>& isDone) {
     VRegInfo* both = NewTemp();
     Emit(IrPerm, both, kWriteAll, {value(low), value(high), IRSource::Int(kLowOfBoth)});
     IRInst* made = Export(ExportTo::Parameter, own, both, written(low) | written(high));
-    made->opData[7] = names | ExportIsPair;
+    made->exportPair() = names | ExportIsPair;
     EmitInst(made);
     for (uint32_t i : {low, high})
       if (i != none) isDone[i] = true;

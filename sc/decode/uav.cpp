@@ -129,7 +129,7 @@ ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
 
 void ExpansionInfo::ChooseUav(IRInst* access, uint32_t flags) {
   if (!(flags & IrUavIndexed)) return;
-  access->opData[2] = uavChoice_.id;
+  access->uav() = uavChoice_.id;
   uint32_t source = 2;
   const bool isImage = access->memKind() == ILResource::Typed && access->memDimension() != DimBuffer;
   AddChoice(access, source, uavChoice_, isImage ? 2 : 1, IrResultDescriptor);
@@ -138,9 +138,9 @@ void ExpansionInfo::ChooseUav(IRInst* access, uint32_t flags) {
 
 IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav) {
   IRInst* access = cfg->NewInst(opcode);
-  access->opData[0] = inst.extended() >> 4 & 15;     // data format
-  access->opData[1] = inst.extended() >> 8 & 7;      // number format
-  access->opData[2] = id;
+  access->dataFormat() = inst.extended() >> 4 & 15;
+  access->numberFormat() = inst.extended() >> 8 & 7;
+  access->uav() = id;
   access->memDimension() = uav.dimension;
   access->memKind() = uav.kind;
   access->memFormat() = uav.format;

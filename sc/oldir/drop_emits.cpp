@@ -27,10 +27,10 @@ class EmitCounter {
 
  private:
   void Visit(IRInst* inst) {
-    const ExportTo to = ExportTo(inst->opData[5]);
+    const ExportTo to = ExportTo(inst->exportKind());
     if (to == ExportTo::Ring && inst->srcCount > 1 && IsOutside(inst, 2, std::max(FirstUsedChannel(inst->GetDstMask()), 0)))
       return inst->Remove();                   // the channels that aren't written read nothing
-    uint32_t& message = inst->opData[4];
+    uint32_t& message = inst->message();
     if (to != ExportTo::Message || message == msg::Cut || !IsOutside(inst, 1, 0)) return;
     if (message == msg::Emit) inst->Remove();
     else if (message == msg::EmitThenCut) message = msg::Cut;

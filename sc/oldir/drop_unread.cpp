@@ -74,9 +74,9 @@ class Liveness {
     if (!inst->IsValueInst()) return false;
     const uint32_t opcode = inst->opcode();
     // Loads take no more than is read; a status lies behind all of the data.
-    if (info->isUavLoad()) return !(inst->opData[10] & IrUavWideResult);
-    if (info->isBufferFetch()) return !(inst->opData[10] & 2);
-    if (info->isTexture()) return !(inst->opData[7] & (ImageStatus | ImageWarns));
+    if (info->isUavLoad()) return !(inst->memFlags() & IrUavWideResult);
+    if (info->isBufferFetch()) return !(inst->memFlags() & IrBufferStatus);
+    if (info->isTexture()) return !(inst->imageOptions() & (ImageStatus | ImageWarns));
     if (opcode == IrPhi || opcode == IrCalleeDef || opcode == IrCbLoad || opcode == IrScratchLoad || info->isMove()) return true;
     return info->isAlu() && !info->isLds() && info->work() <= IrWork::Composed &&
            info->machineOpcode() != op::Absent;

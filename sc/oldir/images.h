@@ -27,7 +27,7 @@ constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001, kDescriptorHa
 enum DescriptorKind : uint32_t { ResourceDescriptor, SamplerDescriptor, UavDescriptor };
 inline int32_t HalfTable(DescriptorKind kind, uint32_t half) { return kDescriptorHalves + 2 * kind + half; }
 
-// IRInst::opData[7] of images
+// IRInst::imageOptions
 enum ImageOption : uint32_t {
   ImageStatus = 1 << 1,
   ImageClampsLod = 1 << 2,
@@ -36,8 +36,8 @@ enum ImageOption : uint32_t {
   ImageOfUav = 1 << 8,  // a question about a UAV that a register chooses
 };
 
-// An access to a buffer may say in which format the data lies there: opData[0] as in hardware, 0 for dwords, and
-// opData[1] how its numbers are meant, 0 for as they are. Several channels have the format's kind each.
+// An access to a buffer may say in which format the data lies there: IRInst::dataFormat as in hardware, 0 for dwords, and
+// numberFormat how its numbers are meant, 0 for as they are. Several channels have the format's kind each.
 constexpr uint32_t kMostBufferFormats = 14, kUintNumbers = 5, kSintNumbers = 6;
 inline uint32_t BytesOfChannel(uint32_t format) {  // 0: the channels share bytes
   switch (format) {

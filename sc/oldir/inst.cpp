@@ -245,8 +245,8 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
     case 19:
     case 20:
       if (isResource()) return resourceChannels;
-      if (i == 2 && opData[6] == ILResource::Structured) return X | Y;
-      if (i == 2 && opData[6] == ILResource::Raw) return opData[10] & (IrUavStructured | IrUavWideAddress) ? X | Y : X;
+      if (i == 2 && memKind() == ILResource::Structured) return X | Y;
+      if (i == 2 && memKind() == ILResource::Raw) return memFlags() & (IrUavStructured | IrUavWideAddress) ? X | Y : X;
       return kAllChannels;
     case 22: return (written & (X | Y) ? X | Y : 0) | (written & (Z | W) ? Z | W : 0);
     case 25:
@@ -305,7 +305,7 @@ uint32_t IRInst::GetCompareCode() const {
 bool IRInst::HasMemIndex() const { return opData[opInfo->isTextureUnit() ? 7 : 10] & 1; }
 
 int32_t IRInst::GetMemIndex() const {
-  if (IsUavOp()) return opData[2];
+  if (IsUavOp()) return uav();
   if (!HasMemIndex()) return -1;
   return opInfo->isTextureUnit() ? opData[0] : opInfo->isBufferFetch() ? int32_t(fetchedBuffer()) : -1;
 }

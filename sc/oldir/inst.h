@@ -74,7 +74,7 @@ enum IrResultFlag : uint32_t {
   IrResultLocalId = 1 << 8,          // of IrLoadTemp: the thread's id in its group …
   IrResultGroupId = 1 << 9,          // … the group's
   IrResultPrecise = 1 << 10,
-  IrResultUserData = 1 << 11,        // … what the client puts into registers; opData[0] says which: see IRCFG::kBoolConstants
+  IrResultUserData = 1 << 11,        // … what the client puts into registers; input() says which: see IRCFG::kBoolConstants
   IrResultWrites = 1 << 18,          // it writes its destination
   IrResultClamp = 1 << 19,           // to 0 … 1
   IrResultRegResource = 1 << 20,     // the resource comes from a register, with an index
@@ -90,8 +90,9 @@ struct IRLiteral {
   bool operator==(const IRLiteral& other) const { return kind == other.kind && value == other.value; }
 };
 
-// IRInst::memFlags of accesses to UAVs.
+// IRInst::memFlags of accesses to UAVs, and of reads of buffers.
 enum IrUavFlag : uint32_t {
+  IrBufferStatus = 1 << 1,           // of buffers: a status comes behind the data
   IrUavCoherent1 = 1 << 4, IrUavCoherent2 = 1 << 5, IrUavCoherent3 = 1 << 6,   // how IL wants it cached
   IrUavAligned = 1 << 7,             // loads: the address is a multiple of all that is read
   IrUavSigned = 1 << 8,              // narrow loads, atomics
@@ -131,7 +132,7 @@ class IRInst : public DListNode {
   InlineVector<IRInstOperand, 4> operands_;
 
  public:
-  uint32_t opData[11] = {};          // by opcode: see below
+  uint32_t opData[11] = {};          // by opcode: the functions below name the words
   int32_t line = -1, column = -1;    // -1: no position yet; -2: none wanted
   uint32_t* sampler = nullptr;       // of samples: six words
 
@@ -229,13 +230,38 @@ class IRInst : public DListNode {
   uint32_t& countsTexels() { return assert(opInfo->isTextureUnit()), opData[3]; }
   uint32_t fetchedBuffer() const { return const_cast<IRInst*>(this)->fetchedBuffer(); }
   uint32_t countsTexels() const { return const_cast<IRInst*>(this)->countsTexels(); }
-  // Of UAV accesses: what IL declared of the UAV, copied to every access. See ILResource.
-  uint32_t& memDimension() { return opData[5]; }
-  uint32_t& memKind() { return opData[6]; }
-  uint32_t& memFormat() { return opData[7]; }
-  uint32_t& memStride() { return opData[8]; }
-  uint32_t& memMode() { return opData[9]; }
-  uint32_t& memFlags() { return opData[10]; }
+
+  // ---- The other words of opData, by kind of instruction
+#define IR_DATA(word, name)                   \
+  uint32_t& name() { return opData[word]; }   \
+  uint32_t name() const { return opData[word]; }
+  // Accesses to buffers and UAVs: in which format the data lies there, see sc/oldir/images.h; which UAV.
+  IR_DATA(0, dataFormat)
+  IR_DATA(1, numberFormat)
+  IR_DATA(2, uav)
+  // … and what IL declared of the UAV, copied to every access: see ILResource.
+  IR_DATA(5, memDimension)
+  IR_DATA(6, memKind)
+  IR_DATA(7, memFormat)
+  IR_DATA(8, memStride)
+  IR_DATA(9, memMode)
+  IR_DATA(10, memFlags)
+  // Reads of images, and questions about them: see sc/oldir/images.h.
+  IR_DATA(1, imageDimension)
+  IR_DATA(2, imageFormat)
+  IR_DATA(5, gatheredChannel)
+  IR_DATA(7, imageOptions)
+  IR_DATA(9, packedFormat)
+  // Loads of inputs: which one, as its place in IRCFG::inputs, or what hardware and client give; of which vertex.
+  IR_DATA(0, input)
+  IR_DATA(1, vertex)
+  // Exports: an ExportTo, and which one there, often a place in IRCFG::outputs; of messages what they say, of
+  // parameters that are two halves the names of both.
+  IR_DATA(4, message)
+  IR_DATA(5, exportKind)
+  IR_DATA(6, exported)
+  IR_DATA(7, exportPair)
+#undef IR_DATA
 
  private:
   explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}

@@ -195,7 +195,7 @@ VRegInfo* IRCFG::LoadInput(uint32_t slot) {
   if (IRInst* load = inputLoads[slot]) return load->dst().reg();
   VRegInfo* reg = vregs->FindOrCreate(regtype::P, slot);
   IRInst* load = inputLoads[slot] = NewInst(IrLoadTemp, reg, kWriteAll);
-  load->opData[0] = slot;
+  load->input() = slot;
   entryBlock->AddEntryInst(load);
   reg->defs.PushBack(load);
   return reg;

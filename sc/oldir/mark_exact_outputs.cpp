@@ -14,8 +14,8 @@ class ExactOutputs {
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         if (inst->opcode() != IrExportFloat) continue;
-        const ExportTo to = ExportTo(inst->opData[5]);
-        const bool isRing = to == ExportTo::Ring && (!isLast || cfg_->outputs[inst->opData[6]].usage == Usage::Position);
+        const ExportTo to = ExportTo(inst->exportKind());
+        const bool isRing = to == ExportTo::Ring && (!isLast || cfg_->outputs[inst->exported()].usage == Usage::Position);
         if (to == ExportTo::Position || isRing) Follow(inst);
       }
     while (!queue_.empty()) Follow(queue_.PopBack());

@@ -185,40 +185,19 @@ void OpcodeInfo::InitInst(IRInst* inst) {
 // ---- Operands
 
 uint32_t OpcodeInfo::NumSrcOperands(const IRInst* inst) const {
-  if (isUavStore() || isUavLoad()) return inst->opData[10] >> 9 & 1 ? 3 : 2;   // the resource comes from a register
+  if (isUavStore() || isUavLoad()) return inst->memFlags() & IrUavIndexed ? 3 : 2;   // the resource comes from a register
   if (opcode == IrExportRing) return inst->srcCount > 1 ? inst->srcCount - 1 : inst->srcCount;
   return row->sources < 0 ? inst->srcCount : row->sources;
 }
 
-bool OpcodeInfo::IsFetchExt() const {
-  switch (opcode) {
-    case IrFetchLoadExt:
-    case IrLdBufferExt:
-    case IrLdSrvBufferEKExt:
-    case IrLdSrvStructBufferEKExt:
-    case IrGetResourceEXT:
-    case IrGetSampleInfoExt:
-    case IrGetBufferInfoExt:
-    case IrFetchLoadFptrExt: return true;
-    default: return false;
-  }
-}
-
-bool OpcodeInfo::IsExtTextureOp() const {
-  if (!isTexture() || IsFetchExt()) return false;
-  const char* name = row->name;                      // …_EXT, …_EXT_EK and …Ext
-  const size_t length = strlen(name);
-  return strstr(name, "_EXT") || (length > 3 && !strcmp(name + length - 3, "Ext"));
-}
-
 int32_t OpcodeInfo::ResourceOperandIndex(const IRInst* inst) const {
   const int32_t count = NumSrcOperands(inst);
-  if (isUavStore() || isUavLoad()) return inst->opData[10] >> 9 & 1 ? count : -1;
-  return IsExtTextureOp() ? count - 1 : IsFetchExt() ? count : -1;
+  if (isUavStore() || isUavLoad()) return inst->memFlags() & IrUavIndexed ? count : -1;
+  return isExtTextureOp() ? count - 1 : isFetchExt() ? count : -1;
 }
 
 int32_t OpcodeInfo::SamplerOperandIndex(const IRInst* inst) const {
-  return IsExtTextureOp() ? int32_t(NumSrcOperands(inst)) : -1;
+  return isExtTextureOp() ? int32_t(NumSrcOperands(inst)) : -1;
 }
 
 // ---- Compares

@@ -100,8 +100,6 @@ class OpcodeInfo {
   uint32_t GetCategory() const { return category == 0 && HasHw(IrHwScalar) ? 1u : category; }
   int32_t ResourceOperandIndex(const IRInst* inst) const;     // which source holds the resource, or -1
   int32_t SamplerOperandIndex(const IRInst* inst) const;
-  bool IsExtTextureOp() const;       // resource and sampler come from registers
-  bool IsFetchExt() const;           // only the resource does
   bool IsIntCompare() const;         // of integers, or of floats with an integer's result
   bool IsFloatCompare() const;
   uint32_t CompareResult(bool holds) const;   // 1.0 or 0.0, or all ones or 0

@@ -83,7 +83,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
     const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
                            : inst->opInfo->isBufferFetch() ? inst->fetchedBuffer()
                                                            : inst->opData[0];
-    const uint32_t stride = inst->opcode() == IrLdSrvStructBufferEKExt ? 4 * inst->opData[8] : 0;
+    const uint32_t stride = inst->opcode() == IrLdSrvStructBufferEKExt ? 4 * inst->memStride() : 0;
     descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block, stride)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
@@ -141,9 +141,9 @@ void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
   constexpr auto mark = SCShaderInfo::Reads::Mark;
   SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
   const OpcodeInfo* info = inst->opInfo;
-  const uint32_t id = inst->opData[info->isBufferFetch() ? 3 : 0];
+  const uint32_t id = info->isBufferFetch() ? inst->fetchedBuffer() : inst->opData[0];
   const bool isSampled = info->isTexture() && !(flags & Load);
-  if (info->IsFetchExt() || info->IsExtTextureOp()) {
+  if (info->isFetchExt() || info->isExtTextureOp()) {
     std::fill(std::begin(reads.resources), std::end(reads.resources), ~0u);
     constexpr uint32_t kSamplerSlots = 2;
     if (isSampled) reads.samplers |= compiler->description()->tableSlots[kSamplerSlots] == 32 ? ~0u : 0xFFFF;
@@ -162,7 +162,7 @@ void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
 void IRTranslator::ImageRead(IRInst* inst) {
   const ImageForm& form = *FormOf(inst->opcode());
   MarkReads(inst, form.flags);
-  const uint32_t dimension = inst->opData[1], flags = form.flags, imageFlags = inst->opData[7];
+  const uint32_t dimension = inst->imageDimension(), flags = form.flags, imageFlags = inst->imageOptions();
   const uint32_t* words = inst->sampler;       // seven halves and more: 3 keeps the level, 4 to 6 texel offsets
   const auto field = [&](uint32_t i) { return words ? words[i / 2] >> 16 * (i % 2) & 0xFFFF : 0; };
 
@@ -179,7 +179,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
   image->extraValue = imageFlags & ImageClampsLod ? 1 : 0;
   if (imageFlags & (ImageStatus | ImageWarns)) image->imageFlags |= SCInstImage::Tfe;
   if (imageFlags & ImageWarns) image->imageFlags |= SCInstImage::Lwe;
-  if (inst->opInfo->IsFetchExt()) made->flags |= SCFlagMaySkip;
+  if (inst->opInfo->isFetchExt()) made->flags |= SCFlagMaySkip;
 
   // Sources in the order in which IL's expansion puts them.
   uint32_t next = 2;
@@ -233,16 +233,16 @@ void IRTranslator::ImageRead(IRInst* inst) {
   SetDescriptor(made, made->GetResourceSrcIndex(), inst, resource, SCElementKind::Resource, 8);
   if (sampler) SetDescriptor(made, made->GetSamplerSrcIndex(), inst, sampler, SCElementKind::Sampler, 4);
 
-  image->signedTexels = inst->opData[2] == 3 ? 1 : 0;
-  image->unsignedTexels = inst->opData[2] == 4 ? 1 : 0;
+  image->signedTexels = inst->imageFormat() == FormatSint;
+  image->unsignedTexels = inst->imageFormat() == FormatUint;
   if (flags & (Gather | Packed)) {  // four texels' values of one channel
     if (flags & Packed) {           // how many dwords come: by the format
       constexpr uint8_t kDwords[2][8] = {{0, 1, 2, 2, 4, 4, 4, 4}, {0, 2, 4, 4}};
-      const uint32_t count = kDwords[made->opcode == op::IMAGE_GATHER8H_PCK][inst->opData[9] & 7];
+      const uint32_t count = kDwords[made->opcode == op::IMAGE_GATHER8H_PCK][inst->packedFormat() & 7];
       if (!count) compiler->FatalError(SCFatalProgram);
       for (uint32_t c = 0; c < count; ++c) image->channels[c] = 1;
     } else {
-      image->channels[inst->opData[5] & 3] = 1;
+      image->channels[inst->gatheredChannel() & 3] = 1;
     }
     build::Add(made, VectorTemp(4 + HasStatus(image)));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * c);
@@ -274,14 +274,14 @@ void IRTranslator::MarkNullResource(SCInst* load, const IRInst* inst) {
 void IRTranslator::ImageSize(IRInst* inst) {
   SCInst* made = New(op::IMAGE_GET_RESINFO, inst);
   SCInstImage* image = static_cast<SCInstImage*>(made);
-  image->dimension = inst->opData[1];
+  image->dimension = inst->imageDimension();
   ImageResult(image, inst);
   AddressVector level(this, inst);
   level.Add(1, 0);
   made->SetSrc(0, level.Finish());
   made->SetSrcImm(1, 0);
   if (inst->srcCount > 1) {
-    const bool ofUav = inst->opData[7] & ImageOfUav;
+    const bool ofUav = inst->imageOptions() & ImageOfUav;
     if (ofUav) MarkAllUavs(false);
     else MarkReads(inst, Load);
     SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, ofUav ? SCElementKind::Uav : SCElementKind::Resource, 8);
@@ -351,11 +351,11 @@ void IRTranslator::BufferRead(IRInst* inst) {
     return ReadConstants(inst, interface->LoadConstants(constants, block), Place(place));
   }
   MarkReads(inst, Load);
-  const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
-  const bool hasDwords = !formatted && BytesOfChannel(inst->opData[0]) == 4;
+  const bool hasStatus = inst->memFlags() & IrBufferStatus, hasFormat = !formatted && HasFormat(inst);
+  const bool hasDwords = !formatted && BytesOfChannel(inst->dataFormat()) == 4;
   const uint32_t first = hasDwords ? FirstUsedChannel(inst->GetDstMask()) : 0, count = last + 1 - first;
   SCInst* load = New((formatted ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat)) + count - 1, inst);
-  if (inst->opInfo->IsFetchExt()) load->flags |= SCFlagMaySkip;
+  if (inst->opInfo->isFetchExt()) load->flags |= SCFlagMaySkip;
   if (hasFormat) SetFormat(load, inst, count);
   build::Add(load, VectorTemp(count + hasStatus));
   for (uint32_t c = 0; c < 4; ++c)
@@ -366,7 +366,7 @@ void IRTranslator::BufferRead(IRInst* inst) {
   access->offen = formatted ? 0 : 1;
   access->integerData = formatted && (opcode != IrLdBuffer || HoldsIntegers(ir->images, inst->fetchedBuffer()));
   access->tfe = hasStatus;
-  if (structured) access->knownStride = 4 * inst->opData[8];
+  if (structured) access->knownStride = 4 * inst->memStride();
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);
   if (opcode == IrLdBuffer) load->SetSrc(2, LoadResource(inst->fetchedBuffer(), 4)->GetDst());

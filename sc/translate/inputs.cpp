@@ -74,7 +74,7 @@ SCElementKind IRTranslator::GdsRangeKind(const IRInst* inst) const {
 
 // What the client puts into registers: the dwords that an instruction with such a destination reads.
 IRTranslator::Element IRTranslator::UserDataOf(const IRInst* inst) const {
-  const uint32_t number = inst->opData[0];
+  const uint32_t number = inst->input();
   if (number < IRCFG::kBoolConstants) return {SCElementKind::GenericUserData, number};
   if (number == IRCFG::kPointCount) return {SCElementKind::InputControlPointCount, 0};
   return {SCElementKind::BoolConst, number - IRCFG::kBoolConstants};
@@ -158,11 +158,11 @@ void IRTranslator::FindNeeds() {
       interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
     if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
     if (inst->opcode() == IrLdBuffer) NeedResource(inst->fetchedBuffer(), 4);
-    if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
-      interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT
+    if (inst->opInfo->isExtTextureOp() || inst->opInfo->isFetchExt() || inst->opcode() == IrGetResourceEXT)
+      interface->NeedTable(inst->imageOptions() & ImageOfUav && inst->opcode() == IrGetResourceEXT
                                ? SCElementKind::Uav
                                : SCElementKind::Resource);
-    if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
+    if (inst->opInfo->isExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
     if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
       interface->Need(GdsRangeKind(inst), 0, 1);
   }

@@ -186,10 +186,10 @@ void IRTranslator::MarkAllUavs(bool written) {
 }
 
 void IRTranslator::SetFormat(SCInst* made, const IRInst* inst, uint32_t channels) {
-  if (inst->opData[0] > kMostBufferFormats) compiler->FatalError(SCFatalProgram);
+  if (inst->dataFormat() > kMostBufferFormats) compiler->FatalError(SCFatalProgram);
   SCInstTbuf* access = made->As<SCInstTbuf>();
-  access->dataFormat = FormatOfChannels(inst->opData[0], channels);
-  access->numFormat = inst->opData[1] & 7;
+  access->dataFormat = FormatOfChannels(inst->dataFormat(), channels);
+  access->numFormat = inst->numberFormat() & 7;
 }
 
 // Perhaps, if it isn't declared.
@@ -563,7 +563,7 @@ void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
     address = Place(copy)->GetDst();
   }
   const bool narrow = width == IrUavBytes || width == IrUavShorts;
-  if (!narrow && BytesOfChannel(inst->opData[0]) != 4) return AccessPrivateFormat(inst, load, address, base + place);
+  if (!narrow && BytesOfChannel(inst->dataFormat()) != 4) return AccessPrivateFormat(inst, load, address, base + place);
   AccessPrivate(inst, load, address, base + place, width == IrUavBytes ? 1 : width == IrUavShorts ? 2 : 4);
 }
 
@@ -590,7 +590,7 @@ void IRTranslator::AccessPrivate(IRInst* inst, bool load, SCOperand* address, ui
 // … and so has each dword of an element with a format.
 void IRTranslator::AccessPrivateFormat(IRInst* inst, bool load, SCOperand* address, uint32_t place) {
   if (!needsScratch_) compiler->FatalError(SCFatalProgram);
-  const uint32_t bytes = BytesOfChannel(inst->opData[0]), inDword = bytes ? 4 / bytes : 4;
+  const uint32_t bytes = BytesOfChannel(inst->dataFormat()), inDword = bytes ? 4 / bytes : 4;
   SCOperand* state = load ? nullptr : ResultOf({inst->GetParm(inst->srcCount), 0}).opnd;
   for (uint32_t first = 0; first < 4; first += inDword, place += 4) {
     uint32_t count = 0;

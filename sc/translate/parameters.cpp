@@ -60,7 +60,7 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
     if (IsHestel(compiler)) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
     else store->SetSrcImm(1, 0);
     SetSource(store, 2, inst, 1, c);
-    if (ir->outputs[inst->opData[6]].isHalf)
+    if (ir->outputs[inst->exported()].isHalf)
       store->SetSrc(2, Emit(op::V_CVT_F32_F16, VectorTemp(), SrcOf(store, 2))->GetDst());
     store->SetSrc(3, region->GetDst());
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
@@ -73,10 +73,10 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
 
 // What a corner of the pixel's triangle has, from the first channel on that the instruction writes.
 SCInst* IRTranslator::LoadParameter(IRInst* inst, uint32_t corner) {
-  const sc::StageInput& input = ir->inputs[inst->opData[0]];
+  const sc::StageInput& input = ir->inputs[inst->input()];
   const uint32_t first = FirstUsedChannel(inst->GetDstMask()), last = LastWrittenChannel(inst->GetDstMask());
-  SCInst* place = Emit(op::V_INTERP_MOV_F32, VectorTemp(), Attribute(inst->opData[0], first), corner, Parameters());
-  for (uint32_t c = first; c <= last; ++c) Attribute(inst->opData[0], c);
+  SCInst* place = Emit(op::V_INTERP_MOV_F32, VectorTemp(), Attribute(inst->input(), first), corner, Parameters());
+  for (uint32_t c = first; c <= last; ++c) Attribute(inst->input(), c);
   SCInst* load = New(op::BUFFER_LOAD_DWORD + last - first, inst);
   build::Add(load, VectorTemp(last - first + 1));
   load->SetSrc(0, place->GetDst());

@@ -45,8 +45,8 @@ void IRTranslator::FetchVertex(IRInst* inst) {
   if (compiler->limits->TakesVerticesOnChip()) {
     SCInst* place = Build(compiler, op::V_MOV_B32, VectorTemp());
     SetSource(place, 0, inst, 1, 0);
-    ReadVertexOnChip(inst, Place(place), inst->opData[0]);
-    return NoteRead(inst, InputUsage::Vertices, inst->opData[1], inst->opData[0]);
+    ReadVertexOnChip(inst, Place(place), inst->input());
+    return NoteRead(inst, InputUsage::Vertices, inst->vertex(), inst->input());
   }
   SCInst* ring = interface->LoadGlobalDescriptor(IntoGeometry, block);
   for (uint32_t c = 0; c < 4; ++c) {
@@ -54,14 +54,14 @@ void IRTranslator::FetchVertex(IRInst* inst) {
     SCInst* load = New(op::BUFFER_LOAD_DWORD, inst);
     NewResult(load, inst, c);
     SetSource(load, 0, inst, 1, 0);
-    load->SetSrc(1, Emit(op::S_MOV_B32, ScalarTemp(), 256 * (4 * inst->opData[0] + c))->GetDst());
+    load->SetSrc(1, Emit(op::S_MOV_B32, ScalarTemp(), 256 * (4 * inst->input() + c))->GetDst());
     load->SetSrc(2, ring->GetDst());
     SCInstMemBuf* access = load->As<SCInstMemBuf>();
     access->idxen = 0, access->offen = access->glc = 1;
     access->slc = (compiler->description()->cachePolicy & 12) != 8;
     Place(load);
   }
-  NoteRead(inst, InputUsage::Vertices, inst->opData[1], inst->opData[0]);
+  NoteRead(inst, InputUsage::Vertices, inst->vertex(), inst->input());
 }
 
 void IRTranslator::NoteRead(const IRInst* inst, uint32_t kind, uint32_t vertex, uint32_t element) {
@@ -150,7 +150,7 @@ void IRTranslator::CopyVertex(IRInst* inst) {
     cfg->GetMainEntryBlock()->Append(copiedPlace_);
     if (!isOnChip) copiedRing_ = interface->LoadGlobalDescriptor(Copied, cfg->GetMainEntryBlock());
   }
-  const uint32_t slot = ir->inputs[inst->opData[0]].number % SCVertexCopy::kRegisters;
+  const uint32_t slot = ir->inputs[inst->input()].number % SCVertexCopy::kRegisters;
   if (isOnChip) return ReadVertexOnChip(inst, copiedPlace_, slot);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
@@ -183,7 +183,7 @@ SCInst* IRTranslator::StreamRing(uint32_t stream) {
 }
 
 void IRTranslator::StoreToRing(IRInst* inst) {
-  const StageOutput& output = ir->outputs[inst->opData[6]];
+  const StageOutput& output = ir->outputs[inst->exported()];
   const bool fromGeometry = compiler->stage() == SCStageGS;
   if (!inst->CountDstChannels()) return;
   if (fromGeometry ? compiler->limits->KeepsRingsOnChip() : compiler->limits->TakesVerticesOnChip())
@@ -293,8 +293,8 @@ bool IRTranslator::HasOneViewport() const {
   uint32_t channel = 0;
   for (Block* block : ir->blocks)
     for (IRInst* inst : block->insts) {
-      if (!inst->IsValid() || inst->opcode() != IrExportFloat || ExportTo(inst->opData[5]) != ExportTo::Ring) continue;
-      if (ir->outputs[inst->opData[6]].usage != Usage::ViewportIndex) continue;
+      if (!inst->IsValid() || inst->opcode() != IrExportFloat || ExportTo(inst->exportKind()) != ExportTo::Ring) continue;
+      if (ir->outputs[inst->exported()].usage != Usage::ViewportIndex) continue;
       if (inst->GetOperand(1)->variable()) return false;        // it may change between vertices
       if (!first) first = inst, channel = std::max(FirstUsedChannel(inst->GetDstMask()), 0);
       uint32_t a, b;

@@ -70,7 +70,7 @@ void IRTranslator::DescribeStage() {
   const bool takesNumbers = info->IsLocalVertexShader() && compiler->IsSwitchOn(Switch::IdsFromFetchShader);
   for (const IRInst* inst : ir->entryBlock->insts) {
     const bool isNumber = inst->opcode() == IrLoadTemp && !(inst->resultFlags & IrResultUserData) &&
-                          (inst->opData[0] == uint32_t(Usage::VertexId) || inst->opData[0] == uint32_t(Usage::InstanceId));
+                          (inst->input() == uint32_t(Usage::VertexId) || inst->input() == uint32_t(Usage::InstanceId));
     info->fetchesNumbers |= takesNumbers && isNumber;
     info->usesFetchShader |= inst->opcode() == IrLoad || info->fetchesNumbers;
   }
@@ -96,20 +96,20 @@ SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t marker
 void IRTranslator::VertexInput(IRInst* inst) {
   if (compiler->copied) return CopyVertex(inst);
   const uint32_t first = (compiler->targetInfo->GetInputVgprCount() + 3) & ~3u;
-  const sc::StageInput& input = ir->inputs[inst->opData[0]];
+  const sc::StageInput& input = ir->inputs[inst->input()];
   SCShaderInfo* info = compiler->shaderInfo;
-  uint32_t& number = attributeOf_.At(inst->opData[0]);
+  uint32_t& number = attributeOf_.At(inst->input());
   if (!number) {
     info->AddVertexInput(uint32_t(Usage::Generic), input.index, first + 4 * info->inputCount, 3, 15, false);
     number = info->inputCount;
   }
   // Vertices of a batch get registers of their own when gaps are closed.
-  SetResults(inst, VectorInput(first + 4 * (number - 1), 4, SCInstInternalOp0::Fetched, inst->opData[1])->GetDst());
+  SetResults(inst, VectorInput(first + 4 * (number - 1), 4, SCInstInternalOp0::Fetched, inst->vertex())->GetDst());
 }
 
 // Numbers of the vertex, or what the hardware knows of a pixel.
 void IRTranslator::StageInput(IRInst* inst) {
-  const uint32_t slot = inst->opData[0];
+  const uint32_t slot = inst->input();
   if (compiler->stage() == SCStagePS && (slot == SlotOrdering || slot == SlotOverlaps)) {
     static_cast<SCShaderInfoPS*>(compiler->shaderInfo)->popsFlag = true;
     SCInst* value = HardwareInput(slot == SlotOrdering ? HwOrdering : HwOverlaps);
@@ -143,7 +143,7 @@ void IRTranslator::StageInput(IRInst* inst) {
     const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(index);
     static_cast<SCShaderInfoVS*>(compiler->shaderInfo)->vsFlagA |= index == kVertex;
     // Of a batch, the numbers of all vertices come first.
-    const int32_t batch = compiler->shaderInfo->GetBatchSize(), reg = place.reg + int32_t(inst->opData[1]);
+    const int32_t batch = compiler->shaderInfo->GetBatchSize(), reg = place.reg + int32_t(inst->vertex());
     SCInst* id = VectorInput(index == kInstance ? std::max(reg, batch) : reg, 1, 0, 0);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
     return;
@@ -170,7 +170,7 @@ void IRTranslator::Validity(IRInst* inst) {
   SCBlock* const current = std::exchange(block, cfg->GetMainEntryBlock());
   SCOperand* value;
   if (isCounted) {
-    const uint32_t field = 8 << 16 | (inst->opData[0] == uint32_t(Usage::PrimitiveValid) ? 8 : 0);
+    const uint32_t field = 8 << 16 | (inst->input() == uint32_t(Usage::PrimitiveValid) ? 8 : 0);
     SCInst* count = Emit(op::S_BFE_U32, ScalarTemp(), HardwareInput(HwMergedWaveInfo), field);
     SCInst* has = Emit(op::V_CMP_U32, MaskTemp(), Emit(op::LANE_ID, VectorTemp()), count, CondLess);
     value = Emit(op::V_CNDMASK_B32, VectorTemp(), 0, ~0u, has)->GetDst();
@@ -292,12 +292,12 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
 
 void IRTranslator::Interpolate(IRInst* inst) {
   constexpr uint32_t kVertices[3] = {2, 0, 1};           // as the hardware numbers them
-  const bool isMade = ir->inputs[inst->opData[0]].usage == Usage::PrimitiveCoordinates;
+  const bool isMade = ir->inputs[inst->input()].usage == Usage::PrimitiveCoordinates;
   if (compiler->shaderInfo->UsesParamSlots() && !isMade) {
     const bool isCorner = inst->opcode() == IrInterpLoadP0;
     SCInst* corners[3];
     for (uint32_t i = 0; i < (isCorner ? 1 : 3); ++i)
-      corners[i] = LoadParameter(inst, kVertices[isCorner ? inst->opData[1] : i]);
+      corners[i] = LoadParameter(inst, kVertices[isCorner ? inst->vertex() : i]);
     const uint32_t first = FirstUsedChannel(inst->GetDstMask());
     for (uint32_t c = first; c < 4; ++c) {
       if (!inst->WritesChannel(c)) continue;
@@ -321,17 +321,17 @@ void IRTranslator::Interpolate(IRInst* inst) {
     }
     return;
   }
-  const bool isHalf = ir->inputs[inst->opData[0]].isHalf && compiler->limits->HasHalfParameters();
-  const uint32_t place = ParameterOf(inst->opData[0]), pair = pairs_.At(place);
+  const bool isHalf = ir->inputs[inst->input()].isHalf && compiler->limits->HasHalfParameters();
+  const uint32_t place = ParameterOf(inst->input()), pair = pairs_.At(place);
   const bool isUpper = pair && pair - 1 < place,
              fromCorner = isHalf && compiler->description()->stageFlags & SCStageFlagHalvesFromCorner;
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
-    SCInst *attribute = Attribute(inst->opData[0], c), *made;
+    SCInst *attribute = Attribute(inst->input(), c), *made;
     if (inst->opcode() == IrInterpLoadP0) {
       made = New(op::V_INTERP_MOV_F32, inst);
       build::Add(made, attribute);
-      build::Add(made, kVertices[inst->opData[1]]);
+      build::Add(made, kVertices[inst->vertex()]);
       build::Add(made, Parameters());
       if (pair) {
         build::Add(made, VectorTemp());
@@ -370,15 +370,15 @@ SCOperand* IRTranslator::LiveLanes(const IRInst* inst, uint32_t i) {
 // ---- Exports
 
 void IRTranslator::Export(IRInst* inst) {
-  const ExportTo to = ExportTo(inst->opData[5]);
-  const uint32_t number = inst->opData[6];
+  const ExportTo to = ExportTo(inst->exportKind());
+  const uint32_t number = inst->exported();
   if (to == ExportTo::Memory) return StreamOut(inst);
   if (to == ExportTo::Ring) return StoreToRing(inst);
   if (to == ExportTo::Caller) return ReturnPosition(inst);
   if (to == ExportTo::Factor) return StoreFactor(inst);
   if (to == ExportTo::Turn) return number ? AwaitTurn() : EndTurn();
   if (to == ExportTo::OffChip) return AccessOffChip(inst, op::BUFFER_STORE_DWORDX4);
-  if (to == ExportTo::Message) return SendMessage(inst->opData[4], number);
+  if (to == ExportTo::Message) return SendMessage(inst->message(), number);
   const bool inMemory = to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots();
   const uint32_t slot = inMemory ? ParameterSlot(ir->outputs[number].usage, ir->outputs[number].index) : 0;
   if (inMemory && !compiler->shaderInfo->UsesMergedStage()) {     // that one stores what is left
@@ -420,7 +420,7 @@ void IRTranslator::Export(IRInst* inst) {
       target.number = info->paramExportCount++;
       const bool isHalf = output.isHalf && compiler->limits->HasHalfParameters();
       if (isHalf) exported->src16 = 0;                   // nothing converts them
-      const uint32_t pair = inst->opData[7];
+      const uint32_t pair = inst->exportPair();
       info->AddInterfaceEntry(target.number, uint32_t(output.usage), pair ? pair & ~ExportIsPair : output.index, mask, isHalf,
                               pair, slot);
       info->maxExportIndex = target.number;
@@ -495,8 +495,8 @@ SCOperand* IRTranslator::HalvesForMemory(IRInst* inst, uint32_t channel, uint32_
 void IRTranslator::StreamOut(IRInst* inst) {
   const SCShaderDescription* stage = compiler->description();
   const SCVertexCopy* copied = compiler->copied;
-  const uint32_t number = ir->outputs[inst->opData[6]].number;
-  const bool isHalf = ir->outputs[inst->opData[6]].isHalf;
+  const uint32_t number = ir->outputs[inst->exported()].number;
+  const bool isHalf = ir->outputs[inst->exported()].isHalf;
   const uint32_t output = copied ? number % SCVertexCopy::kRegisters : number,
                  stream = copied ? copied->StreamOf(number) : 0;
   // What lies side by side in the output and in the buffer is one store.

@@ -80,7 +80,7 @@ void IRTranslator::TransformVertices(IRInst* inst) {
 void IRTranslator::ReturnPosition(IRInst* inst) {
   if (!return_) return_ = SCInst::Create(compiler, op::RETURN);
   for (uint32_t c = 0; c < 4; ++c) {
-    const uint32_t i = 1 + 4 * inst->opData[6] + c;
+    const uint32_t i = 1 + 4 * inst->exported() + c;
     SetSource(return_, i, inst, 1, c);
     if (FindDefinition(inst, 1, c).variable)           // it may change until then
       return_->SetSrc(i, Emit(op::V_MOV_B32, VectorTemp(), return_->GetSrc(i))->GetDst());

@@ -242,7 +242,7 @@ class IRTranslator {
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
   void MarkAllUavs(bool written);
-  static bool HasFormat(const IRInst* inst) { return inst->opData[0] || inst->opData[1]; }  // of a buffer
+  static bool HasFormat(const IRInst* inst) { return inst->dataFormat() || inst->numberFormat(); }  // of a buffer
   void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
   uint32_t RawLoad(bool hasFormat) const;
   bool ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count);
