@@ -170,7 +170,14 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
   traced t(4, "find_projected_symbol");
   trace_line("find_projected_symbol", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
   symbol* s = projection_of(find_progenitor(class_type, name, state), class_type);
-  if (s) add_late_member(s);
+  if (!s) return nullptr;
+  // "struct f" was found. What f alone means is there, too, before somebody asks: a tag stands back behind it.
+  const symbol* found = s->projection->projected;
+  if (state.options & (lo_tag | lo_qualifier) && is_tag_kind(found->kind) && found != s->projection->base->type->symbol) {
+    symbol* alone = projection_of(find_progenitor(class_type, name, lookup_state(0)), class_type);
+    if (alone && alone->projection->projected != found) add_late_member(alone);
+  }
+  add_late_member(s);
   return s;
 }
 

@@ -91,6 +91,9 @@ TEST(ClassRules, Refused) {
        "struct B { friend void A::f() { } friend void ::g() { } friend void ::h() { } };"},
       {"1:301 1:150", "struct A { int x; }; struct B : A { }; struct C { friend void B::x(); friend void A::x(); };"},
       {"1:280", "struct A { friend inline struct B; };"},
+      // Inherited names: "struct f" leaves the function f alone.
+      {"", "struct A { struct f { }; int f(int); struct x { }; int x; }; "
+           "struct B : A { struct f *a; struct x *b; int g() { return f(x) + A::f(1); } }; int i = B().f(B().x);"},
       // Using-declarations.
       {"1:756", "struct A { template<class T> void f(); }; struct B : A { using A::f<int>; };"},
       {"1:1015w", "struct A { A(); }; struct B : A { using A::A; };", "--microsoft"},
