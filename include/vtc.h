@@ -27,7 +27,7 @@ extern "C" {
 
 #define VTC_API __attribute__((visibility("default")))
 
-/* ---- Error codes (vtcGetErrorString gives the text) ---- */
+/* ---- Error codes (vtcGetErrorString gives the text, with a line end) ---- */
 
 typedef uint32_t VtcError;
 enum {
@@ -179,7 +179,8 @@ enum {
   VTC_QUERY_ENQUEUES_KERNEL = 11, /* uint8_t: 0 or 1 */
   VTC_QUERY_KERNEL_INDEX = 12, /* uint32_t */
   VTC_QUERY_KERNEL_NAME = 13, /* text: "__OpenCL_k_kernel" */
-  VTC_QUERY_KERNEL_NAMES = 14, /* text with its NUL, a blank behind each name; an error when there are none */
+  VTC_QUERY_KERNEL_NAMES = 14, /* text with its NUL, a blank behind each name; an error when there are none. Those on
+                                  processors are found by their symbols */
   VTC_QUERY_HAS_LLVMIR = 15, /* uint8_t: 0 or 1, like all with HAS */
   VTC_QUERY_HAS_VERSION = 16,
   VTC_QUERY_HAS_BRIG = 17,
@@ -691,7 +692,8 @@ typedef struct CompilerHandle {
  *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements;
  *                  those of 3 take the room of 4
  *     40, 42       a struct, or a gap in one: rows for its members or bytes follow, then one of type 0 with the
- *                  parameter's name. An array has the rows of each element, one after the other
+ *                  parameter's name. An array has the rows of each element, one after the other. Members lie as
+ *                  arguments do; gaps are what comes to that, at the end, too
  *
  * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
  * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile.
@@ -861,7 +863,8 @@ VTC_API VtcError vtcQueryInfo(CompilerHandle* compiler, BinaryHandle* binary, Vt
                               const char* kernel, void* out, size_t* size);
 
 /* ---- Targets. With null names both lists give their number. vtcGetArchInfo then fills at most *count names;
- * vtcGetDeviceInfo fills all, whatever *count says ---- */
+ * vtcGetDeviceInfo fills all, whatever *count says. For "hsail" and "hsail64" there is no machine code: compiles end at
+ * LLVM IR and SPIR ---- */
 
 VTC_API TargetInfo vtcGetTargetInfo(const char* arch, const char* chip, VtcError* err);
 VTC_API VtcError vtcGetArchInfo(const char** names, uint32_t* count);
