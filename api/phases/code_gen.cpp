@@ -249,12 +249,44 @@ void renameLookalikes(llvm::Module& module) {
   }
 }
 
+// Has the C library end static objects, where there is one: in turn with what the program gives to atexit(), and those
+// of a shared library before it goes.
+//
+//     void __record_needed_destruction(void **entry) {
+//       if (__cxa_atexit) __cxa_atexit(entry[1], 0, &__dso_handle);
+//       else ...
+//     }
+void recordAtExit(llvm::Function& record) {
+  llvm::Module& module = *record.getParent();
+  llvm::BasicBlock* otherwise = &record.front();
+  llvm::IRBuilder<> builder(llvm::BasicBlock::Create(module.getContext(), "", &record, otherwise));
+  llvm::Type* pointer = builder.getInt8PtrTy();
+  const bool isKnown = module.getNamedValue("__cxa_atexit");
+  llvm::FunctionCallee atExit =
+      module.getOrInsertFunction("__cxa_atexit", builder.getInt32Ty(), pointer, pointer, pointer);
+  if (!isKnown) {
+    auto* function = llvm::cast<llvm::Function>(atExit.getCallee());
+    function->setLinkage(llvm::GlobalValue::ExternalWeakLinkage);
+    function->addFnAttr(llvm::Attribute::NonLazyBind);     // a call of address 0 would lead too far
+  }
+  llvm::Constant* self = module.getOrInsertGlobal("__dso_handle", builder.getInt8Ty(), [&] {
+    return new llvm::GlobalVariable(module, builder.getInt8Ty(), false, llvm::GlobalValue::ExternalWeakLinkage, nullptr,
+                                    "__dso_handle");
+  });
+  auto* call = llvm::BasicBlock::Create(module.getContext(), "", &record, otherwise);
+  builder.CreateCondBr(builder.CreateIsNotNull(atExit.getCallee()), call, otherwise);
+  builder.SetInsertPoint(call);
+  llvm::Value* function = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 1));
+  builder.CreateCall(atExit, {function, llvm::Constant::getNullValue(pointer), self});
+  builder.CreateRetVoid();
+  record.setLinkage(llvm::GlobalValue::InternalLinkage);
+}
+
 // A linker may put several objects together to one program, unless they are kernels. Each has its own `_main`, of which
-// one stays, and nobody calls `__destroy_static_objects` as who loads an object does: so each object's part runs when the
-// program starts and ends. What the library names for the host is there once.
+// one stays: so each object's part runs when the program starts. What the library names for the host is there once.
 void prepareForLinker(llvm::Module& module) {
   constexpr int kUsualOrder = 65535;
-  llvm::Function *start = module.getFunction("_main"), *end = module.getFunction("__destroy_static_objects");
+  llvm::Function *start = module.getFunction("_main"), *record = module.getFunction("__record_needed_destruction");
   if (start && start->isWeakForLinker() && !llvm::isa<llvm::ReturnInst>(start->front().front())) {
     auto* own = llvm::Function::Create(start->getFunctionType(), llvm::GlobalValue::InternalLinkage, "_main.own", module);
     own->getBasicBlockList().splice(own->begin(), start->getBasicBlockList());
@@ -263,7 +295,7 @@ void prepareForLinker(llvm::Module& module) {
     builder.CreateRetVoid();
     llvm::appendToGlobalCtors(module, own, kUsualOrder);
   }
-  if (end && !end->isDeclaration()) llvm::appendToGlobalDtors(module, end, kUsualOrder);
+  if (record && !record->isDeclaration()) recordAtExit(*record);
   for (llvm::GlobalVariable& variable : module.globals())
     if (variable.getName().startswith("___") && variable.hasExternalLinkage() && !variable.isDeclaration())
       variable.setLinkage(llvm::GlobalValue::WeakAnyLinkage);
@@ -401,8 +433,7 @@ void CodeGenPhase::warnOfUndefined(std::string_view object) {
   for (const auto& symbol : file->symbols()) {
     const uint32_t flags = llvm::cantFail(symbol.getFlags());
     const llvm::StringRef name = llvm::cantFail(symbol.getName());
-    if (flags & llvm::object::SymbolRef::SF_Undefined && !(flags & llvm::object::SymbolRef::SF_Weak) &&
-        name != "__main")
+    if (flags & llvm::object::SymbolRef::SF_Undefined && !(flags & llvm::object::SymbolRef::SF_Weak))
       *compileOptions.logText += "Warning: '" + name.str() + "' is called but not defined.\n";
   }
 }

@@ -339,6 +339,10 @@ void __attribute__((naked)) longjmp(int* place, int value) {
 #endif
 int _setjmp(int* place) __attribute__((alias("setjmp")));
 
+#ifndef __x86_64__
+void __main(void) {}  // what the program's main function begins with
+#endif
+
 // An address that only the thread at hand has: that of its own record, which the system keeps in a segment register.
 void* __zor_thread(void) {
   void* thread;

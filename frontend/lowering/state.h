@@ -16,6 +16,7 @@ struct lowering_state {                // of a translation unit
   uint32_t unnamed_types = 0;            // that have got a name
   std::unordered_map<const void*, uint32_t> numbers;       // of blocks and unnamed types where they are, see names.cpp
   il_variable* last_static_object = nullptr; // the start of the list of those with destructors
+  il_routine* recording_routine = nullptr;   // puts one into that list
   uint32_t static_objects = 0;           // that have a guard or an entry in that list
   il_type *type_info_type = nullptr, *base_entry_type = nullptr; // records of lowering/type_info.cpp
   std::map<std::string, il_variable*> type_infos; // by the type's code

@@ -94,6 +94,27 @@ void body_lowering::finish(statements& list) {
   if (goes_on) list.append(alloc_statement(stmk_return));
 }
 
+// void __record_needed_destruction(void **entry) { entry[0] = last;  last = entry; }
+// In a program that a linker makes, the system keeps the list instead (api/phases/code_gen.cpp).
+static il_routine* recording_routine() {
+  if (lowering.recording_routine) return lowering.recording_routine;
+  il_type *entry_type, *type;
+  {
+    const file_scope_region there;
+    entry_type = make_pointer_type(make_pointer_type(void_type()));
+    type = make_routine_type(void_type(), {entry_type});
+  }
+  lowering.recording_routine = make_generated_routine(
+      "__record_needed_destruction", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
+        il_variable *entry = body.add_parameter(entry_type), *last = last_static_object();
+        body.add_work(assignment(part_of_entry(make_variable_operand(entry), 0), make_variable_operand(last)), list);
+        body.add_work(assignment(variable_object(last), make_cast_operation(make_variable_operand(entry), last->type)),
+                      list);
+      }, type);
+  lowering.recording_routine->is_weak = true;
+  return lowering.recording_routine;
+}
+
 // Behind its construction.
 void body_lowering::note_static_object(il_variable* object, il_routine* destructor, statements& out) {
   il_routine* end = make_generated_routine(
@@ -102,13 +123,10 @@ void body_lowering::note_static_object(il_variable* object, il_routine* destruct
       });
   il_variable* entry =
       make_generated_variable("__entry__" + std::to_string(fe::lowering.static_objects), list_entry_type(), sc_static);
-  il_type* pointer = make_pointer_type(void_type());
-  il_variable* last = last_static_object();
-  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 0), make_variable_operand(last)), out);
   add_work(assignment(part_of_entry(first_element(variable_object(entry)), 1),
-                      make_cast_operation(make_routine_operand_marked(end), pointer)),
+                      make_cast_operation(make_routine_operand_marked(end), make_pointer_type(void_type()))),
            out);
-  add_work(assignment(variable_object(last), make_cast_operation(first_element(variable_object(entry)), pointer)), out);
+  add_work(call_of(recording_routine(), {first_element(variable_object(entry))}), out);
 }
 
 // What a reference is bound to lasts as long as the reference: `static const S& s = S(1);`. It may also be a member of

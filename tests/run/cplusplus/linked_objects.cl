@@ -1,13 +1,14 @@
 // Objects that a linker puts together to one program. Static ones of each begin and end with it, those that both have do
-// so once, an operator that one defines counts in all, and so does a handler. One of them may be a shared library.
+// so once, in turn with what it gives to atexit(). An operator that one defines counts in all, and so does a handler. On
+// 64 bits one of them may be a shared library.
 // RUN: %binaries objects "-w -x vuz++ -Wf,--opencl=0,--exceptions -DONE -O3" %s one.o \
 // RUN:   "-w -x vuz++ -Wf,--opencl=0,--exceptions -O3" %s other.o
-// RUN: link="gcc $([ %host = x86 ] && echo -m32)"; $link -shared other.o -o other.so; \
-// RUN:   for order in "one.o other.o" "other.o one.o" "one.o ./other.so"; do $link -no-pie $order -o program; \
+// RUN: link="gcc $([ %host = x86 ] && echo -m32)"; $link $([ %host = x86 ] && echo -r || echo -shared) other.o -o library; \
+// RUN:   for order in "one.o other.o" "other.o one.o" "./library one.o"; do $link -no-pie -Wl,--no-as-needed $order -o program; \
 // RUN:     ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
-// CHECK: one held other eld elsewhere 14 deleted main ~elsewhere ~eld ~other ~held ~one
-// CHECK-COUNT-2: other held one eld elsewhere 14 deleted main ~elsewhere ~eld ~one ~held ~other
-extern "C" int printf(const char *, ...);
+// CHECK: one held other eld elsewhere 14 deleted main ~elsewhere exit ~eld ~other ~held ~one
+// CHECK-COUNT-2: other held one eld elsewhere 14 deleted main ~elsewhere exit ~eld ~one ~held ~other
+extern "C" int printf(const char *, ...), atexit(void (*)());
 struct Noted {
   const char *name;
   Noted(const char *n) : name(n) { printf("%s\n", name); }
@@ -20,8 +21,10 @@ struct Empty { virtual ~Empty() {} };
 Empty *made(int);
 #ifdef ONE
 static Noted one("one");
+static void leave() { printf("exit\n"); }
 int main() {
   static Noted inner(Holder<Noted>::held.name + 1);
+  atexit(leave);
   try { made(5); } catch (int x) { printf("%d\n", x + count()); }
   delete made(0);
   printf("main\n");
