@@ -167,18 +167,18 @@ bool LibraryLinkState::link(std::string& error) {
     const std::vector<GlobalValue*> values = valuesOf.lookup(modules[i].get());
     if (values.empty()) continue;
     const bool isLibrary = i >= givenModules;
-    for (const GlobalValue* value : values)
-      if (!value->getName().startswith("___") && !(isLibrary && value->isWeakForLinker()))
-        names.push_back(value->getName().str());
+    for (GlobalValue* value : values) {
+      if (value->getName().startswith("___")) continue;
+      if (auto* function = dyn_cast<Function>(value)) function->addFnAttr(kOfLibrary);
+      if (!isLibrary || !value->isWeakForLinker()) names.push_back(value->getName().str());
+    }
     Error failure = mover.move(
         std::move(modules[i]), values, [](GlobalValue&, IRMover::ValueAdder) {}, false);
     if (failure) return fail(std::move(failure), error);
   }
   for (const std::string& name : names) {
     GlobalValue* value = program.getNamedValue(name);
-    if (!value || value->isDeclaration()) continue;
-    value->setLinkage(GlobalValue::InternalLinkage);
-    if (auto* function = dyn_cast<Function>(value)) function->addFnAttr(kOfLibrary);
+    if (value && !value->isDeclaration()) value->setLinkage(GlobalValue::InternalLinkage);
   }
   return true;
 }

@@ -33,6 +33,7 @@
 #include "api/slots.h"
 #include "builtins/builtins.h"
 #include "il_backend/zoril_target.h"
+#include "ir_passes/library_link.h"
 #include "ir_passes/opencl_module.h"
 #include "platform/host.h"
 #include "platform/thread_end.h"
@@ -249,6 +250,27 @@ void renameLookalikes(llvm::Module& module) {
   }
 }
 
+// Begins `function` with `if (name) { name(arguments);  return; }`, for a function that other objects may have.
+void preferOthers(llvm::Function& function, llvm::StringRef name, llvm::FunctionType* type,
+                  llvm::function_ref<std::vector<llvm::Value*>(llvm::IRBuilder<>&)> arguments) {
+  llvm::Module& module = *function.getParent();
+  const bool isKnown = module.getNamedValue(name);
+  llvm::FunctionCallee other = module.getOrInsertFunction(name, type);
+  auto* address = llvm::cast<llvm::Constant>(other.getCallee());
+  if (!isKnown) {
+    llvm::cast<llvm::Function>(address)->setLinkage(llvm::GlobalValue::ExternalWeakLinkage);
+    llvm::cast<llvm::Function>(address)->addFnAttr(llvm::Attribute::NonLazyBind);  // a call of address 0 leads too far
+  }
+  llvm::BasicBlock* otherwise = &function.front();
+  auto* test = llvm::BasicBlock::Create(module.getContext(), "", &function, otherwise);
+  auto* call = llvm::BasicBlock::Create(module.getContext(), "", &function, otherwise);
+  llvm::IRBuilder<> builder(test);
+  builder.CreateCondBr(builder.CreateIsNotNull(address), call, otherwise);
+  builder.SetInsertPoint(call);
+  builder.CreateCall(other, arguments(builder));
+  builder.CreateRetVoid();
+}
+
 // Has the C library end static objects, where there is one: in turn with what the program gives to atexit(), and those
 // of a shared library before it goes.
 //
@@ -258,28 +280,29 @@ void renameLookalikes(llvm::Module& module) {
 //     }
 void recordAtExit(llvm::Function& record) {
   llvm::Module& module = *record.getParent();
-  llvm::BasicBlock* otherwise = &record.front();
-  llvm::IRBuilder<> builder(llvm::BasicBlock::Create(module.getContext(), "", &record, otherwise));
-  llvm::Type* pointer = builder.getInt8PtrTy();
-  const bool isKnown = module.getNamedValue("__cxa_atexit");
-  llvm::FunctionCallee atExit =
-      module.getOrInsertFunction("__cxa_atexit", builder.getInt32Ty(), pointer, pointer, pointer);
-  if (!isKnown) {
-    auto* function = llvm::cast<llvm::Function>(atExit.getCallee());
-    function->setLinkage(llvm::GlobalValue::ExternalWeakLinkage);
-    function->addFnAttr(llvm::Attribute::NonLazyBind);     // a call of address 0 would lead too far
-  }
-  llvm::Constant* self = module.getOrInsertGlobal("__dso_handle", builder.getInt8Ty(), [&] {
-    return new llvm::GlobalVariable(module, builder.getInt8Ty(), false, llvm::GlobalValue::ExternalWeakLinkage, nullptr,
-                                    "__dso_handle");
+  llvm::Type *pointer = llvm::Type::getInt8PtrTy(module.getContext()), *byte = pointer->getPointerElementType();
+  auto* type = llvm::FunctionType::get(llvm::Type::getInt32Ty(module.getContext()), {pointer, pointer, pointer}, false);
+  preferOthers(record, "__cxa_atexit", type, [&](llvm::IRBuilder<>& builder) -> std::vector<llvm::Value*> {
+    llvm::Constant* self = module.getOrInsertGlobal("__dso_handle", byte, [&] {
+      return new llvm::GlobalVariable(module, byte, false, llvm::GlobalValue::ExternalWeakLinkage, nullptr, "__dso_handle");
+    });
+    llvm::Value* end = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 1));
+    return {end, llvm::Constant::getNullValue(pointer), self};
   });
-  auto* call = llvm::BasicBlock::Create(module.getContext(), "", &record, otherwise);
-  builder.CreateCondBr(builder.CreateIsNotNull(atExit.getCallee()), call, otherwise);
-  builder.SetInsertPoint(call);
-  llvm::Value* function = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 1));
-  builder.CreateCall(atExit, {function, llvm::Constant::getNullValue(pointer), self});
-  builder.CreateRetVoid();
   record.setLinkage(llvm::GlobalValue::InternalLinkage);
+}
+
+// What the library has in case that the program has none, like operator delete. The program's may lie in a shared
+// library, and a linker would take ours in front of that.
+void giveWay(llvm::Function& function) {
+  const std::string name = function.getName().str();
+  function.setName(name + ".missing");
+  function.setLinkage(llvm::GlobalValue::InternalLinkage);
+  preferOthers(function, name, function.getFunctionType(), [&](llvm::IRBuilder<>&) {
+    std::vector<llvm::Value*> arguments;
+    for (llvm::Argument& argument : function.args()) arguments.push_back(&argument);
+    return arguments;
+  });
 }
 
 // A linker may put several objects together to one program, unless they are kernels. Each has its own `_main`, of which
@@ -296,6 +319,10 @@ void prepareForLinker(llvm::Module& module) {
     llvm::appendToGlobalCtors(module, own, kUsualOrder);
   }
   if (record && !record->isDeclaration()) recordAtExit(*record);
+  std::vector<llvm::Function*> spare;
+  for (llvm::Function& function : module)
+    if (isOfLibrary(function) && function.isWeakForLinker() && !function.isDeclaration()) spare.push_back(&function);
+  for (llvm::Function* function : spare) giveWay(*function);
   for (llvm::GlobalVariable& variable : module.globals())
     if (variable.getName().startswith("___") && variable.hasExternalLinkage() && !variable.isDeclaration())
       variable.setLinkage(llvm::GlobalValue::WeakAnyLinkage);

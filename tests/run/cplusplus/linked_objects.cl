@@ -6,8 +6,8 @@
 // RUN: link="gcc $([ %host = x86 ] && echo -m32)"; $link $([ %host = x86 ] && echo -r || echo -shared) other.o -o library; \
 // RUN:   for order in "one.o other.o" "other.o one.o" "./library one.o"; do $link -no-pie -Wl,--no-as-needed $order -o program; \
 // RUN:     ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
-// CHECK: one held other eld elsewhere 14 deleted main ~elsewhere exit ~eld ~other ~held ~one
-// CHECK-COUNT-2: other held one eld elsewhere 14 deleted main ~elsewhere exit ~eld ~one ~held ~other
+// CHECK: one held other eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~other ~held ~one
+// CHECK-COUNT-2: other held one eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~one ~held ~other
 extern "C" int printf(const char *, ...), atexit(void (*)());
 struct Noted {
   const char *name;
@@ -26,7 +26,7 @@ int main() {
   static Noted inner(Holder<Noted>::held.name + 1);
   atexit(leave);
   try { made(5); } catch (int x) { printf("%d\n", x + count()); }
-  delete made(0);
+  delete made(0), delete new Empty;
   printf("main\n");
 }
 #else
