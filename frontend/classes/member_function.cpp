@@ -517,10 +517,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   state.is_definition = true;
   attach_decl_attributes(state);
   if (!has_object_copies(routine)) {
-    scan_function_body(routine, name.position, params);
+    scan_function_body(routine, name.position, params, outside_class);
   } else {
     token_cache body = cache_body();
-    scan_member_function_body(routine, name.position, params, body);
+    scan_member_function_body(routine, name.position, params, body, outside_class);
   }
   return true;
 }

@@ -18,6 +18,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_info.h"
 #include "frontend/types/base_classes.h"
@@ -69,7 +70,10 @@ void read_copy(il_routine* copy, kept_body& body) {
   declarator_params params = parameters_again(body);
   messages_once once(&body);
   rescan_cached_tokens(tokens);
-  scan_function_body(copy, body.name_position, params);
+  const int32_t depth = scopes.scope_depth;
+  if (!body.headers.empty()) push_outer_arguments(body.headers, copy->symbol->parent_class);
+  scan_function_body(copy, body.name_position, params, body.place);
+  pop_reopened_scopes(depth);
   while (lex.curr_token != tok_end_of_source) get_token();
   get_token();
   free_param_ids(params);
@@ -235,18 +239,20 @@ il_routine* special_routine_for(il_routine* routine, const il_type* object) {
 }
 
 void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,
-                               token_cache& tokens) {
+                               token_cache& tokens, text_place place) {
   kept_body* body = nullptr;
   if (has_object_copies(routine)) {
     body = &classes.kept_bodies.emplace_back();
     body->tokens = copy_of_token_cache(tokens);
     body->name_position = at;
+    body->place = place;
+    if (place == outside_class && !routine->symbol->function_instance) body->headers = headers_here();
     for (const param_id* id = params.ids; id; id = id->next)
       body->parameters.push_back({id->symbol ? id->symbol->header : nullptr, id->type, id->storage, id->position});
   }
   messages_once once(body);
   rescan_cached_tokens(tokens);
-  scan_function_body(routine, at, params);
+  scan_function_body(routine, at, params, place);
   while (lex.curr_token != tok_end_of_source) get_token();
   get_token();
   if (!body) return;
@@ -259,13 +265,25 @@ void scan_member_function_body(il_routine* routine, const source_position& at, d
   others.erase(first, others.end());
 }
 
+static void read_waiting_copy(size_t number) {
+  const auto [copy, routine, needed_at] = classes.waiting_copies[number];
+  classes.waiting_copies.erase(classes.waiting_copies.begin() + number);
+  instantiation_context context(routine->symbol, needed_at, true);
+  traced t(3, "scan_function_body_wrapper");
+  read_copy(copy, *static_cast<kept_body*>(routine->deferred_body));
+}
+
 void read_waiting_copies() {
-  while (!classes.waiting_copies.empty()) {
-    const auto [copy, routine, needed_at] = classes.waiting_copies.back();
-    classes.waiting_copies.pop_back();
-    instantiation_context context(routine->symbol, needed_at, true);
-    traced t(3, "scan_function_body_wrapper");
-    read_copy(copy, *static_cast<kept_body*>(routine->deferred_body));
+  while (!classes.waiting_copies.empty()) read_waiting_copy(classes.waiting_copies.size() - 1);
+}
+
+void read_waiting_copies_of_scope(int32_t scope_number) {
+  for (size_t i = classes.waiting_copies.size(); i-- > 0;) {
+    const il_type* outermost = classes.waiting_copies[i].original->symbol->parent_class;
+    while (const il_type* around = class_around(outermost)) outermost = around;
+    if (outermost->symbol->scope_number != scope_number) continue;
+    read_waiting_copy(i);
+    i = classes.waiting_copies.size(); // it may call others
   }
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 #include "frontend/declarations/decl_state.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
 
 namespace fe {
 
@@ -20,7 +21,7 @@ il_routine* special_routine_for(il_routine* routine, const il_type* object);
 
 // Reads a body, which begins at the current token and ends with `tokens`, and keeps it if copies may need it.
 void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,
-                               token_cache& tokens);
+                               token_cache& tokens, text_place place = in_class);
 
 void read_waiting_copies();                              // behind each declaration: those that were asked for since
 

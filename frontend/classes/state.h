@@ -5,6 +5,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
+#include "frontend/templates/template_info.h"
 
 namespace fe {
 
@@ -17,6 +18,8 @@ struct kept_body {
   token_cache tokens;
   source_position name_position;
   std::vector<kept_parameter> parameters;
+  text_place place = in_class;
+  std::vector<template_params> headers;                  // of the class templates, outside
   std::vector<diag_state::said> said;
 };
 

@@ -168,7 +168,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   const bool is_constructed = constructed_class(variable->type), in_parentheses = lex.curr_token == tok_lparen;
   if (!is_constructed && !has_value) return check_for_missing_initializer(s, variable->type);
   const int32_t depth = scopes.scope_depth;
-  push_scopes_around(variable);
+  push_scopes_around(variable, outside_class);
   if (is_constructed) {
     initialize_variable(variable, name.position, state.deduced_type);
   } else {

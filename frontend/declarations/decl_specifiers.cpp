@@ -274,7 +274,7 @@ class specifier_scanner {
       cache_curr_token(name);
       get_token();
       const int32_t depth = scopes.scope_depth;
-      if (of) push_class_scopes(of);
+      if (of) push_class_scopes(of, outside_class);
       follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true, dp_parameter);
       pop_reopened_scopes(depth);
     }

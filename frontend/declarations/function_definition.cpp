@@ -179,11 +179,11 @@ static void put_try_into_body() {
 }
 
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
-                        bool ends_declaration) {
+                        text_place place, bool ends_declaration) {
   traced t(3, "scan_function_body");
   own_statements own;
   const int32_t depth = scopes.scope_depth;
-  push_scopes_around(routine);
+  push_scopes_around(routine, place);
   if (routine->is_template_instance) push_template_arguments_of(routine);
   mark_routine_defined(routine);
   check_return_type(routine, name_position);
@@ -234,7 +234,7 @@ void function_definition(decl_parse_state& state, locator& name, declarator_para
       record_pipe_element_type(pipe->pointed_type);
   declare_pending_pipe_builtins();
   decl_routine(state, name, &params);
-  scan_function_body(state.symbol->routine, name.position, params, true);
+  scan_function_body(state.symbol->routine, name.position, params, outside_class, true);
   if (trace.debug_level >= 4)
     fprintf(diag.debug_output_file, "finished scanning body for %s\n", state.symbol->header->name);
 }

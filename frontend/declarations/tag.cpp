@@ -441,7 +441,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     type->kind = written;              // `class S;` may become `struct S { ... };`
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     const int32_t depth = scopes.scope_depth;
-    if (tag.name.is_qualified) push_scopes_around(type, true); // class N::S { ... }
+    if (tag.name.is_qualified) push_scopes_around(type, outside_class, true); // class N::S { ... }
     if (keep_member_class(type)) ;
     else if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;

@@ -268,7 +268,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
     s->variable->type = state.declared_type = error_type();
   }
   const int32_t depth = scopes.scope_depth;
-  if (name.is_qualified && !name.is_error) push_scopes_around(s->variable);        // int N::x = y; means N's y first
+  if (name.is_qualified && !name.is_error) push_scopes_around(s->variable, outside_class); // int N::x = y; means N's y first
   if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;

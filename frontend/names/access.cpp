@@ -286,7 +286,7 @@ void finish_deferred_access_checks(const locator* declared, il_type* type) {
   if (declarators.names_instance) return;
   const int32_t depth = scopes.scope_depth;
   if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error)
-    push_class_scopes(declared->qualifier_class);
+    push_class_scopes(declared->qualifier_class, outside_class);
   if (declared && !declared->is_error && type && is_function_type(type))
     declarators.declared_function = {
         declared->header, declared->is_class_qualified ? skip_typerefs(declared->qualifier_class) : nullptr, type};

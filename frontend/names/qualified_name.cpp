@@ -48,7 +48,7 @@ symbol_header* read_operator_name(locator& name) {
   name.is_conversion_name = true;
   const int32_t depth = scopes.scope_depth;              // S::operator T: the T of S
   if (name.is_class_qualified && name.qualifier_class->class_supplement->class_scope)
-    push_class_scopes(name.qualifier_class);
+    push_class_scopes(name.qualifier_class, outside_class);
   name.conversion_type = conversion_type_name();
   pop_reopened_scopes(depth);
   const source_position end = error_position;

@@ -216,15 +216,15 @@ static void push_namespace_scopes(il_namespace* space, bool declares) {
   repeat_template_parameters(around);  // template <class T> void N::f(T): this T, also where N has another
 }
 
-void push_scopes_around(const source_corresp* entity, bool declares) {
+void push_scopes_around(const source_corresp* entity, text_place place, bool declares) {
   const il_scope* parent = entity->parent_scope;
-  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type, declares);
+  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type, place, declares);
   if (parent && parent->kind == sck_namespace) push_namespace_scopes(parent->assoc_namespace, declares);
 }
 
-void push_class_scopes(il_type* class_type, bool declares) {
-  push_scopes_around(class_type, declares);
-  if (class_type->is_template_instance) push_template_arguments_of(class_type);
+void push_class_scopes(il_type* class_type, text_place place, bool declares) {
+  push_scopes_around(class_type, place == in_class ? push_headers_of(class_type) : place, declares);
+  if (place == in_class && class_type->is_template_instance) push_template_arguments_of(class_type);
   scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
   opening.type = class_type;
   push_scope(opening);
@@ -271,6 +271,7 @@ void pop_scope(bool check_symbols) {
   scope_stack_entry& entry = scopes.top();
   scope_symbol_list& list = symbol_list_of(entry);
   if (trace.debug_level >= (list.first ? 3 : 4)) trace_pop(entry, depth);
+  if (is_cplusplus() && (entry.kind == sck_block || entry.kind == sck_function)) read_waiting_copies_of_scope(entry.number);
   if (is_cplusplus()) close_lifetime_of(entry, depth);
 
   if (!entry.is_reopened_file_scope) {

@@ -111,12 +111,19 @@ struct scope_opening {
 };
 fe::il_scope* push_scope(const scope_opening& opening);
 void push_file_scope(bool reopened = false);
+// A text outside of a class sees its members, but calls the parameters of its template as its own headers do:
+// template <class U> void A<U>::f() { ... }
+enum text_place : uint8_t { in_class, outside_class };
 // Opens the classes and namespaces that it belongs to again. `declares`: the friends of a class belong to the namespace.
-void push_scopes_around(const source_corresp* entity, bool declares = false);
-void push_class_scopes(il_type* class_type, bool declares = false);    // the class, and the scopes around it
+void push_scopes_around(const source_corresp* entity, text_place place = in_class, bool declares = false);
+// The class, and the scopes around it.
+void push_class_scopes(il_type* class_type, text_place place = in_class, bool declares = false);
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
+// (templates/) The place of the text that defines the class; if that is outside, what its headers name is bound.
+text_place push_headers_of(const il_type* class_type);
 void push_template_arguments_of(const il_routine* instance);
 void repeat_template_parameters(int32_t depth);          // (templates/) those that are bound there, and below
+void read_waiting_copies_of_scope(int32_t scope_number); // (classes/) of functions whose local classes end with the scope
 bool decl_scope_encloses(const source_corresp* entity);  // may what was declared elsewhere be defined here?
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 

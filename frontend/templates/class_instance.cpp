@@ -110,7 +110,7 @@ void read_class_instance(template_instance& instance) {
   {
     instantiation_scope scope;
     local_packing packing(source.pack_alignment);
-    push_scopes_around(s->type);
+    push_scopes_around(s->type, place_of(source));
     push_template_arguments(source, source.symbol, instance.source_args);
     token_replay tokens(source.tokens);
     s->type->kind = source.class_kind;

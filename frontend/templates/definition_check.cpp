@@ -208,10 +208,10 @@ bool is_plain_declaration(const token_cache& tokens) {
 // As it would stand in the class.
 void scan_outside_declaration(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                               function_declaration& f) {
-  push_scopes_of_template(of.symbol);
+  push_scopes_of_template(of.symbol, outside_class);
   push_outer_arguments(definition.outer, class_type);
   const int32_t depth = scopes.scope_depth;
-  push_class_scopes(class_type);
+  push_class_scopes(class_type, outside_class);
   scopes.decl_scope_index = scopes.scope_depth;
   scan_function_declaration(f, true);
   pop_reopened_scopes(depth);
@@ -301,7 +301,7 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
   scan_outside_declaration(of, definition, class_type, f);
   const bool is_function = f.is_definition && is_function_type(f.state.declared_type);
   const symbol* declared = is_function ? function_like(named, skip_typerefs(f.state.declared_type)) : nullptr;
-  if (declared) define_function_instance(copy_without_body(declared->routine), f);
+  if (declared) define_function_instance(copy_without_body(declared->routine), f, outside_class);
   else free_param_ids(f.params);
 }
 

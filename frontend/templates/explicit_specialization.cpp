@@ -192,7 +192,7 @@ bool forget_definition(template_symbol_supplement& of, const source_position& at
     return error_at(msg_specialization_after_first_use, at, of.symbol, s), false;
   }
   of.instances.clear();
-  of.tokens = of.definition.tokens = {};
+  (of.symbol->kind == sk_function_template ? of.definition : of).tokens = {};    // how a function is called, A still says
   return true;
 }
 
@@ -236,7 +236,7 @@ void explicit_specialization(token_cache tokens) {
       instance->is_specialized = true;
       s->routine->is_specialization = true;
       s->routine->is_template_instance = false;
-      if (f.is_definition) return define_function_instance(s->routine, f);
+      if (f.is_definition) return define_function_instance(s->routine, f, outside_class);
       s->routine->is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
       s->routine->is_defined |= s->routine->is_deleted;
       return free_param_ids(f.params);

@@ -154,7 +154,6 @@ class function_template_declarer {
     if (f_.state.is_friend) of.befriending_classes.insert(in_class_);
     if (f_.is_definition && is_wanted_definition(s)) {
       if (!forget_definition(of, f_.name.position)) return;
-      if (!of.tokens.first) of.tokens = tokens_;
       if (of.definition.tokens.first) return error_at(msg_already_defined, f_.name.position, s);
       of.definition = {outer_params_, std::move(params_), tokens_, in_class_, packing.alignment};
       check_definition_when_complete(of);
@@ -362,7 +361,7 @@ namespace {
 // Opens what the instance sees, and reads its declaration.
 void scan_instance(template_symbol_supplement& of, const template_text& text, template_args args,
                    function_declaration& f) {
-  push_scopes_of_template(of.symbol);
+  push_scopes_of_template(of.symbol, place_of(text));
   if (text.in_class && !of.symbol->is_class_member) push_class_scopes(text.in_class);    // a friend
   push_template_arguments(text, of.symbol, args);
   templates.function_being_declared = &of;
@@ -466,7 +465,7 @@ static void read_definition(template_symbol_supplement& of, template_args args, 
     routine = s->routine;
   }
   if (of.definition.in_class && !of.symbol->is_class_member) push_class_scopes(of.definition.in_class);
-  define_function_instance(routine, f);
+  define_function_instance(routine, f, place_of(of.definition));
 }
 
 void read_function_instance(il_routine* routine) {
@@ -485,7 +484,7 @@ void read_function_for_errors(template_symbol_supplement& of, template_args args
   read_definition(of, args, nullptr);
 }
 
-void define_function_instance(il_routine* routine, function_declaration& f) {
+void define_function_instance(il_routine* routine, function_declaration& f, text_place place) {
   il_type* type = skip_typerefs(f.state.declared_type);
   const il_routine_type_supplement& declared = *skip_typerefs(routine->type)->routine_supplement;
   type->routine_supplement->this_class = declared.this_class;
@@ -502,7 +501,7 @@ void define_function_instance(il_routine* routine, function_declaration& f) {
     get_token();
   }
   terminate_token_cache(body);
-  scan_member_function_body(routine, f.name.position, f.params, body);
+  scan_member_function_body(routine, f.name.position, f.params, body, place);
   free_param_ids(f.params);
 }
 

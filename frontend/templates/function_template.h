@@ -52,6 +52,6 @@ void scan_function_declaration(function_declaration& f, bool is_member);
 
 void read_function_instance(il_routine* routine);        // its body
 void read_function_for_errors(template_symbol_supplement& of, template_args args);       // a body that nobody calls
-void define_function_instance(il_routine* routine, function_declaration& f);             // whose body follows
+void define_function_instance(il_routine* routine, function_declaration& f, text_place place);     // whose body follows
 
 } // namespace fe

@@ -12,6 +12,7 @@
 #include "frontend/names/access.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/qualifiers.h"
@@ -57,17 +58,17 @@ instantiation_scope::~instantiation_scope() {
   templates.wanted_member = wanted_member_;
 }
 
-void push_scopes_of_template(const symbol* s) {
+void push_scopes_of_template(const symbol* s, text_place place) {
   if (!s->is_class_member) {
     if (!s->parent_namespace) return;
     source_corresp inside{};
     inside.parent_scope = s->parent_namespace->scope;
-    push_scopes_around(&inside);
+    push_scopes_around(&inside, place);
     if (!is_traced("ns_react_on_templ_decl")) return;
     fputs("Scope stack after namespace reactivation:\n", diag.debug_output_file);
     return scope_stack_dump();
   }
-  push_class_scopes(s->parent_class);
+  push_class_scopes(s->parent_class, place);
   scopes.decl_scope_index = scopes.scope_depth;
 }
 
@@ -146,6 +147,25 @@ void push_outer_arguments(const std::vector<template_params>& headers, const il_
     push_template_arguments(params, instances.back()->source_args);
     instances.pop_back();
   }
+}
+
+std::vector<template_params> headers_here() {
+  std::vector<template_params> headers;
+  for (int32_t depth = scopes.scope_depth; scopes.stack[depth].template_params; --depth)
+    headers.insert(headers.begin(), *scopes.stack[depth].template_params);
+  return headers;
+}
+
+text_place push_headers_of(const il_type* class_type) {
+  const il_type* around = class_around(class_type);
+  if (!around) return in_class;
+  const template_instance* instance = class_type->symbol->class_supplement->instance;
+  if (!instance && class_type->is_specialization) return outside_class;  // template <> struct A<int>::B { ... };
+  const std::vector<template_params>* headers =
+      !instance ? headers_of_member_class(class_type->symbol) : instance->source ? &instance->source->outer_params : nullptr;
+  if (!headers || headers->empty()) return in_class;
+  push_outer_arguments(*headers, around);
+  return outside_class;
 }
 
 void push_template_arguments(const template_text& text, const symbol* s, template_args args) {

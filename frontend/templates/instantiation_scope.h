@@ -38,12 +38,13 @@ class instantiation_scope {
 };
 
 // Opens the namespaces and classes around a template. The innermost class takes what is declared then.
-void push_scopes_of_template(const symbol* template_symbol);
+void push_scopes_of_template(const symbol* template_symbol, text_place place = in_class);
 
 // Binds parameters to arguments; there may be fewer, while defaults are looked for.
 void push_template_arguments(const template_params& params, template_args args);
 // Those of the class templates around the class, the innermost last, as a definition outside calls them.
 void push_outer_arguments(const std::vector<template_params>& headers, const il_type* class_type);
+std::vector<template_params> headers_here();             // whose parameters are bound right here, the innermost last
 // Those of a template itself, and of the classes around it when the text stands outside.
 void push_template_arguments(const template_text& text, const symbol* template_symbol, template_args args);
 bool is_bound_parameter(const symbol* s);                // to an argument

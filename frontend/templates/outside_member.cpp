@@ -321,7 +321,7 @@ bool leads_along(const outside_member& definition, const std::vector<const il_ty
     if (++header >= definition.outer.size() || !instance->source) return false;
     const template_params& params = definition.outer[header];
     instantiation_scope scope;
-    push_scopes_of_template(instance->of->symbol);
+    push_scopes_of_template(instance->of->symbol, outside_class);
     push_outer_arguments({definition.outer.begin(), definition.outer.begin() + header}, instance->of->symbol->parent_class);
     const symbol* named = scan_qualifier(instance->of->symbol, params, definition.tokens, part.args);
     const template_instance* described = named ? named->class_supplement->instance : nullptr;
@@ -333,7 +333,7 @@ bool leads_along(const outside_member& definition, const std::vector<const il_ty
 void read_for(const symbol* member, const template_instance& instance, const outside_member& definition) {
   instantiation_context context(member, error_position);
   instantiation_scope scope;
-  push_scopes_of_template(instance.source->symbol);
+  push_scopes_of_template(instance.source->symbol, outside_class);
   push_outer_arguments(definition.outer, member->parent_class);
   templates.wanted_member = member;
   read_definition(definition);
@@ -453,6 +453,17 @@ bool read_outside_definition(const symbol* member) {
         read_for(member, *way.from, definition);
   }
   return has_definition(member);
+}
+
+const std::vector<template_params>* headers_of_member_class(const symbol* member_class) {
+  if (!instance_around(member_class->parent_class)) return nullptr;
+  for (const way_to_member& way : ways_to(member_class)) {
+    const auto found = way.from->source->outside_members.find(member_class->header);
+    if (found == way.from->source->outside_members.end()) continue;
+    for (const outside_member& definition : found->second)
+      if (definition.is_class && definition.inner.empty() && leads_along(definition, way.classes)) return &definition.outer;
+  }
+  return nullptr;
 }
 
 void complete_static_member(const symbol* member) {

@@ -19,6 +19,8 @@ bool read_outside_definition(const symbol* member);
 // int A<T>::x[] = {1, 2}; tells the size of int A<T>::x[], and const int A<T>::n = 3; the value of the constant n.
 void complete_static_member(const symbol* member);
 void read_outside_specializations(template_symbol_supplement& of);       // of a member template
+// Of "template <class U> struct A<U>::B { ... }"; null: the class isn't defined outside of a template.
+const std::vector<template_params>* headers_of_member_class(const symbol* member_class);
 bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over
 
 } // namespace fe

@@ -15,6 +15,7 @@
 #include <vector>
 #include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -89,6 +90,8 @@ struct template_text {
   il_type* in_class = nullptr;         // a function's: the class that it stands in
   uint8_t pack_alignment = 0;          // #pragma pack of the place where it stands
 };
+
+inline text_place place_of(const template_text& text) { return text.outer_params.empty() ? in_class : outside_class; }
 
 constexpr uint32_t kUnknownPosition = ~0u;
 

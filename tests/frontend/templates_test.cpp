@@ -625,6 +625,14 @@ TEST(Templates, MembersDefinedOutside) {
           template <class W, class M> int N::L::f(W w) { W v = w; M m; return v + sizeof m; }
           template <class W> int N::g(W w) { W v = w; return v; } int i = N::L().f<int, int>(1) + N::g(2);)",
        ""},
+      // Outside, parameters have the names that the headers give them, and no others.
+      {R"(template <class T> struct A { T f(T); struct B; template <class U> U g(U *); }; typedef short T;
+          template <class S> S A<S>::f(S s) { return sizeof(char[sizeof(T) == 2 ? 1 : -1]) ? s : 0; }
+          template <class S> struct A<S>::B { S s; S get() { S t = s; return sizeof(T) == 2 ? t : 0; } };
+          template <> template <class T> T A<int>::g(T *t) { return *t; }
+          template <> T A<char *>::f(char *);
+          char *f(A<int> &a, char **p) { A<int>::B b = {a.f(1)}; b.get(); return a.g(p); })",
+       "5:150"},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},

@@ -119,7 +119,10 @@ def program(member, kind):
     for sign, word in (("$H ", headers), ("$R", result), ("$Q", qualified), ("$X", used),
                        ("$T", "T" if "class T" in headers else "int")):
         text = text.replace(sign, word)
-    return text
+    # The definition outside has its own names for the parameters.
+    lines = text.split("\n")
+    lines[1] = re.sub(r"\b[ST]\b", lambda name: "ST"[name[0] == "S"], lines[1])
+    return "\n".join(lines)
 
 
 def failure(run, pair):
