@@ -52,7 +52,7 @@ linkage_kind linkage_of_redeclaration(const locator& name, const symbol* earlier
   const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
   const linkage_kind known = earlier->kind == sk_variable ? earlier->variable->linkage : earlier->routine->linkage;
   if (!is_cplusplus() || known == lk_none || known == lk_internal) return scope.default_linkage;
-  if (!scope.linkage_is_given || known == scope.default_linkage) return known;
+  if (!scopes.top().linkage_is_given || known == scope.default_linkage) return known;
   if (!is_in_same_scope)
     diag_at(strict_error_or(sev_warning), msg_name_linkage_mismatch_for_variable, name.position, earlier);
   else if (earlier->kind == sk_routine) error_at(msg_incompatible_linkage_specifier, name.position, earlier);

@@ -252,7 +252,8 @@ void add_function(const locator& name, symbol* added, symbol*& known) {
 void bring_in(const locator& name, symbol* named) {
   symbol* target = underlying_symbol(named);
   symbol* known = declared_here(name, is_function_kind(target->kind) ? uint32_t(lo_invisible) : 0);
-  if (known && is_same_entity(known, target)) return;
+  const bool is_typedef = known && known->kind == sk_type && is_tag_kind(target->kind);  // "struct S" needs the class itself
+  if (known && !is_typedef && is_same_entity(known, target)) return;
   if (is_function_kind(target->kind) && (!known || is_function_kind(underlying_symbol(known)->kind))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);
     for (symbol* s = target->overloads; s; s = s->next_in_scope)
@@ -260,7 +261,7 @@ void bring_in(const locator& name, symbol* named) {
     return;
   }
   bool is_type = is_type_name_kind(target->kind);
-  if (known && is_type == is_type_name_kind(underlying_symbol(known)->kind))
+  if (known && is_type == is_type_name_kind(underlying_symbol(known)->kind) && !is_same_entity(known, target))
     return error_at(msg_id_already_declared, name.position, name.header->name);
   link_symbol_into_scope(make_projection(name, target), scopes.decl_scope_index, true);
 }

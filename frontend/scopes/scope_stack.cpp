@@ -152,7 +152,8 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.assoc_type = opening.type;
   entry.assoc_namespace = opening.assoc_namespace;
   entry.routine = opening.routine;
-  entry.linkage_is_given = enclosing && enclosing->linkage_is_given;
+  // extern "C++" { class A { friend int f(); }; } says nothing of f.
+  entry.linkage_is_given = enclosing && enclosing->linkage_is_given && opening.kind != sck_class;
   entry.default_linkage = enclosing ? enclosing->default_linkage : is_cplusplus() ? lk_cplusplus : lk_c;
   entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
   entry.saved_fp_contract = il.curr_fp_contract_state;

@@ -106,11 +106,26 @@ class found_symbols {
   std::vector<symbol*> all_;
 };
 
+bool is_inline_in(const using_directive& d, const il_namespace* space) {
+  return d.nominated->is_inline && namespace_around(d.nominated) == space;
+}
+
+// What the namespace declares, and the inline ones in it. False: nothing.
+bool add_members(const il_namespace* space, const symbol_header* name, const lookup_state& state, found_symbols& found) {
+  symbol* s = find_namespace_member(space, name, state);
+  bool has_some = s;
+  found.add(s);
+  for (const using_directive* d = directives_of(space); d; d = d->next)
+    if (is_inline_in(*d, space) && !(d->position > state.last))
+      has_some |= add_members(d->nominated, name, state, found);
+  return has_some;
+}
+
 void search(const il_namespace* space, const symbol_header* name, const lookup_state& state, namespace_list& visited,
             found_symbols& found) {
   if (std::find(visited.begin(), visited.end(), space) != visited.end()) return;
   visited.push_back(space);
-  if (symbol* s = find_namespace_member(space, name, state)) return found.add(s);
+  if (add_members(space, name, state, found)) return;
   for (const using_directive* d = directives_of(space); d; d = d->next)
     if (!(d->position > state.last)) search(d->nominated, name, state, visited, found);
 }
@@ -173,8 +188,10 @@ void add_using_directive(il_namespace* nominated) {
 }
 
 symbol* find_in_namespace(const il_namespace* space, const symbol_header* name, const lookup_state& state) {
-  if (symbol* s = find_namespace_member(space, name, state)) return s;
-  if (!directives_of(space)) return nullptr;
+  const using_directive* inlined = directives_of(space);
+  while (inlined && !is_inline_in(*inlined, space)) inlined = inlined->next;
+  symbol* own = inlined ? nullptr : find_namespace_member(space, name, state);
+  if (own || !directives_of(space)) return own;
   namespace_list visited;
   found_symbols found;
   search(space, name, state, visited, found);

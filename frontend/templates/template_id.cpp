@@ -72,7 +72,12 @@ il_constant* scan_constant_argument(il_type* type) {
   operand op;
   scan_assignment_expr(op);
   const bool is_number = op.kind != ok_error && is_floating_type(op.type);
-  if (type && is_number && (is_integral_type(type) || is_enum_type(type))) {
+  // P<0>: no pointer, though a variable takes it. P<(int *)0> is one since C++11.
+  const bool wants_place = type && (is_pointer_type(type) || is_ptr_to_member_type(type));
+  const bool is_null = wants_place && op.kind == ok_constant && !opt.microsoft_mode &&
+                       (is_integral_type(op.type) || (!opt.cplusplus11_mode && (op.constant.kind == ck_integer ||
+                                                                                is_null_ptr_to_member_constant(&op.constant))));
+  if (is_null || (type && is_number && (is_integral_type(type) || is_enum_type(type)))) {
     error_on_operand(msg_bad_template_arg_conversion, op);
   } else if (type) {
     prep_initializer_operand(op, type, msg_bad_template_arg_conversion);

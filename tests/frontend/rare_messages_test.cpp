@@ -113,6 +113,10 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"", "struct A { }; template<class T> int f(T &&, T * = 0); template<class T> int f(const T &); "
            "template<> int f(const A &);", {"--c++11"}},
       {"1:461", "template<int N> struct A { }; A<1.0> a; A<(int)1.5> b;"},
+      {"1:461", "template<int *> int f(); template<int> int f(); int i = f<0>(); template<int *P> struct A { }; A<0> a;"},
+      {"1:461", "struct S { }; template<int S::*> struct A { }; A<0> a;", {"--c++11"}},
+      {"1:461", "template<int *> struct A { }; A<(int *)0> a;"},
+      {"", "template<int *> struct A { }; A<(int *)0> a;", {"--c++11"}},
       {"1:876", "int x; template<int *P> struct A { }; A<&x + 1> a; A<&x> b;"},
       {"1:797", "template<class T> struct A { struct T *p; }; struct S { }; A<S> a;"},
       {"1:2016",

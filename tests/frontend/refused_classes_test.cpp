@@ -283,7 +283,12 @@ TEST(RefusedClasses, DefinitionsOutside) {
           namespace { extern "C" int f(int); int j = f(e) + f(0); int k = f(N::g); })", ""},
       // Each knows the other's functions: an inline namespace, and the one around it.
       {R"(namespace N { struct A { }; inline namespace I { struct B { }; void f(A); } void g(B); inline namespace J { void h(B); } }
-          void k() { f(N::A()); g(N::B()); h(N::B()); h(N::A()); })", "2:1770"},
+          void k() { f(N::A()); g(N::B()); h(N::B()); h(N::A()); }
+          namespace M { inline namespace I { int f(N::A); int x; } int f(int); int x; } int M::f(N::A a) { return M::f(1); }
+          int l = M::f(N::A()) + M::f(2) + M::x;)", "2:1770 4:269"},
+      // A typedef, and the class that it stands for; a friend is as C or C++ as it was.
+      {R"(namespace N { struct S { }; } typedef N::S S; using N::S; struct S s;
+          extern "C++" { extern "C" int f(int); class A { friend int f(int); }; int f(int); })", "2:340"},
       // A local name hides the template, but not for what ends its object.
       {R"(template <class T> struct A { ~A(); }; void f(A<int> *a) { struct A { }; a->~A<int>(); a->~A(); }
           void g(A<int> *a) { a->~A<char>(); }
