@@ -329,6 +329,7 @@ typedef struct PrintfRecord {
  *     The kernel's own arrays come first, and VTC_QUERY_MEMORY_SIZES tells their size. So it is with region memory.
  *   - Of an image there is a VtcGpuImage; its texels are user data.
  *   - Of a sampler there is the sum of its VTC_CLK_ values. The sampler itself is user data, too.
+ *   - Of a counter there is nothing: its id is its number in VTC_USER_COUNTERS.
  *
  * Constants: if the program has some, they are the symbol "__OpenCL_0_global" in VTC_SEC_RODATA. The host copies them
  * to memory. "__OpenCL_N_global", which only IL text of others makes, is the content of constant buffer N.
