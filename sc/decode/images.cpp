@@ -298,7 +298,7 @@ bool ExpansionInfo::ExpandImageAccess() {
 void ExpansionInfo::DescribeImage(IRInst* access, uint32_t& source, uint32_t id, uint32_t sampler,
                                   const ILResource& image, const Choice& resource, const Choice& chosenSampler) {
   const bool isLoad = FindImageOp(inst.opcode)->flags & Load;
-  access->SetMemIndexAndClearValid(id);
+  access->image() = id;
   access->imageDimension() = image.dimension;
   access->imageFormat() = image.format;
   if (resource.reg[0]) {
@@ -361,7 +361,7 @@ VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const 
                                     bool isUav) {
   VRegInfo* result = NewTemp();
   IRInst* query = BuildInst(resource ? IrGetResourceEXT : IrGetResource, result, kWriteAll, {level});
-  query->SetMemIndexAndClearValid(id);
+  query->image() = id;
   query->imageDimension() = image.dimension;
   query->imageFormat() = image.format;
   if (resource && isUav) query->imageOptions() |= ImageOfUav;

@@ -188,7 +188,7 @@ class StepMachine {
       if (!info.waveSizeDeclared_) info.compiler->FatalError(SCFatalWaveSize);
       made->opData[0] = inst.token >> 16 & 1;
     }
-    if (step.atomic) made->opData[made->opInfo->isGds() ? 2 : 0] |= step.atomic;
+    if (step.atomic) made->atomicKind() |= step.atomic;
   }
 
   ExpansionInfo& info;

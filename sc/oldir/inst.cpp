@@ -300,19 +300,4 @@ uint32_t IRInst::GetCompareCode() const {
   }
 }
 
-// ---- Memory
-
-bool IRInst::HasMemIndex() const { return opData[opInfo->isTextureUnit() ? 7 : 10] & 1; }
-
-int32_t IRInst::GetMemIndex() const {
-  if (IsUavOp()) return uav();
-  if (!HasMemIndex()) return -1;
-  return opInfo->isTextureUnit() ? opData[0] : opInfo->isBufferFetch() ? int32_t(fetchedBuffer()) : -1;
-}
-
-void IRInst::SetMemIndexAndClearValid(uint32_t index) {
-  opData[0] = index;
-  opData[opInfo->isTextureUnit() ? 7 : 10] &= ~1u;
-}
-
 }  // namespace sc

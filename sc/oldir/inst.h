@@ -214,22 +214,15 @@ class IRInst : public DListNode {
   // unsigned; 18: no compare
   uint32_t GetCompareCode() const;
 
-  // ---- Inputs and outputs: a word a channel, with a code, an index and a third value
-  void SetChannelInfo(uint32_t c, uint8_t index, uint16_t code) { SetChannelInfo3(c, 0, index, code); }
-  void SetChannelInfo3(uint32_t c, uint8_t third, uint8_t index, uint16_t code) {
-    opData[c] = code | uint32_t(index) << 16 | uint32_t(third) << 24;
-  }
-
-  // ---- Memory. The index of the buffer, image or UAV stands in a word that depends on the opcode's kind.
+  // ---- Memory
   bool IsUavOp() const { return opInfo->isUavStore() || opInfo->isUavLoad(); }
-  int32_t GetMemIndex() const;              // -1: none
-  bool HasMemIndex() const;
-  void SetMemIndexAndClearValid(uint32_t index);
   // Of reads of buffers: which one. Of those of images: whether places are counted in texels.
   uint32_t& fetchedBuffer() { return assert(opInfo->isBufferFetch()), opData[3]; }
   uint32_t& countsTexels() { return assert(opInfo->isTextureUnit()), opData[3]; }
   uint32_t fetchedBuffer() const { return const_cast<IRInst*>(this)->fetchedBuffer(); }
   uint32_t countsTexels() const { return const_cast<IRInst*>(this)->countsTexels(); }
+  // Of atomic operations on memory that waves share.
+  uint32_t& atomicKind() { return opData[opInfo->isGds() ? 2 : 0]; }
 
   // ---- The other words of opData, by kind of instruction
 #define IR_DATA(word, name)                   \
@@ -247,6 +240,7 @@ class IRInst : public DListNode {
   IR_DATA(9, memMode)
   IR_DATA(10, memFlags)
   // Reads of images, and questions about them: see sc/oldir/images.h.
+  IR_DATA(0, image)
   IR_DATA(1, imageDimension)
   IR_DATA(2, imageFormat)
   IR_DATA(5, gatheredChannel)

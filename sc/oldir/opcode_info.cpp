@@ -139,47 +139,20 @@ void OpcodeInfo::InitInst(IRInst* inst) {
   if (HasHw(IrHwScalar))
     for (uint32_t i = 1; i <= row->newSources; ++i) inst->SetSrcSwizzle(i, i == 1 ? kSwizzleW : kSwizzleX);
 
-  uint32_t* data = inst->opData;
   switch (row->base) {
     case IrBase::Texture:
     case IrBase::Gradient:
-      data[0] = data[3] = -1;
-      data[6] = kIdentitySwizzle;
+      inst->image() = inst->countsTexels() = -1;
       inst->sampler = OldIrArena(compiler)->MallocArray<uint32_t>(6);
       inst->sampler[0] = inst->sampler[1] = 1;
       if (opcode == IrFetchTextureMapKill) inst->flags |= IrFlagPinned;
-      return;
-    case IrBase::Derivative:
-      data[6] = kIdentitySwizzle;
-      Set(irflag::usesImplicitDerivatives);
-      return;
-    case IrBase::BufferFetch: data[6] = kIdentitySwizzle; return;
+      break;
+    case IrBase::Derivative: Set(irflag::usesImplicitDerivatives); break;
     case IrBase::Export: inst->SetDstMask(kWriteNone); break;
     default: break;
   }
-  switch (opcode) {
-    case IrLoadConst: data[1] = -1; break;
-    case IrProjection: data[2] = -1; break;
-    case IrUavLoad: data[4] = kIdentitySwizzle; break;
-    case IrCbLoad: data[7] = kIdentitySwizzle; break;
-    case IrScratchLoad:                              // scratch memory is read through the memory unit on every chip
-      data[7] = kIdentitySwizzle;
-      break;
-    case IrScratchStore:
-      if (compiler->description()->stageFlags & SCStageFlagDebugMarkers) inst->flags |= IrFlagKeep | IrFlagRoot;
-      break;
-    case IrUavReadXchg:
-    case IrUavReadNop: data[10] |= 1; break;
-    case IrExportFloat:
-    case IrExport:
-    case IrExportRing:
-    case IrExportRingEK:
-    case IrLoadInterp:
-      data[4] = 52;
-      for (uint32_t c = 0; c < 4; ++c) inst->SetChannelInfo(c, 6, 0);
-      break;
-    default: break;
-  }
+  if (opcode == IrScratchStore && compiler->description()->stageFlags & SCStageFlagDebugMarkers)
+    inst->flags |= IrFlagKeep | IrFlagRoot;
 }
 
 // ---- Operands

@@ -104,10 +104,7 @@ class IdBuilder {
   void Direct(uint32_t slot, uint32_t mark) {
     const bool first = !cfg_->inputLoads[slot];
     VRegInfo* input = cfg_->LoadInput(slot);
-    if (first) {
-      cfg_->inputLoads[slot]->resultFlags |= mark;
-      cfg_->inputLoads[slot]->opData[0] = cfg_->inputLoads[slot]->opData[1] = 1;
-    }
+    if (first) cfg_->inputLoads[slot]->resultFlags |= mark;
     Add(IrMovFloat, result_, kWriteAll, input, kIdentitySwizzle);
     if (slot) return;
     for (uint32_t c = 0; c < 3; ++c) {           // in groups of one thread in a direction, all ids there are 0

@@ -82,7 +82,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
   } else {
     const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
                            : inst->opInfo->isBufferFetch() ? inst->fetchedBuffer()
-                                                           : inst->opData[0];
+                                                           : inst->image();
     const uint32_t stride = inst->opcode() == IrLdSrvStructBufferEKExt ? 4 * inst->memStride() : 0;
     descriptor = interface->LoadIndexed(kind, range, NumberIn(inst, i), dwords, block, stride)->GetDst();
   }
@@ -141,7 +141,7 @@ void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
   constexpr auto mark = SCShaderInfo::Reads::Mark;
   SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
   const OpcodeInfo* info = inst->opInfo;
-  const uint32_t id = info->isBufferFetch() ? inst->fetchedBuffer() : inst->opData[0];
+  const uint32_t id = info->isBufferFetch() ? inst->fetchedBuffer() : inst->image();
   const bool isSampled = info->isTexture() && !(flags & Load);
   if (info->isFetchExt() || info->isExtTextureOp()) {
     std::fill(std::begin(reads.resources), std::end(reads.resources), ~0u);
@@ -286,7 +286,7 @@ void IRTranslator::ImageSize(IRInst* inst) {
     else MarkReads(inst, Load);
     SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, ofUav ? SCElementKind::Uav : SCElementKind::Resource, 8);
   } else {
-    const uint32_t uav = inst->opData[0];
+    const uint32_t uav = inst->image();
     made->SetSrc(made->GetResourceSrcIndex(), interface->Load(SCElementKind::Uav, uav, 8, block)->GetDst());
     compiler->shaderInfo->MarkUavUse(uav, false);
   }

@@ -155,8 +155,8 @@ void IRTranslator::FindNeeds() {
     }
     if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
     else if (inst->IsUavOp() && !IsPrivateUav(inst))
-      interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
-    if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
+      interface->Need(SCElementKind::Uav, inst->uav(), IsImageUav(inst) ? 8 : 4);
+    if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->image(), 8);
     if (inst->opcode() == IrLdBuffer) NeedResource(inst->fetchedBuffer(), 4);
     if (inst->opInfo->isExtTextureOp() || inst->opInfo->isFetchExt() || inst->opcode() == IrGetResourceEXT)
       interface->NeedTable(inst->imageOptions() & ImageOfUav && inst->opcode() == IrGetResourceEXT

@@ -162,21 +162,20 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
   if (inst->resultFlags & IrResultDescriptor) return DescriptorValue(inst, 3, dwords)->def;
-  IRInst* described = const_cast<IRInst*>(inst);
-  const uint32_t flags = described->memFlags();
+  const uint32_t flags = inst->memFlags();
   if (flags & IrUavCounter) {
     const SCInterface::Choice which = flags & IrUavIndexed ? NumberIn(inst, 3) : SCInterface::Choice();
-    return interface->LoadCounter(inst->GetMemIndex(), flags & IrUavIndexed ? &which : nullptr, block);
+    return interface->LoadCounter(inst->uav(), flags & IrUavIndexed ? &which : nullptr, block);
   }
-  const uint32_t stride = described->memKind() == ILResource::Structured ? 4 * described->memStride() : 0;
+  const uint32_t stride = inst->memKind() == ILResource::Structured ? 4 * inst->memStride() : 0;
   if (flags & IrUavIndexed)
-    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), NumberIn(inst, 3), dwords, block, stride);
-  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block, stride);
+    return interface->LoadIndexed(SCElementKind::Uav, inst->uav(), NumberIn(inst, 3), dwords, block, stride);
+  return interface->Load(SCElementKind::Uav, inst->uav(), dwords, block, stride);
 }
 
 void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
-  if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed) MarkAllUavs(written);
-  else compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), written);
+  if (inst->memFlags() & IrUavIndexed) MarkAllUavs(written);
+  else compiler->shaderInfo->MarkUavUse(inst->uav(), written);
 }
 
 // One that a register chooses may be any that is declared.
@@ -200,18 +199,17 @@ bool IRTranslator::HoldsIntegers(const Vector<ILResource>& resources, uint32_t i
 
 void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
   SCInstMemBuf* access = made->As<SCInstMemBuf>();
-  IRInst* described = const_cast<IRInst*>(inst);
-  const uint32_t flags = described->memFlags();
+  const uint32_t flags = inst->memFlags();
   if (flags & IrUavWideAddress) {
     access->addr64 = 1, access->idxen = access->offen = 0;
     SetSources(made, 0, inst, addressSource, 0, 2);
-  } else if (described->memKind() == ILResource::Typed) {
+  } else if (inst->memKind() == ILResource::Typed) {
     access->idxen = 1, access->offen = 0;
-    access->integerData = flags & IrUavIndexed || HoldsIntegers(ir->uavs, described->GetMemIndex());
+    access->integerData = flags & IrUavIndexed || HoldsIntegers(ir->uavs, inst->uav());
     SetSource(made, 0, inst, addressSource, 0);
-  } else if (flags & IrUavStructured && described->memMode() != 1) {
+  } else if (flags & IrUavStructured && inst->memMode() != 1) {
     access->idxen = access->offen = 1;
-    access->knownStride = 4 * described->memStride();
+    access->knownStride = 4 * inst->memStride();
     SetSources(made, 0, inst, addressSource, 0, 2);
   } else {
     SetSource(made, 0, inst, addressSource, 0);
@@ -228,11 +226,11 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
 
 // From Orbeck on, buffers have no addresses of 64 bits: such accesses go to memory without a descriptor.
 uint32_t IRTranslator::OpcodeByAddress(const IRInst* inst, uint32_t bufferOpcode) {
-  return const_cast<IRInst*>(inst)->memFlags() & IrUavWideAddress ? compiler->targetInfo->GetVariantOpcode(bufferOpcode)
-                                                                  : uint32_t(op::Absent);
+  return inst->memFlags() & IrUavWideAddress ? compiler->targetInfo->GetVariantOpcode(bufferOpcode)
+                                             : uint32_t(op::Absent);
 }
 void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst, uint32_t addressSource) {
-  const uint32_t flags = const_cast<IRInst*>(inst)->memFlags();
+  const uint32_t flags = inst->memFlags();
   SetSources(made, 0, inst, addressSource, 0, 2);
   made->SetSrcImm(1, 0);
   made->As<SCInstFlatBase>()->glc = flags & IrUavCoherent2 ? 1 : 0;
@@ -452,7 +450,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   SCInstDataShare* access = made->As<SCInstDataShare>();
   access->gds = info->isGds();
   access->atomicKind =
-      returnsWhole ? uint32_t(atomic::Swap) : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
+      returnsWhole ? uint32_t(atomic::Swap) : named ? inst->atomicKind() & 15 : 0;
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   if (opcode == IrLDSRead) NotePatchRead(inst);
@@ -553,7 +551,7 @@ void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
 void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
   assert(load || inst->opcode() == IrUavStore);
   const uint32_t width = inst->memFlags() & IrUavShorts;
-  const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
+  const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->uav()));
   const uint32_t base = uint32_t(object->GetAbsoluteOffset());
   uint32_t place = 0;
   SCOperand* address = nullptr;
