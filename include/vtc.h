@@ -11,7 +11,7 @@
  *     if (vtcCompile(compiler, binary, "-O3", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, NULL))
  *       puts(vtcGetCompilerLog(compiler));
  *
- * Every record starts with its size, which selects its layout version; the library compares it with
+ * A record's structSize, where it has one, selects its layout version; the library compares it with
  * exact values. Functions that return a pointer or a value report failure through `err`, which may
  * always be null. The library serves programs of its own word size; records are laid out as C does.
  */
@@ -804,10 +804,10 @@ VTC_API const char* vtcGetErrorString(VtcError error);
  * VTC_TYPE_LLVMIR_BINARY for machine code. Its options are those for floats, or -create-library and others for
  * libraries, whose calls stay open. */
 
-/* Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. C++ has exceptions
- * with -Wf,--exceptions, but none on GPUs. */
-/* Kernels know the type double when the options have -Dcl_khr_fp64=1. For x86, -g makes a DLL for debuggers instead of
- * an object that vtcJITObjectImageCreate takes, unless -fforce-jit is given, too. */
+/* Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. Kernels know the
+ * type double when the options have -Dcl_khr_fp64=1. C++ has exceptions with -Wf,--exceptions, but none on GPUs. For
+ * x86, -g makes a DLL for debuggers instead of an object that vtcJITObjectImageCreate takes, unless -fforce-jit is
+ * given, too. */
 VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
                             VtcBinaryType from, VtcBinaryType to, VtcLogFunc log);
 VTC_API VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
