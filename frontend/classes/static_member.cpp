@@ -152,6 +152,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
     error_at(msg_bad_scope_for_definition, name.position, s);
     variable = nullptr;
   } else if (is_mere_declaration) {
+    variable->type = composite_type(state.declared_type, variable->type);          // template <> int A<char>::x[2];
     record_symbol_declaration(su_declaration, s, name.position);
     return;
   } else if (variable->storage_class != sc_extern) {

@@ -222,7 +222,7 @@ symbol_header* conversion_symbol_header(il_type* type) {
   text_output_control text;
   text.expand_typedefs = !depends_on_error(type);  // `operator Number()` may be defined as `operator int()`
   text.text = "operator ";
-  type_to_text(skip_unqualified_typerefs(type), text);
+  type_to_text(type, text);
   symbol_header* header;
   find_symbol(text.text.c_str(), uint32_t(text.text.size()), header);
   return header;

@@ -30,6 +30,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/overloading/display.h"
+#include "frontend/overloading/overload.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -659,9 +660,18 @@ class call_deduction {
     return deduce_argument(op, pattern) && deduced_.end_element(i, false);
   }
 
+  // The call's conversions decide. But what no instance takes asks for none: its type may be an error.
+  static bool may_convert(const operand& op, il_type* type) {
+    if (is_reference_type(type) || is_class_type(type) || is_class_type(op.type) || is_template_dependent_type(type))
+      return true;
+    arg_match match;
+    determine_arg_match_level(op, type, match);
+    return match.level != ml_none;
+  }
+
   bool deduce_argument(const operand& op, il_type* pattern) {
     if (op.kind == ok_error) return false;
-    if (!has_open_parameter(pattern)) return true;                       // the call's conversions decide
+    if (!has_open_parameter(pattern)) return may_convert(op, pattern);
     if (op.kind == ok_indefinite_function) return deduce_from_functions(op.symbol, pattern);
     il_type* type = op.type;
     if (is_reference_type(pattern)) {

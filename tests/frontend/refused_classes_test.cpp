@@ -670,7 +670,7 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "namespace N { struct S { }; int q(void (*)(S)); } void g(N::S); void g(int); int i = q(g);",
            "typedef int I; void f(int *p) { p->~I(); p->I::~I(); }",
            "struct A { enum E { x, y }; }; int f(A::E); int i = f(A().y);",
-           "typedef int N; struct V { operator N() const; }; V::operator int() const { return 1; } int i = V().operator N();",
+           "typedef int N; struct V { operator N() const; operator const N() const; }; V::operator int() const { return 1; } int i = V().operator N();",
            "struct T { T(const char *); operator const char *() const; }; const char *f(int i, T &t) { return i ? t : \"none\"; }",
            "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",

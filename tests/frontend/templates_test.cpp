@@ -625,6 +625,14 @@ TEST(Templates, MembersDefinedOutside) {
           template <class W, class M> int N::L::f(W w) { W v = w; M m; return v + sizeof m; }
           template <class W> int N::g(W w) { W v = w; return v; } int i = N::L().f<int, int>(1) + N::g(2);)",
        ""},
+      // A specialised array has its own size.
+      {R"(template <class T> struct A { static int x[]; int f() { return sizeof x; } }; template <class T> int A<T>::x[1];
+          template <> int A<int>::x[2]; int i = A<int>().f() + A<char>().f(); )" IS("sizeof A<int>::x == 8 && sizeof A<char>::x == 4"),
+       ""},
+      // What can't take the arguments isn't asked for its result.
+      {R"(template <class T> struct R { typedef typename T::type type; }; struct S { } s;
+          template <class T> typename R<T>::type f(void *, T); template <class T> int f(int, T); int i = f(1, s);)",
+       ""},
       // Outside, parameters have the names that the headers give them, and no others.
       {R"(template <class T> struct A { T f(T); struct B; template <class U> U g(U *); }; typedef short T;
           template <class S> S A<S>::f(S s) { return sizeof(char[sizeof(T) == 2 ? 1 : -1]) ? s : 0; }
