@@ -284,7 +284,8 @@ void recordAtExit(llvm::Function& record) {
   auto* type = llvm::FunctionType::get(llvm::Type::getInt32Ty(module.getContext()), {pointer, pointer, pointer}, false);
   preferOthers(record, "__cxa_atexit", type, [&](llvm::IRBuilder<>& builder) -> std::vector<llvm::Value*> {
     llvm::Constant* self = module.getOrInsertGlobal("__dso_handle", byte, [&] {
-      return new llvm::GlobalVariable(module, byte, false, llvm::GlobalValue::ExternalWeakLinkage, nullptr, "__dso_handle");
+      return new llvm::GlobalVariable(module, byte, false, llvm::GlobalValue::ExternalWeakLinkage, nullptr,
+                                      "__dso_handle");
     });
     llvm::Value* end = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 1));
     return {end, llvm::Constant::getNullValue(pointer), self};
