@@ -706,7 +706,8 @@ typedef struct CompilerHandle {
  * Plain C (-Wf,--opencl=0) and C++ (-Wf,--opencl=0 -x vuz++) have functions instead of kernels, in C++ best declared
  * extern "C". If the program has them, a host calls `void _main(void)` first, which makes the objects at file scope,
  * and at the end `void __destroy_static_objects(void)`. A program's own main() calls _main itself, and what a linker
- * makes of such objects does both.
+ * makes of such objects does both. For exceptions out of libraries that it loads with dlopen(), a program has to export
+ * its symbols (-rdynamic).
  *
  * vtcJITObjectImageCreate takes no program that calls what it doesn't define, be it printf or malloc: the error is
  * VTC_INVALID_BINARY. Such a program gets the addresses of functions from its host, as arguments or in its variables.
