@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Random C++ programs: do objects begin and end, and functions compute, as with clang++ and g++?
 
-    random_programs.py BUILD/run 1-100 [plain|modern|exceptions|kernel|gpus|text|joined]...   what differs stays in /tmp
+    random_programs.py BUILD/run 1-100 [plain|modern|exceptions|kernel|gpus|text|joined|linked]...
+                                                            what differs stays in /tmp
     random_programs.py SEED plain                                       prints one
 
 Each class notes in a log when objects of it begin, are copied and end. A program is a list of small functions; the sum
@@ -10,7 +11,7 @@ over the log of each must be the same. Where the two compilers differ C++ leaves
 plain: C++ on the host, with all it has; modern: the same with C++11's closures and moves;
 exceptions: a kernel on the host with exceptions; kernel: one without them;
 gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc; joined: the same, from
-three files that share the classes.
+three files that share the classes; linked: these as objects that gcc links, on 64 bits.
 """
 import os
 import pathlib
@@ -122,7 +123,7 @@ class Class:
 
 class Program(generators.Choices):
     def __init__(self, seed, kind):
-        kind = {"gpus": "kernel", "text": "plain", "joined": "plain"}.get(kind, kind)
+        kind = {"gpus": "kernel", "text": "plain", "joined": "plain", "linked": "plain"}.get(kind, kind)
         super().__init__(f"{seed}{kind}")
         self.is_modern, kind = kind == "modern", "plain" if kind == "modern" else kind
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
@@ -694,10 +695,26 @@ def as_text(run, path, compiler, file_count):
     return numbers, f"{text}: {errors}"
 
 
+def as_objects(run, path, options, level):
+    tool = re.sub(r"run$", "binaries", run.strip()).split()
+    files = deal_out(path, 3)
+    objects = [file.with_suffix(".o") for file in files]
+    levels = [level, "-O0", level]
+    words = [word for row in zip(levels, files, objects) for word in (f"-w -x vuz++ {options}{row[0]}", *map(str, row[1:]))]
+    done = limited.run([*tool, "objects", *words], 120)
+    if done.returncode:
+        return None, f"ends with {done.returncode}: {done.stderr[:250]}"
+    numbers, errors = generators.results_of_c("gcc", ["-no-pie", *objects, "-lm"], path.with_suffix(".linked"), FUNCTIONS + 1)
+    if numbers:
+        for file in files + objects:
+            file.unlink()
+    return numbers, f"{files[0]}: {errors}"
+
+
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
     path.write_text(Program(seed, kind).text())
-    is_plain = kind in ("plain", "modern", "text", "joined")
+    is_plain = kind in ("plain", "modern", "text", "joined", "linked")
     dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
     judged = [outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain) for compiler in JUDGES]
     if None in (judged[0][0], judged[1][0]):
@@ -712,6 +729,7 @@ def differences(run, seed, kind):
     ways = ("clang-14", "gcc") if file_count else ("",) if kind == "gpus" else ("-O0", "-O3")  # "gpus" stands for both
     for way in ways:
         found, text = (as_text(run, path, way, file_count) if file_count else
+                       as_objects(run, path, options, way) if kind == "linked" else
                        here(run, path, options + way, FUNCTIONS + 1, "gpus" if kind == "gpus" else "host"))
         messages += compare(path, [values for values, _ in judged], found, text, way)
     if not messages:
