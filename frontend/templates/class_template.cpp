@@ -216,12 +216,20 @@ class class_template_declarer {
     return result;
   }
 
+  // struct A { template <class T> struct B; template <class T> friend struct B; };
+  symbol* member_template_around() const {
+    for (const il_type* t = scopes.stack[scopes.decl_scope_index].assoc_type; t; t = class_around(t))
+      if (symbol* s = own_class_member(t, name_.header); s && s->kind == sk_class_template) return s;
+    return nullptr;
+  }
+
   void find_or_enter() {
     for (const template_param& param : params_)
       if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
     const int32_t depth = is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index;
     const scope_stack_entry& scope = scopes.stack[depth];
     il_type* in_class = scope.kind == sck_class ? scope.assoc_type : nullptr;
+    if (is_friend_ && !qualified_) qualified_ = member_template_around();
     symbol* known = qualified_ ? qualified_
                     : in_class ? own_class_member(in_class, name_.header)
                                : find_namespace_member(scope.assoc_namespace, name_.header, lookup_state(lo_invisible));

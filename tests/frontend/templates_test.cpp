@@ -649,6 +649,10 @@ TEST(Templates, MembersDefinedOutside) {
 
 TEST(Templates, FriendsOfNestedClassesAndOperators) {
   check_cplusplus({
+      // The class's own template is nearer than that of the namespace.
+      {R"(template <class T> struct B; class A { public: template <class T> struct B; private: template <class T> friend struct B; int i; };
+          template <class T> struct A::B { int f(A a) { return a.i; } }; int i = A::B<int>().f(A());
+          template <class T> struct B { int f(A a) { return a.i; } }; int j = B<int>().f(A());)", "3:268"},
       {R"(template <class T> class A { public: class R { friend class A; int y; }; int f(R r) { return r.y; } };
           template <class T> struct S; template <class T> bool operator==(const S<T> &, const S<T> &);
           template <class T> class S { int x; friend bool operator== <T>(const S &, const S &); };
