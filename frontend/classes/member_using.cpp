@@ -38,7 +38,7 @@ class using_scanner {
     else if (!found) error_here(msg_undefined_identifier, name_.header->name);
     else if (name_.has_template_args) error_here(msg_template_id_not_allowed);
     else if (name_.header == class_->symbol->header) error_here(msg_class_and_member_name_conflict);
-    else if ((base_ = find_base())) bring_in(found);
+    else if ((base_ = find_base())) bring_in_all(found);
     get_token();
   }
 
@@ -65,6 +65,13 @@ class using_scanner {
       if (found && underlying_symbol(found) == target) return true;
     }
     return false;
+  }
+
+  // struct f { }; int f(int); are both meant.
+  void bring_in_all(symbol* found) {
+    bring_in(found);
+    if (is_type_name_kind(underlying_symbol(found)->kind) || is_repeated_ || name_.header->operator_kind) return;
+    if (symbol* tag = find_class_member(name_.qualifier_class, name_.header, lookup_state(lo_tag))) bring_in(tag);
   }
 
   void bring_in(symbol* found) {

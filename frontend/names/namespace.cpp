@@ -15,6 +15,7 @@
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -225,7 +226,9 @@ symbol* make_projection(locator name, symbol* of) {
   return s;
 }
 
-bool is_same_function(const symbol* a, const symbol* b) { // a template stands beside functions, and other templates
+bool is_same_function(symbol* a, const symbol* b) {       // a template stands beside functions, and other templates
+  if (a->kind == sk_function_template && b->kind == sk_function_template)
+    return same_function_template(a, b->template_supplement->params, b->template_supplement->pattern, false);
   return a->kind == sk_routine && b->kind == sk_routine &&
          equivalent_param_type_lists(a->routine->type, b->routine->type, 0, nullptr);
 }
@@ -260,9 +263,11 @@ void bring_in(const locator& name, symbol* named) {
       if (!underlying_symbol(s)->is_invisible) add_function(name, s, known);         // friends have no name here
     return;
   }
-  bool is_type = is_type_name_kind(target->kind);
-  if (known && is_type == is_type_name_kind(underlying_symbol(known)->kind) && !is_same_entity(known, target))
-    return error_at(msg_id_already_declared, name.position, name.header->name);
+  symbol* tag = declared_here(name, lo_tag);             // which the other one may hide
+  if (tag && is_same_entity(tag, target)) return;
+  for (symbol* other : {known, tag})
+    if (other && is_tag_kind(underlying_symbol(other)->kind) == is_tag_kind(target->kind))
+      return error_at(msg_id_already_declared, name.position, name.header->name);
   link_symbol_into_scope(make_projection(name, target), scopes.decl_scope_index, true);
 }
 

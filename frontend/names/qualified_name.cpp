@@ -577,7 +577,7 @@ void refuse_operator_name(locator& name) {
 
 void prefer_tag(locator& name) {
   if (!name.is_qualified || name.is_error) return;
-  if (name.symbol && is_type_name_kind(underlying_symbol(name.symbol)->kind)) return;
+  if (name.symbol && !name.symbol->is_ambiguous && is_type_name_kind(underlying_symbol(name.symbol)->kind)) return;
   const lookup_state tags(lo_tag);
   symbol* tag = name.is_class_qualified ? find_class_member(skip_typerefs(name.qualifier_class), name.header, tags)
                                         : find_in_namespace(name.qualifier_namespace, name.header, tags);

@@ -18,12 +18,19 @@ access_kind get_symbol_access(const symbol* s) {
 
 namespace {
 
+// What is found in the bases when only tags or qualifiers count is no answer to other questions: struct f *p; f(1);
+constexpr uint32_t kFilters = lo_qualifier | lo_tag;
+
+bool answers_other_question(const symbol* s, const lookup_state& state) {
+  return s->kind == sk_projection && !s->is_using_decl && s->projection_filter != (state.options & kFilters);
+}
+
 // The newest symbol that counts. A tag stands back behind another declaration of its name.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
                   const source_position& last = last_source_position) {
   symbol* tag = nullptr;
   for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
-    if (!state.accepts(s) || s->kind == sk_undefined || is_behind(s, last)) continue;
+    if (!state.accepts(s) || s->kind == sk_undefined || is_behind(s, last) || answers_other_question(s, state)) continue;
     if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
     if (!tag) tag = s;
   }
@@ -171,12 +178,7 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
   trace_line("find_projected_symbol", 4, "looking for projection of \"%s\" into class %t", name->name, class_type);
   symbol* s = projection_of(find_progenitor(class_type, name, state), class_type);
   if (!s) return nullptr;
-  // "struct f" was found. What f alone means is there, too, before somebody asks: a tag stands back behind it.
-  const symbol* found = s->projection->projected;
-  if (state.options & (lo_tag | lo_qualifier) && is_tag_kind(found->kind) && found != s->projection->base->type->symbol) {
-    symbol* alone = projection_of(find_progenitor(class_type, name, lookup_state(0)), class_type);
-    if (alone && alone->projection->projected != found) add_late_member(alone);
-  }
+  s->projection_filter = state.options & kFilters;
   add_late_member(s);
   return s;
 }

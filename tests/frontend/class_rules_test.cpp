@@ -94,6 +94,8 @@ TEST(ClassRules, Refused) {
       // Inherited names: "struct f" leaves the function f alone.
       {"", "struct A { struct f { }; int f(int); struct x { }; int x; }; "
            "struct B : A { struct f *a; struct x *b; int g() { return f(x) + A::f(1); } }; int i = B().f(B().x);"},
+      {"", "struct A { struct n { static int s; }; }; struct B { struct n { }; int n(int); }; struct C : A { int n(int); "
+           "int f() { return n::s + n(1); } }; struct D : A, B { using B::n; struct n *p; int f() { return n(1); } };"},
       // Using-declarations.
       {"1:756", "struct A { template<class T> void f(); }; struct B : A { using A::f<int>; };"},
       {"1:1015w", "struct A { A(); }; struct B : A { using A::A; };", "--microsoft"},
@@ -104,6 +106,10 @@ TEST(ClassRules, Refused) {
        "--no_g++"},
       {"1:737 1:737",
        "namespace N { void f(int); void g(); } using N::f; using N::g; void f(char); void f(int); int g();"},
+      {"2:101 3:101 4:738",
+       "struct a { }; int a(int); int b(int); template<class T> int c(T); struct d { }; typedef int e; namespace N { "
+       "struct a { }; typedef int b; template<class T> int c(T); typedef int d; struct e { }; } using N::d; using N::e;\n"
+       "using N::a;\nusing N::b;\nusing N::c;"},
       // Microsoft's interfaces.
       {"1:1239 1:1240 1:1241",
        "__interface I { }; struct A { }; __interface J : virtual I { }; "
