@@ -65,11 +65,18 @@ int32_t scope_of_named_class() {
   }
 }
 
-// namespace N { class A { friend class B; }; }    N::B is meant, whatever other B there is further out.
-bool is_declared_around(const symbol* s, int32_t depth) {
+// namespace N { class A { friend class B; }; }    N::B is meant, whatever other B there is further out, or in a
+// namespace that is used here. `s`: as the name found it, perhaps by "using".
+bool is_declared_around(symbol* s, int32_t depth) {
   const auto is_its_scope = [&](const scope_stack_entry& scope) { return scope.number == s->scope_number; };
   const auto own = scopes.stack.begin() + depth;
-  return std::none_of(own, scopes.stack.end(), is_its_scope) && std::any_of(scopes.stack.begin(), own, is_its_scope);
+  if (std::any_of(own, scopes.stack.end(), is_its_scope)) return false;
+  if (std::any_of(scopes.stack.begin(), own, is_its_scope)) return true;
+  if (s->is_class_member) return false;                    // of a base
+  if (!is_namespace_kind(own->kind)) return true;
+  const il_namespace* space = enclosing_namespace_of_class(underlying_symbol(s)->type);
+  while (space && space != own->assoc_namespace) space = space->symbol->parent_namespace;        // N uses one of its own
+  return space != own->assoc_namespace;
 }
 
 // A class that only friend declarations named so far. Where it's declared now it's this one. Null: there is none.
@@ -261,16 +268,9 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     tag.name = error_locator();
     return nullptr;
   }
-  const bool is_brought_in =           // using N::S; struct S { };
-      found && name.symbol->kind == sk_namespace_projection && !name.symbol->is_synthesized_projection;
-  if (is_brought_in && tag.has_body && !tag.name.is_qualified && is_declared_here(name.symbol)) {
-    error_at(msg_id_already_declared, tag.name.position, name.header->name);
-    tag.name = error_locator();
-    return nullptr;
-  }
   if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
     found = nullptr;
-  if (found && tag.is_friend && !tag.name.is_qualified && is_declared_around(found, scope_of_named_class()))
+  if (found && tag.is_friend && !tag.name.is_qualified && is_declared_around(name.symbol, scope_of_named_class()))
     found = nullptr;
   if (!found && is_cplusplus() && !tag.name.is_qualified && !tag.name.is_error) {
     const bool is_declared_now = tag.has_body || tag.stands_alone;
@@ -285,16 +285,20 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   // typedef struct S T; struct T x;   also where another T is a tag: struct T { }; void f() { typedef S T; struct T x; }
   const bool names_known = is_cplusplus() && !tag.has_body && !tag.stands_alone;
-  const symbol* nearest = !names_known              ? nullptr
-                          : !found                  ? visible_symbol(name)
-                          : !tag.name.is_qualified ? visible_symbol(name.header)
-                                                    : nullptr;
+  symbol* nearest = !names_known             ? nullptr
+                    : !found                 ? visible_symbol(name)
+                    : !tag.name.is_qualified ? visible_symbol(name.header)
+                                             : nullptr;
   const symbol* other = nearest && nearest->kind == sk_type && !is_error_type(nearest->type) ? nearest : nullptr;
   symbol* of_other = found && other ? skip_typerefs(other->type)->symbol : nullptr;
   if (of_other && of_other->header == found->header && is_tag_kind(of_other->kind)) {
     found = of_other;                  // typedef N::T T; using N::T; struct T x;
   } else if (other) {
     error_at(msg_typedef_in_elab_type, tag.name.position, other->header->name);
+    tag.name = error_locator();
+    return nullptr;
+  } else if (nearest && underlying_symbol(nearest)->kind == sk_class_template) {         // whatever A is further out
+    error_at(msg_missing_template_arg_list, tag.name.position, underlying_symbol(nearest));
     tag.name = error_locator();
     return nullptr;
   }

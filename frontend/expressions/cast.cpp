@@ -260,6 +260,7 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   required_token(tok_rparen, msg_exp_rparen);
   set_operand_positions(op, start, end);
   op.is_exact_name = true;
+  op.is_qualified_name &= op.state != os_function;       // (&S::f) is one, too
 }
 
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {

@@ -214,7 +214,7 @@ void scan_identifier(operand& op, uint32_t flags) {
     make_undefined_symbol_operand(undefined, op);
   }
   set_operand_positions(op, range.start, range.end);
-  op.is_exact_name = name.is_qualified && !name.is_bare_template_id;
+  op.is_exact_name = op.is_qualified_name = name.is_qualified && !name.is_bare_template_id;
   if (op.kind != ok_constant) mark_not_ice(op);
   get_token();
 }

@@ -155,6 +155,7 @@ class token_replay {
 };
 
 void split_right_shift();                                // ">>" becomes ">", and another one comes next
+void check_end_of_template_list();                       // C++98: at ">" that isn't that other one
 void cache_token_stream_until_matching_token(token_cache& cache);
 bool curr_token_is_identifier_named(const char* text);
 

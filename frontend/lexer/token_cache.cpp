@@ -253,7 +253,14 @@ token_replay::~token_replay() {
 
 void split_right_shift() {
   lex.curr_token = tok_gt;
+  ++lex.curr_token_sequence_number;
   unget_token();
+  --lex.curr_token_sequence_number;
+}
+
+void check_end_of_template_list() {
+  const bool is_second_half = lex.curr_token == tok_gt && lex.curr_token_sequence_number % 2;
+  if (is_second_half && !opt.cplusplus11_mode) error_at(msg_space_needed_between_greater_thans, lex.curr_token_position);
 }
 
 // --- Looking ahead ---

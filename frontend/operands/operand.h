@@ -31,6 +31,7 @@ struct operand {
   bool is_exact_name : 1;              // qualified or in parentheses: its call isn't looked up by the arguments
   bool is_noop : 1;                    // __noop(x), which is to have no effect
   bool has_fixed_type : 1;             // in all instances of the template in which it stands
+  bool is_qualified_name : 1;          // S::f, and its address: &S::f, but not &(S::f). Only this makes a pointer to a member
   bool is_literal_object : 1;          // a constant where a compound literal stands: who needs its object makes it
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next

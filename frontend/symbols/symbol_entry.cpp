@@ -95,17 +95,24 @@ bool remove_homonym(symbol*& list, symbol* s) {
 
 bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
 
-// Perhaps by "using". Of what an error or a template's parameter hides, it's assumed.
-bool is_tag(const symbol* s) {
-  while (s && (s->kind == sk_projection || s->kind == sk_namespace_projection))      // null: one that is being entered
+// What "using" brings counts as what it is. Null: one that is being entered.
+const symbol* meant_by(const symbol* s) {
+  while (s && (s->kind == sk_projection || s->kind == sk_namespace_projection))
     s = s->kind == sk_projection ? s->projection->projected : s->projected_symbol;
+  return s;
+}
+
+// Of what an error or a template's parameter hides, it's assumed.
+bool is_tag(const symbol* s) {
+  s = meant_by(s);
   return s && (is_tag_kind(s->kind) || (s->kind == sk_type && s->type && is_error_type(s->type)));
 }
 
 // int stat(struct stat *);
 bool is_hidden_tag(const symbol& tag, const symbol& other) {
-  return is_tag(&tag) && !is_type_name_kind(other.kind) && other.kind != sk_class_template &&
-         other.kind != sk_namespace;
+  const symbol* hiding = meant_by(&other);
+  return is_tag(&tag) && !(hiding && (is_type_name_kind(hiding->kind) || hiding->kind == sk_class_template ||
+                                      hiding->kind == sk_namespace));
 }
 
 // Can a second symbol of this name and name space stand in the scope?

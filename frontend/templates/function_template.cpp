@@ -852,53 +852,49 @@ struct ordered_types {
   const il_param_type* first;
 };
 
-// Does b, which has the types q, take all that p takes?
-bool takes_all(const il_param_type* p, const template_symbol_supplement& b, const il_param_type* q, size_t count) {
-  deduced_args deduced(b.params);
-  auto plain = [](il_type* t) {
+// Does the parameter take what the other one takes? A pack takes each that is left.
+bool takes(const il_param_type& param, const il_param_type* other, deduced_args& deduced) {
+  const auto plain = [](il_type* t) {
     if (is_reference_type(t)) t = skip_typerefs(t)->pointed_type;
     return skip_unqualified_typerefs(t);
   };
-  for (; p && q && count; p = p->next, q = q->next, --count) {
-    if (q->is_pack) {                  // each that is left is an element of it
-      for (size_t i = 0; p; p = p->next, ++i) {
-        deduced.begin_element();
-        if (!matches_template_type(plain(p->type), plain(q->type), deduced) || !deduced.end_element(i, p->is_pack)) return false;
-      }
-      return true;
-    }
-    if (p->is_pack || !matches_template_type(plain(p->type), plain(q->type), deduced)) return false;
+  if (!param.is_pack) return !other->is_pack && matches_template_type(plain(other->type), plain(param.type), deduced);
+  for (size_t i = 0; other; other = other->next, ++i) {
+    deduced.begin_element();
+    if (!matches_template_type(plain(other->type), plain(param.type), deduced) || !deduced.end_element(i, other->is_pack))
+      return false;
   }
   return true;
 }
 
 // Of two that take the same, `T &` is better than `T &&`, `const T &` than `T &` for what is const, and so on.
-int compare_references(const il_param_type* p, const il_param_type* q, size_t count) {
-  int order = 0;
-  for (; p && q && count; p = p->next, q = q->next, --count) {
-    if (!is_reference_type(p->type) || !is_reference_type(q->type)) continue;
-    const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p->type)->pointed_type),
-                             of_q = own_qualifiers(skip_typerefs(q->type)->pointed_type);
-    int one = is_rvalue_reference_type(q->type) - is_rvalue_reference_type(p->type);
-    if (!one) one = of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
-    if (order && one && one != order) return 0;
-    if (one) order = one;
-  }
-  return order;
+int compare_references(const il_type* p, const il_type* q) {
+  if (!is_reference_type(p) || !is_reference_type(q)) return 0;
+  if (const int order = is_rvalue_reference_type(q) - is_rvalue_reference_type(p)) return order;
+  const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p)->pointed_type),
+                           of_q = own_qualifiers(skip_typerefs(q)->pointed_type);
+  return of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
 }
 
 } // namespace
 
+// The better one is at least as good in each parameter, and better in one.
 static int order_function_templates(const symbol* a, const symbol* b, size_t count) {
   const template_symbol_supplement &of_a = *a->template_supplement, &of_b = *b->template_supplement;
   if ((of_a.special_kind == sfk_conversion) != (of_b.special_kind == sfk_conversion)) return 0;
   const ordered_types types_of_a(of_a, of_b), types_of_b(of_b, of_a);
   const il_param_type *p = types_of_a.first, *q = types_of_b.first;
-  const bool b_takes_a = takes_all(p, of_b, q, count), a_takes_b = takes_all(q, of_a, p, count);
+  deduced_args deduced_of_a(of_a.params), deduced_of_b(of_b.params);
+  bool b_takes_a = true, a_takes_b = true;
+  for (; p && q && count && (b_takes_a || a_takes_b); p = p->next, q = q->next, --count) {
+    const bool q_takes_p = takes(*q, p, deduced_of_b), p_takes_q = takes(*p, q, deduced_of_a);
+    const int order = q_takes_p && p_takes_q ? compare_references(p->type, q->type) : 0;
+    b_takes_a &= q_takes_p && order >= 0;
+    a_takes_b &= p_takes_q && order <= 0;
+    if (p->is_pack || q->is_pack) break;
+  }
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
-  if (!b_takes_a) return 0;
-  if (int order = compare_references(p, q, count)) return order;
-  return int(of_b.is_variadic) - int(of_a.is_variadic);
+  return b_takes_a ? int(of_b.is_variadic) - int(of_a.is_variadic) : 0;
 }
 
 static int order_function_types(const symbol* a, const symbol* b) {

@@ -44,6 +44,7 @@ class header_scanner {
       --stop_count(tok_comma);
       --stop_count(tok_gt);
     } while (lex.curr_token == tok_comma);
+    check_end_of_template_list();
     if (lex.curr_token == tok_gt) get_token();
   }
 

@@ -155,7 +155,7 @@ class argument_scanner {
     const uint32_t values = scopes.names.values;
     do {
       get_token();
-      if (lex.curr_token == tok_shr && !args_.first && opt.cplusplus11_mode) split_right_shift();  // A<B<>>
+      if (lex.curr_token == tok_shr && !args_.first) split_right_shift();          // A<B<>>
       if (lex.curr_token == tok_gt && !args_.first) break;
       if (!expand_packs(tok_gt)) break;
       ++stop_count(tok_gt);
@@ -165,11 +165,9 @@ class argument_scanner {
       arg->is_pack_expansion = in_pattern() && match_token(tok_ellipsis);
       --stop_count(tok_comma);
       --stop_count(tok_gt);
-      if (lex.curr_token == tok_shr) {
-        if (!opt.cplusplus11_mode) error_here(msg_space_needed_between_greater_thans);
-        split_right_shift();
-      }
+      if (lex.curr_token == tok_shr) split_right_shift();
     } while (lex.curr_token == tok_comma);
+    check_end_of_template_list();
     if (lex.curr_token != tok_gt) required_token_no_advance(tok_gt, msg_exp_comma_or_greater_than);
     if (scopes.names.values != values) ++scopes.names.types;               // A<sizeof(T)>
     return args_.first;

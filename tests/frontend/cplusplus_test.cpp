@@ -572,6 +572,9 @@ TEST(CPlusPlus, Overloads) {
           typedef char t[sizeof(g(e)) == 3 && sizeof(h(e)) == 1 && sizeof(h(e + 1)) == 4 ? 1 : -1];)", ""},
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
           int (*r)(char) = f;)", "2:389"},
+      {R"(struct A { void f(); void f(int); }; void (A::*p)() = &A::f, (A::*q)() = (&A::f);
+          void (A::*r)() = &(A::f);
+          void (A::*s)() = A::f;)", "2:389 3:389"},
       {R"(const short a = 1; short b; bool c;
           struct B { int f(int); int f(char *); }; struct D : B { using B::f; int f(char); }; int d(D d) { return d.f(1); }
           typedef char t[sizeof(c ? 'a' : 'b') == 1 && sizeof(c ? a : b) == 2 && sizeof(c ? +b : b) == 4 ? 1 : -1];)", ""},

@@ -38,6 +38,13 @@ TEST(RareForms, NamesOfTwoThings) {
        "struct A { struct T { int i; }; }; struct B : A { using A::T; void T(); }; int f(B b, struct B::T t) { b.T(); "
        "return t.i; } template<class X> struct C : X { using X::T; void T(); }; void g(C<A> c) { c.T(); }"},
       {"1:101", "struct A { typedef int T; }; struct B : A { using A::T; void T(); };"},
+      {"1:101 2:101 3:101",
+       "struct A { enum T { }; typedef int U; }; struct B : A { using A::T; enum T { }; };\n"
+       "struct C : A { using A::U; struct U { }; };\n"
+       "namespace N { struct T; } using N::T; struct T { };"},
+      {"2:444",
+       "struct T { }; namespace N { template<class X> struct T { struct T *own; }; struct ::T t; T<int> u;\n"
+       "struct T *p; }"},
       {"",
        "template<class T> struct A { }; template<class T> using B = A<T>; template<class T> using P = T *; "
        "template<template<class> class X> struct C; template<> struct C<P> { }; C<P> c; "
@@ -154,6 +161,16 @@ TEST(RareForms, FriendClasses) {
        "class B; namespace N { class A { friend class B; int x; }; class B { int f(A a) { return a.x; } }; }"},
       {"1:268",
        "class B; namespace N { class A { friend class B; int x; }; } class B { int f(N::A a) { return a.x; } };"},
+      {"1:268 2:268",
+       "namespace M { class B; } namespace N { using namespace M; class A { friend class B; int x; }; } "
+       "class M::B { int f(N::A a) { return a.x; } };\n"
+       "void g() { using namespace M; class A { friend class B; int x; }; struct C : B { int f(A a) { return a.x; } }; }"},
+      {"",
+       "namespace M { class B; } namespace N { using M::B; class A { friend class B; int x; }; } "
+       "class M::B { int f(N::A a) { return a.x; } };"},
+      {"",
+       "namespace N { namespace M { class B; } using namespace M; class A { friend class B; int x; }; } "
+       "class N::M::B { int f(N::A a) { return a.x; } };"},
       {"1:20", "class A { friend class B; }; B *b;"},
       {"", "class A { friend class B; int x; }; void f(class B *); class B { int f(A a) { return a.x; } };"},
       {"", "struct B { int x; }; namespace N { class A { friend class B; }; int f(B b) { return b.x; } }"},

@@ -59,6 +59,12 @@ TEST(Templates, InstancesAndDeduction) {
           struct S { typedef void first, second; }; struct U { typedef int first; typedef void second; };
           )" IS("X<S, void, void>::v == 3 && X<U, void, void>::v == 2 && X<U, void, int>::v == 1"),
        ""},
+      // The best one is as good as the others for each argument.
+      {R"(template <class T> struct A { }; A<int> a; const int c = 1;
+          template <class T, class U> void f(const T &, A<U>); template <class T, class U> void f(T &, U);
+          template <class T, class U> void g(const T &, U); template <class T, class U> void g(T &, A<U>);
+          void h() { f(c, a);
+            g(c, a); })", "5:311"},
       // Each declaration may give defaults. In its own class, A<T> is that class.
       {R"(template <class K, class V = int> class M; template <class K = char, class V> class M;
           template <class K, class V> class M { K k; V v; template <class T> struct C { T t; }; M<K, V>::C<V> c; };
@@ -127,6 +133,11 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
       {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
+      // Where a template's declaration is read first for its meaning, then for what it declares, too.
+      {R"(template <class T> struct A { };
+          template <class T> A<A<T>> f();
+          template <class T> void f(A<A<int>> a);
+          template <class T = A<int>> struct B { void f(A<A<T>>); };)", "2:871 3:871 4:871 4:871"},
       {"template <int N> struct F { enum { v = F<N + 1>::v }; };\nint i = F<0>::v;", "1:459"},
       {R"(template <class A, class B> struct P { };
           template <int N> struct D { typedef P<typename D<N - 1>::t, typename D<N - 1>::t> t; };
