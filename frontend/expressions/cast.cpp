@@ -215,9 +215,10 @@ void scan_cast(operand& op, const source_position& start) {
 // --- ({ ... }) ---
 
 void scan_statement_expression(operand& op, const source_position& start) {
+  const bool is_in_function = !statements.stack.empty() && scopes.function_scope_index >= 0;     // else in a local class
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
                        : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg
-                       : statements.stack.empty()                     ? msg_statement_expr_outside_block
+                       : !is_in_function                              ? msg_statement_expr_outside_block
                                                                      : message_id{};
   if (refusal) {
     error_in_expr_at(refusal, start);

@@ -149,6 +149,7 @@ TEST(ClassRules, Refused) {
       {"1:1598", "struct C { *C(); };"},
       {"1:966", "struct C { C *C(); };"},
       {"1:1233", "int f() { return ({ struct L { L() { } }; 3; }) + ({ struct P { int x; }; 4; }); }"},
+      {"1:1169", "int f() { struct L { int x[sizeof(({ return 1; 2; }))]; }; return 3; }"},
       {"1:1235", "int g(); int f() { return ({ static int x = g(); x; }) + ({ static int y = 3; y; }); }"},
       {"2:310", "void f(int a = 1);\nvoid f(int a = 2);"},
   });
