@@ -78,13 +78,16 @@ struct expression_text {
 expression_text text_of(const token_cache& tokens) {
   expression_text text;
   token_kind before = tok_end_of_source;
-  for (const cached_token* t = tokens.first; t && t->kind != tok_end_of_source; before = t->kind, t = t->next) {
+  for (const cached_token* t = tokens.first; t && t->kind != tok_end_of_source; t = t->next) {
     if (t->variant == ctv_pragma) continue;
     const std::string word = cached_token_text(*t);
-    if (!text.written.empty()) text.written += ' ', text.numbered += ' ';
+    if (!text.written.empty()) text.written += ' ';
     text.written += word;
+    if (t->kind == tok_template) continue;                 // A<T>::template B<U> is A<T>::B<U>
+    if (!text.numbered.empty()) text.numbered += ' ';
     if (t->variant == ctv_identifier && before != tok_colon_colon) text.add_name(t->locator.header);
     else text.numbered += word;
+    before = t->kind;
   }
   return text;
 }
@@ -250,9 +253,28 @@ static il_type* type_known_by(const expression_text& text, pattern_node* tree) {
   return type;
 }
 
+// Does what stands in front of the last "::" depend on parameters? If not, the name is known: A::B<T>.
+static bool has_dependent_qualifier(const token_cache& tokens) {
+  cached_token* end = nullptr;
+  int lists = 0;
+  for (cached_token* t = tokens.first; t && t->next; t = t->next) {
+    lists += (t->kind == tok_lt) - (t->kind == tok_gt);
+    if (!lists && t != tokens.first && t->next->kind == tok_colon_colon) end = t;
+  }
+  if (!end) return false;
+  cached_token* const rest = std::exchange(end->next, nullptr);
+  const bool is_dependent = text_of({tokens.first, end}).is_dependent;
+  end->next = rest;
+  return is_dependent;
+}
+
 il_type* scan_pattern_type() {
   token_cache tokens{};
   cache_type_tokens(tokens);
+  if (tokens.first->kind == tok_typename && lex.curr_token == tok_gt && !has_dependent_qualifier(tokens)) {
+    rescan_cached_tokens(tokens);
+    return nullptr;
+  }
   token_cache whole = copy_of_token_cache(tokens);
   cache_curr_token(whole);
   const expression_text text = text_of(whole);
@@ -273,18 +295,7 @@ il_type* scan_pattern_tag() {
   const token_kind key = std::exchange(lex.curr_token, tok_typename);
   token_cache tokens{};
   cache_type_tokens(tokens);
-  cached_token* end = nullptr;         // of what stands in front of the last "::"
-  int lists = 0;
-  for (cached_token* t = tokens.first; t && t->next; t = t->next) {
-    lists += (t->kind == tok_lt) - (t->kind == tok_gt);
-    if (!lists && t != tokens.first && t->next->kind == tok_colon_colon) end = t;
-  }
-  bool is_dependent = false;
-  if (end) {
-    cached_token* const rest = std::exchange(end->next, nullptr);
-    is_dependent = text_of({tokens.first, end}).is_dependent;
-    end->next = rest;
-  }
+  const bool is_dependent = has_dependent_qualifier(tokens);
   rescan_cached_tokens(tokens);
   il_type* type = is_dependent ? scan_pattern_type() : nullptr;
   if (!type) lex.curr_token = key;

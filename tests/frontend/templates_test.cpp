@@ -636,6 +636,12 @@ TEST(Templates, MembersDefinedOutside) {
           template <class W, class M> int N::L::f(W w) { W v = w; M m; return v + sizeof m; }
           template <class W> int N::g(W w) { W v = w; return v; } int i = N::L().f<int, int>(1) + N::g(2);)",
        ""},
+      // A member template of a class that is known is known, too, with "typename" and "template" or without.
+      {R"(template <class T> struct A { template <class U> struct B { U u; typedef U V; }; template <class U> B<U> f(U); };
+          template <class T> template <class U> typename A<T>::template B<U> A<T>::f(U u) { B<U> b = {u}; return b; }
+          struct S { template <class U> struct B { typedef U V; }; }; template <class U> typename S::B<U>::V g(U);
+          template <class U> typename S::template B<U>::V g(U u) { return u; } int i = A<int>().f(1).u + g(2);)",
+       ""},
       // A specialised array has its own size.
       {R"(template <class T> struct A { static int x[]; int f() { return sizeof x; } }; template <class T> int A<T>::x[1];
           template <> int A<int>::x[2]; int i = A<int>().f() + A<char>().f(); )" IS("sizeof A<int>::x == 8 && sizeof A<char>::x == 4"),
