@@ -17,7 +17,7 @@ import generators  # noqa: E402
 import limited  # noqa: E402
 
 CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics",
-         "-Wno-invalid-partial-specialization"]
+         "-Wno-invalid-partial-specialization", "-Wno-unusable-partial-specialization"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
 
 
