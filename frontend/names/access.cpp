@@ -229,7 +229,7 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
   if (is_usable(access, in, object, through)) return;
   const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
   if (base && is_usable_in_base(base, access_in_class(base->type, member), in, object, through)) return;
-  if (base && member->kind == sk_static_data_member)     // the same one in each base of this type
+  if (base)                              // the same one in each base of this type, else it would be ambiguous
     for (const il_base_class* b = in->class_supplement->base_classes; b; b = b->next)
       if (b != base && b->type == base->type &&
           is_usable_in_base(b, access_in_class(b->type, member), in, object, through))

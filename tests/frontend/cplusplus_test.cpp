@@ -470,7 +470,9 @@ TEST(CPlusPlus, WaysToBases) {
              struct P : A { private: using A::s; }; struct Q : private A, P { }; int h(Q *q) { return q->s[0]; }
              struct V : virtual protected A { friend struct F; }; struct W : virtual protected A, public V { };
              struct F { A *f(W *w) { return w; } };
-             struct G { A *f(W *w) { return w; } };)",
+             struct G { A *f(W *w) { return w; } };
+             struct H { protected: static int s(); typedef int T; }; struct I : virtual H { friend struct J; };
+             struct K : protected H, I { }; struct J { int f(K *k) { K::T i = k->s(); return i; } };)",
           "3:289 5:247 9:272",
           {"--opencl=0", "--c++", "--no_warnings"}}});
 }
