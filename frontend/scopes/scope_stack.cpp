@@ -226,6 +226,10 @@ void push_scopes_around(const source_corresp* entity, text_place place, bool dec
 void push_class_scopes(il_type* class_type, text_place place, bool declares) {
   push_scopes_around(class_type, place == in_class ? push_headers_of(class_type) : place, declares);
   if (place == in_class && class_type->is_template_instance) push_template_arguments_of(class_type);
+  push_members(class_type);
+}
+
+void push_members(il_type* class_type) {
   scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
   opening.type = class_type;
   push_scope(opening);

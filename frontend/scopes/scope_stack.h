@@ -118,6 +118,7 @@ enum text_place : uint8_t { in_class, outside_class };
 void push_scopes_around(const source_corresp* entity, text_place place = in_class, bool declares = false);
 // The class, and the scopes around it.
 void push_class_scopes(il_type* class_type, text_place place = in_class, bool declares = false);
+void push_members(il_type* class_type);                  // the class alone
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
 // (templates/) The place of the text that defines the class; if that is outside, what its headers name is bound.
 text_place push_headers_of(const il_type* class_type);

@@ -215,7 +215,13 @@ void push_template_arguments_of(const il_type* class_type) {
 
 void push_template_arguments_of(const il_routine* routine) {
   const template_instance* instance = routine->symbol->function_instance;
-  if (instance) push_template_arguments(instance->of->definition, instance->of->symbol, instance->args);
+  if (!instance) return;
+  const template_text& text = instance->of->definition;
+  if (!text.outer_params.empty()) {    // a body sees the members of its class before the parameters of that one's template
+    push_outer_arguments(text.outer_params, routine->symbol->parent_class);
+    push_members(routine->symbol->parent_class);
+  }
+  push_template_arguments(text.params, instance->args);
 }
 
 void push_own_parameters(const template_params& params) {

@@ -4,7 +4,7 @@
 // CHECK: f32[]:2,4,6,8
 // So are functions that are defined outside, or in local classes, with the names of their place.
 // RUN: for t in host gpus; do %run -k places -t $t -o "-x vuz++" %s i32[]:1,2,3 | FileCheck %s --check-prefix=PLACES || exit 1; done
-// PLACES: i32[]:3,30,500
+// PLACES: i32[]:3,31,500
 template <class T, int N> struct Sum {
   static T of(global const T *p) {
     T sum = 0;
@@ -39,8 +39,9 @@ template <class T> T first_and_two(global T *p) {
   };
   return ((global L *)p)->get();
 }
-template <class T> struct Jar { T x; T get() const; struct Lid; };
+template <class T> struct Jar { T x; T get() const; struct Lid; typedef char W; template <class U> int width(U) const; };
 template <class U> U Jar<U>::get() const { U y = x; return y; }
+template <class W> template <class U> int Jar<W>::width(U) const { return sizeof(W); }   // of the member W
 template <class U> struct Jar<U>::Lid { U x; U twice() const { return U(2) * x; } U thrice() const; };
 template <class V> V Jar<V>::Lid::thrice() const { return V(3) * x; }
 constant Jar<int> ten = {10};
@@ -48,6 +49,6 @@ constant Jar<int>::Lid hundred = {100};
 kernel void places(global int *p) {
   Jar<int> twenty = {20};
   p[0] = first_and_two(p);
-  p[1] = ten.get() + twenty.get();
+  p[1] = ten.get() + twenty.get() + twenty.width(0);
   p[2] = hundred.twice() + hundred.thrice();
 }
