@@ -373,16 +373,6 @@ static int compare_meant_objects(const arg_match& a, const arg_match& b) {
   return (base_class_of_type(to_a, to_b) != nullptr) - (base_class_of_type(to_b, to_a) != nullptr);
 }
 
-// By the same conversion function: what happens behind it.
-static int compare_user_conversions(const arg_match& a, const arg_match& b) {
-  const user_conversion_info &x = a.conversion, &y = b.conversion;
-  if (!x.function || x.function != y.function) return 0;
-  if (x.standard_level != y.standard_level) return x.standard_level < y.standard_level ? 1 : -1;
-  if (const int order = compare_meant_objects(a, b)) return order;
-  if (const int order = compare_rvalue_references(a, b)) return order;
-  return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
-}
-
 // Of references to one type: the one that promises less about the object is nearer to it.
 static int compare_referenced_qualifiers(const il_type* a, const il_type* b) {
   il_type *to_a = skip_typerefs(a)->pointed_type, *to_b = skip_typerefs(b)->pointed_type;
@@ -390,6 +380,18 @@ static int compare_referenced_qualifiers(const il_type* a, const il_type* b) {
   const type_qualifier_set x = own_qualifiers(to_a) & (tq_const | tq_volatile),
                            y = own_qualifiers(to_b) & (tq_const | tq_volatile);
   return x == y ? 0 : !(x & ~y) - !(y & ~x);
+}
+
+// By the same conversion function: what happens behind it.
+static int compare_user_conversions(const arg_match& a, const arg_match& b) {
+  const user_conversion_info &x = a.conversion, &y = b.conversion;
+  if (!x.function || x.function != y.function) return 0;
+  if (x.standard_level != y.standard_level) return x.standard_level < y.standard_level ? 1 : -1;
+  if (const int order = compare_meant_objects(a, b)) return order;
+  if (const int order = compare_rvalue_references(a, b)) return order;
+  if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
+    if (const int order = compare_referenced_qualifiers(a.param_type, b.param_type)) return order;
+  return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
 }
 
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {

@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[11]:0; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[12]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -40,6 +40,8 @@ struct C {
 const C constant_one() { return 1; }
 int which(const C &) { return 2; }
 int which(C &&) { return 1; }
+int nearest(C &&) { return 1; }
+int nearest(const C &&) { return 2; }
 struct OnlyMoves {
   int n;
   OnlyMoves(int i) : n(i) { }
@@ -75,4 +77,5 @@ kernel void k(global int *o) {
   Counted two[2] = {1, 2};
   o[10] = [=] { return two[0].n * 10 + two[1].n; }();    // each element is copied
   o[8] = which(constant_one()) * 100 + which(from) * 10 + which(C(1)) + call([](int i) { return i - 1; });
+  o[11] = 10 * nearest(1) + nearest(constant_one());
 }
