@@ -324,6 +324,7 @@ class specifier_scanner {
     join_name();
     if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_qualified && !lex.curr_token_locator.is_error)
       error_here(msg_qualified_name_required);
+    if (lex.curr_token == tok_identifier && !lex.curr_token_locator.symbol) prefer_tag(lex.curr_token_locator);  // S::S
     const symbol* named = lex.curr_token == tok_identifier ? curr_token_type_symbol() : nullptr;
     if (named) return scan_identifier();
     if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_error) {
