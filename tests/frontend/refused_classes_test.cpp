@@ -294,7 +294,8 @@ TEST(RefusedClasses, DefinitionsOutside) {
           void g(A<int> *a) { a->~A<char>(); }
           struct B { B(const char *) __attribute__((nonnull(2))); void *f(int) __attribute__((alloc_size(2))); }; B b("");
           struct D { void f(char *) __attribute__((nonnull(1))); };)", "2:135 4:1622"},
-      // Arguments by default are the class's own, here and outside. S::S is a base, and a type behind "typename", though a constructor elsewhere.
+      // Arguments by default are the class's own, here and outside. S::S is a base, and a type behind "typename", though a
+      // constructor elsewhere.
       {R"(class A { friend class B; A(); static int k; void f(int, int = k); static void g() __attribute__((weak)); };
           class B { void f(int, const A & = A(), int = A::k); }; void A::f(int = k, int) { f(); }
           void g(int = A::k);
