@@ -1,11 +1,12 @@
 // Objects that a linker puts together to one program. Static ones of each begin and end with it, those that both have do
-// so once, in turn with what it gives to atexit(). An operator that one defines counts in all, and so does a handler. On
-// 64 bits one of them may be a shared library.
-// RUN: %binaries objects "-w -x vuz++ -Wf,--opencl=0,--exceptions -DONE -O3" %s one.o \
-// RUN:   "-w -x vuz++ -Wf,--opencl=0,--exceptions -O3" %s other.o
-// RUN: link="gcc $([ %host = x86 ] && echo -m32)"; $link $([ %host = x86 ] && echo -r || echo -shared) other.o -o library; \
-// RUN:   for order in "one.o other.o" "other.o one.o" "./library one.o"; do $link -no-pie -Wl,--no-as-needed $order -o program; \
-// RUN:     ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
+// so once, in turn with what it gives to atexit(). An operator that one defines counts in all, and so does a handler. One
+// of them may be a shared library, and operator delete may wait in an archive.
+// RUN: o="-w -x vuz++ -Wf,--opencl=0,--exceptions -O3"; %binaries objects "$o -DONE" %s one.o "$o" %s other.o \
+// RUN:   "$o -DDELETE" %s delete.o
+// RUN: ar rc delete.a delete.o; link="gcc $([ %host = x86 ] && echo -m32 -Wl,-z,notext)"; \
+// RUN:   $link -shared other.o delete.a -o library; \
+// RUN:   for order in "one.o other.o delete.a" "other.o one.o delete.a" "./library one.o"; do \
+// RUN:     $link -no-pie -Wl,--no-as-needed $order -o program; ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
 // CHECK: one held other eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~other ~held ~one
 // CHECK-COUNT-2: other held one eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~one ~held ~other
 extern "C" int printf(const char *, ...), atexit(void (*)());
@@ -19,7 +20,9 @@ template <class T> T Holder<T>::held("held");
 inline int count() { static int n = 3; return ++n; }
 struct Empty { virtual ~Empty() {} };
 Empty *made(int);
-#ifdef ONE
+#ifdef DELETE
+void operator delete(void *) { printf("deleted\n"); }
+#elif defined ONE
 static Noted one("one");
 static void leave() { printf("exit\n"); }
 int main() {
@@ -33,7 +36,6 @@ int main() {
 static Noted other("other");
 static void *room[8];
 void *operator new(__typeof__(sizeof 0)) { return room; }
-void operator delete(void *) { printf("deleted\n"); }
 Empty *made(int x) {
   static Noted inner("elsewhere");
   if (x) throw x + count() + !Holder<Noted>::held.name;
