@@ -166,6 +166,10 @@ class member_scanner {
       case tok_private: return scan_access_specifier(ak_private);
       case tok_using: member_using_declaration(in_); return true;
       case tok_template: template_declaration(); return true;
+      case tok_extern:                 // extern template void f(int);
+        if (next_token() != tok_template) return false;
+        template_declaration();
+        return true;
       case tok_namespace: namespace_declaration(); return true;      // refused
       case tok_lparen: return open_parenthesis();
       default: return scan_access_declaration(in_);

@@ -223,6 +223,20 @@ class class_template_declarer {
     return nullptr;
   }
 
+  // template <class T> struct N::A: N is open, or inside of what is, and A is its own.
+  bool check_qualifier(const symbol* known) const {
+    const bool is_old_dialect = opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < 30400);
+    if (!name_.is_class_qualified) {
+      if (is_old_dialect || may_declare_here(known)) return true;
+      return error_at(msg_bad_scope_for_redeclaration, name_.position, known), false;
+    }
+    if (scopes.stack[scopes.decl_scope_index].kind == sck_class)
+      return error_at(msg_qualifier_in_member_declaration, name_.position), false;
+    if (!may_declare_here(known)) return error_at(msg_bad_scope_for_definition, name_.position, known), false;
+    if (known->parent_class != skip_typerefs(name_.qualifier_class)) return report_missing_declaration(name_), false;
+    return true;
+  }
+
   void find_or_enter() {
     for (const template_param& param : params_)
       if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
@@ -238,9 +252,8 @@ class class_template_declarer {
     if (is_member && name_.header == in_class->symbol->header)
       return error_at(msg_class_and_member_name_conflict, name_.position);
     if (known) known = underlying_symbol(known);
-    if (known && known->kind == sk_class_template && name_.is_qualified && !is_friend_ && !may_declare_here(known))
-      return error_at(msg_bad_scope_for_redeclaration, name_.position, known);
     if (known && known->kind == sk_class_template) {
+      if (name_.is_qualified && !is_friend_ && !check_qualifier(known)) return;
       of_ = known->template_supplement;
       return merge_defaults();
     }

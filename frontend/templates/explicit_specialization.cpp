@@ -43,10 +43,12 @@ template_instance* instance_declared(const symbol* named) {
   return named && (named->kind != sk_type || names_own_class(named)) ? instance_named(named) : nullptr;
 }
 
-// What was read of the template already would differ.
+// What was read of the template already would differ, but for a variable: it gets its value at the end.
 bool check_first_use(const symbol* s, const source_position& first_use, bool was_used, const source_position& at) {
-  if (was_used) error_at(msg_specialization_of_referenced_entity_pos, at, s, first_use);
-  return !was_used;
+  if (!was_used) return true;
+  const bool is_tolerated = opt.gnu_cplusplus_mode && s->kind == sk_static_data_member;
+  diag_at(is_tolerated ? sev_warning : sev_error, msg_specialization_of_referenced_entity_pos, at, s, first_use);
+  return is_tolerated;
 }
 
 // Strictly, the template's own namespace says first that there is one.
@@ -207,8 +209,26 @@ bool specializes_without_header(symbol* s, const source_position& at) {
   return false;
 }
 
+// Microsoft's "template <> virtual void A<int>::f()": what A says of f holds.
+static source_position take_virtual(token_cache& tokens) {
+  cached_token* before = nullptr;
+  for (cached_token* t = tokens.first; t && t->kind != tok_lparen; before = t, t = t->next) {
+    if (t->kind != tok_virtual) continue;
+    (before ? before->next : tokens.first) = t->next;
+    return t->position;
+  }
+  return {};
+}
+
+static void check_virtual(const symbol* s, const source_position& at) {
+  if (!at) return;
+  if (!s || s->kind != sk_member_function) error_at(msg_bad_specifier_outside_class_decl, at);
+  else if (!s->routine->is_virtual) warning_at(msg_virtual_ignored, at);
+}
+
 void explicit_specialization(token_cache tokens) {
   const naming_instance any_type;
+  const source_position virtual_position = opt.microsoft_mode ? take_virtual(tokens) : source_position{};
   if (specialize_class(tokens)) return;
   function_declaration f;
   const uint32_t errors = diag.error_count;
@@ -225,6 +245,7 @@ void explicit_specialization(token_cache tokens) {
                  !check_first_use(s, instance->first_use, s->is_needed_instance, f.name.position)))
         return;
       check_empty_headers(s, f.name.position);
+      check_virtual(s, virtual_position);
       if (s->routine->is_deleted) return error_at(msg_specialization_of_deleted, f.name.position, s);
       if (has_default_arguments(f.state.declared_type)) error_at(msg_default_arg_expr_not_allowed, f.name.position);
       if (f.is_definition && !f.state.type_is_from_declarator)
@@ -232,7 +253,8 @@ void explicit_specialization(token_cache tokens) {
       if (!may_declare_here(s)) return error_at(msg_bad_scope_for_specialization, f.name.position, s);
       check_specialization_namespace(s, f.name.position);
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
-      check_exception_spec(f.state.declared_type, s, f.name.position, !instance->is_specialized);
+      if (!opt.gnu_cplusplus_mode)
+        check_exception_spec(f.state.declared_type, s, f.name.position, !instance->is_specialized);
       instance->is_specialized = true;
       s->routine->is_specialization = true;
       s->routine->is_template_instance = false;
@@ -243,6 +265,7 @@ void explicit_specialization(token_cache tokens) {
     }
     free_param_ids(f.params);
     named = member_of_type(named, f.state.declared_type);
+    check_virtual(named, virtual_position);
     if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member)) {
       check_empty_headers(named, f.name.position);
       if (named->kind == sk_member_function && has_default_arguments(f.state.declared_type))
@@ -346,7 +369,7 @@ class instantiation_directive {
 
   void instantiate_class(template_instance& instance) {
     const symbol* s = instance.instance_symbol;
-    check_scope(s);
+    check_scope_of_class(s);
     if (instance.is_specialized) return;
     if (is_incomplete_type(s->type)) return error_at(msg_incomplete_type_not_allowed, at_);
     if (is_inline_) return need_virtual_functions(s->type, at_);
@@ -357,7 +380,7 @@ class instantiation_directive {
   }
 
   void instantiate_member_class(const symbol& s) {         // template struct A<int>::I;
-    check_scope(&s);
+    check_scope_of_class(&s);
     if (is_incomplete_type(s.type)) error_at(msg_incomplete_type_not_allowed, at_);
     else instantiate_members(s.type);
   }
@@ -374,8 +397,11 @@ class instantiation_directive {
   }
 
   void check_scope(const symbol* s) const {
-    if (!opt.microsoft_mode && !opt.gnu_cplusplus_mode && !may_declare_here(s))
-      soft(msg_bad_scope_for_instantiation, s);
+    const bool is_in_class = scopes.stack[scopes.decl_scope_index].kind == sck_class;
+    if (!is_pragma_ && !is_in_class && !may_declare_here(s)) soft(msg_bad_scope_for_instantiation, s);
+  }
+  void check_scope_of_class(const symbol* s) const {
+    if (!opt.microsoft_mode && !opt.gnu_cplusplus_mode) check_scope(s);
   }
 
   // False: nothing is to be made of it.
@@ -424,9 +450,11 @@ class instantiation_directive {
 
 void explicit_instantiation(token_kind first, const source_position& at) {
   traced t(3, "instantiation_directive");
-  if (!is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
-    error_here(msg_explicit_instantiation_not_allowed);
-    return skip_declaration();
+  const scope_kind scope = scopes.stack[scopes.decl_scope_index].kind;
+  if (!is_namespace_kind(scope) && !(scope == sck_class && first == tok_extern)) {
+    const bool is_tolerated = opt.microsoft_mode && scope == sck_class;
+    diag_at(is_tolerated ? sev_warning : sev_error, msg_explicit_instantiation_not_allowed, lex.curr_token_position);
+    if (!is_tolerated) return skip_declaration();
   }
   const naming_instance any_type;
   get_token();

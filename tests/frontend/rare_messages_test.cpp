@@ -132,6 +132,35 @@ TEST(RareMessages, TemplatesAndPacks) {
   });
 }
 
+TEST(RareMessages, TemplatesOfOtherScopes) {
+  constexpr const char *kOtherClass = "namespace N { struct B { template<class T> struct A; }; } "
+                                      "namespace M { template<class T> struct N::B::A { }; }",
+                       *kOtherNamespace = "namespace N { template<class T> struct A; } "
+                                          "namespace M { template<class T> struct N::A { }; }",
+                       *kUsedVariable = "template<class T> struct A { static int s; }; template<class T> int A<T>::s; "
+                                        "int g() { return A<int>::s; } template<> int A<int>::s = 1;",
+                       *kInClass = "template<class T> void f(T) { } struct A { template void f(int); };";
+  check_programs({
+      {"1:554", kOtherClass},
+      {"1:758", kOtherNamespace},
+      {"", kOtherNamespace, {"--gnu_version=30300"}},
+      {"1:745", "struct Z { template<class T> struct A; }; struct B : Z { }; template<class T> struct B::A { };"},
+      {"1:430", "struct Z { template<class T> struct A; template<class T> struct Z::A { }; };"},
+      {"1:762 1:762", "namespace N { template<class T> void f(T) { } template<class T> struct A { void g() { } }; } "
+                      "namespace M { template void N::f(int); template void N::A<int>::g(); template struct N::A<char>; }"},
+      {"1:1452w", kUsedVariable},
+      {"1:1452", kUsedVariable, {"--strict"}},
+      {"1:761", kInClass},
+      {"1:761w", kInClass, {"--microsoft"}},
+      {"", "template<class T> void f(T) { } struct A { extern template void f(int); };"},
+      {"2:1662w 3:242",
+       "template<class T> struct A { void f(); virtual void g(); }; template<class T> void h(T);\n"
+       "template<> virtual void A<int>::f() { } template<> virtual void A<int>::g() { }\n"
+       "template<> virtual void h(int) { }",
+       {"--microsoft"}},
+  });
+}
+
 TEST(RareMessages, ClassesWithinTheirBase) {
   check_programs({
       {"",

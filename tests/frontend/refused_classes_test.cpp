@@ -401,7 +401,8 @@ TEST(RefusedClasses, ExceptionSpecifications) {
           void (*g() throw(int))() throw(char);
           template<> void f(char) throw(char);
           template<> void f(long);)",
-       "3:808 4:809"},
+       "3:808 4:809", {"--strict"}},
+      {"template<class T> void f(T) throw(int); template<> void f(char) throw(char);", ""},
   });
 }
 
