@@ -47,6 +47,8 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   else if (has_body)
     error_at(s->routine->is_defined ? msg_function_redefinition : msg_bad_scope_for_definition, name.position, s);
+  else if (state.is_inline && !s->routine->is_inline && !opt.microsoft_mode)
+    error_at(msg_inline_not_allowed, state.inline_position);
   else if (name.is_class_qualified)  // S::S: the name means the class
     check_function_access(name.symbol && underlying_symbol(name.symbol) == declared ? name.symbol : declared, s, nullptr,
                           name.position);

@@ -313,7 +313,7 @@ static message_id refusal_of_default(const il_routine* routine, bool in_class) {
   type_qualifier_set qualifiers = 0;
   if (!class_type) return msg_invalid_function_to_be_defaulted;
   if (routine->special_kind == sfk_constructor) {
-    if (first && !is_copy_constructor(routine, class_type, &qualifiers, false, false))
+    if (first && (!is_copy_constructor(routine, class_type, &qualifiers, false, false) || qualifiers & tq_volatile))
       return msg_bad_defaulted_constructor_type;
     if (first && (first->has_default_arg || first->next)) return msg_defaulted_copy_constructor_with_default_arg;
   } else if (routine->special_kind == sfk_operator && routine->operator_kind == assignment_operator) {
@@ -321,7 +321,7 @@ static message_id refusal_of_default(const il_routine* routine, bool in_class) {
                                 !own_qualifiers(type.return_type->pointed_type) &&
                                 skip_typerefs(type.return_type->pointed_type) == class_type;
     if (!returns_object || type.routine_supplement->this_qualifiers ||
-        !is_copy_assignment(routine, class_type, qualifiers))
+        !is_copy_assignment(routine, class_type, qualifiers) || qualifiers & tq_volatile)
       return msg_bad_defaulted_assignment_type;
   } else if (routine->special_kind != sfk_destructor) {
     return msg_invalid_function_to_be_defaulted;

@@ -477,11 +477,17 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   if (begins_parameters(place == dp_statement ? dp_condition : place)) return false;
   auto begins_declarator = [&] {
     return token == tok_star || token == tok_amp || (token == tok_and_and && opt.rvalue_refs) ||
-           token == tok_ptr_to_member || token == tok_lparen || token == tok_const || token == tok_volatile ||
+           token == tok_ptr_to_member || token == tok_lparen || token == tok_attribute || curr_token_is_type_qualifier() ||
            ms_modifier_follows();
   };
+  auto skip_argument = [&] {           // of "__attribute__" or "throw"
+    if (next() == tok_lparen) cache_token_stream_until_matching_token(read);
+  };
   uint32_t open = 1;
-  for (; begins_declarator(); token = next()) open += token == tok_lparen;
+  for (; begins_declarator(); token = next()) {
+    if (token == tok_attribute) skip_argument();
+    else open += token == tok_lparen;
+  }
   if (token == tok_rparen || token == tok_ellipsis) return false;        // "void (*)(int)", "T (&... a)[2]"
   if (!named || (as_parameter && begins_type(token))) {
     if (token == tok_lbracket) return false;             // "int (*[3])(int)"
@@ -503,8 +509,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
       --open;
     } else if (token == tok_lbracket) {
       cache_token_stream_until_matching_token(read);
-    } else if (token == tok_throw && next() == tok_lparen) {             // int (*f() throw(A))()
-      cache_token_stream_until_matching_token(read);
+    } else if (token == tok_throw || token == tok_attribute) {           // int (*f() throw(A))()
+      skip_argument();
     } else if (token == tok_lparen) {
       // "int(f(int()));" declares f.
       if (next() != tok_rparen && !begins_parameters(place == dp_condition ? place : dp_parameter)) return true;
@@ -522,6 +528,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     case tok_assign:
     case tok_lbrace:
     case tok_lparen:
+    case tok_attribute:
+    case tok_asm:
     case tok_lbracket: return false;
     default: return true;
   }

@@ -131,6 +131,8 @@ class declarator_scanner {
         --stop_count(tok_rparen);
         state_.positions.declarator.end = lex.curr_token_end_position;
         required_token(tok_rparen, msg_exp_rparen);
+        if (lex.curr_token == tok_attribute)             // int (x) __attribute__((unused))
+          append_attributes(state_.trailing_attributes, scan_attributes(apl_after_declarator));
         first_step = derivations_.size();
         append_attributes(attributes, std::exchange(unplaced_attributes_, nullptr));
       }
@@ -452,8 +454,12 @@ class declarator_scanner {
     error_position = saved;
     if (options_ & dlo_closure) scan_mutable(supplement);
     if (is_cplusplus() && curr_token_is_type_qualifier()) scan_object_qualifiers(supplement);
-    if (lex.curr_token == tok_throw)
+    if (const source_position at = lex.curr_token_position; lex.curr_token == tok_throw) {
       supplement.exception_spec = scan_exception_spec(state_.written_storage_class != sc_typedef);
+      const bool is_inline = state_.is_inline || scopes.stack[scopes.decl_scope_index].kind == sck_class;
+      if (!opt.exceptions && !opt.gnu_cplusplus_mode && lex.curr_token == tok_lbrace && !is_inline)
+        warning_at(msg_no_exception_support, at);
+    }
     if (is_cplusplus() && lex.curr_token == tok_arrow) scan_trailing_return_type(supplement.this_qualifiers);
     if (scope_pushed) pop_scope();
   }

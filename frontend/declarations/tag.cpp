@@ -17,6 +17,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/folding/fold.h"
+#include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
@@ -366,6 +367,13 @@ static void warn_of_definition_at_end_of_file(const source_position& end) {
     warning_at(msg_definition_without_semicolon_at_end, end);
 }
 
+// struct A { class B; private: class B { }; };
+static void take_access(il_type& defined, const tag_reference& tag) {
+  if (!defined.symbol->is_class_member || tag.name.is_qualified || defined.access == classes.innermost->access) return;
+  diag_at(strict_error_or(sev_warning), msg_redecl_changes_access, tag.name.position, defined.symbol);
+  defined.access = classes.innermost->access;
+}
+
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
@@ -436,10 +444,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   apply_ptr_to_member_kind(type, ptr_to_member_kind, tag.name.position);
   if (tag.has_body) {
-    if (found && found->is_class_member && !tag.name.is_qualified && type->access != classes.innermost->access) {
-      diag_at(strict_error_or(sev_warning), msg_redecl_changes_access, tag.name.position, found);
-      type->access = classes.innermost->access;
-    }
+    if (found) take_access(*type, tag);
     type->is_abstract |= tag.is_abstract || type->is_interface;
     type->is_final |= tag.is_sealed;
     type->kind = written;              // `class S;` may become `struct S { ... };`
@@ -588,6 +593,11 @@ class enum_scanner {
     if (!value_fits(fixed_kind_)) {
       diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_enum_value_out_of_underlying_range, at, constant_type_);
       if (!opt.microsoft_mode) return set_error_constant(&value_);
+      il_constant cut = value_;
+      cut.type = constant_type_;
+      fold_status unused;
+      store_folded_integer(value_.integer_value, &cut, false, unused);
+      value_ = cut;
     }
     change_constant_type(&value_, constant_type_);
     value_.expr = nullptr;
@@ -637,7 +647,7 @@ class enum_scanner {
     if (takes_wide_values())
       for (integer_kind k : kWide)
         if (kind == ik_none && (k < ik_long_long || has_long_long_kinds()) && all_fit(k)) kind = k;
-    if (kind == ik_none && takes_wide_values()) warning_at(msg_insufficient_enum_range, type_->symbol->position);
+    if (kind == ik_none && takes_wide_values()) diag_at(strict_error_or(sev_warning), msg_insufficient_enum_range, type_->symbol->position);
     if (kind == ik_none) kind = ik_int;
     // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.
     il_type* wide = nullptr;
@@ -690,11 +700,17 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
     found = nullptr;
     tag.name = error_locator();
   }
+  if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
+    error_at(msg_bad_scope_for_definition, tag.name.position, found);
+    found = nullptr;
+    tag.name = error_locator();
+  }
   state.declares_something |= !found || tag.has_body || tag.stands_alone;
   il_type* type;
   if (found) {
     type = found->type;
     if (is_error_type(type)) return type;                // enum T::E, and nobody knows T yet
+    if (tag.has_body) take_access(*type, tag);
     if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
     type = alloc_type(tk_integer);

@@ -69,7 +69,8 @@ static bool make_this_operand(operand& op) {             // false: there is none
 
 void scan_this(operand& op, uint32_t) {
   ++scopes.names.types;
-  if (!make_this_operand(op)) reject(op, msg_bad_use_of_this, lex.curr_token_position);
+  if (!make_this_operand(op))
+    reject(op, opt.lambdas && is_in_closure() ? msg_this_in_lambda_body : msg_bad_use_of_this, lex.curr_token_position);
   get_token();
 }
 

@@ -39,6 +39,16 @@ int precedence(token_kind kind) {      // of binary operators; 0: none
   }
 }
 
+// What only a running program can do: a.b, *p, i = 1
+message_id refusal_of(token_kind kind) {
+  switch (kind) {
+    case tok_dot: case tok_arrow: case tok_lbracket: case tok_star: case tok_amp: case tok_and_and: case tok_colon_colon:
+    case tok_dot_star: case tok_arrow_star: return msg_bad_preprocessing_operator;
+    case tok_assign: case tok_incr: case tok_decr: return msg_bad_constant_operator;
+    default: return {};
+  }
+}
+
 class condition {
  public:
   bool evaluate() {
@@ -142,7 +152,9 @@ class condition {
 
   pp_value unary() {
     nesting_level guard;
-    return operand();
+    const pp_value value = operand();
+    if (message_id m = precedence(t_.kind) ? message_id{} : refusal_of(t_.kind)) fail(m);
+    return value;
   }
 
   pp_value operand() {
@@ -193,7 +205,10 @@ class condition {
         return {is_word && *name == 't', false};
       }
       case tok_hash: return assertion();
-      default: fail(msg_exp_primary_expr);
+      default: {
+        const message_id refusal = refusal_of(t_.kind);
+        fail(refusal ? refusal : msg_exp_primary_expr);
+      }
     }
   }
 

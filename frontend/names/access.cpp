@@ -270,6 +270,7 @@ void check_function_access(const symbol* named, const symbol* function, const il
 
 void check_type_access(const symbol* named, const source_position& at) {
   if (!named->is_class_member) return;
+  if (opt.microsoft_mode && opt.microsoft_version < 1201 && is_inherited(named)) return;
   if (precedes_declared_name(false)) declarators.waiting_access_checks.push_back({named, nullptr, at, message_id(0)});
   else check_member_access(named, nullptr, at);
 }

@@ -292,10 +292,12 @@ class instantiation_directive {
   instantiation_directive(directive_kind kind, const source_position& at, bool is_pragma = false)
       : is_elsewhere_(kind == dk_elsewhere), is_inline_(kind == dk_inline), is_pragma_(is_pragma), at_(at) {}
 
-  // "struct A<int>;", at "struct". False: it declares a function or variable.
+  // "struct A<int>;", at "struct", or in older dialects "A<int>;". False: it declares a function or variable.
   bool instantiate_class() {
-    if (!begins_class(lex.curr_token)) return false;
-    get_token();
+    const bool has_key = begins_class(lex.curr_token);
+    const bool may_lack_key = opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < 30400);
+    if (has_key) get_token();
+    else if (!may_lack_key || lex.curr_token != tok_identifier) return false;
     if (lex.curr_token == tok_lbracket && standard_attributes_follow()) {
       error_here(msg_attribute_on_explicit_instantiation);
       flush_until_matching_token();
@@ -305,7 +307,7 @@ class instantiation_directive {
         attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
     source_position at;
     const symbol* named = scan_named_class(at);
-    template_instance* instance = instance_declared(named);
+    template_instance* instance = has_key ? instance_declared(named) : instance_named(named);
     if (lex.curr_token != tok_semicolon) return false;
     if (instance) instantiate_class(*instance);
     else if (is_member_class_of_instance(named)) instantiate_member_class(*named);
@@ -342,6 +344,8 @@ class instantiation_directive {
   }
 
  private:
+  static int microsoft_warns_or(int severity) { return opt.microsoft_mode ? int(sev_warning) : severity; }
+
   void instantiate_function(const function_declaration& f) {
     check_storage_class(f);
     symbol* named = named_functions(f.state, f.name);
@@ -349,7 +353,10 @@ class instantiation_directive {
       return soft(msg_generated_function_instantiated, f.name.qualifier_class->symbol);
     if (f.name.is_class_qualified && named && named->parent_class != f.name.qualifier_class)
       return error_at(msg_inherited_member_not_allowed, f.name.position);
-    if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) return request(named, false);
+    if (f.name.is_class_qualified && named && named->kind == sk_static_data_member) {
+      if (f_types_are_compatible(f.state.declared_type, named->variable->type)) return request(named, false);
+      return error_at(msg_not_compatible_with_previous_decl, f.name.position, named);
+    }
     if (declares_plain_member(f, named)) {
       if (symbol* s = member_of_type(named, f.state.declared_type)) return request(s, false);
       return error_at(msg_not_compatible_with_previous_decl, f.name.position, named);
@@ -371,7 +378,8 @@ class instantiation_directive {
     const symbol* s = instance.instance_symbol;
     check_scope_of_class(s);
     if (instance.is_specialized) return;
-    if (is_incomplete_type(s->type)) return error_at(msg_incomplete_type_not_allowed, at_);
+    if (is_incomplete_type(s->type))
+      return diag_at(microsoft_warns_or(sev_error), msg_incomplete_type_not_allowed, at_);
     if (is_inline_) return need_virtual_functions(s->type, at_);
     if (is_elsewhere_ && instance.is_explicit) return report_late_extern(s);
     instance.is_elsewhere = is_elsewhere_;
@@ -428,7 +436,7 @@ class instantiation_directive {
       s->is_instantiated_elsewhere = true;
       return;
     }
-    if (s->is_explicit_instance) soft(msg_dupl_explicit_instantiation, s);
+    if (s->is_explicit_instance) diag_at(microsoft_warns_or(sev_soft_error), msg_dupl_explicit_instantiation, at_, s);
     s->is_instantiated_elsewhere = false;
     s->is_explicit_instance = true;
     if (!with_class) templates.explicit_instances.push_back({s, at_});

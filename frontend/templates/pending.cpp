@@ -201,7 +201,8 @@ void instantiate_needed() {
   for (const needed_instance& e : templates.explicit_instances) {
     const bool is_defined =
         e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
-    if (!is_defined) soft_error_at(msg_instantiation_without_definition, e.at, e.symbol);
+    const int severity = opt.microsoft_mode ? sev_warning : sev_soft_error;
+    if (!is_defined) diag_at(severity, msg_instantiation_without_definition, e.at, e.symbol);
   }
   if (is_traced("hash_stats"))
     for (const template_symbol_supplement& t : templates.all) dump_hash_statistics(t);

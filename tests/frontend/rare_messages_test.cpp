@@ -153,6 +153,14 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
       {"1:761", kInClass},
       {"1:761w", kInClass, {"--microsoft"}},
       {"", "template<class T> void f(T) { } struct A { extern template void f(int); };"},
+      {"1:150", "template<class T> struct A { static int s; }; template<class T> int A<T>::s; template char A<int>::s;"},
+      {"2:763w 3:70w 1:492w",
+       "template<class T> void f(T); template void f(int);\ntemplate<class T> void g(T) { } template void g(int); "
+       "template void g(int);\ntemplate<class T> struct A; template struct A<int>;",
+       {"--microsoft"}},
+      {"1:40", "template<class T> struct A { }; template A<int>;"},
+      {"", "typedef long L; template<class T> struct A { static T s; }; template<class T> T A<T>::s; template A<int>; "
+           "typedef A<char> C; template C; template L A<L>::s;", {"--gnu_version=30300"}},
       {"2:1662w 3:242",
        "template<class T> struct A { void f(); virtual void g(); }; template<class T> void h(T);\n"
        "template<> virtual void A<int>::f() { } template<> virtual void A<int>::g() { }\n"
@@ -176,8 +184,43 @@ TEST(RareMessages, ClassesWithinTheirBase) {
   });
 }
 
+TEST(RareMessages, Enumerations) {
+  check_programs({
+      {"1:939w", "struct A { enum E; private: enum E { x }; };"},
+      {"1:554", "namespace N { enum E; } namespace M { enum N::E { x }; }"},
+      {"", "struct A { enum E; }; enum A::E { x };"},
+      {"1:1423", "enum E { a = -1, b = 0xFFFFFFFF };", {"--strict"}},
+      {"1:1752w 1:1752w",
+       "enum E : signed char { a = 127, b, c = 300 }; typedef char check[b == -128 && c == 44 ? 1 : -1];",
+       {"--microsoft"}},
+  });
+}
+
+// Between the parentheses of a declarator, and behind them.
+TEST(RareMessages, QualifiersAndAttributesInDeclarators) {
+  constexpr const char* kDeclarators =
+      "int (*__restrict a)[3], (*const volatile b)[3] = 0, (__attribute__((aligned(16))) c), "
+      "((d) __attribute__((aligned(16)))), (e __attribute__((aligned(16)))) = 1;\n"
+      "void f(int (*__restrict p)[3], int (x) __attribute__((unused)));\n"
+      "void g() { static int (*__restrict p)[3], (x) __attribute__((aligned(16)));\n"
+      "  typedef char check[__alignof__(d) + __alignof__(e) + __alignof__(x) == 48 ? 1 : -1]; f(p, x); }\n"
+      "int size = sizeof(int (*__restrict)[3]);";
+  check_programs({{"", kDeclarators}});
+  check({{"kernel void k(global int *p) { global int (*__private q)[3] = (global int (*)[3])p; q[0][1] = 1; }", "",
+          {"--c++"}}});
+}
+
 TEST(RareMessages, Declarations) {
   check_programs({
+      {"1:329", "void f(); struct A { friend inline void ::f(); };"},
+      {"", "inline void f(); struct A { friend inline void ::f(); }; void f() { }"},
+      {"1:1811 1:1809", "struct A { A(volatile A &) = default; A &operator=(volatile A &) = default; };", {"--c++11"}},
+      {"1:1736", "void *f() { return [] { return this; }(); }", {"--c++11"}},
+      {"1:543w", "void f() throw(int) { } inline void g() throw() { } struct A { void h() throw() { } }; void i() throw();",
+       {"--strict", "--no_exceptions"}},
+      {"1:268", "struct A { typedef int T; }; struct B : private A { }; struct C : B { T x; };"},
+      {"", "struct A { typedef int T; }; struct B : private A { }; struct C : B { T x; };",
+       {"--microsoft", "--microsoft_version=1200"}},
       {"1:504", "struct A { operator int; };"},
       {"1:70", "extern void v;"},
       {"1:286", "struct A { }; void f(int A::x);"},
