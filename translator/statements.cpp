@@ -159,13 +159,16 @@ void T2lStatementTranslator::translateDo(const il_statement* statement) {
 }
 
 // What the optimiser reads of "#pragma unroll": file, line, 1 (report it when it must be dropped), factor.
-static llvm::MDNode* loopPragmaInfo(llvm::LLVMContext& context, const il_statement* loop) {
+static llvm::MDNode* loopPragmaInfo(const llvm::Module& module, const il_statement* loop) {
+  llvm::LLVMContext& context = module.getContext();
   const source_line line = source_file_for_seq(loop->position.seq);
+  const char* name = line.file ? line.file->file_name : "";
+  if (line.file == primary_source_file()) name = module.getModuleIdentifier().c_str();  // may lie in a temporary file
   const auto number = [&](uint32_t value) {
     return llvm::ValueAsMetadata::get(llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value));
   };
-  return llvm::MDNode::get(context, {llvm::MDString::get(context, line.file ? line.file->file_name : ""),
-                                     number(line.line), number(1), number(loop->for_loop->unroll_factor)});
+  return llvm::MDNode::get(context, {llvm::MDString::get(context, name), number(line.line), number(1),
+                                     number(loop->for_loop->unroll_factor)});
 }
 
 void T2lStatementTranslator::translateFor(const il_statement* statement) {
@@ -177,7 +180,7 @@ void T2lStatementTranslator::translateFor(const il_statement* statement) {
   llvm::Value* condition = statement->expr ? expressions.conditionValue(statement->expr) : builder.irBuilder.getTrue();
   llvm::BasicBlock* body = builder.createBasicBlock("for.body");
   llvm::BranchInst* branch = builder.irBuilder.CreateCondBr(condition, body, exit);
-  if (loop->unroll_factor >= 0) branch->setMetadata("LoopPragmaInfo", loopPragmaInfo(translator.context, statement));
+  if (loop->unroll_factor >= 0) branch->setMetadata("LoopPragmaInfo", loopPragmaInfo(translator.module, statement));
   llvm::BasicBlock* increment = builder.createBasicBlock("for.inc");
   builder.setInsertPoint(body);
   translateStatement(statement->body);

@@ -47,7 +47,7 @@ TEST(Compile, AllOptionsCount) {
 }
 
 TEST(Compile, WhereTheSourceLiesMakesNoDifference) {
-  const char* source = "int f(int x) { return x + 1; }\n";
+  const char* source = "int f(int x) {\n#pragma unroll\n  for (int i = 0; i < 4; ++i) x *= x;\n  return x;\n}\n";
   const std::string text = moduleOf(source, "-g", "k.cl");
   EXPECT_EQ(moduleOf(source, "-g", "k.cl"), text);
   EXPECT_NE(text.find("!DIFile(filename: \"k.cl\""), std::string::npos) << text;
