@@ -288,16 +288,27 @@ Result callJit(VtcError* err, Result (*Slots::*slot)(Parameters...), CompilerHan
   return guarded(err, [&] { return (compiler->clLoader.*slot)(arguments..., err); });
 }
 
+void* explained(void* image, CompilerHandle* compiler, const void* object, size_t size) {
+  if (!image && object)
+    guarded([&] {
+      appendBuildLog(compiler, builtin::missingInObject({static_cast<const char*>(object), size}));
+      return VtcError(VTC_SUCCESS);
+    });
+  return image;
+}
+
 }  // namespace
 
 void* vtcJITObjectImageCreate(CompilerHandle* compiler, const void* object, size_t size, BinaryHandle* binary,
                               VtcError* err) {
   if (VtcError error = checkHandles(compiler, binary)) return fail(err, error);
-  return guarded(err, [&] { return compiler->clLoader.jitCreate(object, size, binary, err); });
+  void* image = guarded(err, [&] { return compiler->clLoader.jitCreate(object, size, binary, err); });
+  return explained(image, compiler, object, size);
 }
 
 void* vtcJITObjectImageCopy(CompilerHandle* compiler, const void* object, size_t size, VtcError* err) {
-  return callJit(err, &Slots::jitCopy, compiler, object, size);
+  if (!checkCompiler(compiler)) return fail(err, VTC_INVALID_COMPILER);
+  return explained(callJit(err, &Slots::jitCopy, compiler, object, size), compiler, object, size);
 }
 
 VtcError vtcJITObjectImageDestroy(CompilerHandle* compiler, void* image) {

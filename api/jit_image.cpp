@@ -14,6 +14,8 @@
 
 #include <cstring>
 #include <memory>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "api/slots.h"
@@ -89,6 +91,7 @@ class ObjectImage {
   ObjectImage& operator=(const ObjectImage&) = delete;
 
   VtcError load();
+  std::set<std::string> missing;  // why it didn't load: functions and variables that lie nowhere
 
   std::string_view data() const { return file; }
   size_t globalsSize() const;
@@ -105,7 +108,7 @@ class ObjectImage {
   bool findTables();
   bool place();
   bool relocate();
-  bool resolve(const Symbol& symbol, Address& address) const;
+  Address resolve(const Symbol& symbol);
   template <class Visit>
   bool forEachRelocation(Visit visit);
 
@@ -250,20 +253,19 @@ bool ObjectImage::place() {
   return true;
 }
 
-bool ObjectImage::resolve(const Symbol& symbol, Address& address) const {
-  address = addressOf(symbol);
+Address ObjectImage::resolve(const Symbol& symbol) {
   if (symbol.st_shndx != SHN_UNDEF || &symbol == &symbols[0] || ELF32_ST_BIND(symbol.st_info) == STB_WEAK)
-    return true;
-  address = returnZero;
-  return strcmp(nameOf(symbol), "__main") == 0;
+    return addressOf(symbol);
+  const char* name = nameOf(symbol);
+  if (strcmp(name, "__main") != 0) missing.insert(name);
+  return returnZero;
 }
 
 bool ObjectImage::relocate() {
   const bool done = forEachRelocation([&](const Relocation& r, const RelocationKind& kind, const Section& target) {
-    Address value;
-    if (target.sh_size < kind.size || r.r_offset > target.sh_size - kind.size || symbolOf(r) >= symbols.size() ||
-        !resolve(symbols[symbolOf(r)], value))
+    if (target.sh_size < kind.size || r.r_offset > target.sh_size - kind.size || symbolOf(r) >= symbols.size())
       return false;
+    Address value = resolve(symbols[symbolOf(r)]);
     const Address address = target.sh_addr + r.r_offset;
     char* place = reinterpret_cast<char*>(address);
     if (kind.value == RelocationKind::PointerRelative) {
@@ -279,7 +281,8 @@ bool ObjectImage::relocate() {
   });
   // Only now, since code has relocations too.
   using llvm::sys::Memory;
-  return done && succeeds(Memory::protectMappedMemory({memory.base(), codeSize}, Memory::MF_READ | Memory::MF_EXEC));
+  return done && missing.empty() &&
+         succeeds(Memory::protectMappedMemory({memory.base(), codeSize}, Memory::MF_READ | Memory::MF_EXEC));
 }
 
 size_t ObjectImage::globalsSize() const {
@@ -317,6 +320,14 @@ void* jitCreate(const void* object, size_t size, BinaryHandle* binary, VtcError*
     host::writeFile(options->dumpFileName(".elf"), imageOf(image)->data().data(),
                     imageOf(image)->data().size());
   return image;
+}
+
+std::string missingInObject(std::string_view object) {
+  ObjectImage image(object);
+  image.load();
+  std::string text;
+  for (const std::string& name : image.missing) text += "'" + name + "' is called but not defined.\n";
+  return text;
 }
 
 VtcError jitDestroy(void* image) {

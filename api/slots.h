@@ -2,6 +2,9 @@
 // of the slots in vtc.h; the exported functions check handles and arguments before they call a slot.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "vtc.h"
 
 namespace builtin {
@@ -47,6 +50,7 @@ VtcError dbgRemoveArgument(CompilerHandle*, BinaryHandle*, const char* kernel, c
 // jit_image.cpp
 void* jitCreate(const void* object, size_t size, BinaryHandle*, VtcError*);
 void* jitCopy(const void* object, size_t size, VtcError*);
+std::string missingInObject(std::string_view object);  // why it doesn't load, for the build log: no slot of its own
 VtcError jitDestroy(void* image);
 size_t jitSize(void* image, VtcError*);
 const void* jitData(void* image, VtcError*);

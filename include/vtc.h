@@ -710,8 +710,8 @@ typedef struct CompilerHandle {
  * its symbols (-rdynamic).
  *
  * vtcJITObjectImageCreate takes no program that calls what it doesn't define, be it printf or malloc: the error is
- * VTC_INVALID_BINARY. Such a program gets the addresses of functions from its host, as arguments or in its variables.
- * Or a linker makes it whole: VTC_SEC_ISA is an ELF object file. */
+ * VTC_INVALID_BINARY, and the build log names the functions. Such a program gets their addresses from its host, as
+ * arguments or in its variables. Or a linker makes it whole: VTC_SEC_ISA is an ELF object file. */
 
 /* Dimensions from `dimensions` on have sizes and counts of 1, and 0 for all others. */
 typedef struct VtcWorkItem {

@@ -514,5 +514,7 @@ TEST(X86Kernels, UndefinedFunctions) {
       "declare i32 @elsewhere()\ndefine i32 @call() {\n  %r = call i32 @elsewhere()\n  ret i32 %r\n}\n";
   Kernels kernels(ir);
   EXPECT_FALSE(kernels.image);
-  EXPECT_EQ(kernels.compileLog, "Warning: 'elsewhere' is called but not defined.\n");
+  const std::string reason = "'elsewhere' is called but not defined.\n";
+  EXPECT_EQ(kernels.compileLog, "Warning: " + reason);
+  EXPECT_EQ(kernels.compiler.log(), reason);  // of the object that didn't load
 }
