@@ -132,7 +132,7 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
     const bool isPointer = skip_typerefs(field->type)->kind == tk_pointer;
     if (field->is_base_object && !isPointer)
       members.push_back(builder.createInheritance(result, debugType(field->type), field->offset * 8, 0, access));
-    else if (field->is_base_object && opt.cpu_target)      // virtual; api/phases/back_end.cpp tells the place
+    else if (field->is_base_object)                        // virtual; api/phases/back_end.cpp tells the place
       members.push_back(builder.createInheritance(result, debugType(skip_typerefs(field->type)->pointed_type),
                                                   field->offset, 0, access | llvm::DINode::FlagVirtual));
     else if (field->is_bit_field)

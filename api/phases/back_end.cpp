@@ -12,6 +12,7 @@
 #include "api/phases/llvm_phase.h"
 #include "api/phases/object_text.h"
 #include "api/slots.h"
+#include "binary/binary_container.h"
 #include "binary/kinds.h"
 #include "builtins/builtins.h"
 #include "gpu_backend/gpu_back_end_phase.h"
@@ -45,22 +46,20 @@ class X86BackEndPhase final : public BackEndPhase {
   }
 };
 
+void ignoreDamage(llvm::Error error) { llvm::consumeError(std::move(error)); }  // the host may have written the text
+
 // Our objects hold the address of each virtual base. LLVM describes a virtual base in one way alone to debuggers, as if
 // its distance N stood in front of a table of functions. So the front end gives the place of the address for N, and here
 // the description becomes that of an address.
-void describeVirtualBases(std::string& image) {
+void describeVirtualBases(llvm::DWARFContext& notes) {
   using namespace llvm::dwarf;
-  if (image.find(".debug_info") == image.npos) return;
-  auto file = llvm::object::ObjectFile::createObjectFile({image, ""});
-  if (!file) return llvm::consumeError(file.takeError());
-  const auto notes = llvm::DWARFContext::create(**file);
-  for (const auto& unit : notes->compile_units())
+  for (const auto& unit : notes.compile_units())
     for (const llvm::DWARFDebugInfoEntry& entry : unit->dies()) {
       const llvm::DWARFDie die(unit.get(), &entry);
       const auto place = die.getTag() == DW_TAG_inheritance ? die.find(DW_AT_data_member_location) : llvm::None;
       const auto known = place ? place->getAsBlock() : llvm::None;
       if (!known || known->size() < 7) continue;
-      auto* words = const_cast<uint8_t*>(known->data());  // in the image
+      auto* words = const_cast<uint8_t*>(known->data());  // in what the notes were read from
       // dup deref constu N minus deref plus  ->  plus_uconst N deref, and nothing more
       const size_t length = known->size() - 6;
       std::copy_n(words + 3, length, words + 1);
@@ -68,6 +67,30 @@ void describeVirtualBases(std::string& image) {
       words[1 + length] = DW_OP_deref;
       std::fill(words + 2 + length, words + known->size(), DW_OP_nop);
     }
+}
+
+void describeVirtualBases(std::string& image) {
+  if (image.find(".debug_info") == image.npos) return;
+  auto file = llvm::object::ObjectFile::createObjectFile({image, ""});
+  if (!file) return ignoreDamage(file.takeError());
+  describeVirtualBases(*llvm::DWARFContext::create(**file, llvm::DWARFContext::ProcessDebugRelocations::Process,
+                                                   nullptr, "", ignoreDamage, ignoreDamage));
+}
+
+void describeVirtualBases(BinaryContainer& gpuProgram, bool isWide) {
+  const auto textOf = [&](VtcSectionKind kind) {
+    size_t size = 0;
+    const void* data = gpuProgram.getSectionData(kind, size);
+    return data ? std::string(static_cast<const char*>(data), size) : "";
+  };
+  std::string info = textOf(VTC_SEC_DEBUG_INFO), forms = textOf(VTC_SEC_DEBUG_ABBREV);
+  if (info.empty()) return;
+  llvm::StringMap<std::unique_ptr<llvm::MemoryBuffer>> sections;
+  sections["debug_info"] = llvm::MemoryBuffer::getMemBuffer(info, "", false);
+  sections["debug_abbrev"] = llvm::MemoryBuffer::getMemBuffer(forms, "", false);
+  describeVirtualBases(*llvm::DWARFContext::create(sections, isWide ? 8 : 4, /*isLittleEndian=*/true, ignoreDamage,
+                                                   ignoreDamage));
+  gpuProgram.insertSection(VTC_SEC_DEBUG_INFO, info.data(), info.size());
 }
 
 bool X86BackEndPhase::storeExecutable(std::string_view image) {
@@ -147,6 +170,9 @@ VtcError assemble(void* object, const char* text, size_t size) {
   auto* phase = phaseAs<BackEndPhase>(object);
   const bool failed = phase->assemble({text, size}) != 0;
   phase->flushLog();
+  const BinaryHandle& binary = *phase->binary;
+  if (isZorilTarget(binary.target) && binary.container)
+    describeVirtualBases(*binary.container, isWideTarget(binary.target));
   return failed ? VTC_CODEGEN_FAILURE : VTC_SUCCESS;
 }
 

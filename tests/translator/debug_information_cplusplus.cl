@@ -61,10 +61,15 @@ int f(N::Shape copied, int x) { N::Box<int, 3> b = {{x}}; N::Colour c = N::green
 // A pointer in the object leads to the virtual base.
 // RUN: %binaries objects "-g -fforce-jit -w -x vuz++ -Wf,--opencl=0 -DSHARED" %s %t.o; llvm-dwarfdump-14 %t.o | \
 // RUN:   FileCheck %s --check-prefix PLACE
+// RUN: cp %s %t.cl; %binaries compile zoril Deverel "-g -w -x vuz++ -Wf,--opencl=0 -DSHARED" %t.cl; \
+// RUN:   llvm-dwarfdump-14 %t.cl.elf | FileCheck %s --check-prefix PLACE
 // PLACE: DW_AT_data_member_location (DW_OP_plus_uconst 0x{{[48]}}, DW_OP_deref, DW_OP_nop
 #ifdef SHARED
 struct Root { int r; };
 struct Sharing : virtual Root { int s; };
+int shared(Sharing *s) { return s->r; }
+#ifndef __GPU__
 struct Derived : N::Shape, Sharing { Derived() : N::Shape(1) {} };
 int shared() { Derived d; return d.s + d.r; }
+#endif
 #endif
