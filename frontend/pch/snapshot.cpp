@@ -302,6 +302,7 @@ template <class A> void keep(A& a, template_param& param) {
   keep(a, param.type);
   keep(a, param.type_tokens);
   keep(a, param.default_arg);
+  keep(a, param.default_names);
 }
 template <class A> void keep(A& a, outside_member::qualifier& qualifier) {
   keep(a, qualifier.name);

@@ -286,10 +286,8 @@ class class_template_declarer {
         error_at(msg_not_compatible_with_previous_decl, params_[i].name.position, of_->symbol);
       if (known[i].has_default && params_[i].has_default)
         error_at(msg_default_arg_already_defined, params_[i].name.position);
-      template_param &to = known[i].has_default ? params_[i] : known[i],
-                     &from = known[i].has_default ? known[i] : params_[i];
-      to.has_default = from.has_default;
-      to.default_arg = from.default_arg;
+      if (known[i].has_default) take_default_template_argument(params_, known, i);
+      else if (params_[i].has_default) take_default_template_argument(known, params_, i);
     }
     check_defaults();
   }

@@ -235,11 +235,8 @@ class function_template_declarer {
   }
 
   void add_defaults(template_params& known) const {
-    for (size_t i = 0; i < known.size(); ++i) {
-      if (known[i].has_default || !params_[i].has_default) continue;
-      known[i].has_default = true;
-      known[i].default_arg = params_[i].default_arg;
-    }
+    for (size_t i = 0; i < known.size(); ++i)
+      if (!known[i].has_default && params_[i].has_default) take_default_template_argument(known, params_, i);
   }
 
   bool is_static() const {

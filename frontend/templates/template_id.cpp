@@ -327,17 +327,31 @@ il_template_arg* default_template_argument(template_symbol_supplement& of, const
     else arg->type = error_type();
     return param.kind == sk_class_template ? nullptr : arg;
   }
+  template_params named;
+  if (!param.default_names.empty()) {
+    named = of.params;
+    for (size_t i = 0; i < named.size(); ++i) named[i].name.header = param.default_names[i];
+  }
   std::optional<instantiation_scope> scope;
   const int32_t depth = scopes.scope_depth;
   if (!of.is_stand_in) {               // else the default may name the parameters beside this one
     scope.emplace();
     push_scopes_of_template(of.symbol);
   }
-  push_template_arguments(of.params, args);
+  push_template_arguments(named.empty() ? of.params : named, args);
   if (scope && depends_on_parameters(args)) templates.pattern_depth = 1;
   const bool is_read = read_default_argument(&of, param, args, *arg);
   if (!scope) pop_reopened_scopes(depth);
   return is_read ? arg : nullptr;
+}
+
+void take_default_template_argument(template_params& to, const template_params& from, size_t number) {
+  template_param& param = to[number];
+  param.has_default = true;
+  param.default_arg = from[number].default_arg;
+  param.default_names = from[number].default_names;
+  if (!param.default_names.empty()) return;
+  for (const template_param& other : from) param.default_names.push_back(other.name.header);
 }
 
 void check_default_template_argument(const template_param& param) {

@@ -26,6 +26,8 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args);
 
 // What a parameter is when nothing is said, with the arguments in front of it. Null: an error.
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args);
+// One declaration gives the default, and another one the names that parameters have from now on.
+void take_default_template_argument(template_params& to, const template_params& from, size_t number);
 // Is it one for this parameter, as far as it needs no arguments? Else it's reported.
 void check_default_template_argument(const template_param& param);
 // Adds what is missing at the end from the defaults. False: there are too few or too many.

@@ -30,6 +30,7 @@ struct template_param {
   il_type* type = nullptr;             // of a constant
   token_cache type_tokens{};           // when it depends on parameters in front of it
   token_cache default_arg{};
+  std::vector<symbol_header*> default_names{}; // of all parameters, in the declaration that gives the default; none: these
 };
 using template_params = std::vector<template_param>;
 
