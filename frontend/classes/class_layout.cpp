@@ -280,7 +280,7 @@ class layout {
       uint32_t alignment = field_alignment(field, class_, false);
       align(alignment);
       raise_alignment(alignment);
-    } else if (!(field->is_packed || class_->is_packed) || field->declared_alignment) {
+    } else if (!(field->is_packed || class_->is_packed) || field->declared_alignment || class_->pack_alignment) {
       open_unit_for(field, type);
     }
     place here = next_;

@@ -131,6 +131,9 @@ TEST(ClassRules, Refused) {
        "struct T { T(); int x; }; struct P { int x; };\n#pragma pack(1)\n"
        "struct A { char c; P p; }; char a[sizeof(A) == 5 ? 1 : -1];\n"
        "struct B { char c; T t; }; char b[sizeof(B) == 8 ? 1 : -1];"},
+      {"",
+       "struct __attribute__((packed)) A { char c; int i : 9; }; char a[sizeof(A) == 3 ? 1 : -1];\n#pragma pack(4)\n"
+       "struct __attribute__((packed)) B { char c; int i : 9; }; char b[sizeof(B) == 5 && __alignof__(B) == 1 ? 1 : -1];"},
       {"1:1396 1:1397w", "struct A { A(); }; struct __declspec(dllexport) B { __declspec(dllexport) void f(); A a; };",
        "--microsoft"},
       {"1:1405 1:1391w",
