@@ -376,7 +376,14 @@ void initialize_variable(il_variable* variable, const source_position& position,
       init = scan_copied_value(variable->type);
     } else {
       if (lex.curr_token == tok_lparen) range.end = scan_call_arguments(arguments);
-      init = construct_object(variable->type, arguments, range);
+      if (arguments.first && is_array_type(variable->type)) {
+        error_at(msg_missing_initializer_list, arguments.first->operand.start_position);
+        drop_arg_operand_list(arguments);
+        variable->type = error_type();
+        init = nullptr;
+      } else {
+        init = construct_object(variable->type, arguments, range);
+      }
     }
     if (init) wrap_up_initializer(init);
   }

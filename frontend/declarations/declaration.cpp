@@ -448,6 +448,22 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
+static bool begins_operand(token_kind token) {
+  switch (token) {
+    case tok_identifier:
+    case tok_lparen:
+    case tok_not:
+    case tok_tilde:
+    case tok_sizeof:
+    case tok_this:
+    case tok_string_literal:
+    case tok_float_constant:
+    case tok_int_constant:
+    case tok_char_constant: return true;
+    default: return begins_type(token);
+  }
+}
+
 static bool begins_functional_cast(bool named, declaration_place place);
 
 // A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. As a parameter, "S()" is a function;
@@ -467,6 +483,8 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     return token_begins_decl_specifiers() && !begins_functional_cast(named, place);  // S(T(1))
   };
   token_kind token = next();
+  if (token == tok_rparen && (place == dp_operand || place == dp_cast))
+    return next() != tok_rparen || (place == dp_cast && !begins_operand(next()));
   if (token == tok_rparen && !as_parameter) return true;
   if (token == tok_rparen) {
     token = next();
@@ -483,21 +501,25 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
   auto skip_argument = [&] {           // of "__attribute__" or "throw"
     if (next() == tok_lparen) cache_token_stream_until_matching_token(read);
   };
+  auto begins_parameter_list = [&] { return lex.curr_token == tok_rparen || begins_parameters(dp_parameter); };
+  const bool may_lack_name = !named || as_parameter;
   uint32_t open = 1;
-  for (; begins_declarator(); token = next()) {
+  while (begins_declarator()) {
     if (token == tok_attribute) skip_argument();
-    else open += token == tok_lparen;
-  }
-  if (token == tok_rparen || token == tok_ellipsis) return false;        // "void (*)(int)", "T (&... a)[2]"
-  if (!named || (as_parameter && begins_type(token))) {
-    if (token == tok_lbracket) return false;             // "int (*[3])(int)"
-    if (!begins_type(token)) return true;
-    stop_token_set end{};                                // "S((int))" is a type, "S((int)x)" a value
+    const bool is_opened = token == tok_lparen;
+    open += is_opened;
+    token = next();
+    if (!is_opened || !may_lack_name || !begins_parameter_list()) continue;
+    stop_token_set end{};                                // "S((int))" is a type, "S((int)x)" and "S((int)(x))" are values
     end.counts[tok_rparen] = 1;
     cache_token_stream(read, end);
     token = next();
-    return token != tok_rparen && token != tok_lparen;
+    if (token == tok_lparen) return next(), !begins_parameter_list();
+    return token != tok_rparen && token != tok_lbracket;
   }
+  if (token == tok_rparen || token == tok_ellipsis) return false;        // "void (*)(int)", "T (&... a)[2]"
+  if (may_lack_name && token == tok_lbracket) return false;              // "int (*[3])(int)"
+  if (!named) return true;
   if (token == tok_operator || token == tok_colon_colon) return false;
   // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
   const bool is_qualified = lex.curr_token_locator.is_qualified;
@@ -563,22 +585,6 @@ static bool begins_functional_cast(bool named, declaration_place place) {
   rescan_cached_tokens(read);
   error_position = saved;
   return is_value;
-}
-
-static bool begins_operand(token_kind token) {
-  switch (token) {
-    case tok_identifier:
-    case tok_lparen:
-    case tok_not:
-    case tok_tilde:
-    case tok_sizeof:
-    case tok_this:
-    case tok_string_literal:
-    case tok_float_constant:
-    case tok_int_constant:
-    case tok_char_constant: return true;
-    default: return begins_type(token);
-  }
 }
 
 // "[[noreturn]] void f();", at the first bracket. What stands alone is a declaration too.

@@ -29,7 +29,9 @@ enum declaration_place : uint8_t {
   dp_statement,                        // or at file scope
   dp_parameter,                        // in a list where "S()" would be a function, no value
   dp_condition,                        // whose variable has a "=", so that "S(x)" is a value
-  dp_declarator                        // behind its "(", where no value can stand: int (int (x))
+  dp_declarator,                       // behind its "(", where no value can stand: int (int (x))
+  dp_operand,                          // sizeof(S()), typeid(S()): a function's type, as no name can follow
+  dp_cast                              // (S())x: the same, if what follows can be cast
 };
 
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows

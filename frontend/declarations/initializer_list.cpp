@@ -377,6 +377,11 @@ class initializer_scanner {
       error_on_operand(msg_bad_initializer_type, op, op.type, type);
       return error_value();
     }
+    if (is_cplusplus()) {
+      error_in_expr_at(msg_missing_initializer_list, op.start_position);
+      type = error_type();
+      return error_value();
+    }
     if (opt.source_dialect != dialect_old_c)
       diag_in_expr_at(strict_error_or(sev_warning), msg_missing_initializer_list, op.start_position);
     std::vector<level> levels{level(type)};

@@ -253,7 +253,7 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   source_position start = lex.curr_token_position;
   get_token();
   ++stop_count(tok_rparen);
-  if (!in_expression_of(ek_pp_expression) && token_starts_declaration(false)) return scan_cast(op, start);
+  if (!in_expression_of(ek_pp_expression) && token_starts_declaration(false, dp_cast)) return scan_cast(op, start);
   if (is_gnu_mode() && lex.curr_token == tok_lbrace) scan_statement_expression(op, start);
   else scan_expr(op, prec_none);
   source_position end = lex.curr_token_end_position;

@@ -28,7 +28,7 @@ bool scan_parenthesized_type(sized_operand& result, operand& literal) {
   token_cache paren{};
   cache_curr_token(paren);
   get_token();
-  if (!token_starts_declaration(false)) {
+  if (!token_starts_declaration(false, dp_operand)) {
     rescan_cached_tokens(paren);
     return false;
   }

@@ -70,7 +70,7 @@ void scan_typeid_operator(operand& op, uint32_t) {
   {
     open_bracket bracket(tok_rparen);
     const source_position at = lex.curr_token_position;
-    if (token_starts_declaration(false)) {
+    if (token_starts_declaration(false, dp_operand)) {
       type = type_name();
     } else {
       operand value;

@@ -341,8 +341,9 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
   result.symbol = nullptr;
   if (name.is_error) return nullptr;
   // Functions that may be overloaded match by their parameters: those of C++, and the front end's own.
-  bool strict = type && type->kind == tk_routine &&
-                (is_cplusplus() || type->routine_supplement->linkage == lk_cplusplus);
+  const il_type* function = type ? skip_typerefs(type) : nullptr;        // typedef int F(int); F f;
+  const bool strict = function && function->kind == tk_routine &&
+                      (is_cplusplus() || function->routine_supplement->linkage == lk_cplusplus);
   const il_namespace* here = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   symbol* fallback = nullptr;
   for (symbol* s = name.header->extern_symbols; s && !result.symbol; s = s->next_homonym) {
