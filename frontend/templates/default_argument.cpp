@@ -8,10 +8,46 @@
 
 namespace fe {
 
+// How many "<" are open behind these tokens, if `open` were before them?
+static int32_t count_open(const cached_token* token, int32_t open) {
+  for (int32_t brackets = 0; token; token = token->next) {
+    brackets += opens_bracket(token->kind) - closes_bracket(token->kind);
+    if (!brackets) open += (token->kind == tok_lt) - (open > 0 && token->kind == tok_gt);
+  }
+  return open;
+}
+
+// At a "," behind an open "<": takes the rest of a list of template arguments, whose template may be a member that
+// follows later. False: there is none, for the next parameter has a default argument, too, or no ">" closes a list.
+//
+//     int f(int i = Pair<n, 3>::size, int j = 4);     ", 3>"
+//     int g(int i = n < 3, bool b = 4 > n);           none
+static bool cache_rest_of_list(token_cache& tokens) {
+  token_cache rest{};
+  for (int32_t open = 1; open > 0; get_token()) {
+    const token_kind token = lex.curr_token;
+    if (token == tok_assign || token == tok_ellipsis || token == tok_semicolon || token == tok_end_of_source || closes_bracket(token)) {
+      rescan_cached_tokens(rest);
+      return false;
+    }
+    open += (token == tok_lt) - (token == tok_gt) - 2 * (token == tok_shr);
+    if (opens_bracket(token)) cache_token_stream_until_matching_token(rest);
+    if (lex.curr_token != tok_end_of_source) cache_curr_token(rest);
+  }
+  tokens.last->next = rest.first;
+  tokens.last = rest.last;
+  return true;
+}
+
 void cache_default_argument(token_cache& tokens) {
   stop_token_set end{};
   end.counts[tok_comma] = end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
-  cache_tokens_with_template_ids(tokens, end);
+  const cached_token* last_list = nullptr;
+  for (int32_t open = 0;; --open, last_list = tokens.last) {
+    cache_tokens_with_template_ids(tokens, end);
+    open = count_open(last_list ? last_list->next : tokens.first, open);
+    if (lex.curr_token != tok_comma || !open || !cache_rest_of_list(tokens)) break;
+  }
   terminate_token_cache(tokens);
 }
 

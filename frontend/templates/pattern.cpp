@@ -140,24 +140,29 @@ static bool names_value(const symbol_header* name) {
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end) {
   uint32_t nesting = 0;                // of lists of arguments
   const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
+  const cached_token* operator_name = nullptr;           // its last token, "-" of operator-<int>
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_semicolon) {
     const token_kind token = lex.curr_token;
-    if (token == tok_shr && (nesting || (end.counts[tok_gt] && opt.cplusplus11_mode))) {
-      split_right_shift();
-      continue;
+    const bool names_operator = tokens.last && tokens.last->kind == tok_operator;
+    if (closes_bracket(token)) return;
+    if (!names_operator) {
+      if (token == tok_shr && (nesting || (end.counts[tok_gt] && opt.cplusplus11_mode))) {
+        split_right_shift();
+        continue;
+      }
+      if (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)) return;
+      if (token == tok_gt && nesting) --nesting;
+      const bool is_member = member_of_instance && member_of_instance->next == tokens.last;
+      if (token == tok_lt && !(is_member && names_value(tokens.last->locator.header)) &&
+          ((operator_name && operator_name == tokens.last) ||
+           opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)))
+        ++nesting;
     }
-    if (closes_bracket(token) ||
-        (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)))
-      return;
-    if (token == tok_gt && nesting) --nesting;
-    const bool is_member = member_of_instance && member_of_instance->next == tokens.last;
-    if (token == tok_lt && !(is_member && names_value(tokens.last->locator.header)) &&
-        opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last))
-      ++nesting;
     const bool is_behind_instance = token == tok_colon_colon && tokens.last && tokens.last->kind == tok_gt;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;
     cache_curr_token(tokens);
+    if (names_operator && tokens.last->variant != ctv_identifier) operator_name = tokens.last;
     if (token == tok_template) template_keyword = tokens.last;
     if (is_behind_instance) member_of_instance = tokens.last;
     get_token();

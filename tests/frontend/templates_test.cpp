@@ -197,6 +197,21 @@ TEST(Templates, WhatLibrariesNeed) {
           template<class T> int g(T &__restrict t, typename Any<sizeof(f(T()))>::type = 1, int * = 0);
           int i = 2, j = g(i);)",
        ""},
+      // A comma is one of a list's, though nobody knows yet that Pair is a template.
+      {R"(struct S { int f(int i = Pair<n, 3>::size, int j = sum<1, (2 > 3)>()); int g(int i = n < 3, bool b = 4 > n, ...);
+          int h(int i = n < 3, int = Pair<Pair<n, 1>::size, 3>::size); template <int a, int b> struct Pair { static const int size = a; };
+          template <int a, int b> static int sum(); static const int n = 1; };
+          int k(S s) { return s.f() + s.f(1) + s.g() + s.g(1, true, 2) + s.h(1); })",
+       ""},
+      {"struct S { int f(int i = n < 3, int j); static const int n = 1; };", "1:309"},
+      // An operator's name can have arguments, and end in ">".
+      {R"(struct A { int operator+(); template <class T> int operator-(); template <class T> int operator()(T);
+            template <class T> int operator>(T); template <class T> int operator<(T); };
+          template <int (A::*)()> struct N { }; template <int (A::*)(int)> struct P { };
+          N<&A::operator-<int> > a; P<&A::operator()<int> > b; P<&A::operator> <int> > c;
+          template <class T> struct R { N<&T::operator+> a; N<&T::template operator-<int> > b; P<&T::template operator< <int> > c; };
+          R<A> r;)",
+       ""},
       // int() is a type, whatever the template takes.
       {"template <int> char (&f())[1]; template <class T> char (&f())[2]; template <int> struct N { };\n" IS(
            "sizeof(f<int()>()) == 2 && sizeof(f<int(1)>()) == 1") "N<int() + 1> n;\nN<int()> m;",
